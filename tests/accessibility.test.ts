@@ -180,3 +180,50 @@ it('leads the keyboard everywhere, and back to where it was', async () => {
   expect(reached).toEqual(expect.arrayContaining(['Quiet Hills', 'Start', 'Filters', 'Settings']));
   expect(reached).not.toContain('nothing to see');
 });
+
+it('says what happens to a server, and keeps the place when what had the focus has gone', async () => {
+  const { keyboard } = page;
+  const focused = () =>
+    page.evaluate(() => {
+      const element = document.activeElement;
+      return element === document.body
+        ? 'lost'
+        : (element?.getAttribute('aria-label') ?? element?.textContent);
+    });
+  const said = (text: string) =>
+    page.locator('[aria-live=polite]').getByText(text, { exact: true }).waitFor();
+
+  await button('Home').press('Enter');
+  await button('Cogs & Steam').press('Enter');
+  await expect.poll(focused).toBe('Cogs & Steam'); // the heading of its dashboard
+  await button('Start').press('Enter');
+  await said('Cogs & Steam: online');
+  await button('Stop').press('Enter');
+  await said('Cogs & Steam: offline');
+
+  await button('Backups').press('Enter');
+  const deletions = page.getByRole('button', { name: 'Delete Backup', exact: true });
+  for (const count of [1, 2]) {
+    await button('Backup Server Now').press('Enter');
+    await expect.poll(() => deletions.count()).toBe(count);
+    await expect.poll(focused).toBe('Backup Server Now'); // it was disabled meanwhile
+  }
+  for (const next of ['Restore Backup', 'Backup History']) {
+    await deletions.first().press('Enter');
+    const question = page.getByRole('dialog');
+    const asked = await question.evaluate((dialog) =>
+      (dialog.getAttribute('aria-describedby') ?? '')
+        .split(' ')
+        .map((id) => document.getElementById(id)?.textContent)
+        .join(' '),
+    );
+    expect(asked).toMatch(/delete this backup.*backup-.*\.zip/);
+    await question.getByRole('button', { name: 'Delete Backup' }).press('Enter');
+    await expect.poll(focused).toBe(next);
+  }
+
+  await openDialog('settings');
+  await button('More about "Fully Quit"').focus();
+  await keyboard.press('Enter');
+  await page.getByRole('tooltip').getByText('Players will be disconnected').waitFor();
+});

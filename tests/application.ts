@@ -9,28 +9,17 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { isAlive } from '#node/processes';
 import { version } from '../package.json';
+import { freePort } from '../sandbox/free-port';
+
+export { freePort };
 
 /** Tests and benchmarks run in the project's folder, wherever their own code was built to. */
 const ROOT = process.cwd();
-
-/** Below those that the system gives away by itself, to other tests and to every connection. */
-export async function freePort(): Promise<number> {
-  for (;;) {
-    const port = 12_000 + Math.floor(Math.random() * 18_000);
-    const server = createServer();
-    const isFree = await new Promise<boolean>((resolve) => {
-      server.once('error', () => resolve(false));
-      server.listen(port, () => server.close(() => resolve(true)));
-    });
-    if (isFree) return port;
-  }
-}
 
 /** The home names its process: one that was killed could not clear up behind itself. */
 function removeAbandoned(homes: string): void {

@@ -75,7 +75,7 @@ it('promises no address from outside while the program for tunnels is missing, a
 
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await button('Continue to Dashboard').click();
-  await button('Tunnels').click();
+  await button('Tunnels').first().click(); // where the reason stands
   await missing.waitFor();
   service.account(KEY).hasConnected = false; // as for a new account
   await button('Add tunnel').click();

@@ -113,7 +113,7 @@ namespace VezorIvarive
                 case "message":
                     return Question.Ask(Windows.OwnerOr(desk.Handle), request);
                 case "power":
-                    desk.ListenToPower();
+                    desk.ListenToPower((string)request["reasonToWait"]);
                     return null;
                 case "window.find":
                     return Windows.Find(Convert.ToUInt32(request["process"]), (string)request["title"]);
@@ -157,6 +157,7 @@ namespace VezorIvarive
         const long Locked = 7; // WTS_SESSION_LOCK
         const long Unlocked = 8; // WTS_SESSION_UNLOCK
         bool listening;
+        string reasonToWait;
 
         public Desk()
         {
@@ -170,10 +171,13 @@ namespace VezorIvarive
             Native.ShowWindow(Handle, 0);
         }
 
-        public void ListenToPower()
+        public void ListenToPower(string reason)
         {
+            reasonToWait = reason;
             if (listening) return;
             listening = true;
+            // The end of the session reaches this program first, and the games only when it lets go.
+            Native.SetProcessShutdownParameters(0x3FF, 0);
             // Machines that sleep lightly tell only those who asked.
             Native.RegisterSuspendResumeNotification(Handle, 0);
             Native.WTSRegisterSessionNotification(Handle, 0); // of this session only
@@ -194,8 +198,24 @@ namespace VezorIvarive
                 if (what == Unlocked) Companion.Say(new Details { { "event", "power" }, { "state", "unlock" } });
             }
             if (listening && message.Msg == SessionEnds && message.WParam != IntPtr.Zero)
+            {
                 Companion.Say(new Details { { "event", "power" }, { "state", "shutdown" } });
+                HoldSession();
+            }
             base.WndProc(ref message);
+        }
+
+        /// The session goes on to end when this program does, which follows the application: that saves its worlds first.
+        void HoldSession()
+        {
+            Native.ShutdownBlockReasonCreate(Handle, reasonToWait);
+            // Windows waits only for programs with a window that could be seen.
+            Native.ShowWindow(Handle, 8); // SW_SHOWNA
+            while (true)
+            {
+                Application.DoEvents();
+                Thread.Sleep(20);
+            }
         }
     }
 
@@ -748,6 +768,9 @@ namespace VezorIvarive
             IntPtr window, uint flags);
         [DllImport("wtsapi32.dll")] public static extern bool WTSRegisterSessionNotification(
             IntPtr window, uint flags);
+        [DllImport("user32.dll", CharSet = CharSet.Unicode)] public static extern bool ShutdownBlockReasonCreate(
+            IntPtr window, string reason);
+        [DllImport("kernel32.dll")] public static extern bool SetProcessShutdownParameters(uint level, uint flags);
 
         [DllImport("kernel32.dll")] public static extern IntPtr CreateToolhelp32Snapshot(uint what, uint process);
         [DllImport("kernel32.dll", CharSet = CharSet.Unicode, EntryPoint = "Process32FirstW")]

@@ -31,10 +31,35 @@ export async function packFolder({ application, file }) {
   await create({ file, gzip: true, cwd: dirname(application), portable: true }, [productName]);
 }
 
+/**
+ * dpkg replaces its files while the application runs, so each version runs from hard links to them. These stay until the
+ * next installation that finds them unused.
+ */
+const AFTER_INSTALLATION = `#!/bin/sh
+set -e
+cd "$DPKG_ROOT/opt/${productName}"
+mkdir -p vezorivarive.versions
+for old in vezorivarive.versions/*; do
+  readlink /proc/[0-9]*/exe | grep -qxF "$PWD/$old/node/node" || rm -rf "$old"
+done
+place=$(mktemp -d vezorivarive.versions/${version}-XXXXXX)
+cp -al package/. "$place"
+chmod 755 "$place"
+ln -sfn "$place/vezorivarive" vezorivarive.new
+mv -fT vezorivarive.new vezorivarive
+`;
+
+const BEFORE_REMOVAL = `#!/bin/sh
+set -e
+[ "$1" = remove ] || exit 0
+cd "$DPKG_ROOT/opt/${productName}"
+rm -rf vezorivarive vezorivarive.versions
+`;
+
 /** For Debian, Ubuntu and their relatives. */
 export async function packDebian({ application, file, arch, work }) {
   const tree = join(work, 'tree');
-  const place = join(tree, 'opt', productName);
+  const place = join(tree, 'opt', productName, 'package');
   mkdirSync(dirname(place), { recursive: true });
   cpSync(application, place, { recursive: true });
   write(join(tree, 'usr/share/applications/vezorivarive.desktop'), entryFor('/usr/bin/vezorivarive'));
@@ -57,6 +82,8 @@ export async function packDebian({ application, file, arch, work }) {
   };
   const lines = Object.entries(control).map(([name, value]) => `${name}: ${value}\n`);
   write(join(tree, 'DEBIAN/control'), lines.join(''));
+  write(join(tree, 'DEBIAN/postinst'), AFTER_INSTALLATION, 0o755);
+  write(join(tree, 'DEBIAN/prerm'), BEFORE_REMOVAL, 0o755);
   await run('chmod', ['-R', 'u=rwX,go=rX', tree]); // whatever this user's own settings are
   await run('dpkg-deb', ['--root-owner-group', '-Zxz', '-z6', '--build', tree, file]);
 }

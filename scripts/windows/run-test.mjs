@@ -16,6 +16,7 @@ const config = {
   maxConcurrency: 1,
   setupFiles: [],
   tags: [],
+  testNamePattern: process.env.TEST_NAME && new RegExp(process.env.TEST_NAME),
 };
 globalThis.__vitest_worker__ = {
   config,

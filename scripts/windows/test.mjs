@@ -17,6 +17,7 @@ const NODE = {
 };
 const FOLDERS = ['src/node', 'mc_server/src', 'src/main'];
 const AT_ONCE = 3;
+const LONGEST_MS = 5 * 60_000;
 
 const here = dirname(fileURLToPath(import.meta.url));
 const root = join(here, '../..');
@@ -76,7 +77,10 @@ async function buildTests() {
   await stop();
 }
 
-const [node] = await Promise.all([npmPackage(NODE, { cache: join(root, 'dist/packages/cache') }), buildTests()]);
+const [node] = await Promise.all([
+  npmPackage(NODE, { cache: join(root, 'dist/packages/cache') }),
+  buildTests(),
+]);
 const program = join(node, 'bin/node.exe');
 const ofWindows = (path) => `Z:${path.replaceAll('/', '\\')}`;
 const programs = join(out, 'programs');
@@ -99,9 +103,9 @@ const env = {
 /** Node would give it sockets for its outputs, which Wine does not take. */
 const wine = (args, log) => {
   const output = openSync(log, 'w');
-  const child = spawn('wine', args, { env, stdio: ['ignore', output, output] });
+  const child = spawn('wine', args, { env, stdio: ['ignore', output, output], timeout: LONGEST_MS });
   closeSync(output);
-  return new Promise((resolve) => child.on('close', resolve));
+  return new Promise((resolve) => child.on('close', (code) => resolve(code ?? 'too long')));
 };
 await wine([program, '-e', ''], join(out, 'wine.log')); // makes the prefix, which several must not do at once
 await makeStandIn('java', programs);

@@ -42,12 +42,17 @@ async function start(): Promise<void> {
   });
   const firstWindow = openMainWindow({ ...mainWindowOptions, called });
   firstWindow.then(called, called); // without a browser, the step that needs the window hears why
+  let quitting: Promise<typeof import('./roads/quit')> | undefined;
+  const loadQuit = () => {
+    quitting ??= import('./roads/quit');
+    return quitting;
+  };
   const host: Host = {
     desktop,
     lock,
     deepLinks: new DeepLinks(),
     firstWindow,
-    quit: (reason) => void import('./roads/quit').then(({ quit }) => quit(host, reason)),
+    quit: (reason) => void loadQuit().then(({ quit }) => quit(host, reason)),
   };
 
   // A closed terminal asks in the third way. On Windows the application then has a few seconds left.
@@ -61,6 +66,7 @@ async function start(): Promise<void> {
     await browserIsCalled;
     const { startApplication } = await import('./roads/start');
     await startApplication(host);
+    await loadQuit(); // the application's files may be removed while it runs
   } catch (error) {
     if (application.isQuiting) return;
     // Whoever starts it again must not be sent to this one, which has no window.

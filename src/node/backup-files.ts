@@ -33,6 +33,16 @@ export async function describeBackup(path: string): Promise<BackupInfo> {
 /** Names the linked folders that a restore is changing, for whoever finds that cut short. No backup holds it. */
 export const RESTORED_LINKS = '.mc_server-restored-links.json';
 
+const SAVED_MEANWHILE = '-saved-meanwhile.zip';
+
+/** `isMixed`: the game saved its world while the backup was made, which may hold two states of it. */
+export function nameOfBackup(at: Date, type: BackupType, isMixed = false): string {
+  const name = `backup-${at.toISOString().replace(/[:.]/g, '-')}-${type}`;
+  return name + (isMixed ? SAVED_MEANWHILE : '.zip');
+}
+
+export const isMixedBackup = (name: string): boolean => name.endsWith(SAVED_MEANWHILE);
+
 /** Whether a name is one that the application gives. Files that the user has named are never deleted unasked. */
 export const isNamedAsMade = (name: string): boolean =>
   /^backup-[\dTZ-]+-(?:manual|automatic)(?:-[\w.-]+)?\.zip$/.test(name);

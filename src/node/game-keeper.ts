@@ -1,7 +1,11 @@
+import type { ChildProcessWithoutNullStreams, SpawnOptions } from 'node:child_process';
 import { createHash } from 'node:crypto';
+import { once } from 'node:events';
 import { connect } from 'node:net';
+import { abortableSleep } from './cancellation';
 import { codeOf } from './errors';
 import { placeOf } from './places';
+import { startProgram } from './processes';
 
 /*
  * Windows has no signal that lets a game save, and ends a program together with the one that has started it. So a small
@@ -58,16 +62,6 @@ require('node:net').createServer((caller) => {
 });
 `;
 
-/** The arguments with which Node keeps a game. */
-export const keeperArguments = (pipe: string, command: string, args: readonly string[]): readonly string[] => [
-  '-e',
-  PROGRAM,
-  '--',
-  pipe,
-  command,
-  ...args,
-];
-
 /** Returns the process number of the keeper that listens on a pipe, if there is one, after asking it for what is wanted. */
 export const askKeeper = (pipe: string, wanted?: 'stop'): Promise<number | undefined> =>
   new Promise((resolve, reject) => {
@@ -82,3 +76,28 @@ export const askKeeper = (pipe: string, wanted?: 'stop'): Promise<number | undef
     });
     connection.on('close', () => resolve(undefined));
   });
+
+/**
+ * Starts the keeper of a game, which launches the game on its first line. Fails when another game runs in the folder.
+ */
+export async function startKeeper(
+  pipe: string,
+  [command, ...args]: readonly [string, ...string[]],
+  options: Pick<SpawnOptions, 'cwd' | 'env'>,
+): Promise<ChildProcessWithoutNullStreams> {
+  const keeper = startProgram(process.execPath, ['-e', PROGRAM, '--', pipe, command, ...args], {
+    ...options,
+    stdio: 'pipe',
+    outlivesUs: true,
+  });
+  await once(keeper, 'spawn');
+  for (;;) {
+    const pid = await askKeeper(pipe);
+    if (pid === keeper.pid) return keeper; // from now on, every other program finds the game
+    if (pid || keeper.exitCode !== null) {
+      keeper.kill();
+      throw new Error(`Another game runs in ${options.cwd}`);
+    }
+    await abortableSleep(10);
+  }
+}

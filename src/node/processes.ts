@@ -15,6 +15,8 @@ const onWindows = process.platform === 'win32';
 interface ProgramOptions extends Omit<SpawnOptions, 'shell' | 'detached' | 'windowsHide'> {
   /** On Windows a program ends with the one that has started it unless this is set. Elsewhere none does. */
   readonly outlivesUs?: boolean;
+  /** Windows hides the first window of every other program, and their consoles with it. */
+  readonly hasWindow?: boolean;
 }
 
 /**
@@ -30,10 +32,10 @@ export function startProgram(command: string, args: readonly string[], options: 
 export function startProgram(
   command: string,
   args: readonly string[],
-  { outlivesUs = false, ...options }: ProgramOptions = {},
+  { outlivesUs = false, hasWindow = false, ...options }: ProgramOptions = {},
 ) {
   const detached = !onWindows || outlivesUs;
-  return spawn(command, args, { ...options, shell: false, detached, windowsHide: true });
+  return spawn(command, args, { ...options, shell: false, detached, windowsHide: !hasWindow });
 }
 
 /** What Linux tells about a process. */
@@ -162,6 +164,8 @@ export interface RunOptions {
   readonly cwd?: string;
   /** The whole environment, not an addition to ours. */
   readonly env?: NodeJS.ProcessEnv;
+  /** As for `startProgram`. */
+  readonly hasWindow?: boolean;
   readonly signal?: AbortSignal;
   readonly timeoutMs?: number;
   /** Characters kept of each of the two outputs, the last ones. */
@@ -182,10 +186,10 @@ export interface ProgramResult {
 export async function runProgram(
   command: string,
   args: readonly string[],
-  { cwd, env, signal, timeoutMs, maxOutput = 10 * 1024 * 1024 }: RunOptions = {},
+  { cwd, env, hasWindow, signal, timeoutMs, maxOutput = 10 * 1024 * 1024 }: RunOptions = {},
 ): Promise<ProgramResult> {
   throwIfAborted(signal);
-  const child = startProgram(command, args, { cwd, env });
+  const child = startProgram(command, args, { cwd, env, hasWindow });
   const deadline = new Deadline(signal);
   child.stdin.on('error', () => {}).end();
   const stdout = keepEnd(child.stdout, maxOutput);

@@ -1,20 +1,22 @@
 import type { Stats } from 'node:fs';
-import { type FileHandle, mkdir, open, readdir, rm, stat } from 'node:fs/promises';
+import { type FileHandle, mkdir, readdir, rm } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
-import { join, posix } from 'node:path';
-import { isUnfinishedBackup } from '#node/backup-files';
+import { dirname, join, posix } from 'node:path';
+import { isUnfinishedBackup, nameOfBackup } from '#node/backup-files';
 import { throwIfAborted } from '#node/cancellation';
 import { flushFolder } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
+import { open, stat } from '#node/folders/disk';
 import { renameWhenFree } from '#node/safe-file';
 import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
-import type { BackupType } from '#shared/types/control/backups';
+import type { BackupType, ListedContent } from '#shared/types/control/backups';
 import { logError } from '../log';
 import { readBackupDirectory } from './directory';
 import { inOrder } from './in-order';
 import { BACKUP_MANIFEST_PATH, ManifestWriter, TOP_FOLDER } from './manifest';
 import { filesForBackup, type SourceFile } from './source-files';
 import { trace } from './trace';
+import { worldNameOf } from './world';
 import { packBlock, ZipWriter } from './zip-writer';
 
 const BLOCK_SIZE = 512 * 1024;
@@ -24,7 +26,15 @@ const FILES_AHEAD = 16;
 
 export interface ArchiveOptions {
   readonly savedLengths?: SavedLengths;
+  readonly content?: ListedContent;
+  /** Aborted when the game writes to its world. */
   readonly signal?: AbortSignal;
+  /** The archive is finished all the same, and its name says what happened. */
+  readonly mayMixStates?: boolean;
+}
+
+function throwIfMixed({ signal, mayMixStates }: ArchiveOptions): void {
+  if (!mayMixStates) throwIfAborted(signal);
 }
 
 /**
@@ -39,8 +49,9 @@ export async function createBackupArchive(
 ): Promise<string> {
   await mkdir(backupsDir, { recursive: true });
   await removeLeftovers(backupsDir);
-  const name = `backup-${new Date().toISOString().replace(/[:.]/g, '-')}-${type}.zip`;
-  const aside = join(backupsDir, `temp-${name}`);
+  const begunAt = new Date();
+  const aside = join(backupsDir, `temp-${nameOfBackup(begunAt, type)}`);
+  let path: string;
   try {
     const zip = await ZipWriter.create(aside);
     try {
@@ -50,14 +61,15 @@ export async function createBackupArchive(
       await zip.close();
     }
     await assertReadable(aside, zip.entries);
-    throwIfAborted(options.signal); // also when nothing was left to read
-    await renameWhenFree(aside, join(backupsDir, name));
+    throwIfMixed(options); // also when nothing was left to read
+    path = join(backupsDir, nameOfBackup(begunAt, type, options.signal?.aborted));
+    await renameWhenFree(aside, path);
   } catch (error) {
     await rm(aside, { force: true }).catch(() => {});
     throw error;
   }
   await flushFolder(backupsDir);
-  return join(backupsDir, name);
+  return path;
 }
 
 /** Removes what earlier backups have left unfinished. */
@@ -69,8 +81,7 @@ async function removeLeftovers(backupsDir: string): Promise<void> {
 }
 
 /** A file that is being archived, as it was when its turn came. */
-interface OpenFile {
-  readonly name: string;
+interface OpenFile extends SourceFile {
   readonly stats: Stats;
   /** Of this file counts only so much. */
   readonly size: number;
@@ -92,14 +103,14 @@ class SourceReader {
     const saved = savedLength(name, this.savedLengths);
     if (saved === undefined) return undefined;
     try {
-      const handle = await open(path);
+      const handle = await open(path, 'r');
       this.#open.add(handle);
       const stats = await handle.stat();
       const size = Math.min(stats.size, saved);
       const start = await readBlock(handle, 0, size);
-      if (size > BLOCK_SIZE) return { name, stats, size, start, handle };
+      if (size > BLOCK_SIZE) return { path, name, stats, size, start, handle };
       await this.close(handle);
-      return { name, stats, size, start };
+      return { path, name, stats, size, start };
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return undefined; // deleted since its folder was read
       if (codeOf(error) !== 'EBUSY') throw new Error(`${path}: ${messageOf(error)}`, { cause: error });
@@ -135,29 +146,35 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
   const begunAt = new Date();
   const manifest = new ManifestWriter(begunAt);
   const reader = new SourceReader(options.savedLengths);
-  const folders = new Set([TOP_FOLDER]);
+  /** By their names in the archive. */
+  const folders = new Map([[TOP_FOLDER, serverDir]]);
+  const world = await worldNameOf(serverDir);
+  const realNames = new Map<string, string>();
 
   async function* blocks() {
-    for await (const file of inOrder(filesForBackup(serverDir), FILES_AHEAD, (found) => reader.open(found))) {
+    const found = filesForBackup(serverDir, world, realNames);
+    for await (const file of inOrder(found, FILES_AHEAD, (one) => reader.open(one))) {
       if (!file) continue;
       for (let at = 0; at === 0 || at < file.size; at += BLOCK_SIZE) yield { file, at };
     }
   }
   const packed = inOrder(blocks(), LANES, async ({ file, at }) => {
-    throwIfAborted(options.signal);
+    throwIfMixed(options);
     const content = at > 0 && file.handle ? await readBlock(file.handle, at, file.size) : file.start;
     return { file, at, block: await packBlock(content) };
   });
 
   try {
     for await (const { file, at, block } of packed) {
-      const { name, stats, size, handle } = file;
+      const { path, name, stats, size, handle } = file;
       if (at === 0) zip.begin({ name, modifiedAt: stats.mtime, mode: stats.mode, maxSize: size });
       await zip.write(block);
       if (at + BLOCK_SIZE < size) continue;
       zip.finish();
-      for (let above = posix.dirname(name); !folders.has(above); above = posix.dirname(above))
-        folders.add(above);
+      for (let [above, place] = [posix.dirname(name), dirname(path)]; !folders.has(above); ) {
+        folders.set(above, place);
+        [above, place] = [posix.dirname(above), dirname(place)];
+      }
       manifest.add(name, { mtimeMs: Math.floor(stats.mtimeMs), atimeMs: Math.floor(stats.atimeMs) });
       if (handle) await reader.close(handle);
       if (zip.entries % 5000 === 1) trace('archive progress', { filesAdded: zip.entries, lastRel: name });
@@ -167,16 +184,22 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
   }
 
   zip.begin({ name: BACKUP_MANIFEST_PATH, modifiedAt: new Date(), mode: 0o644, maxSize: 0 });
-  const rights = await folderRights(serverDir, folders);
-  for (const block of manifest.blocks(reader.busy, rights)) await zip.write(await packBlock(block));
+  const notes = {
+    busy: reader.busy,
+    folders: await folderRights(folders),
+    names: Object.fromEntries(realNames),
+    world,
+    content: options.content,
+  };
+  for (const block of manifest.blocks(notes)) await zip.write(await packBlock(block));
   zip.finish();
   trace('archive walk done', { filesAdded: zip.entries, ms: Date.now() - begunAt.getTime() });
 }
 
-async function folderRights(serverDir: string, folders: Iterable<string>): Promise<Map<string, number>> {
+async function folderRights(folders: ReadonlyMap<string, string>): Promise<Map<string, number>> {
   const rights = new Map<string, number>();
-  for (const name of folders) {
-    const found = await stat(join(serverDir, name)).catch(() => undefined); // deleted meanwhile
+  for (const [name, path] of folders) {
+    const found = await stat(path).catch(() => undefined); // deleted meanwhile
     if (found) rights.set(name, found.mode & 0o777);
   }
   return rights;

@@ -115,6 +115,7 @@ test('keeps the newest automatic backups, and everything that the user made', as
   };
   for (const day of [1, 2, 3, 4]) put(`backup-${day}-automatic.zip`, day);
   put('backup-5-automatic-before_the_war.zip', 5);
+  put('backup-6-automatic-saved-meanwhile.zip', 6);
   put('backup-0-manual.zip', 1);
   put('my automatic farm.zip', 1);
   put('before the fire backup-3-automatic.zip', 3);
@@ -258,6 +259,25 @@ test.each([
   expect(level && (await archive.read(level))).toEqual(readFileSync(join(folder, 'world/level.dat')));
   archive.close();
   expect(service.output).toContain('the archive is begun anew');
+});
+
+test('finishes a backup whose game keeps saving, and says so', async () => {
+  const { folder, backupsRoot } = stage;
+  await installGame(folder);
+  putFiles(folder, { 'world/region/r.0.0.mca': randomBytes(20_000_000) });
+  putFiles(backupsRoot, { 'backup-1-automatic.zip': 'sound' });
+  const service = await stage.start();
+  await service.post('/start', { ramMB: 64 });
+  await (await service.watch()).until(/Done/);
+  const plugin = setInterval(() => void service.post('/command', { command: 'save-all' }), 100);
+  const request = { type: 'automatic', maxBackupsToKeep: 1, backupsRoot };
+  const { status, body } = await service.post('/backups', request).finally(() => clearInterval(plugin));
+  expect([status, body.problem]).toEqual([200, { code: 'worldSavedMeanwhile', values: {} }]);
+  expect(readdirSync(backupsRoot).sort()).toEqual(['backup-1-automatic.zip', body.backup.name]);
+  expect(body.backup).toMatchObject({
+    name: expect.stringContaining('-automatic-saved-meanwhile'),
+    type: 'automatic',
+  });
 });
 
 test('a backup that is cut off is none, and leaves nothing for long', async () => {

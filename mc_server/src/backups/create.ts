@@ -1,5 +1,5 @@
 import { describeBackup } from '#node/backup-files';
-import { FailureError, namingFullDrive } from '#node/failure';
+import { namingFullDrive } from '#node/failure';
 import { checkWorldsAreFree } from '#node/held-worlds';
 import type { BackupInfo, BackupRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
@@ -32,8 +32,11 @@ export async function createBackup(request: BackupRequest): Promise<BackupInfo> 
   const backupsDir = resolveBackupsDir(serverDir, request.backupsRoot);
   return alone(async () => {
     trace('createBackup start', { type, maxBackupsToKeep: keep, backupsDir, serverDir });
+    const { content } = request;
     const path = await archiveStillWorld(request.skipSaveBarrier === true, (options) =>
-      createBackupArchive(type, serverDir, backupsDir, options).catch(namingFullDrive(backupsDir)),
+      createBackupArchive(type, serverDir, backupsDir, { ...options, content }).catch(
+        namingFullDrive(backupsDir),
+      ),
     );
     await pruneAutomaticBackups(backupsDir, keep, path);
     return describeBackup(path);
@@ -42,7 +45,10 @@ export async function createBackup(request: BackupRequest): Promise<BackupInfo> 
 
 const MOST_ATTEMPTS = 3;
 
-/** Archives the world while a running game holds still, and begins anew when the game writes to it meanwhile. */
+/**
+ * Archives the world while a running game holds still, and begins anew when the game writes to it meanwhile. The last
+ * attempt is finished whatever the game does: a backup that may mix two states is better than none.
+ */
 async function archiveStillWorld(
   callerHoldsGame: boolean,
   archive: (options: ArchiveOptions) => Promise<string>,
@@ -55,10 +61,9 @@ async function archiveStillWorld(
     try {
       if (!isServerRunning()) await checkWorldsAreFree(config().serverDir);
       const savedLengths = isHeld ? await flushWorldForBackup() : await askSavedLengths();
-      return await archive({ savedLengths, signal });
+      return await archive({ savedLengths, signal, mayMixStates: attempt === MOST_ATTEMPTS });
     } catch (error) {
-      if (!signal.aborted) throw error;
-      if (attempt === MOST_ATTEMPTS) throw new FailureError('worldKeptChanging');
+      if (!signal.aborted || attempt === MOST_ATTEMPTS) throw error;
       trace('the game has written to its world: the archive is begun anew');
     } finally {
       if (isHeld) resumeAutosaveAfterBackup();

@@ -63,10 +63,6 @@ const leadsTo = (world: string, path: string): boolean =>
   path.endsWith('/') &&
   worldFolders(world).some((folder) => folder.toLowerCase().startsWith(path.toLowerCase()));
 
-/** Whether backups of earlier versions lack a world, for the name of its folder or of one around it. */
-export const wasLeftOut = (folder: string): boolean =>
-  folder.split('/').some((name) => isExcluded(`${name}/`));
-
 /**
  * Whether a path of the server folder stays out of backups. Folders have a slash at the end. A world may be called "debug"
  * or "logs", and never stays out.
@@ -74,7 +70,7 @@ export const wasLeftOut = (folder: string): boolean =>
 export const isLeftOut = (path: string, world: string): boolean =>
   isExcluded(path) && !BEDROCK_WORLD_DATA.test(path) && !leadsTo(world, path);
 
-/** Archives write folders with either slash, and have no name for what is no text. */
+/** Archives write folders with either slash, and name everything in text. */
 export function canBeArchived(path: string): boolean {
   const name = path.replace(/\/$/, '');
   try {
@@ -87,5 +83,5 @@ export function canBeArchived(path: string): boolean {
 /** Whether a restore leaves it as it is, because no backup can bring it back: a plugin's permissions, its logs. */
 export function isKept(path: string, world: string): boolean {
   const isAtTop = !path.slice(0, -1).includes('/');
-  return (isLeftOut(path, world) && (isAtTop || !isPassing(path))) || !canBeArchived(path);
+  return isLeftOut(path, world) && (isAtTop || !isPassing(path));
 }

@@ -1,5 +1,5 @@
 import { mkdir, rm } from 'node:fs/promises';
-import { backupsIn, isNamedAsMade } from '#node/backup-files';
+import { backupsIn, isMixedBackup, isNamedAsMade } from '#node/backup-files';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { findBackup, resolveBackupsDir } from './places';
@@ -15,13 +15,18 @@ export async function listBackupArchives(backupsRoot?: unknown): Promise<readonl
   }
 }
 
-/** Deletes the oldest automatic backups, and never the one just made, whatever the clock said to the others. */
+/**
+ * Deletes the oldest automatic backups, and never the one just made, whatever the clock said to the others. Those that may
+ * mix two states of the world go first, and push out no sound one.
+ */
 export async function pruneAutomaticBackups(backupsDir: string, keep: number, made: string): Promise<void> {
   const backups = await backupsIn(backupsDir).catch(() => []);
   const automatic = backups.filter(({ type, name }) => type === 'automatic' && isNamedAsMade(name));
-  const older = automatic.filter(({ path }) => path !== made);
-  const kept = keep - (automatic.length - older.length);
-  for (const { path } of older.slice(Math.max(0, kept))) await rm(path).catch(() => {});
+  const oldestFirst = automatic.filter(({ path }) => path !== made).reverse();
+  const mixed = oldestFirst.filter(({ name }) => isMixedBackup(name));
+  const sound = isMixedBackup(made) ? [] : oldestFirst.filter(({ name }) => !isMixedBackup(name));
+  const surplus = Math.max(0, automatic.length - keep);
+  for (const { path } of [...mixed, ...sound].slice(0, surplus)) await rm(path).catch(() => {});
 }
 
 export async function deleteBackupArchive(backupPath: string, backupsRoot?: unknown): Promise<void> {

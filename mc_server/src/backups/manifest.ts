@@ -1,3 +1,5 @@
+import type { ListedContent } from '#shared/types/control/backups';
+
 /** Where an archive keeps the exact times of its files, which ZIP itself knows only by the second. */
 export const BACKUP_MANIFEST_PATH = '.vezorivarive/backup-manifest.json';
 
@@ -21,7 +23,19 @@ export interface BackupManifest {
   readonly busy?: readonly string[];
   /** The rights of folders, as Unix counts them, where they are not the usual ones. */
   readonly folders?: Readonly<Record<string, number>>;
+  /**
+   * The real names of files and folders that have another one in the archive, by their paths there. Backups of earlier
+   * versions lack such files and say nothing here.
+   */
+  readonly names?: Readonly<Record<string, string>>;
+  /** The world that the server played. */
+  readonly world?: string;
+  readonly content?: ListedContent;
 }
+
+/** What a manifest says beside its files. */
+export type ManifestNotes = Required<Pick<BackupManifest, 'busy' | 'names' | 'world'>> &
+  Pick<BackupManifest, 'content'> & { readonly folders: ReadonlyMap<string, number> };
 
 /** Gathers a manifest, which can be as long as a world has files, and hands it out in pieces. */
 export class ManifestWriter {
@@ -36,15 +50,18 @@ export class ManifestWriter {
     this.#pieces.push(`${comma}${JSON.stringify(name)}:${JSON.stringify(times)}`);
   }
 
-  *blocks(busy: readonly string[], folders: ReadonlyMap<string, number>): Generator<Buffer> {
+  *blocks({ busy, folders, ...notes }: ManifestNotes): Generator<Buffer> {
     const unusual = [...folders].filter(([, rights]) => rights !== USUAL_RIGHTS);
     const rest = {
+      ...notes,
       ...(busy.length > 0 && { busy }),
       ...(unusual.length > 0 && { folders: Object.fromEntries(unusual) }),
     };
     this.#pieces.push(
       '}',
-      ...Object.entries(rest).map(([name, value]) => `,"${name}":${JSON.stringify(value)}`),
+      ...Object.entries(rest).flatMap(([name, value]) =>
+        value === undefined ? [] : `,"${name}":${JSON.stringify(value)}`,
+      ),
       '}',
     );
     for (let at = 0; at < this.#pieces.length; at += 2000) {

@@ -25,7 +25,7 @@ const OLD_WORLD = {
   'world/gone later': 'yes',
 };
 const PLUGINS = { 'plugins/X/config.yml': 'a: 1', 'plugins/X/permissions.json': '["old"]' };
-const NEW_WORLD = { 'world/level.dat': 'new', 'world/region/r.1.0.mca': 'new', 'world2/level.dat': 'new' };
+const NEW_WORLD = { 'world/level.dat': 'new', 'world/region/r.1.0.mca': 'new', 'world2/r.0.0.mca': 'new' };
 
 describe('a restore', () => {
   let stage: Stage;
@@ -41,6 +41,7 @@ describe('a restore', () => {
       ...PLUGINS,
       'world/Überraschung/地図 🗺.dat': 'map',
       'config/secret.key': 'k',
+      'plugins\\X\\made by mistake.yml': 'on Windows these were folders',
       'start it.sh': '#!/bin/sh',
       'server.properties': 'motd=old',
       'ops.json': '["old"]',
@@ -65,7 +66,6 @@ describe('a restore', () => {
       'plugins/Only logs/logs/today.txt': 'log',
       'logs/latest.log': 'log',
       'vezorivarive/record.json': '{}',
-      'plugins\\X\\made by mistake.yml': 'a name that no archive can hold',
       'backups/backup-1-manual.zip': 'an older one',
     };
     putFiles(folder, { ...NEW_WORLD, ...kept, 'world/session.lock': '☃' });
@@ -207,6 +207,60 @@ describe('a restore', () => {
     expect(filesIn(stage.home)).toEqual(before);
   });
 
+  test.each([
+    ['', undefined],
+    [' of an earlier version', { '.vezorivarive/backup-manifest.json': '{"v":1,"files":{}}' }],
+  ])('plays the world of a backup%s from then on, and deletes none that it lacks', async (_, manifest) => {
+    const { folder, backupsRoot } = stage;
+    const old = { 'Fjörd/level.dat': 'old', 'Fjörd_nether/level.dat': 'old' };
+    putFiles(folder, { ...old, 'server.properties': 'level-name=Fjörd\nmotd=old' });
+    const service = await stage.start();
+    let backup = await stage.backUp(service);
+    if (manifest) {
+      backup = join(backupsRoot, 'earlier.zip');
+      writeFileSync(backup, await zipOf({ ...old, ...manifest }));
+    }
+    const later = { 'island/level.dat': 'new', 'island_nether/level.dat': 'new', 'creative/level.dat': 'new' };
+    putFiles(folder, {
+      ...later,
+      'Fjörd/level.dat': 'new',
+      'Fjörd_the_end/level.dat': 'new',
+      'server.properties': 'level-name=island\nmotd=new',
+    });
+    expect((await stage.restore(service, backup)).status).toBe(200);
+    const expected = { ...old, ...later, 'server.properties': 'level-name=Fjörd\nmotd=new' };
+    const files = Object.keys(filesIn(folder)).map((name) => [name, readFileSync(join(folder, name), 'utf8')]);
+    expect(Object.fromEntries(files)).toEqual(expected);
+  });
+
+  test.runIf(process.platform === 'linux')('brings back names that are no text', async () => {
+    const { folder, backupsRoot } = stage;
+    const place = (name: string) => Buffer.from(join(folder, name), 'latin1');
+    const files = ['world/H\xf6fe/a.txt', 'world/H\xf6fe/H\xe4user.schematic', 'H\xe4user.schematic'];
+    const put = (content: string) => {
+      mkdirSync(place('world/H\xf6fe'), { recursive: true });
+      for (const name of files) writeFileSync(place(name), content);
+    };
+    const read = () => files.map((name) => readFileSync(place(name), 'utf8'));
+    put('old');
+    putFiles(folder, { 'world/level.dat': 'old', 'Häuser.schematic': 'another file' });
+    const service = await stage.start();
+    const backup = await stage.backUp(service);
+    put('new');
+    writeFileSync(place('world/B\xe4ume'), 'new');
+    expect((await stage.restore(service, backup)).status).toBe(200);
+    expect(read()).toEqual(['old', 'old', 'old']);
+    expect(readFileSync(join(folder, 'Häuser.schematic'), 'utf8')).toBe('another file');
+    expect([readdirSync(folder).length, readdirSync(join(folder, 'world')).length]).toEqual([3, 2]);
+
+    // Backups of earlier versions lack such files.
+    const earlier = { '.vezorivarive/backup-manifest.json': '{"v":1,"files":{}}', 'world/level.dat': 'old' };
+    putFiles(backupsRoot, { 'earlier.zip': await zipOf(earlier) });
+    put('new');
+    expect((await stage.restore(service, join(backupsRoot, 'earlier.zip'))).status).toBe(200);
+    expect(read()).toEqual(['new', 'new', 'new']);
+  });
+
   test('brings back a world that is called as something left out, unless the archive lacks it', async () => {
     const { folder } = stage;
     const world = { 'debug/level.dat': 'old', 'debug/region/r.0.0.mca': 'old' };
@@ -235,7 +289,7 @@ describe('a restore', () => {
     await console.until('offline');
     expect(console.lines.join('\n')).toMatch(/Saved the game[\s\S]*Stopping the server/);
     expect((await service.get('/status')).body.running).toBe(false);
-    expect(existsSync(join(stage.folder, 'world'))).toBe(false); // there was none yet
+    expect(existsSync(join(stage.folder, 'world'))).toBe(true); // the backup has none to put in its place
 
     // The next game saves by itself again after a backup.
     await service.post('/start', { ramMB: 64 });

@@ -1,22 +1,25 @@
 import { randomUUID } from 'node:crypto';
 import { chmod, mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { entryPath, extractZip } from '#node/archive';
 import { isAbort, throwIfAborted } from '#node/cancellation';
 import { seconds } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { rename } from '#node/folders/disk';
 import { type ExchangePhase, exchangeFolders, type NewContent } from '#node/folders/exchange';
 import type { FileAttributes } from '#node/folders/file-thread';
 import { flushTree } from '#node/folders/flush';
+import { isThere, walkTree } from '#node/folders/tree';
 import type { RestoredContent, RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
+import { updateServerProperties } from '../files';
 import { endLeftoverGame, serializeLifecycle, stopServerAndWait } from '../game';
-import { readInstalledJars } from '../jars';
+import { readInstalledJars, unlistInstalledJars } from '../jars';
 import { logDebug, logError } from '../log';
 import { alone } from './create';
 import { type BackupDirectory, readBackupDirectory } from './directory';
-import { wasLeftOut, worldFolders } from './exclusions';
+import { canBeArchived } from './exclusions';
 import {
   endInterruptedRestore,
   isKeptIn,
@@ -34,7 +37,7 @@ import {
 } from './manifest';
 import { findBackup } from './places';
 import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
-import { pathsBeside, worldNameOf, worldsAloneIn } from './world';
+import { pathsBeside, worldNameOf, worldPlayedAfter, worldsAloneIn, worldsMissingIn } from './world';
 
 const JAVA_CONFIG_FILES = [
   'server.properties',
@@ -65,8 +68,9 @@ function cancellationOf(restoreId: string): AbortController {
 export const cancelRestore = (restoreId: string): void => cancellationOf(restoreId).abort();
 
 /**
- * Gives the server folder the content of a backup; what no backup holds stays. A running game is stopped first and not
- * started again. After a failure, and when it is cancelled, the folder is as it was.
+ * Gives the server folder the content of a backup; what no backup holds stays, and so does a world that this one lacks. The
+ * server plays the world of the backup from then on. A running game is stopped first and not started again. After a failure,
+ * and when it is cancelled, the folder is as it was.
  */
 export async function restoreBackupArchive(request: RestoreRequest): Promise<RestoredContent> {
   const { restoreId = randomUUID() } = request;
@@ -116,28 +120,35 @@ async function restoreUnlessCancelled(
     const isWanted = (path: string) =>
       !leftOut.includes(path) && (worldsOnly?.some((folder) => path.startsWith(folder)) ?? true);
     const names = [...rights.keys()].filter((name) => isWanted(entryPath(name)));
-    const backup = { archive, rights, manifest: parseManifest(text), isWanted, signal };
-    const parts = await partsOf(serverDir, names, world);
-    const missed = worldFolders(world).filter(
-      (folder) => wasLeftOut(folder) && !names.some((name) => name.startsWith(folder)),
-    );
+    const manifest = parseManifest(text);
+    const backup = { archive, rights, manifest, isWanted, signal };
+    const played = worldPlayedAfter(names, world, manifest?.world);
+    const parts = await partsOf(serverDir, names, played);
+    const missing = worldsOnly ? [] : await worldsMissingIn(names, serverDir, world);
     const contents = parts.map((part): NewContent => {
       const { prefix, links } = part;
       return {
         folder: join(serverDir, prefix),
-        isKept: isKeptIn(prefix, world),
+        isKept: isKeptIn(prefix, played),
         async fill(folder, keep) {
           await unpackBackup(backup, part, folder, isNew ? serverDir : undefined);
-          const absent = [...(backup.manifest?.busy ?? []), ...missed].flatMap(
+          const absent = [...(manifest?.busy ?? []), ...missing].flatMap(
             (name) => pathInPart(name, part) ?? [],
           );
           const beside = worldsOnly ? await pathsBeside(worldsOnly, serverDir, prefix) : [];
-          keep([...absent, ...beside, ...links.map((link) => `${link.slice(prefix.length)}/`)]);
+          const unnamed = manifest?.names ? [] : await pathsWithoutName(join(serverDir, prefix));
+          const linked = links.map((link) => `${link.slice(prefix.length)}/`);
+          keep([...absent, ...beside, ...unnamed, ...linked]);
         },
       };
     });
     await notingLinks(serverDir, parts, () => exchangeFolders(contents, { enter, signal }));
-    return { isWorldAlone: worldsOnly ? true : undefined, program: await findProgram() };
+    if (worldsOnly) return { isWorldAlone: true, program: await findProgram() };
+    await playWorldOf(names, manifest);
+    const content = manifest?.content;
+    // The record may no longer list jars that have come back, and the next start would delete them.
+    if (!content) await unlistInstalledJars();
+    return { program: await findProgram(), content };
   };
   try {
     return await alone(() => serializeLifecycle(restore));
@@ -149,12 +160,29 @@ async function restoreUnlessCancelled(
   }
 }
 
+/** No backup holds the settings, which may name a world of later. */
+async function playWorldOf(archived: readonly string[], manifest: BackupManifest | undefined): Promise<void> {
+  const present = await worldNameOf(config().serverDir);
+  const played = worldPlayedAfter(archived, present, manifest?.world);
+  if (played !== present) await updateServerProperties({ 'level-name': played });
+}
+
 /** The program of the server, as the note says that comes back with it. The player may have put another one there. */
 async function findProgram(): Promise<RestoredContent['program']> {
   const jar = (await readInstalledJars().catch(() => [])).find(({ path }) => path === 'server.jar');
   if (!jar?.gameVersion) return undefined;
   const { source, gameVersion, versionId } = jar;
   return { serverType: source, version: gameVersion, build: Number(versionId) || undefined };
+}
+
+/** What backups of earlier versions left out, because an archive has no such names. */
+async function pathsWithoutName(folder: string): Promise<readonly string[]> {
+  const paths: string[] = [];
+  if (!(await isThere(folder))) return paths;
+  for await (const { name, kind, isChosen } of walkTree(folder, (path) => !canBeArchived(path))) {
+    if (isChosen) paths.push(kind === 'file' ? name : `${name}/`);
+  }
+  return paths;
 }
 
 interface Backup extends Pick<BackupDirectory, 'rights'> {
@@ -184,7 +212,6 @@ async function unpackBackup(
       return { mode: rights.get(name) || undefined, times: timesOf(manifest?.files[name]) };
     },
   });
-  await flushTree(folder);
   for (const [name, mode] of Object.entries(manifest?.folders ?? {})) {
     if (!Number.isInteger(mode)) continue;
     const inner = name === TOP_FOLDER ? undefined : pathInPart(entryPath(name), part);
@@ -192,7 +219,22 @@ async function unpackBackup(
     // Something may still have to be put into it.
     if (path) await chmod(path, (mode & 0o777) | 0o700).catch(unlessGone);
   }
+  // Those in a folder come before the folder itself.
+  for (const [name, realName] of Object.entries(manifest?.names ?? {}).reverse()) {
+    const inner = pathInPart(entryPath(name), part);
+    if (inner && isNameHere(realName)) await giveName(join(folder, inner), realName);
+  }
+  await flushTree(folder);
 }
+
+/** Whether this system can have such a name for a file. */
+function isNameHere(name: unknown): name is string {
+  if (typeof name !== 'string' || /[/\0]/.test(name) || ['', '.', '..'].includes(name)) return false;
+  return process.platform === 'linux' || (process.platform === 'darwin' && !/\p{Surrogate}/u.test(name));
+}
+
+const giveName = (path: string, name: string): Promise<void> =>
+  rename(path, join(dirname(path), name)).catch(unlessGone);
 
 /** All that was in the folder may be left out of this restore. */
 function unlessGone(error: unknown): void {

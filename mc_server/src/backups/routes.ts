@@ -1,7 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { FastifyInstance } from 'fastify';
+import { isMixedBackup } from '#node/backup-files';
 import { messageOf } from '#node/errors';
-import type { RestoreRequest } from '#shared/types/control/backups';
+import type { Failure } from '#shared/texts/failures';
+import type { BackupInfo, RestoreRequest } from '#shared/types/control/backups';
 import { beginJob } from '../activity';
 import { config } from '../configuration';
 import { serializeLifecycle } from '../game';
@@ -34,10 +36,9 @@ export function registerBackupRoutes(app: FastifyInstance): void {
     backups: await listBackupArchives(body.backupsRoot),
   }));
   route(app, 'POST /backups', ({ body }) =>
-    told('POST /backups', body, async () => {
+    told('POST /backups', { ...body, content: undefined }, async () => {
       const backup = await createBackup(body);
-      const folder = await findWorldOutside(config().serverDir);
-      return { backup, problem: folder ? { code: 'worldNotInBackup', values: { folder } } : undefined };
+      return { backup, problem: await problemOf(backup) };
     }),
   );
   route(app, 'POST /backups/restore', ({ body }) => {
@@ -62,6 +63,13 @@ export function registerBackupRoutes(app: FastifyInstance): void {
     await deleteBackupArchive(requirePath(body), body.backupsRoot);
     return { success: true };
   });
+}
+
+/** Why a backup is not what the user takes it for. */
+async function problemOf({ name }: BackupInfo): Promise<Failure | undefined> {
+  const folder = await findWorldOutside(config().serverDir);
+  if (folder) return { code: 'worldNotInBackup', values: { folder } };
+  return isMixedBackup(name) ? { code: 'worldSavedMeanwhile', values: {} } : undefined;
 }
 
 function requirePath({ backupPath }: Partial<RestoreRequest>): string {

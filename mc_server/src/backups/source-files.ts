@@ -1,17 +1,16 @@
-import { readdir, realpath, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
+import { readdir, realpath, stat } from '#node/folders/disk';
 import { isWithin } from '#node/places';
-import { logError, logWarn } from '../log';
+import { logWarn } from '../log';
 import { canBeArchived, isLeftOut } from './exclusions';
-import { worldNameOf } from './world';
 
 const MAX_ARCHIVE_DEPTH = 600;
 
 /** A file to be archived. */
 export interface SourceFile {
   readonly path: string;
-  /** Its path in the server folder, with forward slashes. */
+  /** Its path in the server folder, with forward slashes, as the archive can name it. */
   readonly name: string;
 }
 
@@ -27,18 +26,32 @@ interface Folder {
 /** An archive gets one of its own. */
 const isManifest = (name: string) => name.startsWith('.vezorivarive/backup-manifest');
 
+/** A name for an archive that resembles the real one, and that nothing else in the folder has. */
+function nameInArchive(name: string, taken: Set<string>): string {
+  const letters = name.replace(/[\udc80-\udcff]/gu, (byte) => String.fromCharCode(byte.charCodeAt(0) - 0xdc00));
+  let free = letters.replace(/[\\:\ufffd\p{Cc}\p{Surrogate}]/gu, '_');
+  while (taken.has(free)) free += '_';
+  taken.add(free);
+  return free;
+}
+
 /**
  * Every file that belongs into a backup. A link counts as what it leads to: a world that was moved to another disk
- * is still this server's world.
+ * is still this server's world. `realNames` gets the names that the archive cannot hold, by the paths that it holds instead.
  */
-export async function* filesForBackup(serverDir: string): AsyncGenerator<SourceFile, void> {
-  const world = await worldNameOf(serverDir);
+export async function* filesForBackup(
+  serverDir: string,
+  world: string,
+  realNames: Map<string, string>,
+): AsyncGenerator<SourceFile, void> {
   const folders: Folder[] = [{ path: serverDir, name: '', depth: 0, trail: [await realpath(serverDir)] }];
   for (let folder = folders.pop(); folder; folder = folders.pop()) {
     const below: Folder[] = [];
-    for (const entry of await entriesOf(folder)) {
+    const entries = await entriesOf(folder);
+    const taken = new Set(entries.map(({ name }) => name));
+    for (const entry of entries) {
       const path = join(folder.path, entry.name);
-      const name = folder.name + entry.name;
+      let name = folder.name + entry.name;
       const link = entry.isSymbolicLink() ? await follow(path, folder) : undefined;
       const { isFolder, isFile, trail } = link ?? {
         isFolder: entry.isDirectory(),
@@ -47,9 +60,11 @@ export async function* filesForBackup(serverDir: string): AsyncGenerator<SourceF
       };
       if (!(isFolder || isFile) || isLeftOut(isFolder ? `${name}/` : name, world) || isManifest(name))
         continue;
-      if (!canBeArchived(name))
-        logError('[Backup][mc_server] left out, no archive can hold this name:', path);
-      else if (isFile) yield { path, name };
+      if (!canBeArchived(name)) {
+        name = folder.name + nameInArchive(entry.name, taken);
+        realNames.set(name, entry.name);
+      }
+      if (isFile) yield { path, name };
       else below.push({ path, name: `${name}/`, depth: folder.depth + 1, trail });
     }
     folders.push(...below.reverse());
@@ -62,7 +77,7 @@ async function entriesOf({ path, name, depth }: Folder) {
     return [];
   }
   try {
-    return await readdir(path, { withFileTypes: true });
+    return await readdir(path);
   } catch (error) {
     if (codeOf(error) === 'ENOENT' && name !== '') return []; // deleted since its own folder was read
     throw error;

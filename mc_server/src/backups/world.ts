@@ -1,7 +1,8 @@
-import { readdir } from 'node:fs/promises';
 import { basename, join, posix, resolve } from 'node:path';
 import { entryPath } from '#node/archive';
 import { FailureError } from '#node/failure';
+import { readdir } from '#node/folders/disk';
+import { isThere } from '#node/folders/tree';
 import { readServerPropertiesIn } from '#node/game-text';
 import { exists, isWithin } from '#node/places';
 import { findLaunchFile } from '#shared/rules/launch-files';
@@ -23,6 +24,42 @@ export async function findWorldOutside(serverDir: string): Promise<string | unde
     if (!isWithin(folder, resolve(serverDir)) && (await exists(join(folder, 'level.dat')))) return folder;
   }
   return undefined;
+}
+
+/** The name or folder of a world without the ending that its other dimensions have. */
+const mainWorldOf = (world: string): string => world.replace(/_(?:nether|the_end)(?=\/?$)/, '');
+
+/**
+ * The world that a server plays once an archive has been restored: the one that it played when the backup was made, if the
+ * archive holds that. Backups of earlier versions do not note it, and may hold only one.
+ */
+export function worldPlayedAfter(archived: readonly string[], present: string, noted?: unknown): string {
+  const isArchived = (world: string) =>
+    worldFolders(world).some((folder) => archived.includes(`${folder}level.dat`));
+  if (typeof noted === 'string') return isArchived(noted) ? noted : present;
+  if (isArchived(present)) return present;
+  const worlds = archived.flatMap((name) => /^(?:worlds\/)?([^/]+)\/level\.dat$/.exec(name)?.[1] ?? []);
+  const isDimension = (world: string) => world !== mainWorldOf(world) && worlds.includes(mainWorldOf(world));
+  const [only, ...others] = worlds.filter((world) => !isDimension(world));
+  return only === undefined || others.length > 0 ? present : only;
+}
+
+/** The folders of worlds, with a slash at their ends, that lie in a server folder and of which an archive has nothing. */
+export async function worldsMissingIn(
+  archived: readonly string[],
+  serverDir: string,
+  present: string,
+): Promise<readonly string[]> {
+  const foldersIn = async (above: string) =>
+    (await readdir(join(serverDir, above)).catch(() => [])).map(({ name }) => `${above}${name}/`);
+  const folders = [...worldFolders(present), ...(await foldersIn('')), ...(await foldersIn('worlds/'))];
+  const isArchived = (folder: string) => archived.some((name) => name.startsWith(folder));
+  const missing = new Set<string>();
+  for (const folder of folders) {
+    const isWorld = await isThere(join(serverDir, folder, 'level.dat'));
+    if (isWorld && !isArchived(folder) && !isArchived(mainWorldOf(folder))) missing.add(folder);
+  }
+  return [...missing];
 }
 
 interface Archive {
@@ -58,7 +95,7 @@ export async function pathsBeside(
 ): Promise<readonly string[]> {
   const beside: string[] = [];
   const look = async (above: string) => {
-    for (const entry of await readdir(join(serverDir, part, above), { withFileTypes: true })) {
+    for (const entry of await readdir(join(serverDir, part, above))) {
       const path = above + entry.name + (entry.isFile() ? '' : '/');
       if (folders.some((folder) => (part + path).startsWith(folder))) continue;
       const isAround = path.endsWith('/') && folders.some((folder) => folder.startsWith(part + path));

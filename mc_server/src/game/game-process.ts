@@ -4,7 +4,7 @@ import { constants } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { delimiter, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
-import { keeperArguments, keeperPipe } from '#node/game-keeper';
+import { keeperPipe, startKeeper } from '#node/game-keeper';
 import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
 import { addLine, attachPromptAutoAnswer, readLines } from '../console';
@@ -52,11 +52,11 @@ export async function checkProgram(command: string, folder: string): Promise<voi
  * end there together with its service.
  */
 async function prepareGame({ command, args, script }: LaunchPlan, folder: string) {
-  const env = unicodeEnvironment({ ...process.env, ...script?.env });
-  const options = { cwd: folder, env, stdio: 'pipe' } as const;
-  if (!onWindows) return startProgram('/bin/sh', ['-c', HELD, command, ...args], options);
-  const keeper = keeperArguments(await keeperPipe(folder), command, args);
-  return startProgram(process.execPath, keeper, { ...options, outlivesUs: true });
+  const options = { cwd: folder, env: unicodeEnvironment({ ...process.env, ...script?.env }) };
+  if (onWindows) return startKeeper(await keeperPipe(folder), [command, ...args], options);
+  const child = startProgram('/bin/sh', ['-c', HELD, command, ...args], { ...options, stdio: 'pipe' });
+  await once(child, 'spawn');
+  return child;
 }
 
 /** A game from its launch on: a program and whatever it starts, such as the Java below a start script. */
@@ -89,10 +89,7 @@ export class GameProcess {
 
   /** Returns a game that has a process number, and runs as soon as `letGo` is called. Fails when it cannot be started. */
   static async launch(plan: LaunchPlan, folder: string): Promise<GameProcess> {
-    const child = await prepareGame(plan, folder);
-    const game = new GameProcess(child, plan.command, plan.script !== undefined);
-    await once(child, 'spawn');
-    return game;
+    return new GameProcess(await prepareGame(plan, folder), plan.command, plan.script !== undefined);
   }
 
   /** Lets the program run. */

@@ -20,5 +20,6 @@ export {
   readInstalledJars,
   removeInstalledJar,
   removeLeftJars,
+  unlistInstalledJars,
 } from './record';
 export { downloadServerJar, ensurePaperclipCache, updateServerJar } from './server-jar';

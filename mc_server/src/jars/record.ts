@@ -268,6 +268,15 @@ export async function forgetInstalledJars(paths: readonly string[]): Promise<voi
   }));
 }
 
+/** Lets every jar stay until the user removes it, whatever the server's list names. */
+export async function unlistInstalledJars(): Promise<void> {
+  if (!(await readInstalledJars()).some(({ isListed }) => isListed)) return;
+  await (await record()).update((stored) => ({
+    ...stored,
+    jars: stored.jars.map((jar) => ({ ...jar, isListed: undefined })),
+  }));
+}
+
 /** Whether a jar lies where it was installed, as it was installed. */
 export const isUntouched = async (jar: InstalledJar): Promise<boolean> =>
   (await digestOf(pathOf(jar))) === jar.sha512;

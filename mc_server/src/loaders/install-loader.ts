@@ -228,12 +228,10 @@ async function installQuilt(work: Work): Promise<InstallResult> {
   const place = join(staging, 'quilt');
   await mkdir(place);
   const javaPath = await abortable(javaAtLeast(QUILT_INSTALLER_JAVA, work.javaPath, onProgress), signal);
-  const lastLines = await runJava(
-    'Quilt',
-    [jar, 'install', 'server', game, loaderVersion],
-    place,
-    { ...work, javaPath },
-  );
+  const lastLines = await runJava('Quilt', [jar, 'install', 'server', game, loaderVersion], place, {
+    ...work,
+    javaPath,
+  });
   const made = join(place, 'server');
   const hasLauncher = [made, place].some((folder) => existsSync(join(folder, 'quilt-server-launch.jar')));
   // Its exit code is 0 whatever happened.

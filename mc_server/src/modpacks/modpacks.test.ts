@@ -116,17 +116,24 @@ describe('a server made of', () => {
     expect(inFolder()).not.toContain('.quorl-modpack-prep');
   });
 
-  test('a pack that lists what it holds starts with a loader of our own', async () => {
+  test.each<[string, object, PrepareRequest]>([
+    [
+      'that lists what it holds',
+      { 'manifest.json': { modloader: 'Fabric', files: ['mods/a.jar', 'startserver.sh'] } },
+      {},
+    ],
+    ['whose own script has failed', {}, { stripLauncherScriptsForLoaderInstall: true }],
+  ])('a pack %s starts with a loader of our own', async (_which, manifest, wish) => {
     const modpackPath = await pack('Listed.zip', {
-      'Listed/manifest.json': { modloader: 'Fabric', files: ['mods/a.jar', 'start.sh'] },
-      'Listed/mods/a.jar': 'a',
-      'Listed/start.sh': 'exit 1',
-      'Listed/fabric-server-launch.jar': 'of no use without the jar of the game',
+      ...manifest,
+      'mods/a.jar': 'a',
+      'startserver.sh': 'exit 1',
+      'fabric-server-launch.jar': 'of no use without the jar of the game',
     });
     const request = { serverType: 'fabric', loaderType: 'fabric', minecraftVersion: '1.21.1', modpackPath };
-    await createAndStart(stage.serverDir, request);
+    await createAndStart(stage.serverDir, { ...request, ...wish });
     expect(inFolder()).toEqual(expect.arrayContaining(['server.jar', 'mods']));
-    expect(inFolder()).not.toContain('start.sh');
+    expect(inFolder().filter((name) => name.endsWith('.sh'))).toEqual([]);
   });
 
   test('a pack that installs itself starts by its own script, which the user has to approve', async () => {

@@ -10,7 +10,12 @@ import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { putModpackJars } from '../content';
 import type { OnStage } from '../jars';
-import { hasLauncherScript, installRequestedLoader, syncPrepareRequiredMods } from '../loaders';
+import {
+  hasLauncherScript,
+  installRequestedLoader,
+  isLauncherScript,
+  syncPrepareRequiredMods,
+} from '../loaders';
 import { logDebug } from '../log';
 import { type Preparation, writeBasicFiles } from '../new-server';
 import { beginServerFolder } from '../worlds';
@@ -92,8 +97,8 @@ function whatStays(request: PrepareRequest): IsKept {
 }
 
 async function removeLauncherScripts(serverDir: string): Promise<void> {
-  for (const name of ['start.bat', 'start.sh', 'run.bat', 'run.sh', 'variables.txt']) {
-    await rm(join(serverDir, name), { force: true });
+  for (const name of await readdir(serverDir)) {
+    if (isLauncherScript(name) || name === 'variables.txt') await rm(join(serverDir, name), { force: true });
   }
 }
 

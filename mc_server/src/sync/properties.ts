@@ -1,11 +1,21 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { valueForGame } from '#shared/rules/game-settings';
 import {
   escapePropertyValueForFile,
+  levelNameOf,
+  parseServerPropertiesRobust,
   propertiesTextFor,
   withProperties,
 } from '#shared/rules/server-properties';
 import type { PropertyFields } from '#shared/types/control/sync';
+import { config } from '../configuration';
 import { changeServerProperties, parsePropertiesText, readPropertyValue } from '../files';
+
+interface GameOfServer {
+  readonly serverType: string;
+  readonly version: string;
+}
 
 type Field = Exclude<keyof PropertyFields, 'skipServerProperties'>;
 
@@ -24,10 +34,24 @@ const SERVER_PROPERTY_FIELDS: readonly (readonly [Field, key: string])[] = [
 
 const FLAGS: readonly Field[] = ['whitelist', 'pvp', 'onlineMode'];
 
-/** Brings `server.properties` in line with the record and answers the keys that had another value. */
+/**
+ * The text in the form that the game of the server reads, which may be older than the one that has written it. A world whose
+ * name an old game has misread lies under the misread name, and stays the one that is played.
+ */
+function readableText(game: GameOfServer, text: string): string {
+  const readable = propertiesTextFor(game, text);
+  if (readable === text || !/^[ \t]*level-name.*[\u0080-\uffff]/m.test(text)) return readable;
+  const world = levelNameOf(parseServerPropertiesRobust(text));
+  const misread = Buffer.from(world).toString('latin1');
+  const isThere = (name: string) => existsSync(join(config().serverDir, name));
+  if (isThere(world) || !isThere(misread)) return readable;
+  return propertiesTextFor(game, withProperties(text, { 'level-name': misread }));
+}
+
+/** Brings `server.properties` in line with the record and its game, and answers the keys that had another value. */
 export async function applyPropertyFields(
   request: PropertyFields,
-  game: { readonly serverType: string; readonly version: string },
+  game: GameOfServer,
 ): Promise<readonly string[]> {
   if (request.skipServerProperties === true) return [];
   const changes: Record<string, string> = {};
@@ -40,9 +64,9 @@ export async function applyPropertyFields(
       const read = readPropertyValue(escapePropertyValueForFile(wanted));
       if (present.get(key) !== read) changes[key] = wanted;
     }
-    if (Object.keys(changes).length === 0) return text;
+    if (Object.keys(changes).length === 0) return readableText(game, text);
     const changed = withProperties(text, changes);
-    return propertiesTextFor(game, text === '' ? `${changed.trimStart()}\n` : changed, text);
+    return readableText(game, text === '' ? `${changed.trimStart()}\n` : changed);
   });
   return Object.keys(changes);
 }

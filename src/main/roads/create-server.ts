@@ -15,6 +15,7 @@ import {
   fillFolder,
   findJava,
   giveTunnels,
+  noteListedMods,
   protectLog,
   removeFolder,
   startFirstTime,
@@ -24,6 +25,14 @@ import {
 import { saveDefaultServerIcon } from '../services/servers/icons';
 import { startWatchers } from '../services/servers/live';
 import { releaseListenPort } from '../services/servers/running';
+
+/** Lists mods for the players of a server that runs already. */
+const listed =
+  (list: (serverId: string) => Promise<void>) =>
+  async (creation: Creation): Promise<void> => {
+    await list(creation.server.id);
+    await noteListedMods(creation);
+  };
 
 /** Fills the folder of a new server. */
 export const prepareServer: readonly Step<Creation>[] = [
@@ -89,7 +98,7 @@ export const createServer: readonly Step<Creation>[] = [
   { name: 'place in the list', run: addToList, after: ['first start'], onFailure: 'ends', cancel: 'after' },
   {
     name: 'library of the loader',
-    run: ({ server }) => listLoaderApi(server.id),
+    run: listed(listLoaderApi),
     after: ['place in the list'],
     limitMs: 10_000,
     cancel: 'no',
@@ -102,7 +111,7 @@ export const createServer: readonly Step<Creation>[] = [
   },
   {
     name: 'pack of the players',
-    run: ({ server }) => completePackRows(server.id),
+    run: listed(completePackRows),
     after: ['place in the list'],
     waited: 'no',
     limitMs: 60_000,
@@ -113,7 +122,7 @@ export const createServer: readonly Step<Creation>[] = [
   { name: 'tunnels', run: giveTunnels, after: ['place in the list', 'start is told'], cancel: 'no' },
   {
     name: 'voice chat of the players',
-    run: ({ server }) => hasVoiceChat(server) && tellPlayersOfVoiceChat(server.id),
+    run: (creation) => hasVoiceChat(creation.server) && listed(tellPlayersOfVoiceChat)(creation),
     after: ['place in the list'],
     waited: 'no',
     limitMs: 60_000,

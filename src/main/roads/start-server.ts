@@ -32,6 +32,7 @@ import {
   launchGame,
   noteGame,
   noteVersion,
+  noteWhatRan,
   type Run,
   type StartReason,
   takePorts,
@@ -130,7 +131,6 @@ export const startServer: readonly Step<Run>[] = [
     run: ({ record }, signal) => placePublicAddress(record, signal),
     after: ['port', 'folder in line with the record'],
     limitMs: 10_000,
-    notFor: notFor('crash'),
   },
   {
     name: 'ports of a copy',
@@ -173,6 +173,7 @@ export const serverIsOnline: readonly Step<Run>[] = [
     },
   },
   { name: 'game version', run: noteVersion, limitMs: 2000 },
+  { name: 'what ran', run: noteWhatRan, after: ['game version'] },
   {
     name: 'game rules',
     run: ({ record, signal }) => followGameRules(record, signal),

@@ -17,7 +17,7 @@ import { registerPageRequests } from '../lifecycle/page-requests';
 import { hearAboutUnsavedChanges, quitOrAsk } from '../lifecycle/quit-question';
 import { openTray } from '../lifecycle/tray-at-start';
 import { analyticsService } from '../services/app/analytics';
-import { cleanupOldLogs } from '../services/app/app-log';
+import { removeOldLogs, shortenTunnelLog } from '../services/app/app-log';
 import { registerDiagnosticsHandlers } from '../services/app/diagnostics';
 import {
   engagementService,
@@ -86,6 +86,7 @@ import {
 import { registerTaskHandlers } from '../services/servers/tasks';
 import { registerMinecraftVersionHandlers } from '../services/servers/versions';
 import { registerWorldHandlers } from '../services/servers/worlds';
+import { text } from '../texts';
 import { accountRoads, createServer, prepareServer, serverRoads } from '.';
 import { fillWindow, setServersGoing } from './fill-window';
 import { launchGame } from './launch-game';
@@ -181,7 +182,6 @@ export const startSteps: readonly Step<Host>[] = [
   { name: 'later starts', run: hearLaterStarts },
   { name: 'failure log', run: () => errorRingBufferService.initialize(), waited: 'no' },
   { name: 'preferences', run: () => userPreferencesService.initialize(), limitMs: 2000 },
-  { name: 'old logs', run: () => cleanupOldLogs(application.userDataDir), limitMs: 2000 },
   // A start, a move or a removal waits for its own folder.
   { name: 'cut-short folder work', run: settleFolderWork, waited: 'no' },
   { name: 'cut-short removals of mods', run: finishRemovals, waited: 'no' },
@@ -207,8 +207,13 @@ export const startSteps: readonly Step<Host>[] = [
     waited: 'no',
     limitMs: 30_000,
   },
-  // It holds its log open.
-  { name: 'tunnel agent', run: startTunnelAgent, after: ['old logs', 'account for tunnels'], waited: 'no' },
+  { name: 'log of the tunnel agent', run: () => shortenTunnelLog(application.userDataDir), limitMs: 2000 },
+  {
+    name: 'tunnel agent',
+    run: startTunnelAgent,
+    after: ['log of the tunnel agent', 'account for tunnels'],
+    waited: 'no',
+  },
   // A desktop may take its time to answer, or have no tray at all.
   {
     name: 'tray',
@@ -235,6 +240,7 @@ export const startSteps: readonly Step<Host>[] = [
     limitMs: 10_000,
   },
   { name: 'left-over temporary files', run: cleanupTempFiles, waited: 'no' },
+  { name: 'old logs', run: () => removeOldLogs(application.userDataDir), waited: 'no' },
   { name: 'analytics', run: () => analyticsService.initialize(), waited: 'no' },
   { name: 'engagement', run: () => engagementService.init(), waited: 'no' },
   { name: 'Discord', run: initializeDiscordRPC, waited: 'no' },
@@ -258,7 +264,7 @@ function hearSystemEnd({ desktop, quit }: Host): void {
   desktop.onPower((event) => {
     engagementService.onPower(event);
     if (event === 'shutdown') quit('system');
-  });
+  }, text('main.sessionEnd.savingWorlds'));
 }
 
 function removeDownloads(): Promise<void> {

@@ -189,7 +189,8 @@ export interface Desktop {
   registerUrlScheme(scheme: string, program: string): Promise<void>;
   /** Starts a program at login, or (without an item) no longer. Windows and macOS. */
   setLoginItem(name: string, item: LoginItem | undefined): Promise<void>;
-  onPower(listener: (event: PowerEvent) => void): () => void;
+  /** The end of the session waits for the end of the application; Windows tells the user the reason, if it takes long. */
+  onPower(listener: (event: PowerEvent) => void, reasonToWait: string): () => void;
   /** Windows only; elsewhere there is no such file. */
   readShortcut(path: string): Promise<ShortcutFile | undefined>;
   writeShortcutIcon(path: string, icon: string, iconIndex: number): Promise<void>;

@@ -18,10 +18,14 @@ const NOT_FOR_ARM: Partial<Record<NodeJS.Platform, readonly number[]>> = {
   win32: [8, 11, 16, 17],
 };
 
+/** Windows lets Node for older processors run on the newer ones, and names the real one only here. */
+const ownProcessor = (): string =>
+  /^ARM/i.test(process.env.PROCESSOR_IDENTIFIER ?? '') ? 'arm64' : process.arch;
+
 export const architectureFor = (
   major: number,
   platform: NodeJS.Platform = process.platform,
-  processor: string = process.arch,
+  processor = ownProcessor(),
 ): JavaArchitecture => (processor === 'arm64' && !NOT_FOR_ARM[platform]?.includes(major) ? 'aarch64' : 'x64');
 
 type PutInPlace = (runtime: string) => Promise<string>;

@@ -94,6 +94,13 @@ function atTime(day: Date, time: string, daysLater = 0): number {
 const secondOf = (at: number): number =>
   new Date(at + HOUR_MS).getHours() === new Date(at).getHours() ? at + HOUR_MS : at;
 
+/** When a run was due. Earlier versions have stored its end, also when the task has got another time since. */
+function dueBefore({ time, intervalUnit }: ScheduledTask, last: number): number {
+  const unit = UNITS[intervalUnit ?? ''] ?? 60_000;
+  const offset = (last - atTime(new Date(last), time)) % unit;
+  return Number.isNaN(offset) ? last : last - (offset < 0 ? offset + unit : offset);
+}
+
 /** The first instant after `after` that lies whole intervals from the last run. */
 function afterLastRun(last: number, value: number, unit: string, after: number): number {
   const length = value * (UNITS[unit] ?? 60_000);
@@ -125,7 +132,7 @@ export function nextRunTime(task: ScheduledTask, after: number): number | undefi
   let next = atTime(today, time);
   if (repeatType === 'once') next = onceAt(task, after);
   else if (repeatType === 'interval' && intervalValue > 0 && intervalUnit && lastRun) {
-    next = afterLastRun(lastRun, intervalValue, intervalUnit, after);
+    next = afterLastRun(dueBefore(task, lastRun), intervalValue, intervalUnit, after);
   } else if (next <= after) next = atTime(today, time, 1);
   return Number.isNaN(new Date(next).getTime()) ? undefined : next; // also when it is beyond all dates
 }

@@ -154,6 +154,8 @@ export const FAILURES = {
     'The game vendor makes Bedrock servers for Windows and Linux only. Choose a Paper server with Geyser: Bedrock players can join that one too.',
   geyserUnavailable:
     'Bedrock players need {{project}}, and its makers could not be asked for it. Check your internet connection, or try again later.',
+  geyserFitsNoPaper:
+    'Geyser does not support the newest Paper versions yet. Choose "Custom Server Setup" and an older version.',
   geyserNotForType: 'Unsupported server type for Geyser config patch: {{type}}',
   geyserMissing:
     '{{server}} has no Geyser yet, so there is nothing to correct. Add Geyser in its mods or plugins.',
@@ -209,8 +211,8 @@ export const FAILURES = {
   autoBackupFailed:
     'The automatic backup of {{server}} failed: {{detail}}. Check the folder of its backups and the room on that drive.',
   backupFailed: 'Backup failed: {{detail}} (ID: {{id}})',
-  worldKeptChanging:
-    'The game kept saving its world during the backup. Stop the server first, or switch off the tasks and plugins that save it.',
+  worldSavedMeanwhile:
+    'The game saved its world while the backup was made, which may mix two states of it. Make another one while the server is stopped, or switch off the tasks and plugins that save the world.',
   worldNotInBackup:
     'The backup was made without the world: it lies outside the folder of the server, in {{folder}}. Copy it yourself, or move it into the folder of the server and change level-name.',
   restoreCancelled: 'The server is as it was.',

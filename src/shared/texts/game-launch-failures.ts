@@ -5,7 +5,7 @@ export const GAME_LAUNCH_FAILURES = {
   launcherUnsupported: 'Unsupported platform: {{platform}}. Supported platforms are: win32, darwin, linux.',
   launcherAccountNotWritten: 'Failed to write PortableMC MSA database: {{detail}}',
   gameNotLaunched:
-    'Minecraft could not be fetched or started. Look at your internet connection, then press "Try Again".\n{{detail}}',
+    'Minecraft could not be fetched or started. Look at your internet connection, then join again.\n{{detail}}',
   playerBanned: 'You are banned from this server.',
   playerNotWhitelisted:
     'You are not whitelisted on this server. Would you like to request to be whitelisted?',

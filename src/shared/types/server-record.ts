@@ -93,6 +93,9 @@ export interface StoredServer {
   readonly paperBuild?: number;
 
   readonly javaPath?: string;
+  /** What the server ran with when it was last ready for players. The other fields may already name its next start. */
+  readonly playedVersion?: string;
+  readonly playedJavaPath?: string;
   /** In megabytes. */
   readonly ram?: number;
   readonly jvmArgs?: readonly string[];

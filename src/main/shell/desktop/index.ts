@@ -24,12 +24,12 @@ export function createDesktop(platform: NodeJS.Platform = process.platform): Des
     setLoginItem: async (name, item) => (await adapter()).setLoginItem(name, item),
     readShortcut: async (path) => (await adapter()).readShortcut(path),
     writeShortcutIcon: async (path, icon, index) => (await adapter()).writeShortcutIcon(path, icon, index),
-    onPower(listener) {
+    onPower(listener, reasonToWait) {
       let stop: (() => void) | undefined;
       let stopped = false;
       adapter().then(
         (desktop) => {
-          if (!stopped) stop = desktop.onPower(listener);
+          if (!stopped) stop = desktop.onPower(listener, reasonToWait);
         },
         (error) => console.error('[Desktop] The adapter cannot be loaded:', error),
       );

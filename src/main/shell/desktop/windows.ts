@@ -23,7 +23,9 @@ export function createWindowsDesktop(): Desktop {
     async openLink(url) {
       // A parsed address holds no blanks or quotes, so that it reaches the handler as it stands.
       const args = ['url.dll,FileProtocolHandler', new URL(url).href];
-      await runProgram(systemProgram('System32', 'rundll32.exe'), args).catch((error) => {
+      const rundll = systemProgram('System32', 'rundll32.exe');
+      // It shows the browser as it was started itself.
+      await runProgram(rundll, args, { hasWindow: true }).catch((error) => {
         // It carries the arguments along into the log, and the address may sign its reader in.
         throw new Error(messageOf(error));
       });
@@ -36,6 +38,7 @@ export function createWindowsDesktop(): Desktop {
       const explorer = startProgram(systemProgram('explorer.exe'), [`"${full}"`], {
         windowsVerbatimArguments: true,
         stdio: 'ignore',
+        hasWindow: true,
       });
       await once(explorer, 'spawn');
       explorer.unref();

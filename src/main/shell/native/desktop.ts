@@ -181,9 +181,9 @@ export function companionDesktop(
       await companion.ask('notify', { notification, title, body });
     },
 
-    onPower(listener) {
+    onPower(listener, reasonToWait) {
       companion
-        .keep('power', 'power')
+        .keep('power', 'power', { reasonToWait })
         .catch((error) => console.warn('[Desktop] Sleep goes unnoticed:', messageOf(error)));
       return companion.listen('power', ({ state }) => {
         const event = POWER_EVENTS.find((known) => known === state);

@@ -124,7 +124,7 @@ test('shows a tray icon whose clicks reach the menu that the user saw', async ()
   ]);
   tray.setMenu([{ kind: 'item', label: 'Open', click: say('open') }]);
   await desktop.notify({ title: 'Server', body: 'is online' });
-  desktop.onPower((state) => heard.push(state));
+  desktop.onPower((state) => heard.push(state), 'Saving worlds');
   await vi.waitFor(() => expect(heard).toEqual(['quit', 'icon', 'lock', 'shutdown']));
 
   const shown = await stage.requests('tray');

@@ -1,6 +1,6 @@
 import type { WindowSystem } from '../types';
 
-/** On Windows and macOS a window is on the screen before anybody can find it; it leaves it at once. */
+/** On macOS a window is on the screen before the host can find it, and leaves it at once. */
 const hiddenWhenFound = (system: WindowSystem): WindowSystem => ({
   async find(browserPid, title) {
     const window = await system.find(browserPid, title);
@@ -18,7 +18,7 @@ export async function createWindowSystem(
   backgroundColor: string,
   platform: NodeJS.Platform = process.platform,
 ): Promise<WindowSystem> {
-  if (platform === 'win32') return hiddenWhenFound((await import('./windows')).createWindowSystem());
+  if (platform === 'win32') return (await import('./windows')).createWindowSystem();
   if (platform === 'darwin') return hiddenWhenFound((await import('./macos')).createWindowSystem());
   return (await import('./x11')).createWindowSystem(backgroundColor);
 }

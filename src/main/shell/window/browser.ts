@@ -28,7 +28,11 @@ export interface Browser {
 }
 
 /** What a browser finds around it; the way to it leads past the disk. */
-export const browserEnvironment = (): Promise<NodeJS.ProcessEnv> => withTemporaryFolder(unicodeEnvironment());
+export function browserEnvironment(): Promise<NodeJS.ProcessEnv> {
+  // Windows sets it for programs that an installer has started. Edge would start itself anew, and not hear us any more.
+  const { __COMPAT_LAYER: _layer, ...environment } = unicodeEnvironment();
+  return withTemporaryFolder(environment);
+}
 
 /** Fails when the program cannot be started at all. */
 export async function startBrowser(
@@ -39,6 +43,7 @@ export async function startBrowser(
   const child = startProgram(program, switches, {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env,
+    hasWindow: true,
   });
   const [, , complaints, toBrowser, fromBrowser] = child.stdio;
   await new Promise<void>((resolve, reject) => {

@@ -275,6 +275,7 @@ export class MainWindow implements ShellWindow {
       loaded: () => {
         run.startPage.close();
         host.loaded(this);
+        if (application.isPackaged && process.platform === 'darwin') this.#holdPage();
         if (this.visible && !run.shown) void this.show();
       },
       left: () => host.left(this),
@@ -293,10 +294,18 @@ export class MainWindow implements ShellWindow {
     await run.page.open();
   }
 
+  /** Homebrew replaces the application's files while the application runs. */
+  #holdPage(): void {
+    this.#server.hold().catch((error) => console.warn('[Window] The page is not in memory:', messageOf(error)));
+  }
+
   async #dress(run: Run): Promise<void> {
-    const native = await run.native;
     // The first window is about to be shown, unless it starts in the background; later ones are as the one before.
-    if (!this.visible && (this.options.startsHidden || !this.#isFirst)) await native.hide();
+    const isHidden = () => !this.visible && (this.options.startsHidden || !this.#isFirst);
+    // Windows takes seconds until it can hide a window altogether.
+    if (process.platform === 'win32' && isHidden()) await this.minimize();
+    const native = await run.native;
+    if (isHidden()) await native.hide();
     const { width, height } = this.options.minimumSize;
     await Promise.all([native.setIcon(this.#icon), native.setMinimumSize(width, height)]);
   }

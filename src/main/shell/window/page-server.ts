@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import { extname, join, resolve, sep } from 'node:path';
 
 /** The page's own address. Names below "localhost" count as secure, and none of them is ever looked up outside. */
@@ -68,6 +68,8 @@ export interface PageAnswer {
 /** Answers the page's requests with the files of one folder. */
 export class PageServer {
   readonly #root: string;
+  /** Files in memory, by their paths. */
+  readonly #held = new Map<string, Buffer>();
 
   constructor(
     folder: string,
@@ -76,9 +78,17 @@ export class PageServer {
     this.#root = resolve(folder) + sep;
   }
 
+  /** Keeps all files in memory: the page stays whole when a package manager replaces them. */
+  async hold(): Promise<void> {
+    for (const entry of await readdir(this.#root, { recursive: true, withFileTypes: true })) {
+      const path = join(entry.parentPath, entry.name);
+      if (entry.isFile()) this.#held.set(path, await readFile(path));
+    }
+  }
+
   async answer(url: string): Promise<PageAnswer> {
     const path = this.#pathOf(url);
-    const body = path && (await readFile(path).catch(() => undefined));
+    const body = path && (this.#held.get(path) ?? (await readFile(path).catch(() => undefined)));
     const type = body ? CONTENT_TYPES[extname(path).toLowerCase()] : CONTENT_TYPES['.txt'];
     return {
       status: body ? 200 : 404,

@@ -9,16 +9,30 @@ const UNSEEN = ['--headless=new'];
 const ROOT = ['--no-sandbox', '--test-type'];
 const FIRST = ['--start-maximized'];
 const PORT = ['--remote-debugging-port=9222'];
-const ALL = [...GRAPHICS, ...WAYLAND, '--ozone-platform=x11', ...UNSEEN, ...ROOT, ...FIRST, ...PORT];
+const ONE_EDGE = ['--edge-skip-compat-layer-relaunch'];
+const ALL = [
+  ...ONE_EDGE,
+  ...GRAPHICS,
+  ...WAYLAND,
+  '--ozone-platform=x11',
+  ...UNSEEN,
+  ...ROOT,
+  ...FIRST,
+  ...PORT,
+];
 const NATIVE = { platform: 'win32', display: 'native' } as const;
 
 test.each<[string, Partial<Launch>, string[]]>([
   ['under X11', { display: 'x11' }, [...GRAPHICS, ...X11]],
   ['under Wayland', { display: 'wayland' }, [...GRAPHICS, ...WAYLAND]],
   ['without a display', {}, [...GRAPHICS, ...UNSEEN]],
-  ['on Windows', NATIVE, []],
+  ['on Windows', NATIVE, ONE_EDGE],
   ['on macOS, the first time', { ...NATIVE, platform: 'darwin', isFirst: true }, FIRST],
-  ['for root and a test client', { ...NATIVE, isRoot: true, debuggingPort: '9222' }, [...ROOT, ...PORT]],
+  [
+    'for root and a test client',
+    { ...NATIVE, isRoot: true, debuggingPort: '9222' },
+    [...ONE_EDGE, ...ROOT, ...PORT],
+  ],
 ])('the browser gets the switches it needs: %s', (_, launch, expected) => {
   const switches = browserSwitches({
     platform: 'linux',

@@ -89,6 +89,8 @@ export function browserSwitches(launch: Launch): readonly string[] {
     ...AWAKE,
     `--disable-features=${UNWANTED_FEATURES.join(',')}`,
     ...(launch.platform === 'linux' ? linuxSwitches(display) : []),
+    // Edge would start itself anew and lose its connection to us.
+    ...(launch.platform === 'win32' ? ['--edge-skip-compat-layer-relaunch'] : []),
     ...(launch.isFirst ? ['--start-maximized'] : []),
     ...(display === 'none' ? ['--headless=new', '--window-size=1280,800'] : []),
     // Root has no sandbox; the second switch keeps the browser from warning of that in the window.

@@ -1,4 +1,4 @@
-import { host } from './host';
+import { openPage } from './open-page';
 import { services } from './services';
 
 const { webDomain, supportSite, statusPage, tunnels } = services;
@@ -14,11 +14,7 @@ const SITES = {
 
 type Site = keyof typeof SITES;
 
-/** Opens a page in the user's browser. The host says when there is none. */
-export const openProductPage = (site: Site, path = ''): void =>
-  void host()
-    .openExternal(SITES[site] + path)
-    .catch(() => {});
+export const openProductPage = (site: Site, path = ''): void => void openPage(SITES[site] + path);
 
 /** How a site is called where a link leads there. */
 export const siteName = (site: Site): string => SITES[site].replace(/^https?:\/\//, '');

@@ -27,13 +27,13 @@ const READY = {
   success: true,
   value: { alignedListenPort: 25570, resolvedJavaPath: '/java', javaDownloaded: false },
 };
-const refusal = (category: string) => ({
+const refusal = (category: string, kind = 'start') => ({
   success: false,
   error: {
     type: 'SERVER/SERVER_PREPARATION_FAILED',
     message: 'Server preparation failed: no',
     userMessage: 'Failed to prepare server files: no',
-    context: { error_info: { primaryCategory: category, descriptions: [] } },
+    context: { error_info: { primaryCategory: category, kind, descriptions: [] } },
     retryable: true,
   },
 });
@@ -251,6 +251,28 @@ describe('a failed creation', () => {
     expect(installation(serverId).failure).toBeUndefined();
   });
 });
+
+it.each([
+  ['java_not_found', 'start', true, true],
+  ['java_not_found', 'preparation', true, false],
+  ['java_not_found', 'start', false, false],
+  ['out_of_memory', 'start', true, false],
+])(
+  'after %s at the %s of a pack (%s), its start script is replaced: %s',
+  async (cause, kind, isModpack, is) => {
+    const end = store.getState().startServerSetup({ ...config, isModpack });
+    const { serverId } = last(CREATE).sent as { serverId: string };
+    const isReplaced = () => Object(last(CREATE).sent).stripLauncherScriptsForLoaderInstall === true;
+    last(CREATE).answer(refusal(cause, kind));
+    await end;
+    const second = store.getState().handleRetry(serverId);
+    expect(isReplaced()).toBe(is);
+    last(CREATE).answer(refusal('out_of_memory'));
+    await second;
+    void store.getState().handleRetry(serverId);
+    expect(isReplaced()).toBe(is);
+  },
+);
 
 it('forgets a cancelled creation when the host has removed it, whatever comes late', async () => {
   const { serverId, end } = begin();

@@ -1,4 +1,5 @@
 import type { Failure } from '../../texts/failures';
+import type { StoredServer } from '../server-record';
 import type { Done, Route } from './route';
 
 export type BackupType = 'manual' | 'automatic';
@@ -16,6 +17,9 @@ export interface BackupInfo {
   readonly path: string;
 }
 
+/** The mods and plugins that the record of a server lists. */
+export type ListedContent = Pick<StoredServer, 'required_mods' | 'selectedPlugins'>;
+
 export interface BackupRequest {
   /** Manual when nothing is said. */
   readonly type?: BackupType;
@@ -24,6 +28,8 @@ export interface BackupRequest {
   readonly backupsRoot?: string;
   /** The caller makes the game hold still, and lets it go on. */
   readonly skipSaveBarrier?: boolean;
+  /** Answered by the restore of this backup. */
+  readonly content?: ListedContent;
 }
 
 export interface RestoreRequest {
@@ -42,6 +48,8 @@ export interface RestoredContent {
   readonly isWorldAlone?: true;
   /** The `server.jar` that lies in the folder now, where this application has installed it. */
   readonly program?: { readonly serverType?: string; readonly version: string; readonly build?: number };
+  /** What the record listed when the backup was made. Backups of earlier versions do not know. */
+  readonly content?: ListedContent;
 }
 
 /** Whether a game holds still now, and how much of its files counts meanwhile where not all of them does. */

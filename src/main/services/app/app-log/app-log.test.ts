@@ -14,7 +14,7 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { build } from 'esbuild';
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
-import { cleanupOldLogs } from './cleanup';
+import { removeOldLogs, shortenTunnelLog } from './cleanup';
 import { AppConsoleLogger } from './console-logger';
 
 const MB = 1024 * 1024;
@@ -173,12 +173,13 @@ it('old logs go, the tunnel agent keeps the end of its own, and nothing else is 
   mkdirSync(join(folder, 'folder.log'));
   utimesSync(join(folder, 'folder.log'), 0, 0);
   write('PLAYIT.log', Buffer.concat([Buffer.alloc(8 * MB + 1, 'a'), Buffer.alloc(2 * MB, 'b')]));
-  await cleanupOldLogs(folder, now);
+  await removeOldLogs(folder, now);
+  await shortenTunnelLog(folder);
   const left = ['App-Console.log', 'PLAYIT.log', 'catalog', 'folder.log', 'servers.json', 'week.log'];
   expect(readdirSync(folder).sort()).toEqual(left);
   expect(readFileSync(join(folder, 'PLAYIT.log')).equals(Buffer.alloc(2 * MB, 'b'))).toBe(true);
 
   write('PLAYIT.log', Buffer.alloc(10 * MB));
-  await cleanupOldLogs(folder, now);
+  await shortenTunnelLog(folder);
   expect(sizeOf('PLAYIT.log')).toBe(10 * MB);
 });

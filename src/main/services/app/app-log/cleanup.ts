@@ -7,10 +7,14 @@ const MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
 const MAX_TUNNEL_LOG_BYTES = 10 * 1024 * 1024;
 const KEPT_TUNNEL_LOG_BYTES = 2 * 1024 * 1024;
 
-const OF_LOGS = /\.(log|log\.old|tmp)$|\.old\.log/;
+const OF_LOGS = /\.(log|log\.old|tmp)$|\.old\.log/i;
+const KEPT = /^(app-console|playit)\.log$/i;
 
-/** Keeps the end of a log that its program only ever adds to. */
-async function shorten(path: string): Promise<void> {
+/** Keeps the end of the tunnel agent's log, to which the agent only ever adds. The agent must not be running. */
+export async function shortenTunnelLog(userDataPath: string): Promise<void> {
+  const name = (await readdir(userDataPath)).find((entry) => entry.toLowerCase() === 'playit.log');
+  if (!name) return;
+  const path = join(userDataPath, name);
   const file = await open(path, 'r');
   let end: Buffer;
   try {
@@ -24,18 +28,13 @@ async function shorten(path: string): Promise<void> {
   await replaceFile(path, end);
 }
 
-/**
- * Removes the logs of a folder that have not changed for a week, and cuts the tunnel agent's, which must not be running
- * then. What cannot be removed stays.
- */
-export async function cleanupOldLogs(userDataPath: string, now = Date.now()): Promise<void> {
+/** Removes the logs of a folder that have not changed for a week. What cannot be removed stays. */
+export async function removeOldLogs(userDataPath: string, now = Date.now()): Promise<void> {
   for (const entry of await readdir(userDataPath, { withFileTypes: true })) {
-    const name = entry.name.toLowerCase();
-    if (!entry.isFile() || !OF_LOGS.test(name) || name === 'app-console.log') continue;
+    if (!entry.isFile() || !OF_LOGS.test(entry.name) || KEPT.test(entry.name)) continue;
     const path = join(userDataPath, entry.name);
     try {
-      if (name === 'playit.log') await shorten(path);
-      else if (now - (await stat(path)).mtimeMs > MAX_AGE_MS) await rm(path);
+      if (now - (await stat(path)).mtimeMs > MAX_AGE_MS) await rm(path);
     } catch (error) {
       console.warn(`[AppLog] ${entry.name} stays as it is:`, messageOf(error));
     }

@@ -2,6 +2,7 @@
  * New versions of the application. Where it can renew itself, it brings them and changes places with them when it is
  * closed; elsewhere it tells the user how. The order of the steps stands in `src/main/roads/update.ts`.
  */
+import { watchFile } from 'node:fs';
 import { messageOf } from '#node/errors';
 import { FailureError, refusalOf } from '#node/failure';
 import { services } from '#node/services';
@@ -10,7 +11,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { application } from '../../../application';
 import { handle } from '../../../channels';
 import { sendToRenderer } from '../broadcast';
-import { findInstallation } from './installation';
+import { findInstallation, installedVersion } from './installation';
 import { checkForManualUpdate } from './manual-check';
 import { renewalOf } from './renewal';
 import { type Trigger, Updater, type UpdaterParts } from './updater';
@@ -19,12 +20,23 @@ export { checkOrigin, downloadUpdate, prepareUpdate, type Update, type UpdaterPa
 
 const SIX_HOURS_MS = 6 * 60 * 60 * 1000;
 const FIRST_MANUAL_CHECK_MS = 10_000;
+/** How often the start program is looked at, which a package manager replaces. */
+const WATCH_MS = 5000;
 
 /** Undefined where somebody else renews the application. */
 let updater: Promise<Updater | undefined> = Promise.resolve(undefined);
 
-function offerByHand(result: ManualUpdateCheckResult): void {
-  if (result.hasUpdate && result.updateInfo) sendToRenderer('UPDATE_AVAILABLE_MANUAL', result.updateInfo);
+/** Tells the user when the package manager has put another version in the place of this one. */
+async function tellOfInstalled(): Promise<string | undefined> {
+  const version = await installedVersion();
+  if (!version || version === application.version) return undefined;
+  sendToRenderer('UPDATE_DOWNLOADED', { version, installs: 'done' });
+  return version;
+}
+
+async function offerByHand({ hasUpdate, updateInfo }: ManualUpdateCheckResult): Promise<void> {
+  if (!hasUpdate || !updateInfo || updateInfo.latestVersion === (await tellOfInstalled())) return;
+  sendToRenderer('UPDATE_AVAILABLE_MANUAL', updateInfo);
 }
 
 export function registerUpdateHandlers(parts: UpdaterParts): void {
@@ -43,14 +55,14 @@ export function registerUpdateHandlers(parts: UpdaterParts): void {
   });
   handle('CHECK_FOR_MANUAL_UPDATE', async (_event, force) => {
     const result = await checkForManualUpdate(Boolean(force));
-    offerByHand(result);
+    await offerByHand(result);
     return result;
   });
   handle('CHECK_FOR_APP_UPDATES', async () => {
     const own = await updater;
     if (own) return own.checkForUser();
     const result = await checkForManualUpdate();
-    offerByHand(result);
+    await offerByHand(result);
     const { updateInfo, ...answer } = result;
     return { type: 'manual', ...answer };
   });
@@ -63,6 +75,8 @@ export async function followUpdates(): Promise<void> {
   await own
     ?.takeUp()
     .catch((error) => console.warn('[Updates] What an earlier update left stays:', messageOf(error)));
+  const watched = { interval: WATCH_MS, persistent: false };
+  if (!own) watchFile(application.launcher, watched, () => void tellOfInstalled());
   if (!services().updates.feed) return;
   const check = async (trigger: Trigger) =>
     own ? own.runAutoUpdateCheck(trigger) : offerByHand(await checkForManualUpdate(false, trigger));

@@ -1,5 +1,5 @@
 import { constants } from 'node:fs';
-import { access, readFile } from 'node:fs/promises';
+import { access, readFile, realpath } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { PackageManager } from '#shared/types/contract/app/updates';
 import { application } from '../../../application';
@@ -7,16 +7,31 @@ import { application } from '../../../application';
 /** How the application was installed, as its package says. A checkout has no package. */
 export type Installation = 'folder' | 'appimage' | 'installer' | 'apt' | 'brew' | 'checkout';
 
+interface Package {
+  readonly version: string;
+  readonly installation: Installation;
+}
+
+const readPackage = async (folder: string): Promise<Package> =>
+  JSON.parse(await readFile(join(folder, 'package.json'), 'utf8'));
+
 async function readInstallation(): Promise<Installation> {
   if (!application.isPackaged) return 'checkout';
   try {
-    const file = join(dirname(application.resourcesDir), 'package.json');
-    const about = JSON.parse(await readFile(file, 'utf8'));
-    return (about as { installation: Installation }).installation;
+    return (await readPackage(dirname(application.resourcesDir))).installation;
   } catch {
     return 'apt'; // it stays as it is, and the user is told of new versions
   }
 }
+
+/** The version that the next start of the application uses; undefined while a package manager exchanges the files. */
+export const installedVersion = async (): Promise<string | undefined> =>
+  realpath(application.launcher)
+    .then((program) => readPackage(dirname(program)))
+    .then(
+      ({ version }) => version,
+      () => undefined,
+    );
 
 /** Whether the application can put a newer version in its own place. */
 async function canRenewItself(installation: Installation): Promise<boolean> {

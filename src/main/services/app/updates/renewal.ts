@@ -46,7 +46,7 @@ const TRIAL_MS = 60_000;
 
 /** Starts a program that outlives this one. */
 async function start(program: string, args: readonly string[]): Promise<void> {
-  const child = spawn(program, args, { detached: true, stdio: 'ignore', windowsHide: true });
+  const child = spawn(program, args, { detached: true, stdio: 'ignore' });
   await new Promise<void>((resolve, reject) => child.once('error', reject).once('spawn', resolve));
   child.unref();
 }

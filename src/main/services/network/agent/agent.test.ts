@@ -151,6 +151,22 @@ it('names a network that blocks UDP, tries again seldom, and links an account al
   expect(run.meta().agentFailure).toBeUndefined();
 });
 
+it('takes an agent for connected that complains of nothing', async () => {
+  writeFileSync(file('silent'), '#!/bin/sh\nexec sleep 60\n', { mode: 0o755 });
+  vi.stubEnv('VEZORIVARIVE_TUNNEL_AGENT', file('silent'));
+  await newRun();
+  const { AgentProcess } = await import('./process');
+  const onConnected = vi.fn();
+  const listener = { onConnected, onEnd: () => {}, onNetworkTrouble: () => {} };
+  const agent = new AgentProcess(folder, listener, 700);
+  const started = agent.start();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect([agent.isAlive, agent.isConnected]).toEqual([true, false]);
+  await started;
+  expect(onConnected).toHaveBeenCalledOnce();
+  await agent.stop();
+});
+
 it.each([
   ['agent-over-limit', 'tunnelAgentLimitReached'],
   ['agent-disabled', 'tunnelAgentDisabled'],

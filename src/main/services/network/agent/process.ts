@@ -66,6 +66,7 @@ export class AgentProcess {
   constructor(
     private readonly userDataDir: string,
     private readonly listener: Listener,
+    private readonly silenceMs = SILENCE_MS,
   ) {}
 
   get isAlive(): boolean {
@@ -129,7 +130,7 @@ export class AgentProcess {
   /** Without a word it has connected. */
   #awaitSilence(running: Running): void {
     clearTimeout(running.silence);
-    running.silence = setTimeout(() => this.#noteConnected(running), SILENCE_MS).unref();
+    running.silence = setTimeout(() => this.#noteConnected(running), this.silenceMs).unref();
   }
 
   #noteConnected(running: Running): void {

@@ -42,7 +42,7 @@ export type Versions = Readonly<Record<string, number>>;
 export interface LocalWorld {
   readonly folder: string;
   readonly files: ReadonlyMap<string, LocalFile>;
-  /** Files whose names mean something else on other systems. They stay on this computer. */
+  /** Files and folders whose names mean something else on other systems. They stay on this computer. */
   readonly leftOut: readonly string[];
   readonly ledger?: Ledger;
 }
@@ -95,7 +95,8 @@ class Walk {
   async enter(above: string): Promise<void> {
     throwIfAborted(this.signal);
     const place = resolve(this.folder, above);
-    const entries = (await unlessGone(place, () => readdir(place, { withFileTypes: true }))) ?? [];
+    const entries = await unlessGone(place, () => readdir(place, { withFileTypes: true }));
+    if (!entries) return this.#miss(above);
     const files = entries.flatMap((entry) => (entry.isFile() ? this.#wanted(above, entry) : []));
     for (let start = 0; start < files.length; start += AT_ONCE) {
       await Promise.all(files.slice(start, start + AT_ONCE).map((path) => this.#take(path)));
@@ -117,6 +118,12 @@ class Walk {
   async #take(path: string): Promise<void> {
     const found = await lookAt(this.folder, path);
     if (found) this.files.set(path, found);
+    else this.#miss(path);
+  }
+
+  /** A listed path that leads nowhere is gone, or its name is in an old encoding, of which this sign is left. */
+  #miss(path: string): void {
+    if (path.includes('\ufffd')) this.leftOut.push(path);
   }
 }
 

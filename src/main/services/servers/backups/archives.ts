@@ -14,7 +14,7 @@ import { askService, getOrSpawnMcConnectionForServerId, type McServerConnection 
 import { backingUpFolder, getServerRecord, holdingFolder, inFolderOrder, isBackupUnderWay } from '../list';
 import { addStatusListener, getCachedServerStatus, startWatchers, stopWatchersAsync } from '../live';
 import { startExistingServer, stopExistingServer } from '../running';
-import { followRestoredVersion } from './restored-version';
+import { followRestore } from './restored-record';
 
 const SETTLED_MS = 30_000;
 
@@ -51,8 +51,10 @@ async function removeUnfinished(folder: string): Promise<void> {
   }
 }
 
-/** Makes a backup. A running game saves first and holds still meanwhile, which its control service sees to. */
-/** `problem`: what the backup does not hold. */
+/**
+ * Makes a backup. A running game saves first and holds still meanwhile, which its control service sees to. `problem` says
+ * why the backup is not what the user takes it for.
+ */
 export async function performBackup(
   serverId: string,
   type: BackupType,
@@ -69,6 +71,7 @@ export async function performBackup(
         type,
         maxBackupsToKeep: Math.max(1, Number(keep ?? server.maxBackupsToKeep) || DEFAULT_BACKUPS_TO_KEEP),
         backupsRoot: backupsFolderOf(server),
+        content: { required_mods: server.required_mods, selectedPlugins: server.selectedPlugins },
       },
     });
     return { ...backup, problem };
@@ -162,7 +165,7 @@ async function restoreUnlessCancelled(
       const { serverType } = server;
       const body = { restoreId: restore.id, backupPath, fullRestore, backupsRoot, serverType };
       const restored = await askService(service, 'POST /backups/restore', { body });
-      return await followRestoredVersion(server, restored);
+      return await followRestore(server, restored);
     } finally {
       startWatchers(serverId).catch((error) =>
         console.error('[RESTORE_BACKUP] Failed to restart watchers:', error),

@@ -5,7 +5,7 @@ import { createInterface } from 'node:readline';
 import type { WebSocket } from 'ws';
 import { abortableSleep } from '#node/cancellation';
 import { startProgram } from '#node/processes';
-import { askService, openStream } from './mc-server-client';
+import { openStream } from './mc-server-client';
 
 export interface ServicePlan {
   /** The server folder that it will serve. */
@@ -48,6 +48,7 @@ export class ServiceProcess {
   #url = '';
   #errors = '';
   #hasExited = false;
+  #isEnding = false;
 
   constructor(private readonly plan: ServicePlan) {
     this.#limits = { ...LIMITS, ...plan.limits };
@@ -71,9 +72,10 @@ export class ServiceProcess {
           // Once we are gone, it launches nothing more.
           MC_SERVER_HOST_PID: String(process.pid),
         },
-        stdio: ['ignore', 'pipe', 'pipe'],
+        stdio: ['pipe', 'pipe', 'pipe'],
       },
     );
+    this.#child.stdin?.on('error', () => {}); // its end is told below
     this.exited = new Promise((resolve) => {
       const end = (code: number | null, signal: NodeJS.Signals | null) => {
         this.#hasExited = true;
@@ -108,16 +110,17 @@ export class ServiceProcess {
 
   /** False as soon as it was told to end: its last connections may break before the system reports its exit. */
   get isAlive(): boolean {
-    return !this.#hasExited && !this.#child.killed;
+    return !this.#hasExited && !this.#isEnding && !this.#child.killed;
   }
 
   /** Asks it to end, which lets a running game save first. Answers when it has. */
   async end(): Promise<void> {
     if (this.#hasExited) return;
+    this.#isEnding = true;
     const timer = setTimeout(() => this.#kill(), this.#limits.endMs);
-    // Windows knows no polite signal.
-    if (process.platform === 'win32') await askService(this, 'POST /stop', { body: {} }).catch(() => {});
-    this.#child.kill('SIGTERM');
+    // Windows knows no polite signal: there, a service ends when its input does.
+    if (process.platform === 'win32') this.#child.stdin?.end();
+    else this.#child.kill('SIGTERM');
     await this.exited;
     clearTimeout(timer);
   }

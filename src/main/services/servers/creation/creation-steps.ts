@@ -1,7 +1,7 @@
 import { abortable } from '#node/cancellation';
 import { errorOf, FailureError } from '#node/failure';
 import { valueForGame } from '#shared/rules/game-settings';
-import { portProperties } from '#shared/rules/listen-ports';
+import { portProperties, publicAddressIn } from '#shared/rules/listen-ports';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { Failure } from '#shared/texts/failures';
 import { type Stage, stageOf } from '#shared/texts/stages';
@@ -14,9 +14,9 @@ import { analyticsService } from '../../app/analytics';
 import { withCurseForgeFiles } from '../../content/curseforge';
 import { askService, getMcConnectionForDir, relayConsoleWs, spawnMcServerForDir } from '../control-service';
 import { checkAndDownloadJava, probeJava } from '../java';
-import { upsertServerInList } from '../list';
-import { addLogLineToCache, getLogCacheForServer } from '../live';
-import { updateServerProperties } from '../properties';
+import { getServerRecord, upsertServerInList } from '../list';
+import { addLogLineToCache, getLogCacheForServer, noteRunningGame, runningGame } from '../live';
+import { getCachedServerProperties, updateServerProperties } from '../properties';
 import { claimFreePort, portBeside, startNewServer, stopExistingServer, versionPlayed } from '../running';
 import { fetchMinecraftVersions, getLog4jPatchInfo, placeLog4jSettings } from '../versions';
 import { classifyServerError } from './errors';
@@ -155,13 +155,23 @@ export async function startFirstTime(creation: Creation, signal: AbortSignal): P
   const bedrockPort = portBeside('geyser', server.id);
   const pid = game?.pid ?? undefined;
   const version = versionPlayed(server, game?.gameVersion);
-  creation.server = { ...server, version, pid, bedrockPort, lastActive: now, lastStartedAt: now };
+  // Its start found no record to note this in.
+  const publicAddress = publicAddressIn(getCachedServerProperties(server.id)?.['server-udp-ports']);
+  const found = { version, pid, bedrockPort, publicAddress };
+  creation.server = { ...server, ...found, lastActive: now, lastStartedAt: now };
 }
 
 /** With its place in the list, a server owns what lies in its folder, and takes that along when it is removed. */
 export async function addToList({ server }: Creation): Promise<void> {
   await checkFolderIsBegun(server.serverPath);
   await upsertServerInList(server);
+}
+
+/** Players also need the mods that were listed after the game was started. */
+export async function noteListedMods({ server: { id } }: Creation): Promise<void> {
+  const [record, game] = [await getServerRecord(id), runningGame(id)];
+  if (!record || !game) return;
+  noteRunningGame({ ...record, ...game.fields, required_mods: record.required_mods }, game.properties);
 }
 
 export function trackSuccess({ server, config: { modpackName } }: Creation): void {

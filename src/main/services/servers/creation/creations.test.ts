@@ -98,8 +98,11 @@ it('creates servers of many kinds side by side, which run, stand in the list and
     await expect.poll(() => stage.traces(id)).toEqual(['folder', 'record', 'process']);
   }
   expect(propertiesOf('vanilla')).toMatch(/^level-seed=42$[\s\S]*^gamemode=creative$/m);
-  // Players of today find nothing else, and each needs a port.
-  expect(propertiesOf('bedrock')).toMatch(/^server-udp-ports=\d+-\d+$[\s\S]*^transport=nethernet$/m);
+  // Players of today find nothing else, each needs a port, and outside they need the public address.
+  expect(propertiesOf('bedrock')).toMatch(
+    /^server-udp-ports=203\.0\.113\.9:(\d+-\d+):\1$[\s\S]*^transport=nethernet$/m,
+  );
+  expect(await stage.list.getServerRecord('bedrock')).toMatchObject({ publicAddress: '203.0.113.9' });
   // The user's own build was chosen, and the server does not take both.
   const plugins = readdirSync(stage.place('servers', 'paper', 'plugins'));
   expect(plugins.filter((name) => name.endsWith('.jar'))).toEqual(['Via-5.jar']);
@@ -156,6 +159,27 @@ it('a server made from a pack of CurseForge names the pack that its players need
       { modScope: 'server', fileID: '5200001' },
       { modScope: 'client', fileID: '5200000', versionId: '5200000', modVersion: '5200000' },
     ]);
+});
+
+it('a pack whose own script finds no Java is started without that script when the user tries again', async () => {
+  const files = { ...SERVER_PACK, 'Caves/manifest.json': '{}' };
+  const script = 'echo "bash: java: command not found"\nexit 127\n';
+  const modpackPath = await own('old-caves.zip', { ...files, 'Caves/start.sh': script });
+  const request = stage.request('old-caves', { ...PACK, modpackPath });
+  const failed = stage.create(request);
+  const { id } = await vi.waitFor(async () => {
+    const [question] = await stage.ask('java-security-pending');
+    return question ?? expect.fail('The user is not asked about the script yet');
+  }, 60_000);
+  await stage.ask('java-security-action', id, 'request-start');
+  await stage.ask('java-security-action', id, 'confirm-start');
+  expect(await failed).toMatchObject({
+    success: false,
+    error: { context: { error_info: { kind: 'start', primaryCategory: 'java_not_found' } } },
+  });
+  const again = { ...request, stripLauncherScriptsForLoaderInstall: true };
+  expect(await stage.create(again)).toMatchObject({ success: true });
+  expect(contentOf('old-caves')).toContain('caves.jar');
 });
 
 const startsSlowly = (id: string) =>

@@ -23,6 +23,7 @@ export {
   endPrograms,
   fillFolder,
   findJava,
+  noteListedMods,
   protectLog,
   removeFolder,
   startFirstTime,

@@ -41,6 +41,8 @@ const FIELDS: { readonly [Field in keyof StoredServer]-?: (value: unknown) => un
   installerVersion: text,
   paperBuild: number,
   javaPath: text,
+  playedVersion: text,
+  playedJavaPath: text,
   ram: number,
   jvmArgs: texts,
   enableNogui: flag,

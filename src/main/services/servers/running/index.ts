@@ -40,6 +40,7 @@ export {
   launchGame,
   noteGame,
   noteVersion,
+  noteWhatRan,
   takePorts,
   tellStage,
   versionPlayed,

@@ -101,6 +101,35 @@ it('says when the chosen Java does not run a new version, and starts on one that
   await stage.runtime.stopExistingServer('newer');
 });
 
+it('runs the old game on its Java when the chosen version could not be fetched, and after a crash', async () => {
+  const [old, other] = ['jdk-old', 'jdk-new'].map((name) => join(stage.folder, name));
+  await Promise.all([old, other].map((place) => writeJdk(place ?? '', '21.0.5+11')));
+  const javaPath = join(old ?? '', 'bin/java');
+  await stage.addServer(
+    'kept',
+    { version: '1.20.4', javaPath, autoRestartOnCrash: true },
+    { version: '1.20.4' },
+  );
+  const plays = () =>
+    vi.waitFor(() => expect(log('kept')).toContain('[Server] VezorIvarive Setup Complete'), 20_000);
+  await stage.runtime.startExistingServer('kept');
+  await plays();
+  await stage.runtime.stopExistingServer('kept');
+  await stage.list.updateServerInList('kept', { version: '1.21.4', javaPath: join(other ?? '', 'bin/java') });
+  const asBefore = { version: '1.21.4', playedVersion: '1.20.4', playedJavaPath: javaPath };
+  await stage.runtime.startExistingServer('kept');
+  await plays();
+  expect(await record('kept')).toMatchObject(asBefore);
+  await stage.runtime.sendCommand('kept', 'exit 1');
+  await vi.waitFor(
+    () => expect(statuses('kept').filter((status) => status === 'online')).toHaveLength(3),
+    20_000,
+  );
+  await plays();
+  expect(await record('kept')).toMatchObject(asBefore);
+  await stage.runtime.stopExistingServer('kept');
+});
+
 it('tells the game of settings that have become rules of the world', async () => {
   const { startWatchers, startExistingServer, stopExistingServer } = stage.runtime;
   const properties = { pvp: false, 'enable-command-block': true };

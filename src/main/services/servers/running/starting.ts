@@ -78,8 +78,16 @@ export function tellStage(serverId: string, phrase: Stage): void {
 /** These run what lies in the folder: the user has chosen its Java in the wizard, or it ran a moment ago. */
 const KEEPS_JAVA: readonly StartReason[] = ['creation', 'crash'];
 
+/** The program in the folder is still the one that ran last, and so it needs the same Java. */
+function runAsBefore(run: Run): void {
+  const { playedVersion, playedJavaPath } = run.record;
+  if (!playedVersion || !playedJavaPath || playedVersion === run.record.version) return;
+  run.server = { ...run.record, version: playedVersion, javaPath: playedJavaPath };
+}
+
 /** The Java to run on, which may have to be found or fetched anew. */
 export async function findJava(run: Run, signal: AbortSignal): Promise<void> {
+  if (run.reason === 'crash') runAsBefore(run);
   const { serverId, record, reason } = run;
   if (record.serverType === 'bedrock') return;
   const fitting = KEEPS_JAVA.includes(reason) ? undefined : await abortable(javasFor(record), signal);
@@ -122,6 +130,7 @@ export async function bringFolderInLine(run: Run, signal: AbortSignal): Promise<
   run.missingMods = missing.filter(({ kind }) => kind === 'mod').map(({ name }) => name);
   trackFailedUpdates(record, failures);
   run.notes.push(...whatIsNotInLine(record.name, { failures, missing }));
+  if (failures.some(({ step }) => step === 'serverJar')) runAsBefore(run);
 }
 
 /** A world that is loaded without one of its mods loses the blocks and items of that mod for good. */
@@ -190,6 +199,11 @@ export async function noteVersion(run: Run): Promise<void> {
   if (versionPlayed(record, said) !== said) return;
   // The user may have chosen another one since the start.
   await updateServerInList(serverId, (now) => (now.version === record.version ? { version: said } : {}));
+}
+
+/** For starts that find the same program in the folder, whatever the user chooses until then. */
+export async function noteWhatRan({ serverId, record }: Run): Promise<void> {
+  await updateServerInList(serverId, { playedVersion: record.version, playedJavaPath: record.javaPath });
 }
 
 export async function greet({ serverId }: Run, signal: AbortSignal): Promise<void> {

@@ -147,7 +147,7 @@ describe('over D-Bus', () => {
       { signals: { PrepareForSleep: 'b', PrepareForShutdown: 'b' } },
     );
     const events: string[] = [];
-    const stop = desktop.onPower((event) => events.push(event));
+    const stop = desktop.onPower((event) => events.push(event), 'saving');
     await vi.waitFor(() => {
       send('PrepareForSleep', true);
       expect(events).toContain('suspend');
@@ -187,7 +187,7 @@ describe('over D-Bus', () => {
     const hint = (isLocked: boolean) =>
       change('PropertiesChanged', session.interface, { LockedHint: new Variant('b', isLocked) }, []);
     const events: string[] = [];
-    desktop.onPower((event) => events.push(event));
+    desktop.onPower((event) => events.push(event), 'saving');
     await vi.waitFor(() => expect(events).toEqual(['lock'])); // it was before
     hint(false);
     await vi.waitFor(() => expect(events).toEqual(['lock', 'unlock']));

@@ -124,7 +124,11 @@ export function ClientLaunchDialog() {
       width={isShort ? 'small' : 'medium'}
       height={isShort ? undefined : HEIGHT}
       title={title}
-      description={<span className="whitespace-pre-line">{description}</span>}
+      description={
+        <span aria-live="polite" className="whitespace-pre-line">
+          {description}
+        </span>
+      }
       footer={footer}
       footerNote={
         pack && (

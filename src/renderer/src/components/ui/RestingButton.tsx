@@ -8,7 +8,8 @@ interface Props extends ButtonProps {
 
 /** A button that keeps its place while it cannot be used, and says why to mouse, keyboard and screen reader. */
 export function RestingButton({ reason, ...rest }: Props) {
-  const rests = reason && { disabled: false, 'aria-disabled': true, 'aria-description': reason };
+  const about = [rest['aria-description'], reason].filter(Boolean).join('. ');
+  const rests = reason && { disabled: false, 'aria-disabled': true, 'aria-description': about };
   return (
     <Tooltip text={reason} opensOnPress={Boolean(reason)}>
       <Button {...rest} {...rests} />

@@ -51,11 +51,11 @@ export function Slider(props: Props) {
         className="relative flex h-8 w-full touch-none items-center data-disabled:opacity-45"
       >
         {zones ? (
-          <Radix.Track className="relative h-2 grow">
+          <Radix.Track className="relative h-2 grow forced-color-adjust-none">
             <Zones zones={zones} min={min} max={max} value={value} />
           </Radix.Track>
         ) : (
-          <Radix.Track className="relative h-1 grow rounded-full bg-line-strong">
+          <Radix.Track className="relative h-1 grow rounded-full bg-line-strong forced-color-adjust-none">
             <Radix.Range className="absolute h-full rounded-full bg-accent" />
           </Radix.Track>
         )}

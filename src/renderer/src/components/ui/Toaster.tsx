@@ -1,5 +1,5 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react';
-import { type MouseEvent, useRef, useSyncExternalStore } from 'react';
+import { type FocusEvent, type MouseEvent, useEffect, useRef, useSyncExternalStore } from 'react';
 import { useLocation } from 'react-router';
 import { Toaster as Sonner } from 'sonner';
 import { cx } from '../../lib/cx';
@@ -8,9 +8,6 @@ import { useTranslation } from '../../locales/useTranslation';
 import { Spinner } from './Spinner';
 
 const ICON = 'size-4 shrink-0';
-
-/** In a dashboard, one may be writing to the server. */
-const ABOVE_COMMAND_LINE = 88;
 
 const HAVE_BUTTONS_BELOW: readonly string[] = [ROUTES.serverStartup, ROUTES.setup];
 
@@ -26,21 +23,40 @@ function followDialogs(onChange: () => void): () => void {
   return () => observer.disconnect();
 }
 
-/**
- * The library lets no toast go while the pointer is over one, even where the toast has come under a pointer that was
- * there before. After a while of rest, it is told that the pointer has left.
- */
+/** The library keeps all toasts until the pointer leaves them, and sometimes does not notice that. */
+function letGo(toaster: Element): void {
+  for (const list of toaster.querySelectorAll('[data-sonner-toaster]')) {
+    list.dispatchEvent(new window.MouseEvent('mouseout', { bubbles: true }));
+  }
+}
+
+/** A toast may come under a pointer that was there before: after a while of rest, the pointer counts as gone. */
 function useRestingPointer() {
   const rest = useRef<number>(undefined);
   return ({ currentTarget }: MouseEvent) => {
     window.clearTimeout(rest.current);
-    rest.current = window.setTimeout(() => {
-      // The toast itself may be gone by now, and nobody has told of that either.
-      for (const list of currentTarget.querySelectorAll('[data-sonner-toaster]')) {
-        list.dispatchEvent(new window.MouseEvent('mouseout', { bubbles: true }));
-      }
-    }, REST_MS);
+    rest.current = window.setTimeout(() => letGo(currentTarget), REST_MS);
   };
+}
+
+/** The keyboard comes to the toasts with Alt+T. */
+const onBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
+  if (!currentTarget.contains(relatedTarget)) letGo(currentTarget);
+};
+
+const CONTROLS = 'button, a, input, textarea, select, [role=switch], [role=tab], [role^=menuitem]';
+
+/** A toast fades under the pointer, and lets it through, where the user wants to press something below it. */
+function giveWay({ clientX: x, clientY: y }: PointerEvent): void {
+  const isOver = (element: Element) => {
+    const { left, right, top, bottom } = element.getBoundingClientRect();
+    return x >= left && x <= right && y >= top && y <= bottom;
+  };
+  for (const toast of document.querySelectorAll('[data-sonner-toast]')) {
+    const isMeant = !isOver(toast) || [...toast.querySelectorAll('button')].some(isOver);
+    const below = document.elementsFromPoint(x, y).find((element) => !element.closest('[data-sonner-toast]'));
+    toast.toggleAttribute('data-gives-way', !isMeant && Boolean(below?.closest(CONTROLS)));
+  }
 }
 
 /** Shows what `toast` of "sonner" is told, from anywhere in the window, where it covers no button that leads on. */
@@ -49,25 +65,30 @@ export function Toaster() {
   const { pathname } = useLocation();
   const isInDialog = useSyncExternalStore(followDialogs, isDialogOpen);
   const onPointer = useRestingPointer();
-  const isAtTop = isInDialog || HAVE_BUTTONS_BELOW.includes(pathname);
+  useEffect(() => {
+    document.addEventListener('pointermove', giveWay);
+    return () => document.removeEventListener('pointermove', giveWay);
+  }, []);
+  // The header of a dashboard has its room in the middle, too.
+  const isInMiddle = isInDialog || pathname === ROUTES.dashboard;
+  const isAtTop = isInMiddle || HAVE_BUTTONS_BELOW.includes(pathname);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: nothing is done here, the pointer is only followed
     // biome-ignore lint/a11y/useKeyWithMouseEvents: the focus does not keep toasts
-    <div className="contents" onMouseOver={onPointer} onMouseMove={onPointer}>
+    <div className="contents" onMouseOver={onPointer} onMouseMove={onPointer} onBlur={onBlur}>
       <Sonner
         // For another position, the library would make all toasts anew, with their whole time.
         position="bottom-right"
         // Dialogs have their buttons below and their cross at the top right.
-        className={cx(isAtTop && 'toasts-at-top', isInDialog && 'toasts-in-dialog')}
-        swipeDirections={isInDialog ? ['top'] : [isAtTop ? 'top' : 'bottom', 'right']}
-        // One below the other, they would cover what a dialog says.
-        expand={!isInDialog}
+        className={cx(isAtTop && 'toasts-at-top', isInMiddle && 'toasts-in-middle')}
+        swipeDirections={isInMiddle ? ['top'] : [isAtTop ? 'top' : 'bottom', 'right']}
+        // One below the other, they would cover what is below the title.
+        expand={!isInMiddle}
         gap={8}
         offset={{
-          top: isInDialog ? 8 : 20,
+          top: isInMiddle ? 8 : 20,
           right: 'var(--beside-friends, 20px)',
-          bottom:
-            pathname === ROUTES.dashboard && !isInDialog ? ABOVE_COMMAND_LINE : 'var(--above-friends, 20px)',
+          bottom: 'var(--above-friends, 20px)',
         }}
         closeButton
         containerAriaLabel={t('common.notifications')}

@@ -153,6 +153,8 @@ export const esFailures: Translated<typeof FAILURES> = {
     'El desarrollador del juego solo ofrece servidores Bedrock para Windows y Linux. Elige un servidor Paper con Geyser: los jugadores de Bedrock también pueden unirse a él.',
   geyserUnavailable:
     'Los jugadores de Bedrock necesitan {{project}} y no se pudo obtener. Comprueba tu conexión a Internet o inténtalo más tarde.',
+  geyserFitsNoPaper:
+    'Geyser aún no admite las versiones más recientes de Paper. Elige "Configuración personalizada" y una versión anterior.',
   geyserNotForType: 'La configuración de Geyser no se puede corregir en servidores de este tipo: {{type}}',
   geyserMissing:
     '{{server}} todavía no tiene Geyser, así que no hay nada que corregir. Añade Geyser en sus mods o plugins.',
@@ -207,8 +209,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   autoBackupFailed:
     'La copia de seguridad automática de {{server}} ha fallado: {{detail}}. Revisa la carpeta de sus copias y el espacio de esa unidad.',
   backupFailed: 'La copia de seguridad ha fallado: {{detail}} (ID: {{id}})',
-  worldKeptChanging:
-    'El juego siguió guardando su mundo durante la copia de seguridad. Detén antes el servidor, o desactiva las tareas y los plugins que lo guardan.',
+  worldSavedMeanwhile:
+    'El juego guardó su mundo mientras se hacía la copia de seguridad, que puede mezclar dos estados de él. Haz otra con el servidor detenido, o desactiva las tareas y los plugins que guardan el mundo.',
   worldNotInBackup:
     'La copia de seguridad se hizo sin el mundo: está fuera de la carpeta del servidor, en {{folder}}. Cópialo tú, o muévelo a la carpeta del servidor y cambia level-name.',
   restoreCancelled: 'El servidor sigue como estaba.',

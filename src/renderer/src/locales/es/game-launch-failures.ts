@@ -7,7 +7,7 @@ export const esGameLaunchFailures: Translated<typeof GAME_LAUNCH_FAILURES> = {
   launcherUnsupported: 'Sistema no compatible: {{platform}}. Los compatibles son: win32, darwin, linux.',
   launcherAccountNotWritten: 'No se pudo escribir el archivo de cuentas de PortableMC: {{detail}}',
   gameNotLaunched:
-    'No se pudo descargar o iniciar Minecraft. Comprueba tu conexión a internet y pulsa "Intentar de nuevo".\n{{detail}}',
+    'No se pudo descargar o iniciar Minecraft. Comprueba tu conexión a internet y vuelve a entrar.\n{{detail}}',
   playerBanned: 'Estás expulsado de este servidor.',
   playerNotWhitelisted: 'No estás en la lista blanca de este servidor. ¿Quieres pedir que te añadan?',
   gameVersionUnclear:

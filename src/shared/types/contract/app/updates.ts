@@ -56,9 +56,10 @@ export interface DownloadedUpdate {
   readonly version: string;
   /**
    * "now": the application closes in a second and comes back as the new version. "later": a server, a creation or the
-   * like is in the way; it is installed when the application is next closed, or found with nothing to do.
+   * like is in the way; it is installed when the application is next closed, or found with nothing to do. "done": a
+   * package manager has installed it, and the next start of the application uses it.
    */
-  readonly installs: 'now' | 'later';
+  readonly installs: 'now' | 'later' | 'done';
 }
 
 export interface UpdateRequests {

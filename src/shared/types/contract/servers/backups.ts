@@ -7,7 +7,7 @@ import type { Request } from '../request';
 /** What `CREATE_BACKUP` answers, as JSON. "skipped": another backup of the server is under way, or, as `failure` says, a restore. */
 export type CreatedBackup =
   | (Pick<BackupInfo, 'path' | 'size'> & {
-      /** What the backup does not hold, and what to do about it. */
+      /** Why the backup is not what the user takes it for, and what to do about it. */
       readonly problem?: Failure;
     })
   | { readonly skipped: true; readonly reason: string; readonly failure?: Failure };

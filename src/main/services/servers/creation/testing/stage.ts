@@ -27,6 +27,7 @@ import { fabric, forge, neoForge, quilt } from '../../../../../../sandbox/stand-
 import { minecraft } from '../../../../../../sandbox/stand-ins/minecraft';
 import { modrinth } from '../../../../../../sandbox/stand-ins/modrinth';
 import { paper } from '../../../../../../sandbox/stand-ins/paper';
+import { stun } from '../../../../../../sandbox/stand-ins/stun';
 import { webApi } from '../../../../../../sandbox/stand-ins/web-api';
 
 /** The processes that work in a folder or for it. */
@@ -56,7 +57,7 @@ export async function stageCreations() {
     curseForge: webApi(),
     java: await javaVendor(),
   };
-  const standIns = [...Object.values(outside), connectivity()];
+  const standIns = [...Object.values(outside), connectivity(), stun('203.0.113.9')];
   await Promise.all(standIns.map((standIn) => standIn.start()));
   const servicesFile = join(folder, 'services.json');
   writeServicesFile(standIns, servicesFile);

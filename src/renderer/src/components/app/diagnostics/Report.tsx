@@ -209,7 +209,11 @@ function TunnelService({ report: { playit } }: Props) {
       <CopyLine
         label={t('diagnostics.activeTunnels')}
         value={t('diagnostics.tunnelsAllocated', { count: tunnelCount })}
-        badge={accountStatus && <Badge>{accountStatus}</Badge>}
+        badge={
+          accountStatus && (
+            <Badge>{accountStatus === 'ready' ? t('diagnostics.badgeActive') : accountStatus}</Badge>
+          )
+        }
       />
       <CopyLine label={t('diagnostics.agentId')} value={agentId || t('diagnostics.noneRegistered')} />
       {lastError && (

@@ -6,6 +6,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
+import { tabsOf } from '../../servers/dashboard/dashboard-tabs';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 
@@ -25,11 +26,12 @@ const useCurrentServer = () => {
 
 /** Help for what the user is doing at this moment: trouble first, then what support needs, then guides. */
 export function HelpDialog({ open, onOpenChange }: Props) {
-  const { t } = useTranslation('common');
+  const { t } = useTranslation(['common', 'dashboard']);
   const { pathname, search } = useLocation();
   const shownTab = useUIStateStore((state) => state.activeDashboardTab);
   const server = useCurrentServer();
   const tab = shownTab ?? new URLSearchParams(search).get('tab');
+  const tabLabel = server && tabsOf(server).find(({ id }) => id === tab)?.label;
   /** One dialog leads to the next. */
   const lead = (dialog: DialogName) => {
     onOpenChange(false);
@@ -88,7 +90,7 @@ export function HelpDialog({ open, onOpenChange }: Props) {
           <div className="mb-2 flex items-baseline justify-between gap-4 text-xs text-muted">
             <h3 className="truncate font-medium">
               {t('common.help.relevantGuides')}
-              {server && ` • ${server.name}${tab ? ` (${tab})` : ''}`}
+              {server && ` • ${server.name}${tabLabel ? ` (${t(tabLabel)})` : ''}`}
             </h3>
             <span className="shrink-0">{t('common.help.pressF1')}</span>
           </div>

@@ -6,6 +6,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import type { PlayitServiceStatus, ServiceIncident } from '../status/service-status';
+import { stateName } from '../status/state-name';
 import { selectIsCutOff, useNetworkStatusStore } from '../status/useNetworkStatusStore';
 import { useServiceStatusStore } from '../status/useServiceStatusStore';
 import { keyed } from './keyed';
@@ -26,7 +27,7 @@ export function ServiceStatus() {
   const hasDetails = !isCutOff && (activeIncidents.length > 0 || hasNews);
   const notKnown = t('common.help.stateUnknown');
   // Until somebody has answered, there is no name.
-  const productState = quorlStatusName || (isFetching ? t('networkStatus.checking') : notKnown);
+  const productState = stateName(quorlStatusName) || (isFetching ? t('networkStatus.checking') : notKnown);
 
   return (
     <section className="shrink-0 rounded-xl border bg-background/60">
@@ -39,7 +40,7 @@ export function ServiceStatus() {
           <span className="truncate">VezorIvarive: {isCutOff ? notKnown : productState}</span>
           {playitStatus && (
             <span className="ml-2 truncate font-normal text-muted">
-              Playit: {isCutOff ? notKnown : playitStatus.status}
+              Playit: {isCutOff ? notKnown : stateName(playitStatus.status)}
             </span>
           )}
         </p>

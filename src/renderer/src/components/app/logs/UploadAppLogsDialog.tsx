@@ -7,6 +7,7 @@ import { useOnOpening } from '../../../hooks/useOnOpening';
 import type { LogUploadRequest } from '../../../lib/dialog-events';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
+import { openPage } from '../../../lib/open-page';
 import { openProductPage } from '../../../lib/product-pages';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListStore } from '../../../stores/useServerListStore';
@@ -121,7 +122,7 @@ export function UploadAppLogsDialog({ open, onOpenChange, serverId, extraLogs }:
             </Button>
           </div>
           <div className="grid grid-cols-2 gap-2">
-            <Button variant="soft" onClick={() => void host().openExternal(link)}>
+            <Button variant="soft" onClick={() => void openPage(link)}>
               <ExternalLink aria-hidden />
               {t('uploadLogs.openBrowser')}
             </Button>

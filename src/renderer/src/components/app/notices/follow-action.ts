@@ -1,5 +1,5 @@
 import { OPEN_DIALOG } from '../../../lib/dialog-events';
-import { host } from '../../../lib/host';
+import { openPage } from '../../../lib/open-page';
 
 const DIALOG = 'dialog:';
 
@@ -19,9 +19,7 @@ const DIALOGS: readonly string[] = [
 /** What the button of an announcement does. */
 export function followAction(url: string): void {
   if (!url.startsWith(DIALOG)) {
-    void host()
-      .openExternal(url)
-      .catch(() => {});
+    void openPage(url);
     return;
   }
   const detail = url.slice(DIALOG.length);

@@ -109,16 +109,15 @@ export function SettingsIndex({ draft, list }: Props) {
         <button
           key={section}
           type="button"
-          title={t(title)}
           aria-current={section === current || undefined}
           onClick={() => go(section)}
           className={cx(
-            'flex h-8 items-center gap-2.5 rounded-lg px-2.5 text-left font-medium transition-colors',
+            'flex min-h-8 items-center gap-2.5 rounded-lg px-2.5 py-1.5 text-left font-medium transition-colors',
             section === current ? 'bg-accent-soft text-accent' : 'text-muted hover:bg-raised hover:text-text',
           )}
         >
           <Icon aria-hidden className="size-4 shrink-0" />
-          <span className="min-w-0 flex-1 truncate">{t(title)}</span>
+          <span className="min-w-0 flex-1 wrap-anywhere">{t(title)}</span>
           {draft.isChanged(...settings) && <ChangedDot />}
         </button>
       ))}

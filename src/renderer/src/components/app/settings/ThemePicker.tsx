@@ -29,7 +29,13 @@ function isOffered(theme: Theme, isUnlocked: boolean): boolean {
 /** A theme as a small window in its own colours. */
 function Preview({ theme, className }: { readonly theme: ThemeClass; readonly className?: string }) {
   return (
-    <span className={cx(theme, 'flex h-full flex-1 gap-1 bg-background p-1', className)}>
+    <span
+      className={cx(
+        theme,
+        'flex h-full flex-1 gap-1 bg-background p-1 forced-color-adjust-none *:forced-color-adjust-none',
+        className,
+      )}
+    >
       <span className="w-1 rounded-xs bg-accent" />
       <span className="flex-1 rounded-xs bg-card" />
     </span>

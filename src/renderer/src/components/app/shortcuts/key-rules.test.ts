@@ -57,6 +57,7 @@ describe('a key press', () => {
     ['a new server before the terms are agreed to', HOME, press('Ctrl+n', { isBarred: true }), 'stifled'],
     ['a tab', DASHBOARD, press('Alt+3', { focus: 'text' }), 'dashboard.tab-3'],
     ['a tab by the number pad', DASHBOARD, press('Ctrl+End', { code: 'Numpad3' }), 'dashboard.tab-3'],
+    ['a character by its number', DASHBOARD, press('Alt+3', { code: 'Numpad3', focus: 'text' }), undefined],
     ['a tab that is not there', DASHBOARD, press('Alt+9'), undefined],
     ['the console', DASHBOARD, press('Ctrl+`'), 'dashboard.jump-console'],
     [

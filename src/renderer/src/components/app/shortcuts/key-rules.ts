@@ -57,6 +57,8 @@ const TAB_RULES: readonly Rule[] = Array.from({ length: 10 }, (_, digit) => ({
     !press.shift &&
     (types(press, String(digit), `Digit${digit}`) || press.code === `Numpad${digit}`),
   actionIds: [`dashboard.tab-${digit}`],
+  // Windows writes "§" as Alt with 21 on the number pad.
+  holds: ({ focus, alt, code }) => !(focus === 'text' && alt && code.startsWith('Numpad')),
 }));
 
 const RULES: readonly Rule[] = [

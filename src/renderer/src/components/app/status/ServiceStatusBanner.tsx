@@ -7,6 +7,7 @@ import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
 import { isSevere } from './service-status';
+import { stateName } from './state-name';
 import { selectIsCutOff, useNetworkStatusStore } from './useNetworkStatusStore';
 import { useServiceStatusStore } from './useServiceStatusStore';
 
@@ -15,7 +16,7 @@ const POLL_MS = 5 * 60_000;
 /** Says that a service is down which the application leans on. While it is there, it asks how they are doing. */
 export function ServiceStatusBanner() {
   const { t } = useTranslation('common');
-  const { isQuorlDown, playitStatus, quorlStatusName, activeIncidents, bannerDismissed } =
+  const { isQuorlDown, playitStatus, quorlStatus, quorlStatusName, activeIncidents, bannerDismissed } =
     useServiceStatusStore();
   const { fetchStatus, dismissBanner } = useServiceStatusStore.getState();
   const isCutOff = useNetworkStatusStore(selectIsCutOff);
@@ -28,7 +29,8 @@ export function ServiceStatusBanner() {
 
   if (bannerDismissed || !(isQuorlDown || playitStatus?.isDown)) return null;
   const productTitle = t('serviceBanner.quorlOffline', {
-    status: quorlStatusName || t('serviceBanner.offline'),
+    // One part may be down while the whole still counts as well.
+    status: (quorlStatus !== 'operational' && stateName(quorlStatusName)) || t('serviceBanner.offline'),
   });
   const title =
     activeIncidents.find(isSevere)?.title ?? (isQuorlDown ? productTitle : t('serviceBanner.playitOutage'));

@@ -2,6 +2,7 @@ import { ArrowRight } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { UpdateInfo, UpdateProgress } from '#shared/types/contract/app/updates';
 import { host } from '../../../lib/host';
+import { openPage } from '../../../lib/open-page';
 import { openProductPage } from '../../../lib/product-pages';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -11,7 +12,7 @@ import { CommandLine, PackageCommands } from './PackageCommands';
 import { toastUpdateFailure } from './update-failure';
 
 const openDownload = ({ downloadUrl }: UpdateInfo): void => {
-  if (downloadUrl) void host().openExternal(downloadUrl);
+  if (downloadUrl) void openPage(downloadUrl);
   else openProductPage('website', '/download');
 };
 

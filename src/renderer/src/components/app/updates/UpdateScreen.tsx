@@ -19,6 +19,13 @@ export function UpdateScreen() {
         if (installs === 'later') {
           toast.info(t('update.ready', { version }), { description: t('update.readyDesc') });
         }
+        if (installs === 'done') {
+          toast.info(t('update.installed', { version }), {
+            id: version,
+            description: t('update.installedDesc'),
+            duration: Number.POSITIVE_INFINITY, // the user is at a terminal
+          });
+        }
       }),
       ipc.on('UPDATE_ERROR', (failure) => {
         setIsInstalling(false);

@@ -3,6 +3,7 @@ import type { CfBrowserDownloadStatus } from '#shared/types/contract/content/cur
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
+import { withUnheard } from '../../../lib/unheard';
 import { t } from '../../../locales/i18n';
 
 const FAILURE_MS = 8000;
@@ -14,8 +15,8 @@ const FAILURE_MS = 8000;
 const LASTING = [
   'pr-3.5!', // without a cross
   'in-[.toasts-at-top]:w-160! in-[.toasts-at-top]:py-1.5!',
-  'in-[.toasts-in-dialog]:-ml-28 in-[.toasts-in-dialog]:data-[front=true]:-mt-1',
-  'in-[.toasts-at-top:not(.toasts-in-dialog)]:data-[front=true]:-mt-4',
+  'in-[.toasts-in-middle]:-ml-28 in-[.toasts-in-middle]:data-[front=true]:-mt-1',
+  'in-[.toasts-at-top:not(.toasts-in-middle)]:data-[front=true]:-mt-4',
 ].join(' ');
 
 function cancel(downloadId: number): void {
@@ -56,7 +57,7 @@ export function onCfBrowserDownloadStatus(status: CfBrowserDownloadStatus): void
     case 'downloading':
       toast.loading(t('common:cfDownload.downloading'), {
         ...lasting,
-        description: [fileName ?? name, ...(percent === undefined ? [] : [`${percent}%`])].join(' · '),
+        description: withUnheard(fileName ?? name, percent === undefined ? '' : ` · ${percent}%`),
       });
       break;
     case 'failed':

@@ -1,6 +1,7 @@
 import { CircleAlert, Search } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { ContentProject } from '#shared/types/content';
+import { useHeardCount } from '../../../hooks/useHeardCount';
 import { failureText } from '../../../lib/failure-text';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -57,6 +58,7 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
     PAGE_SIZE,
   );
   const { found, page, pageCount, problems, total, show, retry, readAhead } = pages;
+  useHeardCount(query, found && (total ?? found.length));
 
   const nothingFound = () => {
     if (!query || source === 'all') return t('setup.modpack.search.noMatches');

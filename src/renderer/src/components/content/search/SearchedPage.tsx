@@ -1,3 +1,4 @@
+import { useHeardCount } from '../../../hooks/useHeardCount';
 import { failureText } from '../../../lib/failure-text';
 import { failureIn } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -29,6 +30,7 @@ const GRID = 'grid grid-cols-2 gap-2 max-[56.25rem]:grid-cols-1';
 /** One page of what was found, or why there is none. */
 export function SearchedPage({ owner, query, page, found, problems, isBusy, onOpen, onRetry }: Props) {
   const { t } = useTranslation('dashboard');
+  useHeardCount(query, found?.length);
   const [problem] = problems;
   if (found?.length === 0) {
     const className = 'min-h-0 flex-1';

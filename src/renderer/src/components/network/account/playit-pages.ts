@@ -1,4 +1,4 @@
-import { host } from '../../../lib/host';
+import { openPage } from '../../../lib/open-page';
 import { services } from '../../../lib/services';
 
 const { site } = services.tunnels;
@@ -10,5 +10,4 @@ export const PLAYIT_PAGES = {
   newAccount: `${site}/account/setup/wizard/new-account/third-party/third-party-select`,
 } as const;
 
-export const openPlayitPage = (page: keyof typeof PLAYIT_PAGES): void =>
-  void host().openExternal(PLAYIT_PAGES[page]);
+export const openPlayitPage = (page: keyof typeof PLAYIT_PAGES): void => void openPage(PLAYIT_PAGES[page]);

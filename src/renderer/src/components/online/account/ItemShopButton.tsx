@@ -2,6 +2,7 @@ import { ShoppingBag } from 'lucide-react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../../hooks/useBusy';
 import { host } from '../../../lib/host';
+import { openPage } from '../../../lib/open-page';
 import { openProductPage } from '../../../lib/product-pages';
 import { failureIn } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -16,7 +17,7 @@ export function ItemShopButton() {
   const open = () =>
     during(async () => {
       const answer = await host().ipc.invoke(IPC_CHANNELS.GET_AUTHENTICATED_WEB_URL, { redirect: PAGE });
-      if (answer.success) await host().openExternal(answer.url);
+      if (answer.success) await openPage(answer.url);
       else if (failureIn(answer).code === 'notSignedIn') openProductPage('website', PAGE);
       else throw answer;
     }, t('common.sidebar.couldNotOpenItemShop'));

@@ -24,6 +24,9 @@ interface Props {
   readonly onMailedToChange: (address: string | undefined) => void;
 }
 
+/** Enough to tell a slip; the mail itself shows whether the address is right. */
+const MAIL_ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
+
 /** Three ways into the account: a code from a mail, the link beside it, and Google. */
 export function LoginForm({ mailedTo, onMailedToChange }: Props) {
   const { t } = useTranslation('common');
@@ -57,6 +60,7 @@ export function LoginForm({ mailedTo, onMailedToChange }: Props) {
 
   const send = async () => {
     const address = email.trim();
+    if (!MAIL_ADDRESS.test(address)) return setFailure({ work: 'send', text: t('auth.invalidEmail') });
     if (await mail('send', address)) onMailedToChange(address);
   };
   const resend = async (address: string) => {
@@ -173,7 +177,7 @@ function Step({ onSubmit, children }: StepProps) {
     void onSubmit();
   };
   return (
-    <form ref={form} onSubmit={submit} className="flex flex-col gap-3 pt-1">
+    <form ref={form} noValidate onSubmit={submit} className="flex flex-col gap-3 pt-1">
       {children}
     </form>
   );

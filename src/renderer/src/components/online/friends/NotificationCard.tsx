@@ -78,7 +78,7 @@ export function NotificationCard({ item, isGone, place }: Props) {
       <div inert={isGone} className={cx('transition-opacity', isGone && 'opacity-40')}>
         <div className="flex items-center gap-2">
           <UserAvatar userId={senderId} username={sender} size="small" />
-          <h3 className="min-w-0 flex-1 truncate font-semibold">
+          <h3 className="min-w-0 flex-1 font-semibold wrap-anywhere">
             {t(question?.title ?? 'friendsSidebar.notification')}
           </h3>
           {question && (

@@ -2,9 +2,11 @@ import { toast } from 'sonner';
 import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
+import { announce } from '../../../lib/announce';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { stageText } from '../../../lib/stage-text';
+import { withUnheard } from '../../../lib/unheard';
 import { t } from '../../../locales/i18n';
 
 type Direction = CloudTransferProgressEvent['direction'];
@@ -23,6 +25,11 @@ const TITLES = {
 const STARTING = {
   upload: 'common:cloudTransfer.preparingUpload',
   download: 'common:cloudTransfer.preparingDownload',
+} as const;
+
+const ENDED = {
+  upload: 'common:cloudTransfer.uploaded',
+  download: 'common:cloudTransfer.downloaded',
 } as const;
 
 const FAILED = {
@@ -56,7 +63,10 @@ export function onCloudTransferProgress(event: CloudTransferProgressEvent): void
   const id = `cloud-transfer ${supabaseServerId} ${direction}`;
   if (phase === 'complete' || phase === 'cancelled' || phase === 'failed') {
     toast.dismiss(id);
-    if (phase === 'complete') toast.dismiss(failureNotice(supabaseServerId, direction).id);
+    if (phase === 'complete') {
+      toast.dismiss(failureNotice(supabaseServerId, direction).id);
+      announce(`${serverName}: ${t(ENDED[direction])}`);
+    }
     // A download that has found play here to ask about has not failed.
     if (phase !== 'failed' || failure?.code === 'unsentPlay') return;
     const reason = failure ? failureText({ failure }) : error;
@@ -72,7 +82,7 @@ export function onCloudTransferProgress(event: CloudTransferProgressEvent): void
   toast.loading(t(phase === 'starting' ? STARTING[direction] : TITLES[phase]), {
     id,
     duration: Number.POSITIVE_INFINITY,
-    description: `${serverName} · ${progress}`,
+    description: withUnheard(serverName, ` · ${progress}`),
   });
 }
 

@@ -58,7 +58,7 @@ export function SearchField({ onLeave }: { readonly onLeave: () => void }) {
           </IconButton>
         )
       }
-      className="max-w-64"
+      className="max-w-64 min-w-24"
     />
   );
 }

@@ -68,8 +68,8 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
 
   const open = (tab?: ServerDashboardTab) => openServerDashboard({ serverId: server.id, tab, navigate });
   const openFromAnywhere = ({ target, currentTarget }: MouseEvent) => {
-    // An open menu belongs to the card, too, but lies outside of it. A disabled button leaves its presses to its frame.
-    const isPlain = target instanceof Element && !target.closest('button, span:has(> button:disabled)');
+    // An open menu belongs to the card, too, but lies outside of it.
+    const isPlain = target instanceof Element && !target.closest('button');
     if (isPlain && currentTarget.contains(target)) open();
   };
 

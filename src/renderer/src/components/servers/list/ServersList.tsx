@@ -1,6 +1,7 @@
 import { Box, Globe, Plus, RotateCcw, SlidersHorizontal } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useHeardCount } from '../../../hooks/useHeardCount';
 import { useHeldRows } from '../../../hooks/useHeldRows';
 import { useNow } from '../../../hooks/useNow';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
@@ -107,6 +108,10 @@ function LocalServers({ servers, installing, phantoms, creation }: LocalServersP
   const now = useNow();
   const versions = useMemo(() => extractUniqueServerVersions(servers), [servers]);
   const { shown, hold, release } = useServerView(servers);
+  useHeardCount(
+    useServerListUIStore(({ searchQuery }) => searchQuery),
+    shown.length,
+  );
   const grid = useRef<GridHandle>(null);
   const openWizard = useOpenWizard();
 

@@ -1,5 +1,6 @@
 import { isGeyserCompatible, withGeyserPlugins } from '#shared/rules/geyser-compatibility';
 import { choosingServerType, getInitialServerConfig } from '#shared/rules/wizard-config';
+import type { Failure } from '#shared/texts/failures';
 import type { ServerType } from '#shared/types/server-record';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
 import { host } from '../../../lib/host';
@@ -28,7 +29,7 @@ async function chooseCrossplay(config: WizardConfig): Promise<WizardConfigChange
     .slice(Math.max(0, paper.versions.indexOf(paper.newestStable ?? '')))
     .filter((version) => !version.includes('-'));
   const version = finished.find((candidate) => isGeyserCompatible('paper', candidate, supported));
-  if (!version) throw new Error(`Geyser supports none of these: ${finished.join(', ')}`);
+  if (!version) throw { failure: { code: 'geyserFitsNoPaper', values: {} } satisfies Failure };
   const answer = await host().getPaperBuilds(version);
   if (!answer.success) throw answer;
   return {

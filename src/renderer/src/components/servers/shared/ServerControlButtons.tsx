@@ -44,10 +44,12 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
   const openConsole = () => openServerDashboard({ serverId, tab: 'console', navigate });
   const canJoin = useCanJoin(server);
   const isInHeader = mainVariant === 'main';
+  // Among many cards, each button says which one it belongs to.
+  const about = isInHeader ? undefined : server.name;
   return (
     <>
       {canJoin && (
-        <Button variant={mainVariant} onClick={() => void joinOwnServer(server)}>
+        <Button variant={mainVariant} aria-description={about} onClick={() => void joinOwnServer(server)}>
           {isInHeader ? <Gamepad2 aria-hidden /> : <Play className="fill-current" aria-hidden />}
           {t('serverControl.join')}
         </Button>
@@ -55,6 +57,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
       <RestingButton
         variant={status !== 'offline' || obstacle ? 'plain' : mainVariant}
         reason={status === 'offline' && obstacle ? t(obstacle) : undefined}
+        aria-description={about}
         title={canJoin && isInHeader ? t(label) : undefined}
         loading={status === 'stopping' || pending === control}
         onClick={() => void controlServer(serverId, control, openConsole)}
@@ -66,6 +69,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
       <Menu entries={menu} align="start">
         <IconButton
           label={t('serverControl.moreActions')}
+          aria-description={about}
           loading={pending === 'restart' || pending === 'kill'}
         >
           <Ellipsis />

@@ -15,6 +15,7 @@ export const account = {
     enterEmailPrompt: 'Enter your email for a magic link or one-time code',
     verify: 'Verify',
     emailLabel: 'Email',
+    invalidEmail: 'Enter a whole address, such as you@example.com',
     emailPlaceholder: 'you@example.com',
     sending: 'Sending…',
     continueWithEmail: 'Continue with email',

@@ -16,6 +16,7 @@ export const help = {
     diagnostics: 'Diagnostics',
     pressF1: 'Press F1 to reopen',
     stateUnknown: 'Status unknown',
+    states: { operational: 'Operational', degraded: 'Degraded', offline: 'Offline', online: 'Online' },
     releaseNotes: "Release Notes & What's New",
     uploadLogsTitle: 'Upload diagnostic and application logs (F4)',
     diagnosticsTitle: 'Capture system diagnostics report (F3)',

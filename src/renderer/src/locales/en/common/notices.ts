@@ -96,6 +96,8 @@ export const notices = {
     uploading: 'Uploading to cloud',
     downloading: 'Downloading from cloud',
     preparing: 'Preparing…',
+    uploaded: 'uploaded to cloud',
+    downloaded: 'downloaded from cloud',
     uploadFailed: 'Cloud upload failed',
     downloadFailed: 'Cloud download failed',
   },

@@ -89,6 +89,8 @@ export const shell = {
     viewChangelog: 'View Changelog',
     ready: 'VezorIvarive v{{version}} is ready',
     readyDesc: 'It is installed when you next close the app.',
+    installed: 'VezorIvarive v{{version}} is installed',
+    installedDesc: 'Close the app and open it again to use it.',
   },
   updateScreen: {
     body: 'Please wait while we install the latest version...',

@@ -14,6 +14,8 @@ export const words = {
   unknownError: 'Unknown error',
   loading: 'Loading...',
   moreAbout: 'More about "{{name}}"',
+  resultCount_one: '{{count}} result',
+  resultCount_other: '{{count}} results',
   notifications: 'Notifications',
   offline: {
     title: 'You are offline',

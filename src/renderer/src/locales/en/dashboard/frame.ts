@@ -83,6 +83,7 @@ export const frame = {
     graphTitle: 'Performance Graph',
     noData: 'No data available',
     noDataDesc: 'Start your server now to view graph',
+    noDataYet: 'The graph appears in a few seconds',
   },
   aria: {
     backToServerList: 'Back to server list',

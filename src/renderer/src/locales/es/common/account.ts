@@ -18,6 +18,7 @@ export const account: Translated<typeof english> = {
     enterEmailPrompt: 'Ingresa tu correo para recibir un enlace mágico o código de un solo uso',
     verify: 'Verificar',
     emailLabel: 'Correo',
+    invalidEmail: 'Escribe una dirección completa, como tu@example.com',
     emailPlaceholder: 'tu@example.com',
     sending: 'Enviando…',
     continueWithEmail: 'Continuar con el correo',

@@ -103,6 +103,8 @@ export const notices: Translated<typeof english> = {
     uploading: 'Subiendo a la nube',
     downloading: 'Descargando de la nube',
     preparing: 'Preparando…',
+    uploaded: 'subido a la nube',
+    downloaded: 'descargado de la nube',
     uploadFailed: 'No se pudo subir a la nube',
     downloadFailed: 'No se pudo descargar de la nube',
   },

@@ -93,6 +93,8 @@ export const shell: Translated<typeof english> = {
     viewChangelog: 'Ver registro de cambios',
     ready: 'VezorIvarive v{{version}} está listo',
     readyDesc: 'Se instalará la próxima vez que cierres la aplicación.',
+    installed: 'VezorIvarive v{{version}} está instalado',
+    installedDesc: 'Cierra la aplicación y vuelve a abrirla para usarlo.',
   },
   updateScreen: {
     body: 'Espera mientras instalamos la última versión...',

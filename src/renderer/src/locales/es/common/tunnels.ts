@@ -4,7 +4,7 @@ import type { tunnels as english } from '../../en/common/tunnels';
 export const tunnels: Translated<typeof english> = {
   playitPing: {
     open: 'Probar ping de Playit',
-    title: 'Prueba de ping de Playit',
+    title: 'Ping de Playit',
     description: 'Latencia HTTP estimada a los puntos de Playit; la latencia del juego puede variar.',
     anycast: 'Anycast global',
     testing: 'Probando…',

@@ -17,6 +17,8 @@ export const words: Translated<typeof english> = {
   unknownError: 'Error desconocido',
   loading: 'Cargando...',
   moreAbout: 'Más sobre "{{name}}"',
+  resultCount_one: '{{count}} resultado',
+  resultCount_other: '{{count}} resultados',
   notifications: 'Notificaciones',
   offline: {
     title: 'No tienes conexión',

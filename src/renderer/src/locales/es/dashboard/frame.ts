@@ -87,6 +87,7 @@ export const frame: Translated<typeof english> = {
     graphTitle: 'Gráfico de rendimiento',
     noData: 'No hay datos disponibles',
     noDataDesc: 'Inicia tu servidor ahora para ver el gráfico',
+    noDataYet: 'El gráfico aparece en unos segundos',
   },
   aria: {
     backToServerList: 'Volver a la lista de servidores',

@@ -167,7 +167,7 @@ export const mods: Translated<typeof english> = {
       dropDescription: 'Los archivos se copiarán en el directorio {{folder}} de su servidor',
       titlePluginsAndMods: 'Plugins y mods',
       titleMods: 'Mods',
-      subtitlePaper: 'Administra los plugins del servidor Paper y los mods de cliente',
+      subtitlePaper: 'Plugins de Paper y mods de cliente',
       subtitleServer: 'Administra los mods del lado del servidor en este equipo',
       subtitleClient: 'Administra los mods de cliente requeridos',
       searchPluginsPlaceholder: 'Buscar plugins…',

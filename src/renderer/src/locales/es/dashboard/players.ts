@@ -3,7 +3,7 @@ import type { players as english } from '../../en/dashboard/players';
 
 export const players: Translated<typeof english> = {
   players: {
-    title: 'Jugadores en línea',
+    title: 'Conectados',
     online: 'En línea',
     offline: 'Desconectado',
     noPlayersFound: 'No se encontraron jugadores',

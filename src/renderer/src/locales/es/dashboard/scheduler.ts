@@ -4,7 +4,7 @@ import type { scheduler as english } from '../../en/dashboard/scheduler';
 export const scheduler: Translated<typeof english> = {
   scheduler: {
     title: 'Programador de Tareas',
-    subtitle: 'Programa comandos para que se ejecuten automáticamente en tu servidor',
+    subtitle: 'Comandos que tu servidor ejecuta por sí solo',
     createNewTask: 'Crear Nueva Tarea',
     table: {
       taskName: 'Nombre de la Tarea',

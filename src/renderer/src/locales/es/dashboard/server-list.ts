@@ -19,7 +19,7 @@ export const serverList: Translated<typeof english> = {
     editServer: 'Editar icono y nombre del servidor',
     shared: 'Compartido',
     players: 'jugadores',
-    lastActive: 'Última actividad: {{date}}',
+    lastActive: 'Último uso: {{date}}',
     justNow: 'Justo ahora',
     minutesAgo_one: 'Hace {{count}} minuto',
     minutesAgo_other: 'Hace {{count}} minutos',

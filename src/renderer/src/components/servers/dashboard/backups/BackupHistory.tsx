@@ -91,10 +91,18 @@ function BackupTable({ backups, onAsk }: { readonly backups: readonly BackupInfo
 
   const actions = (backup: BackupInfo) => (
     <span className="flex justify-end gap-1">
-      <IconButton label={t('backups.restoreTitle')} onClick={() => onAsk('restore', backup)}>
+      <IconButton
+        label={t('backups.restoreTitle')}
+        aria-description={backup.name}
+        onClick={() => onAsk('restore', backup)}
+      >
         <History aria-hidden />
       </IconButton>
-      <IconButton label={t('backups.deleteAction')} onClick={() => onAsk('delete', backup)}>
+      <IconButton
+        label={t('backups.deleteAction')}
+        aria-description={backup.name}
+        onClick={() => onAsk('delete', backup)}
+      >
         <Trash2 aria-hidden />
       </IconButton>
     </span>

@@ -24,7 +24,10 @@ export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
   const [isCancelling, setIsCancelling] = useState(false);
   const work = useBackupWork(server.id);
   const isRestoring = work === 'restore';
-  const isRunning = useLiveStatus(server.id, ({ status }) => status !== 'offline') ?? false;
+  const isRunningNow = useLiveStatus(server.id, ({ status }) => status !== 'offline') ?? false;
+  // The restore stops the server itself: what was said before it stays true.
+  const [isRunning, setIsRunning] = useState(isRunningNow);
+  if (!work && isRunning !== isRunningNow) setIsRunning(isRunningNow);
   return (
     <Dialog
       open={open}

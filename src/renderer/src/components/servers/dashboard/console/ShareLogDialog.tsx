@@ -5,6 +5,7 @@ import type { ServerLogFile, ShareServerLogOptions } from '#shared/types/contrac
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { failureText, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
+import { openPage } from '../../../../lib/open-page';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
@@ -96,7 +97,7 @@ export function ShareLogDialog({ serverId, file, shareOptions, open, onClose }: 
                 {t(copied === link ? 'logs.share.copied' : 'logs.share.copy')}
               </Button>
             </div>
-            <Button variant="soft" onClick={() => void host().openExternal(link)}>
+            <Button variant="soft" onClick={() => void openPage(link)}>
               <ExternalLink aria-hidden />
               {t('logs.share.openInBrowser')}
             </Button>

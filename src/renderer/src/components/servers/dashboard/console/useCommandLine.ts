@@ -17,8 +17,8 @@ async function send(serverId: string, command: string): Promise<string | undefin
   }
 }
 
-/** What the user types for the game. `note` tells them when it was not heard. */
-export function useCommandLine(serverId: string, note: (text: string) => void) {
+/** What the user types for the game. `note` tells them when it did not arrive, `onSend` is called before it is sent. */
+export function useCommandLine(serverId: string, note: (text: string) => void, onSend: () => void) {
   const [command, setCommand] = useState('');
   const history = useRef<CommandHistory>([]);
   const position = useRef(AT_PROMPT);
@@ -43,6 +43,7 @@ export function useCommandLine(serverId: string, note: (text: string) => void) {
     if (!sent) return;
     setCommand('');
     position.current = AT_PROMPT;
+    onSend();
     const trouble = await send(serverId, sent);
     if (trouble) return note(trouble);
     history.current = remember(history.current, sent);

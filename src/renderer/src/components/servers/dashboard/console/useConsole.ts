@@ -2,6 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { useStore } from 'zustand';
 import { useLiveStatus, useServerInfo } from '../../../../hooks/server-hooks';
+import { useHeardCount } from '../../../../hooks/useHeardCount';
 import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
 import { toastFailure } from '../../../../lib/failure-text';
@@ -11,6 +12,7 @@ import { ConsoleSession, CURRENT_LOG } from './console-session';
 import { countLevels, filterEntries, type LevelFilter, linesOf } from './log-filter';
 import { groupStackTraces, type LogEntry } from './log-parser';
 import { useCommandLine } from './useCommandLine';
+import { useHeardAnswer } from './useHeardAnswer';
 import { useLogWindow } from './useLogWindow';
 
 function saveAs(fileName: string, text: string): void {
@@ -57,7 +59,8 @@ export function useConsole(serverId: string) {
   const counts = useMemo(() => countLevels(entries), [entries]);
   const found = useMemo(() => filterEntries(entries, filter, search ?? ''), [entries, filter, search]);
   const log = useLogWindow({ file: selectedFile, isLive, isFollowing, entries: found, cutBy });
-  const commandLine = useCommandLine(serverId, (text) => session.note(text));
+  const commandLine = useCommandLine(serverId, (text) => session.note(text), useHeardAnswer(lines));
+  useHeardCount(search, found.length);
 
   /** Of the view in front; the one behind it has none meanwhile. */
   const searchInput = useRef<HTMLInputElement>(null);

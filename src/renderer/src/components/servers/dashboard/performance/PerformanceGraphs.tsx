@@ -74,7 +74,9 @@ export function PerformanceGraphs({ server }: TabProps) {
           ) : (
             <div className="grid h-64 place-content-center text-center">
               <p className="font-medium">{t('performanceGraphs.noData')}</p>
-              <p className="text-muted">{t('performanceGraphs.noDataDesc')}</p>
+              <p className="text-muted">
+                {t(isOnline ? 'performanceGraphs.noDataYet' : 'performanceGraphs.noDataDesc')}
+              </p>
             </div>
           )}
         </Card>

@@ -14,6 +14,7 @@ import {
 import { useId, useMemo, useState } from 'react';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import { useLiveStatus } from '../../../../hooks/server-hooks';
+import { useHeardCount } from '../../../../hooks/useHeardCount';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
 import { failureText } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -85,6 +86,7 @@ export function PlayersManagement({ server }: TabProps) {
   );
   const tab = lists.find((list) => list === wantedTab) ?? 'all';
   const shown = useMemo(() => findPlayers(players, tab, query), [players, tab, query]);
+  useHeardCount(query, shown.length);
   const ticked = useMemo(() => players.filter(({ id }) => tickedIds.has(id)), [players, tickedIds]);
   const areAllTicked = shown.length > 0 && shown.every(({ id }) => tickedIds.has(id));
 

@@ -1,6 +1,7 @@
 import { toast } from 'sonner';
 import { create } from 'zustand';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
+import { withUnheard } from '../../../../lib/unheard';
 import { t } from '../../../../locales/i18n';
 import { changeList, deleteData, type ListChange } from './player-commands';
 
@@ -77,9 +78,9 @@ export async function deleteDataOfAll(serverId: string, players: readonly Player
     description: t('dashboard:players.bulkDeleteStarting'),
   });
   const succeeded = await forEachPlayer(serverId, players, true, (player, current) => {
-    toast.loading(t('dashboard:players.bulkDeleteProgress', { current, total }), {
+    toast.loading(withUnheard('', t('dashboard:players.bulkDeleteProgress', { current, total })), {
       id,
-      description: player.name,
+      description: withUnheard('', player.name),
     });
     return deleteData(serverId, player.id, player.name);
   });

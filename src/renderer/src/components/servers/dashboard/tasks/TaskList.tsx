@@ -77,15 +77,21 @@ export function TaskList({ serverId, tasks, onEdit }: Props) {
     <span className="inline-flex gap-1 align-middle">
       <IconButton
         label={t(task.enabled ? 'scheduler.disableTaskTooltip' : 'scheduler.enableTaskTooltip')}
+        aria-description={task.name}
         onClick={() => void toggle(task)}
       >
         {task.enabled ? <PowerOff aria-hidden /> : <Power aria-hidden />}
       </IconButton>
-      <IconButton label={t('scheduler.editTaskTooltip')} onClick={() => onEdit(task)}>
+      <IconButton
+        label={t('scheduler.editTaskTooltip')}
+        aria-description={task.name}
+        onClick={() => onEdit(task)}
+      >
         <Pencil aria-hidden />
       </IconButton>
       <IconButton
         label={t('scheduler.deleteTaskTooltip')}
+        aria-description={task.name}
         variant="quietDanger"
         onClick={() => {
           setDoomed(task);
@@ -155,7 +161,7 @@ export function TaskList({ serverId, tasks, onEdit }: Props) {
       {doomed && (
         <DeleteTaskDialog
           serverId={serverId}
-          taskId={doomed.id}
+          task={doomed}
           open={isAsking}
           onClose={() => setIsAsking(false)}
         />
@@ -166,17 +172,17 @@ export function TaskList({ serverId, tasks, onEdit }: Props) {
 
 interface DeleteProps {
   readonly serverId: string;
-  readonly taskId: string;
+  readonly task: ScheduledTask;
   readonly open: boolean;
   readonly onClose: () => void;
 }
 
-function DeleteTaskDialog({ serverId, taskId, open, onClose }: DeleteProps) {
+function DeleteTaskDialog({ serverId, task, open, onClose }: DeleteProps) {
   const { t } = useTranslation('dashboard');
   const { isBusy: isDeleting, during } = useBusy();
   const confirm = () =>
     during(async () => {
-      await host().scheduler.deleteTask({ serverId, taskId });
+      await host().scheduler.deleteTask({ serverId, taskId: task.id });
       toast.warning(t('scheduler.toasts.taskDeleted'), {
         description: t('scheduler.toasts.taskDeletedDesc'),
       });
@@ -199,6 +205,8 @@ function DeleteTaskDialog({ serverId, taskId, open, onClose }: DeleteProps) {
           </Button>
         </>
       }
-    />
+    >
+      <p className="font-semibold wrap-anywhere">{task.name}</p>
+    </Dialog>
   );
 }

@@ -1,4 +1,5 @@
 import { host } from '../../../../lib/host';
+import { openPage } from '../../../../lib/open-page';
 import { services } from '../../../../lib/services';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useUserPreferencesSelector } from '../../../../stores/useUserPreferencesGlobalStore';
@@ -19,7 +20,7 @@ export function AnalyticsToggle() {
           {t('common.analytics.description')}{' '}
           <button
             type="button"
-            onClick={() => void host().openExternal(PRIVACY_POLICY)}
+            onClick={() => void openPage(PRIVACY_POLICY)}
             className="rounded-sm text-accent hover:underline"
           >
             {t('common.analytics.privacyPolicy')}

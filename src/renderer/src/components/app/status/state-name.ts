@@ -1,0 +1,14 @@
+import { t } from '../../../locales/i18n';
+
+const NAMES = {
+  operational: 'common:help.states.operational',
+  degraded: 'common:help.states.degraded',
+  offline: 'common:help.states.offline',
+  online: 'common:help.states.online',
+} as const;
+
+/** The usual states in the user's language; any other one as the service names it. */
+export function stateName(state: string): string {
+  const known = Object.entries(NAMES).find(([name]) => name === state.toLowerCase());
+  return known ? t(known[1]) : state;
+}

@@ -1,0 +1,24 @@
+import { useEffect, useRef } from 'react';
+import { announce } from '../../../../lib/announce';
+import type { LogLine } from './log-parser';
+
+const ANSWER_MS = 1000;
+const MOST_LINES = 3;
+
+/** The returned function reads out what the game says next. The rest of a console would never come to an end. */
+export function useHeardAnswer(lines: readonly LogLine[]): () => void {
+  const newest = useRef(lines);
+  useEffect(() => {
+    newest.current = lines;
+  });
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  return () => {
+    clearTimeout(timer.current);
+    const last = newest.current.at(-1)?.index ?? -1;
+    timer.current = setTimeout(() => {
+      const answer = newest.current.filter(({ index }) => index > last).slice(0, MOST_LINES);
+      if (answer.length > 0) announce(answer.map(({ content }) => content).join('\n'));
+    }, ANSWER_MS);
+  };
+}
