@@ -6,7 +6,10 @@ const common = {
 };
 
 /** Tests of pure rules and of the window's logic. */
-const RULES = ['src/{shared,renderer,bridge}/**/*.test.{ts,tsx}', '**/*.rules.test.ts'];
+const RULES = [
+  'src/{shared,renderer,bridge}/**/*.test.{ts,tsx}',
+  '{src,mc_server,sandbox,scripts}/**/*.rules.test.ts',
+];
 
 export default defineConfig({
   test: {

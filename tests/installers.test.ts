@@ -24,7 +24,6 @@ beforeEach(() => {
   application = join(work, 'VezorIvarive');
   mkdirSync(join(application, 'node'), { recursive: true });
   writeFileSync(join(application, 'node', 'node.exe'), 'Node as its makers have signed it');
-  writeFileSync(join(application, 'vezorivarive'), '#!/bin/sh\necho "started with $*"\n', { mode: 0o755 });
   writeFileSync(join(work, 'sign'), `#!/bin/sh\necho "$1" >> '${work}/signed'\n`, { mode: 0o755 });
   vi.stubEnv('VEZORIVARIVE_SIGNER', join(work, 'sign'));
 });
@@ -110,13 +109,26 @@ it.runIf(findInstallerMaker() && existsSync(WINE))(
 it.runIf(process.platform !== 'win32')(
   'makes a signed bundle for macOS that starts the application',
   async () => {
+    const isLeader = 'test $(ps -o pgid= -p $$) = $$ && echo "a group of its own"';
+    const node = `#!/bin/sh\n${isLeader}\necho "$*"\n`;
+    writeFileSync(join(application, 'node', 'node'), node, { mode: 0o755 });
     const file = join(work, 'bundle.zip');
-    await packMac({ application, file, work });
+    await packMac({ application, file, arch: 'arm64', work });
     expect(signed().map((path) => basename(path))).toEqual(['VezorIvarive.app']);
-    await extractZip(file, join(work, 'Applications'));
-    const program = join(work, 'Applications/VezorIvarive.app/Contents/MacOS/VezorIvarive');
-    expect(await runProgram(program, ['--hidden', 'a b'])).toMatchObject({
-      stdout: 'started with --hidden a b\n',
-    });
+
+    const start = async (place: string) => {
+      await extractZip(file, join(work, place));
+      const contents = join(work, place, 'VezorIvarive.app/Contents');
+      const { stdout } = await runProgram(join(contents, 'MacOS/VezorIvarive'), ['--hidden', 'a b']);
+      return stdout.replace(contents, '');
+    };
+    expect(await start('Applications')).toBe(
+      'a group of its own\n/Resources/app/dist/main.js --hidden a b\n',
+    );
+
+    writeFileSync(join(work, 'osascript'), '#!/bin/sh\necho "$*"\n', { mode: 0o755 });
+    writeFileSync(join(work, 'defaults'), '#!/bin/sh\necho es_MX\n', { mode: 0o755 });
+    vi.stubEnv('PATH', `${work}:${process.env.PATH}`);
+    expect(await start('AppTranslocation/1/d')).toMatch(/display alert "Mueve VezorIvarive .*"\n$/);
   },
 );

@@ -119,7 +119,10 @@ const seen = (page: Page) =>
 
 test('a package runs where it is unpacked, and renews itself with servers and settings as they were', async () => {
   expect(readdirSync(application).sort()).toEqual(
-    ['dist', 'node', 'node_modules', 'package.json', 'resources', 'vezorivarive'].sort(),
+    ['LICENSES.txt', 'dist', 'node', 'node_modules', 'package.json', 'resources', 'vezorivarive'].sort(),
+  );
+  expect(readFileSync(join(application, 'LICENSES.txt'), 'utf8')).toMatch(
+    /SIL OPEN FONT LICENSE[\s\S]*GNU LESSER GENERAL PUBLIC LICENSE/,
   );
   expect(filesIn(application).filter((file) => /\.(tsx?|map)$/.test(file))).toEqual([]);
   const native =

@@ -129,7 +129,15 @@ const requests = {
     return askInFront(alert) - 1000; // NSAlertFirstButtonReturn
   },
 
+  /** The program that opens web addresses for the user. */
+  browser() {
+    const address = $.NSURL.URLWithString($('https://example.com/'));
+    const found = $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL(address);
+    return found.isNil() ? null : ObjC.unwrap(found.path);
+  },
+
   power() {
+    app.setDelegate(receiver);
     const center = $.NSWorkspace.sharedWorkspace.notificationCenter;
     center.removeObserver(receiver);
     for (const name of POWER_STATES.keys()) {
@@ -198,6 +206,14 @@ ObjC.registerSubclass({
     'menuItemChosen:': {
       types: ['void', ['id']],
       implementation: (item) => say(JSON.parse(ObjC.unwrap(item.representedObject))),
+    },
+    // The session goes on to end when this program does, which follows the application: that saves its worlds first.
+    'applicationShouldTerminate:': {
+      types: ['unsigned long', ['id']],
+      implementation: () => {
+        say({ event: 'power', state: 'shutdown' });
+        return 2; // NSTerminateLater
+      },
     },
     'powerChanged:': {
       types: ['void', ['id']],

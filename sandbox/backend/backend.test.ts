@@ -388,11 +388,117 @@ it('knows who is there, and notices who went without a word', async () => {
   await elapse();
   expect(await states()).toEqual(['offline', 'offline']);
 
-  // Nor does a time of change that has not come yet.
+  // Nor does a time that the user writes into the row.
   const updated_at = '9999-01-01T00:00:00Z';
   await mara.from('servers').update({ status: 'online', updated_at }).eq('id', id).throwOnError();
-  await cloud.query('select mark_silent_offline()');
+  await elapse();
   expect(await states()).toEqual(['offline', 'offline']);
+});
+
+it('counts as many players as a server can hold, and no time that has not come yet', async () => {
+  const show = async (values: object) => {
+    const row = { online_player_count: 2_147_483_647, last_online: '9999-01-01T00:00:00Z', ...values };
+    const id = await addServer(mara, { visibility: 'public', ...row });
+    const { data } = await oleg
+      .from('servers')
+      .select('online_player_count,last_online')
+      .eq('id', id)
+      .single();
+    expect(Date.parse(data?.last_online)).toBeLessThan(Date.now() + 60_000);
+    return data?.online_player_count;
+  };
+  expect([await show({}), await show({ max_players: 7 }), await show({ max_players: 1e9 })]).toEqual([
+    20, 7, 1000,
+  ]);
+});
+
+it('lets owners add only users who have agreed, to worlds that are shared', async () => {
+  const id = await addServer(mara);
+  const add = () => mara.from('multihost_server_users').insert({ server_id: id, user_id: ILJA });
+  await befriend();
+  expect((await add()).error?.message).toBe('The world of this server is not shared');
+  await mara.rpc('create_multihost_server_transaction_dev', { p_server_id: id }).throwOnError();
+  await mara.from('friends').delete().eq('requester_user', MARA).throwOnError();
+  expect((await add()).error?.message).toBe('Only friends and invited users can become members');
+  await befriend();
+  await add().throwOnError();
+  expect(await rowsOf(ilja, 'multihost_servers', 'id')).toEqual([{ id }]);
+});
+
+it('writes the times itself by which members notice a host that is gone', async () => {
+  const id = await addServer(mara);
+  await mara.rpc('create_multihost_server_transaction_dev', { p_server_id: id }).throwOnError();
+  await befriend();
+  await mara.from('multihost_server_users').insert({ server_id: id, user_id: ILJA }).throwOnError();
+  for (const [table, key] of [
+    ['multihost_servers', 'id'],
+    ['properties', 'server_id'],
+  ] as const) {
+    await ilja.from(table).update({ updated_at: '2999-01-01' }).eq(key, id).throwOnError();
+    const [row] = await cloud.query(`select max(updated_at) <= now() as "isPast" from ${table}`);
+    expect(row).toEqual({ isPast: true });
+  }
+});
+
+it('lets the new owner of a server remove the former one', async () => {
+  const id = await addServer(mara);
+  await mara.rpc('create_multihost_server_transaction_dev', { p_server_id: id }).throwOnError();
+  await cloud.queryAsService('update servers set owner = $1 where id = $2', [ILJA, id]);
+  const members = async () =>
+    (await ilja.from('multihost_server_users').select('user_id,role').order('role')).data;
+  expect(await members()).toEqual([
+    { user_id: MARA, role: 'member' },
+    { user_id: ILJA, role: 'owner' },
+  ]);
+  expect((await mara.from('multihost_server_users').delete().eq('user_id', ILJA).select()).data).toEqual([]);
+  await ilja.from('multihost_server_users').delete().eq('user_id', MARA).throwOnError();
+  expect(await members()).toEqual([{ user_id: ILJA, role: 'owner' }]);
+  expect(await rowsOf(mara, 'properties')).toEqual([]);
+});
+
+it('takes requests to play only for servers that the sender sees, and not without end', async () => {
+  const id = await addServer(mara);
+  const request = {
+    type: 'whitelist_requests',
+    receiver_id: MARA,
+    server_id: id,
+    minecraft_username: 'Ilja',
+  };
+  expect(await notify(ilja, request)).toMatchObject({ status: 400, error: 'Server not found' });
+  await mara.from('servers').update({ visibility: 'public' }).eq('id', id).throwOnError();
+  expect(await notify(ilja, request)).toMatchObject({ status: 201 });
+  await mara.from('servers').update({ visibility: 'invite' }).eq('id', id).throwOnError();
+  expect(await rowsOf(ilja, 'server_names')).toEqual([]);
+
+  const statuses: number[] = [];
+  for (let count = 0; count < 22; count++) {
+    const server_id = await addServer(oleg);
+    statuses.push((await notify(oleg, { type: 'server_invites', receiver_id: MARA, server_id })).status);
+  }
+  expect(statuses).toEqual([...Array(20).fill(201), 400, 400]);
+});
+
+it('describes a player as Microsoft does when the right user has signed in there', async () => {
+  const uuid = '01234567-89ab-cdef-0123-456789abcdef';
+  site.playerOwners.set(uuid.replaceAll('-', ''), MARA);
+  const claim = async (client: SupabaseClient, user: string, mc_username: string, xuid: string) => {
+    await client
+      .from('mc_accounts')
+      .upsert({ uuid, mc_username, xuid }, { onConflict: 'uuid' })
+      .throwOnError();
+    const link = { mc_account_id: uuid, vezorivarive_account_id: user };
+    await client.from('user_mc_accounts').insert(link).throwOnError();
+    const body = { mojang_uuid: uuid, mojang_xuid: xuid };
+    return (await askSite(client, 'POST', '/api/supabase/set_minecraft_account', body)).status;
+  };
+  expect(await claim(oleg, OLEG, 'Oleg', '11111')).toBe(403);
+  expect(await claim(mara, MARA, 'Mara', '2535400000000001')).toBe(200);
+  const { data } = await mara.from('mc_accounts').select('mc_username,xuid').eq('uuid', uuid).single();
+  expect(data).toEqual({ mc_username: 'Mara', xuid: '2535400000000001' });
+  const found = await cloud.query('select id from users where mojang_uuid = $1', [uuid]);
+  expect(found).toEqual([{ id: MARA }]);
+  await cloud.query('delete from mc_accounts');
+  await cloud.query('update users set mojang_uuid = null');
 });
 
 it('keeps the name of a player whom another user has linked', async () => {
@@ -422,10 +528,14 @@ it('keeps the name of a player whom another user has linked', async () => {
 
 it('refuses endless texts that others would have to show', async () => {
   const long = 'x'.repeat(10_000);
-  for (const values of [{ server_name: long }, { required_mods: [{ name: long.repeat(201) }] }]) {
+  for (const values of [{ server_name: long }, { required_mods: [{ name: long.repeat(51) }] }]) {
     expect((await mara.from('servers').insert({ server_name: 'Cove', ...values })).error?.code).toBe('23514');
   }
-  const ask = { type: 'whitelist_requests', receiver_id: MARA, server_id: await addServer(mara) };
+  const server_id = await addServer(mara, { visibility: 'public' });
+  await mara.rpc('create_multihost_server_transaction_dev', { p_server_id: server_id }).throwOnError();
+  const change = mara.from('multihost_servers').update({ metadata: [long.repeat(151)] });
+  expect((await change.eq('id', server_id)).error?.code).toBe('23514');
+  const ask = { type: 'whitelist_requests', receiver_id: MARA, server_id };
   expect(await notify(ilja, { ...ask, minecraft_username: long })).toMatchObject({ status: 400 });
   expect(await notify(ilja, { ...ask, minecraft_username: 'Ilja' })).toMatchObject({ status: 201 });
 });

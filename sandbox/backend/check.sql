@@ -32,6 +32,7 @@ functions (name, caller) as (values
   ('public.create_backup_transaction', 'authenticated'),
   ('public.create_multihost_server_transaction_dev', 'authenticated'),
   ('public.handle_app_heartbeat', 'authenticated'),
+  ('public.confirm_player', 'service_role'),
   ('public.create_notification', 'service_role'),
   ('public.mark_silent_offline', 'service_role'),
   ('public.record_upload', 'service_role'),
@@ -80,15 +81,15 @@ missing (what, mend) as (
   from present where id is null
   union all
   select format('Role %s has the rights "%s" on public.%s in place of "%s"', role, found, name, wanted),
-    'Run migrations/14_rights.sql again'
+    'Run migrations/14_rights.sql again, then those after it'
   from granted where found <> wanted
   union all
-  select format('Role %s cannot call %s', caller, name), 'Run migrations/14_rights.sql again'
+  select format('Role %s cannot call %s', caller, name), 'Run migrations/14_rights.sql again, then those after it'
   from functions where not exists (
     select from callable where callable.name = functions.name and role = caller and can_call
   )
   union all
-  select format('Role %s can call %s', role, name), 'Run migrations/14_rights.sql again'
+  select format('Role %s can call %s', role, name), 'Run migrations/14_rights.sql again, then those after it'
   from callable where can_call and name in (select name from functions)
     and (name, role) not in (select name, caller from functions)
   union all

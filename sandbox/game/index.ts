@@ -51,7 +51,9 @@ export async function installGame(folder: string, game: InstalledGame = {}): Pro
   } else if (start === 'start.sh') {
     await copyFile(GAME_JAR, join(folder, 'libraries', 'game.jar'));
     const lines = script ?? 'RUN\necho "The script has ended"\n';
-    await put(start, `#!/bin/sh\n${lines.replaceAll('RUN', 'java -jar libraries/game.jar nogui')}`);
+    const commands = lines.replaceAll('RUN', 'java -jar libraries/game.jar nogui');
+    if (process.platform === 'win32') await put('run.bat', commands);
+    else await put(start, `#!/bin/sh\n${commands}`);
   } else {
     await copyFile(GAME_JAR, join(folder, start));
   }

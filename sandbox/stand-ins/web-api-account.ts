@@ -2,16 +2,21 @@ import { randomUUID } from 'node:crypto';
 import type { HostedBackend } from '../backend';
 import type { Routes, SeenRequest } from '../frame';
 import type { Reply } from '../reply';
+import { PLAYERS } from './microsoft';
 
 const refuse = (status: number, error: string): Reply => ({ status, json: { error } });
 
 type Body = Readonly<Record<string, unknown>>;
 
 /**
- * What the web interface does with the hosted backend's rows for whoever is signed in. It looks past the row rules, so
- * it asks itself whose a row is.
+ * What the web interface does with the hosted backend's rows for the signed-in user. It looks past the row rules, so it
+ * asks itself whose a row is. `playerOwners`: the user who has signed in at Microsoft, by the id of the player.
  */
-export function accountRoutes(cloud: HostedBackend, siteUrl: () => string): Routes {
+export function accountRoutes(
+  cloud: HostedBackend,
+  siteUrl: () => string,
+  playerOwners: Map<string, string>,
+): Routes {
   /** Where people continue on the site, by the ticket that signs them in there. It serves once. */
   const tickets = new Map<string, { readonly userId: string; readonly redirect: string }>();
 
@@ -62,20 +67,15 @@ export function accountRoutes(cloud: HostedBackend, siteUrl: () => string): Rout
       );
       return { json: row };
     }),
-    // The real one asks the game vendor whose account it is.
     'POST /api/supabase/set_minecraft_account': forUser(async (userId, request) => {
       const { mojang_uuid, mojang_xuid } = bodyOf(request);
-      const changed = await cloud.queryAsService(
-        `update users set mojang_uuid = $2, mojang_xuid = $3, updated_at = now()
-          where id = $1 and exists (
-            select from user_mc_accounts join mc_accounts on uuid = mc_account_id
-            where vezorivarive_account_id = $1 and uuid = $2::uuid and xuid = $3
-          ) returning id`,
-        [userId, mojang_uuid, mojang_xuid],
-      );
-      return changed.length > 0
-        ? { json: { success: true } }
-        : refuse(403, 'This player is not linked to you');
+      const uuid = String(mojang_uuid).replaceAll('-', '').toLowerCase();
+      if (!playerOwners.has(uuid)) playerOwners.set(uuid, userId);
+      if (playerOwners.get(uuid) !== userId)
+        return refuse(403, 'Sign in on the website as this player first');
+      const { name, xuid } = PLAYERS.find(({ id }) => id === uuid) ?? { name: null, xuid: mojang_xuid };
+      await cloud.queryAsService('select confirm_player($1, $2, $3, $4)', [userId, uuid, name, xuid]);
+      return { json: { success: true } };
     }),
     'POST /api/auth/desktop-handoff': forUser(async (userId, request) => {
       const { refresh_token, redirect } = bodyOf(request);

@@ -115,6 +115,26 @@ it('keeps every version of a world, and goes back to one that has a backup', asy
   expect(await ask(mara, 'rollback-server', again)).toMatchObject({ status: 400 });
 });
 
+it('never changes a version that is recorded, whoever got an address for it before', async () => {
+  const name = 'world/region.mca';
+  const place = async (text: string) => {
+    const checksum = createHash('sha1').update(text).digest('hex');
+    const files = [{ filename: `${name}.gz`, size: text.length, checksum }];
+    const { uploads } = await ask(mara, 'presign-upload', { timestamp: batch(6), files }, KEY);
+    const [found] = uploads as readonly { uploadUrl: string; headers: Record<string, string> }[];
+    return () => fetch(found?.uploadUrl ?? '', { method: 'PUT', headers: found?.headers, body: text });
+  };
+  const ruin = await place('ruined');
+  const version = await store(batch(6), { [name]: 'as it was played' });
+  expect(await ask(mara, 'postsign-upload', version)).toMatchObject({ status: 200 });
+  await ruin();
+  expect(await ask(mara, 'postsign-upload', version)).toMatchObject({ status: 200 });
+  const key = `${world}/${batch(6)}/${name}.gz`;
+  const { urls } = await ask(mara, 'presign-download', { keys: [key], expiresInSeconds: 60 });
+  const [address] = urls as readonly { readonly url: string }[];
+  expect(await (await fetch(address?.url ?? '')).text()).toBe('as it was played');
+});
+
 it.each([
   ['without a token', () => ask('', 'presign-upload', { timestamp: batch(3), files: [] }, KEY), 401],
   ['of a stranger', () => ask(oleg, 'presign-upload', { timestamp: batch(3), files: [] }, KEY), 403],

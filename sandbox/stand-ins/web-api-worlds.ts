@@ -1,8 +1,9 @@
 import { createHash, createHmac } from 'node:crypto';
 import { mkdirSync, mkdtempSync, rmSync } from 'node:fs';
-import { readFile, stat, writeFile } from 'node:fs/promises';
+import { readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { codeOf } from '#node/errors';
 import type { HostedBackend } from '../backend';
 import type { Routes, SeenRequest } from '../frame';
 import type { Reply } from '../reply';
@@ -15,7 +16,7 @@ const refuse = (status: number, error: string): Reply => ({ status, json: { erro
 const isBatchTime = (text: string) => /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}\+00:00$/.test(text);
 
 /** Objects by their keys, in a folder. Without one they last as long as this process. */
-class ObjectStorage {
+export class ObjectStorage {
   readonly #folder: string;
 
   constructor(keptFolder?: string) {
@@ -26,7 +27,15 @@ class ObjectStorage {
 
   readonly #fileOf = (key: string) => join(this.#folder, createHash('sha1').update(key).digest('hex'));
 
+  readonly #waitingOf = (key: string) => this.#fileOf(`waiting/${key}`);
+
   put = (key: string, content: Buffer) => writeFile(this.#fileOf(key), content);
+  /** What a member sends waits until it is kept: a version that others have must not change by a late request. */
+  receive = (key: string, content: Buffer) => writeFile(this.#waitingOf(key), content);
+  keep = (key: string) =>
+    rename(this.#waitingOf(key), this.#fileOf(key)).catch((error) => {
+      if (codeOf(error) !== 'ENOENT') throw error;
+    });
   get = (key: string) => readFile(this.#fileOf(key)).catch(() => undefined);
   sizeOf = (key: string) =>
     stat(this.#fileOf(key)).then(
@@ -67,10 +76,8 @@ export function worldRoutes(
   cloud: HostedBackend,
   storageUrl: () => string,
   forget: (request: SeenRequest) => void,
-  keptFolder?: string,
+  storage: ObjectStorage,
 ): Routes {
-  const storage = new ObjectStorage(keptFolder);
-
   const sign = (method: 'PUT' | 'GET', key: string, seconds: number, checksum = '') => {
     const expires = Math.floor(Date.now() / 1000) + seconds;
     const signature = createHmac('sha256', SIGNING_KEY).update(`${method} ${key} ${expires} ${checksum}`);
@@ -122,6 +129,14 @@ export function worldRoutes(
     ...forMember('postsign-upload', async (serverId, body) => {
       const { timestamp, folder_hash, uploaded_files, deleted_files } = body;
       if (!isBatchTime(timestamp)) return refuse(400, 'Invalid timestamp');
+      const [recorded] = await cloud.queryAsService(
+        'select from files where server_id = $1 and last_uploaded = $2 limit 1',
+        [serverId, timestamp],
+      );
+      if (!recorded) {
+        const keys = uploaded_files.map(({ filename }) => `${serverId}/${timestamp}/${filename}.gz`);
+        await Promise.all(keys.map(storage.keep));
+      }
       const uploaded = await Promise.all(
         uploaded_files.map(async ({ filename }) => ({
           file_name: filename,
@@ -174,7 +189,7 @@ export function worldRoutes(
       if (typeof key !== 'string') return key;
       const isWhole = createHash('sha1').update(request.body).digest('hex') === checksum;
       if (!isWhole) return { status: 400, body: 'BadDigest' };
-      await storage.put(key, request.body);
+      await storage.receive(key, request.body);
       return {};
     },
     'GET /objects/*': async (request) => {

@@ -9,7 +9,7 @@ import {
 } from './curseforge-files';
 import type { TunnelService } from './tunnel-service';
 import { accountRoutes } from './web-api-account';
-import { PRESIGN_KEY, worldRoutes } from './web-api-worlds';
+import { ObjectStorage, PRESIGN_KEY, worldRoutes } from './web-api-worlds';
 
 const KEY = 'sandbox-key';
 const SIGNATURE = 'by-the-web-interface';
@@ -123,12 +123,17 @@ export function webApi(tunnels?: TunnelService, cloud?: HostedBackend, worldsFol
     requests[requests.lastIndexOf(request)] = { ...request, body: Buffer.alloc(0) };
   };
 
+  /** A test enters who has signed in at Microsoft as which player. Without an entry, the first user who asks has. */
+  const playerOwners = new Map<string, string>();
+
+  const objects = cloud && new ObjectStorage(worldsFolder);
+
   const standIn: StandIn = new StandIn(
     'web-api',
     {
       ...(tunnels && agentRoutes(tunnels)),
-      ...(cloud && accountRoutes(cloud, () => standIn.url)),
-      ...(cloud && worldRoutes(cloud, () => standIn.url, forgetBody, worldsFolder)),
+      ...(cloud && accountRoutes(cloud, () => standIn.url, playerOwners)),
+      ...(cloud && objects && worldRoutes(cloud, () => standIn.url, forgetBody, objects)),
       'GET /api/curseforge/search': ({ query }) => {
         const words = (query.get('searchFilter') ?? '').toLowerCase();
         const kind = CLASSES[query.get('classId') ?? ''];
@@ -185,5 +190,5 @@ export function webApi(tunnels?: TunnelService, cloud?: HostedBackend, worldsFol
       curseForgeFiles: { hosts: [url], apiKey: '' },
     }),
   );
-  return Object.assign(standIn, { key: KEY });
+  return Object.assign(standIn, { key: KEY, playerOwners, objects });
 }

@@ -1,6 +1,7 @@
 import { chmodSync, cpSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { writeLicenses } from './licenses.mjs';
 import { npmPackage } from './npm-packages.mjs';
 import { ownSystem, SYSTEMS } from './systems.mjs';
 
@@ -123,6 +124,7 @@ export async function writeApplication(folder, { system, kind, build, ...sources
   cpSync(join(root, 'resources'), join(folder, 'resources'), { recursive: true });
   const about = { name: 'vezorivarive', productName, version, type: 'module', installation: kind };
   writeFileSync(join(folder, 'package.json'), `${JSON.stringify(about, null, 2)}\n`);
+  writeLicenses(join(folder, 'LICENSES.txt'), { root, lock, productName });
   await addNativePackages(folder, system, sources);
   await addNode(folder, system, sources);
   if (SYSTEMS[system].family !== 'win') {

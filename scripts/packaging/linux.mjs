@@ -14,6 +14,7 @@ Type=Application
 Name=${productName}
 Comment=${description}
 Exec=${program} %u
+TryExec=${program}
 Icon=vezorivarive
 Categories=Game;
 MimeType=x-scheme-handler/vezorivarive;
@@ -68,6 +69,9 @@ export async function packDebian({ application, file, arch, work }) {
   cpSync(join(root, 'resources/icon.png'), icon);
   mkdirSync(join(tree, 'usr/bin'));
   symlinkSync(`/opt/${productName}/vezorivarive`, join(tree, 'usr/bin/vezorivarive'));
+  const papers = join(tree, 'usr/share/doc/vezorivarive');
+  mkdirSync(papers, { recursive: true });
+  symlinkSync(`/opt/${productName}/package/LICENSES.txt`, join(papers, 'copyright'));
   const control = {
     Package: 'vezorivarive',
     Version: version.replace('-', '~'), // there, too, what comes before a release is older than the release

@@ -14,10 +14,20 @@ import { ZipFile } from 'yazl';
 import { productName, root, version } from './application.mjs';
 import { signProgram } from './run.mjs';
 
-const PROPERTIES = `<?xml version="1.0" encoding="UTF-8"?>
+const PROCESSORS = { arm64: 'arm64', x64: 'x86_64' };
+
+/** What the user reads when macOS asks whether the application may reach other computers at home. */
+const HOME_NETWORK = {
+  en: 'You can then play with friends in your home network.',
+  es: 'Así podrás jugar con amigos en tu red doméstica.',
+};
+
+/** macOS takes a program that is a script for one of the older processors, unless it is told. */
+const propertiesFor = (arch) => `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0">
 <dict>
+  <key>CFBundleDevelopmentRegion</key><string>en</string>
   <key>CFBundleName</key><string>${productName}</string>
   <key>CFBundleDisplayName</key><string>${productName}</string>
   <key>CFBundleIdentifier</key><string>com.vezorivarive.app</string>
@@ -27,13 +37,34 @@ const PROPERTIES = `<?xml version="1.0" encoding="UTF-8"?>
   <key>CFBundleVersion</key><string>${version}</string>
   <key>CFBundleIconFile</key><string>icon</string>
   <key>LSMinimumSystemVersion</key><string>13.5</string>
+  <key>LSArchitecturePriority</key><array><string>${PROCESSORS[arch]}</string></array>
   <key>NSHighResolutionCapable</key><true/>
+  <key>NSLocalNetworkUsageDescription</key><string>${HOME_NETWORK.en}</string>
 </dict>
 </plist>
 `;
 
+/**
+ * What a double click starts. It ends at once: while it ran, macOS would start no second one, which brings the window to
+ * the front. The application gets a process group of its own, since macOS ends what is left in that of a program.
+ */
+const OPENER = `#!/bin/bash
+# macOS runs what was not moved since its download from a folder that is soon gone, and its servers with it.
+case $0 in */AppTranslocation/*)
+  text='Move ${productName} to the Applications folder, and open it there.'
+  [[ $(defaults read -g AppleLocale) = es* ]] &&
+    text='Mueve ${productName} a la carpeta Aplicaciones y ábrelo allí.'
+  exec osascript -e 'tell current application to activate' -e "display alert \\"$text\\""
+esac
+
+set -m
+"$(dirname "$0")/../Resources/app/vezorivarive" "$@" &
+`;
+
+/** What login items and links start. Node lies where macOS finds the name and the rights of the application for it. */
 const START_SCRIPT = `#!/bin/sh
-exec "$(dirname "$0")/../Resources/app/vezorivarive" "$@"
+here=$(dirname "$(readlink -f "$0")")
+UV_THREADPOOL_SIZE=16 exec "$here/../../MacOS/node" "$here/dist/main.js" "$@"
 `;
 
 /** Apple's format for icons: a frame around a picture of 512 by 512 points. */
@@ -47,18 +78,28 @@ function iconOf(picture) {
 }
 
 /** An application bundle, zipped: what a Mac unpacks with a double click. */
-export async function packMac({ application, file, work }) {
+export async function packMac({ application, file, arch, work }) {
   const bundle = join(work, 'bundle');
   const contents = join(bundle, `${productName}.app`, 'Contents');
   const resources = join(contents, 'Resources');
   mkdirSync(join(contents, 'MacOS'), { recursive: true });
   mkdirSync(resources);
   renameSync(application, join(resources, 'app'));
-  writeFileSync(join(contents, 'Info.plist'), PROPERTIES);
+  writeFileSync(join(contents, 'Info.plist'), propertiesFor(arch));
   writeFileSync(join(resources, 'icon.icns'), iconOf(readFileSync(join(root, 'resources/icon.png'))));
-  const program = join(contents, 'MacOS', productName);
-  writeFileSync(program, START_SCRIPT);
-  chmodSync(program, 0o755);
+  for (const [language, reason] of Object.entries(HOME_NETWORK)) {
+    mkdirSync(join(resources, `${language}.lproj`));
+    const texts = `NSLocalNetworkUsageDescription = "${reason}";\n`;
+    writeFileSync(join(resources, `${language}.lproj/InfoPlist.strings`), texts);
+  }
+  renameSync(join(resources, 'app/node/node'), join(contents, 'MacOS/node'));
+  for (const [program, script] of [
+    [join(contents, 'MacOS', productName), OPENER],
+    [join(resources, 'app/vezorivarive'), START_SCRIPT],
+  ]) {
+    writeFileSync(program, script);
+    chmodSync(program, 0o755);
+  }
   await signProgram(join(bundle, `${productName}.app`));
 
   const zip = new ZipFile();

@@ -1,4 +1,5 @@
-// Runs one built test file. Vitest's own program cannot start under Wine, so this stands in for it, around its runner.
+// Runs one built test file, and writes its failures beside it. Vitest's own program cannot start under Wine, so this stands in for it, around its runner.
+import { writeFileSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { inspect } from 'node:util';
 
@@ -43,10 +44,10 @@ const failures = [];
 const collect = (task, above) => {
   const name = above ? `${above} > ${task.name}` : task.name;
   for (const error of task.result?.errors ?? []) {
-    failures.push(`${name}\n  ${error.stack ?? inspect(error)}\n${error.diff ?? ''}`);
+    failures.push({ name, text: `${name}\n  ${error.stack ?? inspect(error)}\n${error.diff ?? ''}\n` });
   }
   for (const each of task.tasks ?? []) collect(each, task.filepath ? '' : name);
 };
 for (const each of await startTests([file], new Runner(config))) collect(each, '');
-if (failures.length > 0) console.log(failures.join('\n'));
-process.exit(failures.length > 0 ? 1 : 0);
+writeFileSync(file.replace(/\.js$/, '.json'), JSON.stringify(failures));
+process.exit(0);

@@ -1,6 +1,6 @@
 // `npm run test:windows [-- NAME …]`: runs the tests of host and control service with the Node of Windows, under Wine.
 import { spawn, spawnSync } from 'node:child_process';
-import { closeSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { closeSync, existsSync, mkdirSync, openSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { npmPackage } from '../packaging/npm-packages.mjs';
@@ -16,8 +16,11 @@ const NODE = {
     'sha512-kcGI+31u7rooH/vOQqZI5LE3VgMqc9HtShJFJUS66gOHkkQtA15jDr0ZTKKdRRQh0U8UMFr3pTEhtyLyb855RA==',
 };
 const FOLDERS = ['src/node', 'mc_server/src', 'src/main'];
-const AT_ONCE = 3;
-const LONGEST_MS = 5 * 60_000;
+const AT_ONCE = 7;
+const LONGEST_MS = 80_000;
+
+/** Tests by their files that work with what only Linux has: its programs, signals and links, or other paths. */
+const NEEDS_LINUX = JSON.parse(readFileSync(new URL('needs-linux.json', import.meta.url), 'utf8'));
 
 const here = dirname(fileURLToPath(import.meta.url));
 const root = join(here, '../..');
@@ -39,35 +42,45 @@ const tests = FOLDERS.flatMap((folder) =>
   readdirSync(folder, { recursive: true, encoding: 'utf8' })
     .filter((name) => /(?<!\.rules)\.test\.ts$/.test(name))
     .map((name) => join(folder, name)),
-).filter((file) => wanted.length === 0 || wanted.some((name) => file.includes(name)));
+).filter(
+  (file) =>
+    !NEEDS_LINUX[file]?.includes('*') && (wanted.length === 0 || wanted.some((name) => file.includes(name))),
+);
+
+/** Programs that tests build for themselves, which the Node of Windows could not. */
+const BUILT = { buildService: join(out, 'dist/mc_server.js'), buildHost: join(out, 'dist/host.js') };
 
 /** A built file lies elsewhere than its source, by which tests and programs find what lies beside them. */
 const atTheirPlace = {
   name: 'sources-at-their-place',
   setup(build) {
     build.onLoad({ filter: /\.ts$/ }, ({ path }) => {
-      const text = readFileSync(path, 'utf8');
-      if (path.endsWith('mc_server/src/testing/program.ts')) {
-        const program = JSON.stringify(join(out, 'mc_server.js'));
-        return { loader: 'ts', contents: `export const buildService = async () => ${program};` };
-      }
-      if (!text.includes('import.meta.url')) return;
       const place = `urlOfSource(${JSON.stringify(path)}).href`;
-      const head = `import { pathToFileURL as urlOfSource } from 'node:url';`;
-      return { loader: 'ts', contents: head + text.replaceAll('import.meta.url', place) };
+      const text = readFileSync(path, 'utf8')
+        .replaceAll('import.meta.url', place)
+        .replace(/export async function (\w+)\(.*\{$/m, (head, name) =>
+          BUILT[name] ? `${head} return ${JSON.stringify(BUILT[name])};` : head,
+        );
+      const contents = text.includes(place)
+        ? `import { pathToFileURL as urlOfSource } from 'node:url';${text}`
+        : text;
+      return { loader: 'ts', contents };
     });
   },
 };
 
 async function buildTests() {
   const { build, stop } = await import('esbuild');
-  const { nodeBuild } = await import('../build.mjs');
-  const common = { ...nodeBuild, outdir: out, splitting: true };
+  const { buildStale, nodeBuild } = await import('../build.mjs');
+  const programs = { mc_server: 'mc_server/src/index.ts', host: 'src/main/roads/testing/host-process.ts' };
   await Promise.all([
-    build({ ...common, entryPoints: { mc_server: 'mc_server/src/index.ts' }, chunkNames: 'service/[hash]' }),
+    buildStale({ only: ['service', 'bridge'] }),
+    build({ ...nodeBuild, splitting: true, entryPoints: programs, outdir: join(out, 'dist') }),
     build({
-      ...common,
+      ...nodeBuild,
+      splitting: true,
       entryPoints: tests,
+      outdir: out,
       outbase: root,
       packages: 'external',
       chunkNames: 'chunks/[hash]',
@@ -121,15 +134,24 @@ async function makeStandIn(name, folder) {
   await run('makensis', ['-V2', '-XTarget amd64-unicode', ...names, join(here, 'stand-in.nsi')]);
 }
 
+/** What failed of a test file, apart from what needs Linux. */
+async function failuresOf(test) {
+  const built = join(out, test.replace(/\.ts$/, ''));
+  rmSync(`${built}.json`, { force: true });
+  await wine([program, join(here, 'run-test.mjs'), `${built}.js`], `${built}.log`);
+  if (!existsSync(`${built}.json`)) return [`It did not end.\n${readFileSync(`${built}.log`, 'utf8')}`];
+  const failures = JSON.parse(readFileSync(`${built}.json`, 'utf8'));
+  return failures.filter(({ name }) => !NEEDS_LINUX[test]?.includes(name)).map(({ text }) => text);
+}
+
 let failed = 0;
 const waiting = [...tests];
 const work = async () => {
   for (let test = waiting.shift(); test; test = waiting.shift()) {
-    const built = join(out, test.replace(/\.ts$/, '.js'));
-    const log = built.replace(/\.js$/, '.log');
-    const code = await wine([program, join(here, 'run-test.mjs'), built], log);
-    if (code !== 0) failed += 1;
-    console.log(code === 0 ? `fine    ${test}` : `FAILED  ${test}\n${readFileSync(log, 'utf8')}`);
+    const failures = await failuresOf(test);
+    if (failures.length > 0) failed += 1;
+    console.log(`${failures.length > 0 ? 'FAILED' : 'fine  '}  ${test}`);
+    for (const text of failures) console.log(text);
   }
 };
 await Promise.all(Array.from({ length: AT_ONCE }, work));

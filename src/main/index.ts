@@ -1,4 +1,5 @@
 import { errorOf, failureOf } from '#node/failure';
+import { services } from '#node/services';
 import { application } from './application';
 import { DeepLinks, extractDeepLinkFromArgv } from './lifecycle/deep-links';
 import type { Host } from './lifecycle/host';
@@ -16,6 +17,7 @@ async function start(): Promise<void> {
     console.log(application.version);
     process.exit(0);
   }
+  services(); // a wrong file of addresses ends the start here, with its reason
   const link = extractDeepLinkFromArgv(application.argv);
   // Other users of the computer can read its command line, and the link may hold the tokens of a sign-in.
   if (link) process.title = application.name;

@@ -27,6 +27,7 @@ export async function describeBackup(path: string): Promise<BackupInfo> {
     size: formatBackupSize(size),
     type: typeOf(name),
     path,
+    ...(isMixedBackup(name) && { isMixed: true as const }),
   };
 }
 
@@ -35,7 +36,6 @@ export const RESTORED_LINKS = '.mc_server-restored-links.json';
 
 const SAVED_MEANWHILE = '-saved-meanwhile.zip';
 
-/** `isMixed`: the game saved its world while the backup was made, which may hold two states of it. */
 export function nameOfBackup(at: Date, type: BackupType, isMixed = false): string {
   const name = `backup-${at.toISOString().replace(/[:.]/g, '-')}-${type}`;
   return name + (isMixed ? SAVED_MEANWHILE : '.zip');

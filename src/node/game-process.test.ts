@@ -2,13 +2,7 @@ import { copyFile, cp, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import {
-  endGameIn,
-  findJava,
-  GAME_NOTE,
-  gameRunningIn,
-  parseGroup,
-} from './game-process';
+import { endGameIn, findJava, GAME_NOTE, gameRunningIn, parseGroup } from './game-process';
 import { startProgram } from './processes';
 
 let folder: string;

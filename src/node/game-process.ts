@@ -3,8 +3,16 @@ import { join } from 'node:path';
 import type { ServerStatus } from '#shared/types/server-record';
 import { inAnsweringFolder } from './folders/answering';
 import { askKeeper, keeperPipe } from './game-keeper';
+import { unicodeEnvironment } from './locale';
 import { isWithin, placeOf } from './places';
-import { type EndOptions, endGroup, type GroupMember, linuxGroup, runProgram } from './processes';
+import {
+  type EndOptions,
+  endGroup,
+  type GroupMember,
+  linuxGroup,
+  listProcesses,
+  runProgram,
+} from './processes';
 import { findGameOnWindows } from './windows-processes';
 
 /*
@@ -89,12 +97,9 @@ export function parseGroup(listing: string, group: number): GroupMember[] {
   });
 }
 
-const ask = async (program: string, ...args: string[]) =>
-  (await runProgram(program, args, { timeoutMs: 10_000 })).stdout;
-
 async function membersOf(group: number): Promise<readonly GroupMember[]> {
   if (process.platform === 'linux') return linuxGroup(group);
-  return parseGroup(await ask('ps', '-A', '-o', 'pid=,pgid=,comm='), group);
+  return parseGroup(await listProcesses('-A', '-o', 'pid=,pgid=,comm='), group);
 }
 
 /** The Java that was started last of a program that was launched as `pid`, which may be a shell above it. */
@@ -105,7 +110,9 @@ export async function findJava(pid: number): Promise<number | undefined> {
 
 async function folderOf(pid: number): Promise<string | undefined> {
   if (process.platform === 'linux') return readlink(`/proc/${pid}/cwd`).catch(() => undefined);
-  return /^n(.*)$/m.exec(await ask('lsof', '-a', '-d', 'cwd', '-p', String(pid), '-Fn'))?.[1];
+  const args = ['-a', '-d', 'cwd', '-p', String(pid), '-Fn'];
+  const { stdout } = await runProgram('lsof', args, { env: unicodeEnvironment(), timeoutMs: 10_000 });
+  return /^n(.*)$/m.exec(stdout)?.[1];
 }
 
 /** A noted number may belong to somebody else by now, and the script above a game may be gone: where they work tells. */

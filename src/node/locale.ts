@@ -15,12 +15,16 @@ function isInstalled(environment: NodeJS.ProcessEnv): boolean {
 }
 
 /**
- * The environment for programs that have to open files with names in any script. Java and browsers pass over such
- * files when the session speaks only ASCII, as it does where no language is set.
+ * The environment for programs that have to open or to tell names in any script. They pass over such files, or garble
+ * them, when the session speaks only ASCII, as it does where no language is set: on a Mac in everything that was not
+ * started from a terminal.
  */
 export function unicodeEnvironment(environment: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
-  if (process.platform !== 'linux') return environment;
+  if (process.platform === 'win32') return environment;
   const { LC_ALL, LC_CTYPE, LANG } = environment;
-  const speaksUnicode = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '') && isInstalled(environment);
-  return speaksUnicode ? environment : { ...environment, LC_ALL: 'C.UTF-8' };
+  const namesUnicode = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  if (process.platform === 'darwin') {
+    return namesUnicode ? environment : { ...environment, LC_ALL: '', LC_CTYPE: 'UTF-8' };
+  }
+  return namesUnicode && isInstalled(environment) ? environment : { ...environment, LC_ALL: 'C.UTF-8' };
 }

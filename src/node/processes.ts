@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { abortable, abortableSleep, Deadline, throwIfAborted } from './cancellation';
 import { codeOf } from './errors';
+import { unicodeEnvironment } from './locale';
 
 const onWindows = process.platform === 'win32';
 
@@ -214,6 +215,12 @@ export async function runProgram(
     child.stdout.destroy();
     child.stderr.destroy();
   }
+}
+
+/** What `ps` lists: with whole lines, and with names in any script. */
+export async function listProcesses(...args: readonly string[]): Promise<string> {
+  const options = { env: unicodeEnvironment(), timeoutMs: 10_000 };
+  return (await runProgram('ps', ['-ww', ...args], options)).stdout;
 }
 
 function keepEnd(stream: Readable, length: number): () => string {

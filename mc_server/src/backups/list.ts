@@ -23,8 +23,8 @@ export async function pruneAutomaticBackups(backupsDir: string, keep: number, ma
   const backups = await backupsIn(backupsDir).catch(() => []);
   const automatic = backups.filter(({ type, name }) => type === 'automatic' && isNamedAsMade(name));
   const oldestFirst = automatic.filter(({ path }) => path !== made).reverse();
-  const mixed = oldestFirst.filter(({ name }) => isMixedBackup(name));
-  const sound = isMixedBackup(made) ? [] : oldestFirst.filter(({ name }) => !isMixedBackup(name));
+  const mixed = oldestFirst.filter(({ isMixed }) => isMixed);
+  const sound = isMixedBackup(made) ? [] : oldestFirst.filter(({ isMixed }) => !isMixed);
   const surplus = Math.max(0, automatic.length - keep);
   for (const { path } of [...mixed, ...sound].slice(0, surplus)) await rm(path).catch(() => {});
 }

@@ -220,7 +220,11 @@ describe('a restore', () => {
       backup = join(backupsRoot, 'earlier.zip');
       writeFileSync(backup, await zipOf({ ...old, ...manifest }));
     }
-    const later = { 'island/level.dat': 'new', 'island_nether/level.dat': 'new', 'creative/level.dat': 'new' };
+    const later = {
+      'island/level.dat': 'new',
+      'island_nether/level.dat': 'new',
+      'creative/level.dat': 'new',
+    };
     putFiles(folder, {
       ...later,
       'Fjörd/level.dat': 'new',
@@ -229,7 +233,10 @@ describe('a restore', () => {
     });
     expect((await stage.restore(service, backup)).status).toBe(200);
     const expected = { ...old, ...later, 'server.properties': 'level-name=Fjörd\nmotd=new' };
-    const files = Object.keys(filesIn(folder)).map((name) => [name, readFileSync(join(folder, name), 'utf8')]);
+    const files = Object.keys(filesIn(folder)).map((name) => [
+      name,
+      readFileSync(join(folder, name), 'utf8'),
+    ]);
     expect(Object.fromEntries(files)).toEqual(expected);
   });
 

@@ -160,7 +160,7 @@ async function restoreUnlessCancelled(
   }
 }
 
-/** No backup holds the settings, which may name a world of later. */
+/** No backup holds the settings, which may name a world that was begun after it. */
 async function playWorldOf(archived: readonly string[], manifest: BackupManifest | undefined): Promise<void> {
   const present = await worldNameOf(config().serverDir);
   const played = worldPlayedAfter(archived, present, manifest?.world);

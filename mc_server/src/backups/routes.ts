@@ -1,6 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { FastifyInstance } from 'fastify';
-import { isMixedBackup } from '#node/backup-files';
 import { messageOf } from '#node/errors';
 import type { Failure } from '#shared/texts/failures';
 import type { BackupInfo, RestoreRequest } from '#shared/types/control/backups';
@@ -66,10 +65,10 @@ export function registerBackupRoutes(app: FastifyInstance): void {
 }
 
 /** Why a backup is not what the user takes it for. */
-async function problemOf({ name }: BackupInfo): Promise<Failure | undefined> {
+async function problemOf({ isMixed }: BackupInfo): Promise<Failure | undefined> {
   const folder = await findWorldOutside(config().serverDir);
   if (folder) return { code: 'worldNotInBackup', values: { folder } };
-  return isMixedBackup(name) ? { code: 'worldSavedMeanwhile', values: {} } : undefined;
+  return isMixed ? { code: 'worldSavedMeanwhile', values: {} } : undefined;
 }
 
 function requirePath({ backupPath }: Partial<RestoreRequest>): string {

@@ -28,7 +28,9 @@ const isManifest = (name: string) => name.startsWith('.vezorivarive/backup-manif
 
 /** A name for an archive that resembles the real one, and that nothing else in the folder has. */
 function nameInArchive(name: string, taken: Set<string>): string {
-  const letters = name.replace(/[\udc80-\udcff]/gu, (byte) => String.fromCharCode(byte.charCodeAt(0) - 0xdc00));
+  const letters = name.replace(/[\udc80-\udcff]/gu, (byte) =>
+    String.fromCharCode(byte.charCodeAt(0) - 0xdc00),
+  );
   let free = letters.replace(/[\\:\ufffd\p{Cc}\p{Surrogate}]/gu, '_');
   while (taken.has(free)) free += '_';
   taken.add(free);

@@ -50,8 +50,10 @@ export async function worldsMissingIn(
   serverDir: string,
   present: string,
 ): Promise<readonly string[]> {
-  const foldersIn = async (above: string) =>
-    (await readdir(join(serverDir, above)).catch(() => [])).map(({ name }) => `${above}${name}/`);
+  const foldersIn = async (above: string) => {
+    const place = join(serverDir, above);
+    return (await isThere(place)) ? (await readdir(place)).map(({ name }) => `${above}${name}/`) : [];
+  };
   const folders = [...worldFolders(present), ...(await foldersIn('')), ...(await foldersIn('worlds/'))];
   const isArchived = (folder: string) => archived.some((name) => name.startsWith(folder));
   const missing = new Set<string>();

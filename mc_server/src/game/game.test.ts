@@ -14,7 +14,8 @@ async function stage({ onTestFinished }: TestContext) {
   const services: TestService[] = [];
   onTestFinished(async () => {
     await Promise.all(services.map((service) => service.end()));
-    await rm(dirname(folder), { recursive: true, force: true });
+    // On Windows the last game still saves.
+    await rm(dirname(folder), { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   });
   return {
     folder,
@@ -246,7 +247,10 @@ test.concurrent.for(['server.jar', 'start.sh'] as const)(
   'a game that outlived its service (%s) saves and ends before the next one starts',
   async (start, context) => {
     const { folder, startService } = await stage(context);
-    await installGame(folder, { start, saveMs: 300 });
+    // On Windows it begins to save as soon as its service is gone, so it has to take longer than the next start.
+    const onWindows = process.platform === 'win32';
+    const script = onWindows ? ':again\nRUN\ngoto again\n' : undefined;
+    await installGame(folder, { start, script, saveMs: onWindows ? 8000 : 300 });
     const first = await startService();
     const watch = await first.watch();
     const { pid } = (await first.post('/start', { ramMB: 64, allowUnprotectedJava: true })).body;

@@ -5,7 +5,7 @@ import { messageOf } from '#node/errors';
 import { stageOf } from '#shared/texts/stages';
 import { addLine } from '../console';
 import type { OnStage } from '../jars';
-import { isLauncherScript, runInstaller } from '../loaders';
+import { runInstaller } from '../loaders';
 
 const LONGEST_MS = 10 * 60_000;
 const onWindows = process.platform === 'win32';
@@ -53,6 +53,9 @@ export async function runPackInstaller(path: string, label: string, signal?: Abo
   throw new Error(failure);
 }
 
+/** Such as run.sh, ServerStart.bat and restart.sh. */
+const STARTS_SERVER = /start|launch|^run/i;
+
 const installersIn = async (folder: string) =>
   (await readdir(folder)).filter((name) => INSTALLER.test(name)).sort();
 
@@ -70,6 +73,8 @@ export async function runPackInstallers(
   if (!first) return;
   onStage(stageOf('runningPackInstaller', { name: first }));
   await runPackInstaller(join(folder, first), 'Installer', signal);
-  const next = (await installersIn(folder)).find((name) => !before.includes(name) && !isLauncherScript(name));
+  const next = (await installersIn(folder)).find(
+    (name) => !before.includes(name) && !STARTS_SERVER.test(name),
+  );
   if (next) await runPackInstaller(join(folder, next), 'New Installer', signal);
 }

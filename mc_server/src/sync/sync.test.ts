@@ -167,6 +167,13 @@ describe('the properties', () => {
       'difficulty=1\ngamemode=1',
     ],
     ['motd=a', { version: '1.19.4', motd: '§6Café' }, ['motd'], 'motd=\\u00a76Caf\\u00e9'],
+    [
+      '#é\nlevel-name=Fjörd\nmotd=é\n',
+      { version: '1.19.4' },
+      [],
+      '#é\nlevel-name=Fj\\u00f6rd\nmotd=\\u00e9\n',
+    ],
+    ['level-name=Fjörd', { version: '1.20' }, [], 'level-name=Fjörd'],
   ])('%j with %j change %j', async (before, request, changed, after) => {
     if (before) put(stage.serverDir, { 'server.properties': before });
     expect(await sync({ ...request, propsOnly: true })).toMatchObject({
@@ -174,6 +181,12 @@ describe('the properties', () => {
       propertiesChanged: changed,
     });
     expect(text()).toBe(after);
+  });
+
+  test('go on naming the world that an old game has made of a misread name', async () => {
+    put(stage.serverDir, { 'server.properties': 'level-name=Fjörd', 'FjÃ¶rd/level.dat': 'played for years' });
+    await sync({ version: '1.12.2', propsOnly: true });
+    expect(text()).toBe('level-name=Fj\\u00c3\\u00b6rd');
   });
 
   test('that cannot be read are not written anew', async () => {

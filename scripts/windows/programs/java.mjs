@@ -6,6 +6,8 @@ const order = { args: process.argv.slice(2), cwd: process.cwd() };
 connection.write(`${JSON.stringify(order)}\n`);
 process.stdin.on('data', (text) => connection.write(text)).on('error', () => {});
 process.stdin.on('end', () => connection.write('\0'));
+// As for Java itself, outputs without a reader are no reason to end.
+for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 let rest = Buffer.alloc(0);
 connection.on('data', (chunk) => {
   rest = Buffer.concat([rest, chunk]);

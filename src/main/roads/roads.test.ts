@@ -2,6 +2,7 @@ import {
   existsSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   readlinkSync,
   realpathSync,
   rmSync,
@@ -37,9 +38,13 @@ function openHost(env?: NodeJS.ProcessEnv): TestHost {
   return host;
 }
 
-async function addServer(id: string, fields: Partial<StoredServer> = {}): Promise<StoredServer> {
+async function addServer(
+  id: string,
+  fields: Partial<StoredServer> = {},
+  saveMs = 50,
+): Promise<StoredServer> {
   const serverPath = join(folder, id);
-  await installGame(serverPath, { saveMs: 50 });
+  await installGame(serverPath, { saveMs });
   return { id, name: id, serverPath, serverType: 'vanilla', ram: 64, ...fields };
 }
 
@@ -87,6 +92,29 @@ it.runIf(process.platform === 'linux')(
       expect(await gameRunningIn(serverPath)).toBeUndefined();
       expect(existsSync(join(serverPath, 'world', 'level.dat'))).toBe(true);
     }
+  },
+);
+
+it.runIf(process.platform === 'win32')(
+  'a world is saved when its host is killed, before the next host starts it',
+  async () => {
+    const server = await addServer('Jürgen Őri', {}, 10_000);
+    const log = () => readFileSync(join(server.serverPath ?? '', 'logs', 'latest.log'), 'utf8');
+    const first = openHost();
+    first.order({ server });
+    expect((await first.hears(1))[0]).not.toHaveProperty('error');
+    await vi.waitFor(() => expect(log()).toContain('Done ('), 30_000);
+    const game = await gameRunningIn(server.serverPath ?? '');
+    await first.end('SIGKILL');
+    expect(await gameRunningIn(server.serverPath ?? '')).toEqual(game);
+
+    const second = openHost();
+    second.order({ server });
+    expect((await second.hears(1))[0]).not.toHaveProperty('error');
+    expect(existsSync(join(server.serverPath ?? '', 'world', 'level.dat'))).toBe(true);
+    expect((await gameRunningIn(server.serverPath ?? ''))?.pid).not.toBe(game?.pid);
+    await second.end();
+    await vi.waitFor(async () => expect(await gameRunningIn(server.serverPath ?? '')).toBeUndefined(), 30_000);
   },
 );
 

@@ -3,6 +3,8 @@ import { existsSync } from 'node:fs';
 import { mkdir, rename } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import type { OnStage } from '#shared/texts/stages';
+import { FailureError } from '../failure';
+import { runProgram } from '../processes';
 import { renameWhenFree, replaceFile } from '../safe-file';
 import { SingleFlight } from '../single-flight';
 import { type JavaCurrentPointer, pointerFile, readCurrentPointer } from './managed-folder';
@@ -27,6 +29,13 @@ export const architectureFor = (
   platform: NodeJS.Platform = process.platform,
   processor = ownProcessor(),
 ): JavaArchitecture => (processor === 'arm64' && !NOT_FOR_ARM[platform]?.includes(major) ? 'aarch64' : 'x64');
+
+/** A Mac with one of the newer processors runs programs for the older kind only with an addition of the system. */
+async function checkRunsHere(major: number): Promise<void> {
+  if (process.platform !== 'darwin' || process.arch !== 'arm64' || architectureFor(major) !== 'x64') return;
+  const { code } = await runProgram('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);
+  if (code !== 0) throw new FailureError('rosettaMissing', { java: major });
+}
 
 type PutInPlace = (runtime: string) => Promise<string>;
 
@@ -88,6 +97,7 @@ const installs = new SingleFlight<string, string>();
 export async function installJava(root: string, major: number, onStage?: OnStage): Promise<string> {
   if (!Number.isInteger(major)) throw new Error('Unsupported Java release');
   return installs.run(join(root, String(major)), async () => {
+    await checkRunsHere(major);
     await mkdir(root, { recursive: true });
     return withUpdateLock(root, major, async () => {
       const release = await fetchLatestTemurinRelease(major, architectureFor(major));

@@ -1,4 +1,2 @@
-/** A drawing (SVG) of a few letters can stop the window for ever. These formats consist of pixels. */
-const PIXELS = /^data:image\/(?:png|jpe?g)[;,]/i;
-
-export const isPixelPicture = (address: string): boolean => PIXELS.test(address);
+/** What the application itself writes. The size of a PNG picture stands at its beginning, where nothing can hide it. */
+export const isPng = (address: string): boolean => /^data:image\/png;base64,/i.test(address);

@@ -23,6 +23,8 @@ export const ACCOUNT_FAILURES = {
   userNotFound: 'User with username "{{username}}" not found',
   userIsMember: 'User "{{username}}" is already a member of this server.',
   usersMissing: 'No user IDs provided',
+  memberNotAsked:
+    'Only your friends, and users who have accepted an invitation to this server, can become members. Send a friend request first.',
   memberNotRemoved:
     'The member was not removed. Only the owner of a server can remove others, and nobody can remove its owner.',
   pictureNotAnImage: 'Invalid image format',

@@ -140,6 +140,8 @@ export const FAILURES = {
     '{{server}} does not run on Java {{java}}: Minecraft {{version}} needs Java {{needed}}. Choose that in its settings, under "Startup & JVM".',
   javaCannotRun:
     'The Java at {{path}} does not run on this computer. Choose another Java for the server, or install this one again.',
+  rosettaMissing:
+    'Java {{java}} runs on this Mac only with Rosetta, an addition by Apple. Open Terminal, enter "softwareupdate --install-rosetta", then try again.',
   javaPickUnreadable: 'Selected path is not accessible',
   javaPickWithoutJava: 'No {{name}} found in selected folder',
   javaPickInvalid: 'Invalid Java executable',

@@ -62,7 +62,8 @@ export interface CloudServerRow {
   readonly server_url: string | null;
   readonly server_type: string | null;
   readonly version: string | null;
-  readonly required_mods: readonly RequiredModRow[] | null;
+  /** Absent while only a list of servers was read. */
+  readonly required_mods?: readonly RequiredModRow[] | null;
   readonly max_players: number | null;
   readonly online_mode: boolean | null;
   readonly whitelist_enabled: boolean | null;

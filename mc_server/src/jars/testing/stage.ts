@@ -15,7 +15,9 @@ export function tree(folder: string): Record<string, string> {
     entry.isFile(),
   );
   const paths = files.map((file) => join(file.parentPath, file.name)).sort();
-  return Object.fromEntries(paths.map((path) => [relative(folder, path), readFileSync(path, 'utf8')]));
+  return Object.fromEntries(
+    paths.map((path) => [relative(folder, path).replaceAll('\\', '/'), readFileSync(path, 'utf8')]),
+  );
 }
 
 /** Writes files, by their paths in a folder, and answers that folder. */

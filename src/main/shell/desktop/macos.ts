@@ -1,14 +1,21 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
-import { messageOf } from '#node/errors';
+import { basename, join, resolve } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 import { APP_BRANDING, application } from '../../application';
 import { companionDesktop } from '../native/desktop';
-import { launchAgent, linkOpener, loginLabel, macCompanion } from '../native/macos';
+import {
+  launchAgent,
+  linkOpener,
+  loginLabel,
+  macCompanion,
+  openWith,
+  withoutAddress,
+} from '../native/macos';
 import { runTool } from '../native/run';
 import type { Desktop } from '../types';
+import { MAC_NAMES } from '../window/find-browser';
 
 const LAUNCH_SERVICES =
   'System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister';
@@ -18,17 +25,21 @@ export function createMacDesktop({
   root = '/',
   home = homedir(),
   dataDir = application.userDataDir,
+  companion = macCompanion,
 } = {}): Desktop {
   const tool = (name: string, ...args: readonly string[]) => runTool(join(root, 'usr', 'bin', name), args);
 
   return {
-    ...companionDesktop(macCompanion),
+    ...companionDesktop(companion),
 
-    // It repeats the address in its complaint, which may sign its reader in and must not get into a message or a log.
-    openLink: (url) =>
-      tool('open', new URL(url).href).catch((error) => {
-        throw new Error(messageOf(error).replace(/\b[a-z][\w+.-]*:\/\/\S+/gi, 'the address'));
-      }),
+    async openLink(url) {
+      const { href } = new URL(url);
+      const browser = await companion.ask('browser').catch(() => undefined);
+      // The system could hand the address to the browser that shows our window.
+      const isLikeOurs = typeof browser === 'string' && MAC_NAMES.includes(basename(browser, '.app'));
+      if (isLikeOurs) await openWith(browser, href, join(root, 'usr/bin/open'));
+      else await tool('open', href).catch(withoutAddress);
+    },
     openPath: (path) => tool('open', resolve(path)),
 
     /**
@@ -56,8 +67,10 @@ export function createMacDesktop({
 
     async setLoginItem(name, item) {
       const path = join(home, 'Library', 'LaunchAgents', `${loginLabel(name)}.plist`);
-      if (item) await replaceFile(path, launchAgent(item));
-      else await rm(path, { force: true });
+      if (!item) return rm(path, { force: true });
+      const agent = launchAgent(item);
+      // macOS tells the user of each new file.
+      if ((await readFile(path, 'utf8').catch(() => '')) !== agent) await replaceFile(path, agent);
     },
 
     readShortcut: async () => undefined,

@@ -1,6 +1,6 @@
-import { mkdir, readdir, readFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMacDesktop } from '../desktop/macos';
 import type { Desktop } from '../types';
 import { Companion } from './companion';
@@ -13,15 +13,20 @@ const REGISTER =
 
 let stage: Stage;
 let desktop: Desktop;
+let companion: Companion;
 
 beforeEach(async () => {
   stage = await Stage.set();
   const tools = ['usr/bin/open', 'usr/bin/osacompile', 'usr/bin/plutil', 'usr/bin/codesign', REGISTER];
   await Promise.all(tools.map((path) => stage.tool(path)));
-  desktop = createMacDesktop({ root: stage.dir, home: stage.dir, dataDir: stage.dir });
+  companion = new Companion(() => stage.macCompanion());
+  desktop = createMacDesktop({ root: stage.dir, home: stage.dir, dataDir: stage.dir, companion });
 });
 
-afterEach(() => stage.strike());
+afterEach(async () => {
+  await companion.close();
+  await stage.strike();
+});
 
 test('starts the application at login, and no longer', async () => {
   const agents = join(stage.dir, 'Library', 'LaunchAgents');
@@ -33,7 +38,13 @@ test('starts the application at login, and no longer', async () => {
     'my-app.login',
     '/Apps/Tom &amp; &lt;Jerry&gt;/app',
     '--hidden',
+    'Interactive',
+    'com.vezorivarive.app',
   ]);
+  // macOS tells the user of each new file, also when it equals the last one.
+  const { ino } = await stat(join(agents, 'my-app.login.plist'));
+  await desktop.setLoginItem('My App', item);
+  expect((await stat(join(agents, 'my-app.login.plist'))).ino).toBe(ino);
   await desktop.setLoginItem('My App', undefined);
   await desktop.setLoginItem('My App', undefined);
   expect(await readdir(agents)).toEqual([]);
@@ -69,11 +80,17 @@ test('writes the program into the script as a text that ends where it should', (
 
 test('opens links and folders, and fails as the system does', async () => {
   await mkdir(join(stage.dir, 'a b'));
+  const url = 'https://example.com/?a=%221%22&b';
   await desktop.openLink('https://example.com/?a="1"&b');
   await desktop.openPath(join(stage.dir, 'a b'));
+  const silent = new Companion(() => ({ command: 'false', args: [] }));
+  desktop = createMacDesktop({ root: stage.dir, companion: silent });
+  await desktop.openLink(url);
   expect(await stage.calls()).toEqual([
-    ['open', 'https://example.com/?a=%221%22&b'],
+    // Otherwise the browser that shows the window could get it.
+    ['open', '-n', '-a', '/Applications/Google Chrome.app', '--args', url],
     ['open', join(stage.dir, 'a b')],
+    ['open', url],
   ]);
   await stage.program('usr/bin/open', { command: 'sh', args: ['-c', 'echo No such file >&2; exit 1'] });
   await expect(desktop.openPath('/missing')).rejects.toThrow('No such file');
@@ -84,8 +101,8 @@ test('opens links and folders, and fails as the system does', async () => {
 });
 
 test('speaks with the script that macOS runs', async () => {
-  const companion = new Companion(() => stage.macCompanion());
   const mac = companionDesktop(companion);
+  const power: string[] = [];
   try {
     const tray = await mac.createTray({ id: 'app', title: 'App', imagePath: '/icons/a.png', template: true });
     tray.setMenu([
@@ -101,7 +118,8 @@ test('speaks with the script that macOS runs', async () => {
     expect(await companion.ask('window.find', { process: 4711 })).toBe(4711);
     await companion.ask('window.hide', { window: 4711 });
     await companion.ask('window.show', { window: 4711 });
-    await companion.ask('power');
+    mac.onPower((event) => power.push(event), 'Saving worlds');
+    await vi.waitFor(() => expect(power).toEqual(['shutdown']));
     await tray.destroy();
     await expect(companion.ask('unknown')).rejects.toThrow('unknown');
   } finally {
@@ -119,6 +137,7 @@ test('speaks with the script that macOS runs', async () => {
       ['displayNotification', 'is online', { withTitle: 'Server' }],
       ['hide'],
       ['unhide'],
+      ['ends', 2], // "later": as soon as the companion has gone
       ['removeStatusItem', '…'],
     ]),
   );

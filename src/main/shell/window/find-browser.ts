@@ -36,7 +36,7 @@ const FLATPAK_NAMES = [
   'com.microsoft.Edge',
   'com.brave.Browser',
 ];
-const MAC_NAMES = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser'];
+export const MAC_NAMES: readonly string[] = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser'];
 const WINDOWS_PROGRAMS = [
   'Chromium\\Application\\chrome.exe',
   'Google\\Chrome\\Application\\chrome.exe',

@@ -38,6 +38,12 @@ export const pauseAfter = (deaths: number): number =>
 const lastComplaint = (output: string): string =>
   output.split('\n').findLast((line) => line.trim() && !line.includes('dbus')) ?? '';
 
+/** Hands a link to the user's own browser of the same make. */
+async function openInOwnBrowser(program: string, url: string): Promise<void> {
+  const { openWith } = await import('../native/macos');
+  await openWith(program, url).catch((error) => console.error('[Window] A link was not opened:', error));
+}
+
 /** One browser with the page in it. Another one follows when it dies. */
 interface Run {
   readonly browser: Browser;
@@ -189,7 +195,11 @@ export class MainWindow implements ShellWindow {
       throw error;
     });
     void browser.ended.then(startPage.close);
-    const target = onlyPage(browser.devTools, options.developerTools);
+    const target = onlyPage(browser.devTools, {
+      developerTools: options.developerTools,
+      // Only macOS takes our browser for that of the user.
+      ...(platform === 'darwin' && { linkArrived: (url) => void openInOwnBrowser(program, url) }),
+    });
     const native = screen.windowOf(browser, target, application.name);
     // The rest of the host keeps this thread busy while it loads: by then somebody must be looking for the window.
     void screen.looksForWindows().then(options.called);

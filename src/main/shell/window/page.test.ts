@@ -69,6 +69,22 @@ test('messages reach the page in their order, also after it cleared the console'
   expect(heard).toEqual([1, '"é\u2028\0', { deep: [null] }]);
 });
 
+test('a message that is too long for the browser ends neither the window nor the host', async () => {
+  const post = (length: number) =>
+    stage.window.post({ kind: 'event', channel: 'news', args: ['x'.repeat(length)] });
+  await stage.evaluate('bridge.heard.length = 0');
+  for (const length of [39e6, 120e6, 39e6, 39e6, 1]) post(length);
+  const lengths = 'bridge.heard.map((message) => message.args[0].length)';
+  const heard = await until(async () => {
+    const found = await stage.evaluate<readonly number[]>(lengths);
+    return found.at(-1) === 1 && found;
+  });
+  expect(heard).toEqual([39e6, 39e6, 39e6, 1]);
+  const answer = { kind: 'answer', id: 1, value: 'x'.repeat(120e6) } as const;
+  expect(() => stage.window.post(answer)).toThrow('more than the window can take');
+  await stage.evaluate('bridge.heard.length = 0');
+});
+
 test('nothing leads the page away or opens a window; links go to the browser of the user', async () => {
   const file = join(stage.home, 'dropped.html');
   await writeFile(file, 'dropped');

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { messageOf } from '#node/errors';
 import { services } from '#node/services';
 import type { FromPage, ToPage } from '#shared/types/core/bridge-protocol';
 import type { PageSession } from './devtools';
@@ -26,6 +27,9 @@ const PERMISSIONS = [
 /** Younger browsers also ask before a page reaches this machine and its neighbours. */
 const NETWORK_PERMISSIONS = ['localNetworkAccess', 'localNetwork', 'loopbackNetwork'];
 
+/** Letters. The browser hangs up on a host that sends a hundred megabytes at once. */
+const MOST_AT_ONCE = 40_000_000;
+
 export interface PageOptions {
   readonly title: string;
   readonly server: PageServer;
@@ -50,6 +54,7 @@ export class Page {
   /** The page's end of the line; without it nobody listens there. */
   #end: string | undefined;
   #outbox: string[] = [];
+  #outboxLength = 0;
   #sent = new SentRows();
   /** What the browser is doing when it asks the page whether it may go; nothing of these when the user closes it. */
   #leaving: 'reload' | 'elsewhere' | undefined;
@@ -104,13 +109,33 @@ export class Page {
 
   /** Sends what was posted in one turn of the event loop together, in its order. */
   post(message: ToPage): void {
-    const text = JSON.stringify(this.#end ? this.#sent.shorten(message) : message);
-    if (this.#outbox.push(text) > 1) return;
-    setImmediate(() => {
-      const messages = this.#outbox;
-      this.#outbox = [];
-      this.#call('deliver', `[${messages}]`).catch(() => {}); // the page is gone, and with it who listened
-    });
+    const text = this.#textOf(message);
+    if (!text) return;
+    if (this.#outboxLength + text.length > MOST_AT_ONCE) this.#sendOutbox();
+    if (this.#outbox.push(text) === 1) setImmediate(() => this.#sendOutbox());
+    this.#outboxLength += text.length;
+  }
+
+  #sendOutbox(): void {
+    if (this.#outbox.length === 0) return;
+    const messages = this.#outbox;
+    this.#outbox = [];
+    this.#outboxLength = 0;
+    this.#call('deliver', `[${messages}]`).catch(() => {}); // the page is gone, and with it who listened
+  }
+
+  /** Throws for an answer that is too long, so that its request is refused. Such an event is left out. */
+  #textOf(message: ToPage): string | undefined {
+    try {
+      const text = JSON.stringify(this.#end ? this.#sent.shorten(message) : message);
+      if (text.length > MOST_AT_ONCE) throw new Error('This is more than the window can take at once');
+      return text;
+    } catch (error) {
+      this.#sent = new SentRows(); // the page does not have what was noted as sent
+      if (message.kind !== 'event') throw error;
+      console.error(`[Window] "${message.channel}" was not sent:`, messageOf(error));
+      return undefined;
+    }
   }
 
   async focus(): Promise<void> {

@@ -4,7 +4,7 @@ import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '#node/errors';
-import { endGroup, isAlive, runProgram } from '#node/processes';
+import { endGroup, isAlive, listProcesses } from '#node/processes';
 import { renameWhenFree } from '#node/safe-file';
 import { ORIGIN } from './page-server';
 
@@ -66,7 +66,7 @@ async function commandLineOf(pid: number): Promise<string> {
   if (process.platform === 'linux') {
     return (await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')).replaceAll('\0', ' ');
   }
-  return (await runProgram('/bin/ps', ['-ww', '-o', 'args=', '-p', String(pid)])).stdout;
+  return listProcesses('-o', 'args=', '-p', String(pid));
 }
 
 /** What a browser that was killed leaves in the folder for temporary files. */

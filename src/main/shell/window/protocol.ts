@@ -10,6 +10,7 @@ export interface TargetInfo {
   readonly type: string;
   readonly url: string;
   readonly browserContextId?: string;
+  readonly openerId?: string;
 }
 
 export interface RemoteObject {

@@ -1,12 +1,18 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdtemp, rm } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import x11 from 'x11';
 import { XConnection } from '../window-system/x11-connection';
+import { startBrowser } from './browser';
+import { findBrowsers } from './find-browser';
 import { Screen } from './native-window';
+import { browserSwitches } from './switches';
+import { onlyPage } from './targets';
 import { openStage, until } from './testing/stage';
 
 const ICONIC = 3;
@@ -121,6 +127,52 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     await first.end();
     const second = await open();
     await vi.waitFor(async () => expect(await standing(second)).toEqual(last), 5000);
+  });
+
+  test('a link that the system hands to our browser is passed on, and nothing of it is loaded', async () => {
+    const visits: (string | undefined)[] = [];
+    const site = createServer((request, response) => {
+      visits.push(request.url);
+      response.setHeader('content-type', 'text/html').end('<!doctype html>');
+    });
+    await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
+    const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+    const profileDir = await mkdtemp(join(tmpdir(), 'window-test-'));
+    const [program = ''] = findBrowsers({ ...process, exists: existsSync });
+    const switches = browserSwitches({
+      platform: 'linux',
+      display: 'x11',
+      isRoot: process.getuid?.() === 0,
+      profileDir,
+      isFirst: true,
+      startPage: 'data:text/html,',
+      windowClass: 'test',
+    });
+    const browser = await startBrowser(program, switches, process.env);
+    onTestFinished(async () => {
+      await browser.close();
+      site.close();
+      await rm(profileDir, { recursive: true, force: true, maxRetries: 5 });
+    });
+    const arrived: string[] = [];
+    const linkArrived = (link: string) => void arrived.push(link);
+    const page = await onlyPage(browser.devTools, { developerTools: false, linkArrived });
+    const command = browser.devTools.send.bind(browser.devTools) as (
+      ...command: readonly [method: string, params: object, sessionId: string]
+    ) => Promise<unknown>;
+    await command('Page.navigate', { url: `${url}/own` }, page.sessionId);
+    // What the page itself wants to open is heard elsewhere.
+    const expression = `open('/wish', '', 'noopener')`;
+    await command('Runtime.evaluate', { expression, userGesture: true }, page.sessionId);
+
+    const sandbox = switches.filter((each) => each === '--no-sandbox');
+    spawn(program, [...sandbox, `--user-data-dir=${profileDir}`, `${url}/sign-in?code=1`], { stdio: 'ignore' });
+    await until(() => arrived.length > 0);
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    expect([arrived, visits.filter((path) => path !== '/favicon.ico')]).toEqual([
+      [`${url}/sign-in?code=1`],
+      ['/own'],
+    ]);
   });
 
   test('after its browser was killed the window is as it was: hidden or shown', async () => {

@@ -6,15 +6,28 @@ export interface OpenedPage {
   readonly sessionId: string;
 }
 
+interface PageOptions {
+  readonly developerTools: boolean;
+  /**
+   * Called with each web address that the system hands to the browser from outside. Nothing of it is loaded: a link that
+   * signs the user in works only once.
+   */
+  readonly linkArrived?: (url: string) => void;
+}
+
 /**
  * The page that the browser opens at its start. It stays the only one: the application has one window, and what the
- * browser's own menus and shortcuts open beside it is closed. Pages of other contexts are somebody else's.
+ * browser's own menus and shortcuts open beside it is closed. Pages of other contexts belong to foreign windows.
  */
-export function onlyPage(devTools: DevTools, developerTools: boolean): Promise<OpenedPage> {
+export function onlyPage(
+  devTools: DevTools,
+  { developerTools, linkArrived }: PageOptions,
+): Promise<OpenedPage> {
   return new Promise((resolve, reject) => {
     let main: TargetInfo | undefined;
+    const closing = new Set<string>();
     devTools.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      const { targetId, browserContextId, type, url } = targetInfo;
+      const { targetId, browserContextId, type, url, openerId } = targetInfo;
       if (type !== 'page' || targetId === main?.targetId) return;
       if (!main) {
         main = targetInfo;
@@ -23,9 +36,18 @@ export function onlyPage(devTools: DevTools, developerTools: boolean): Promise<O
         browserContextId === main.browserContextId &&
         !(developerTools && url.startsWith('devtools:'))
       ) {
+        closing.add(targetId);
         devTools.send('Target.closeTarget', { targetId }).catch(() => {});
+        if (!openerId && /^https?:/.test(url)) linkArrived?.(url);
       }
     });
+    if (linkArrived) {
+      devTools.on('Fetch.requestPaused', ({ requestId, frameId }) => {
+        if (!closing.has(frameId)) devTools.send('Fetch.continueRequest', { requestId }).catch(() => {});
+      });
+      const patterns = [{ urlPattern: 'http*', resourceType: 'Document' }] as const;
+      devTools.send('Fetch.enable', { patterns }).catch(reject);
+    }
     devTools
       .send('Target.setAutoAttach', {
         autoAttach: true,

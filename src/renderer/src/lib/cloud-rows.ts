@@ -1,3 +1,4 @@
+import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { BackendFilter } from '#shared/types/contract/online/data';
 import { host } from './host';
 
@@ -26,10 +27,19 @@ const distinct = (ids: readonly (string | null | undefined)[]): readonly string[
 export async function mergeCloudServersByIds(
   ids: readonly string[],
   queryIdentifier: string,
+  columns: readonly string[] = ['*'],
 ): Promise<boolean> {
   const value = distinct(ids);
   if (!value.length) return true;
-  return merge('servers', '*', { column: 'id', operator: 'in', value }, queryIdentifier);
+  return merge('servers', columns.join(','), { column: 'id', operator: 'in', value }, queryIdentifier);
+}
+
+/** Reads a server with its mods, which lists leave out. */
+export async function readCloudServer(id: string): Promise<CloudServerRow | undefined> {
+  const filters = [{ column: 'id', operator: 'eq', value: id }] as const;
+  const answer = await host().supabase.fetchWithCache({ query: { table: 'servers', filters } });
+  if (!answer.success) throw answer;
+  return answer.data.fetchedEntries[0] as CloudServerRow | undefined; // columns are those of the type
 }
 
 export async function mergeCloudServersByOwner(ownerId: string, queryIdentifier: string): Promise<boolean> {

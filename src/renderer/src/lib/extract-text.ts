@@ -3,6 +3,6 @@ import { isValidElement, type ReactNode } from 'react';
 /** The words of some content as plain text. Pictures have none. */
 export function extractText(content: ReactNode): string {
   if (typeof content === 'string' || typeof content === 'number') return String(content);
-  if (Array.isArray(content)) return content.map(extractText).filter(Boolean).join(' ').replace(/\s+/g, ' ');
+  if (Array.isArray(content)) return content.map(extractText).filter(Boolean).join(' ');
   return isValidElement<{ children?: ReactNode }>(content) ? extractText(content.props.children) : '';
 }

@@ -15,6 +15,9 @@ interface Place {
 
 let place: Place | undefined;
 
+/** Enter would press what gets the focus while the key is still down. */
+let isKeyDown = false;
+
 const isShown = (element: Element): boolean =>
   element.isConnected && element.checkVisibility({ visibilityProperty: true }) && !element.closest('[inert]');
 
@@ -44,7 +47,7 @@ function headingIn(part: Element): HTMLElement | undefined {
   return heading && (controlIn(heading) ?? heading);
 }
 
-/** The element itself, its row or the next one, or else the heading of what is around it. */
+/** The element itself, what is beside it in its row, the next row, or else the heading of what is around it. */
 function nearest({ element, around, layer, before }: Place): HTMLElement | undefined {
   if (canTakeFocus(element)) return element;
   if (layer && !isShown(layer)) return before && nearest(before);
@@ -55,8 +58,8 @@ function nearest({ element, around, layer, before }: Place): HTMLElement | undef
         if (control) return control;
       }
     } else {
-      const heading = headingIn(part);
-      if (heading) return heading;
+      const next = part.closest(ROW) ? controlIn(part) : headingIn(part);
+      if (next) return next;
     }
   }
   return headingIn(document.body);
@@ -70,8 +73,19 @@ export function putFocus(element: HTMLElement): void {
 
 /** Brings the focus back if what had it has gone, and the user has not put it elsewhere. */
 export function bringFocusBack(): void {
-  const next = isNowhere() && place && nearest(place);
+  if (isKeyDown || !isNowhere() || !place) return;
+  const next = nearest(place);
   if (next) putFocus(next);
+  else place = undefined;
+}
+
+function look(): void {
+  if (isKeyDown || !isNowhere() || !place) return;
+  const { element, layer } = place;
+  // Menus and dialogs give the focus back when they have ended altogether.
+  if (layer && !isShown(layer)) setTimeout(bringFocusBack, 100);
+  // What is only disabled gets the focus again when it can be used.
+  else if (!isShown(element) || canTakeFocus(element)) bringFocusBack();
 }
 
 /** Keeps those who use the keyboard or hear the screen where they are, whatever goes, is disabled or replaced. */
@@ -86,13 +100,18 @@ export function keepFocus(): void {
       if (isNowhere() && place?.element === target && canTakeFocus(place.element)) place = undefined;
     });
   });
-  const observer = new MutationObserver(() => {
-    if (!isNowhere() || !place) return;
-    // Menus and dialogs give the focus back when they have ended altogether.
-    if (place.layer && !isShown(place.layer)) setTimeout(bringFocusBack, 100);
-    else if (!place.element.isConnected || !place.element.matches(':disabled')) bringFocusBack();
-  });
-  observer.observe(document.body, {
+  const onKeyDown = () => {
+    isKeyDown = true;
+  };
+  const onKeysUp = () => {
+    isKeyDown = false;
+    look();
+  };
+  const capture = { capture: true };
+  addEventListener('keydown', onKeyDown, capture);
+  addEventListener('keyup', onKeysUp, capture);
+  addEventListener('blur', onKeysUp); // the key comes up in another window
+  new MutationObserver(look).observe(document.body, {
     childList: true,
     subtree: true,
     attributeFilter: ['disabled', 'hidden', 'inert'],

@@ -15,6 +15,8 @@ export interface BackupInfo {
   readonly size: string;
   readonly type: BackupType;
   readonly path: string;
+  /** The game saved its world while the backup was made, which may hold two states of it. */
+  readonly isMixed?: true;
 }
 
 /** The mods and plugins that the record of a server lists. */

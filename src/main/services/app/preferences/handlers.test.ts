@@ -2,12 +2,13 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { startLines } from '#node/desktop-entry';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 import { application } from '../../../application';
 import { receiveFromPage } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
 import { registerPreferenceChannels } from './handlers';
-import { execArgument, setOpenAtLogin } from './open-at-login';
+import { setOpenAtLogin } from './open-at-login';
 import { UserPreferencesService } from './service';
 
 vi.mock('../tray', () => ({
@@ -119,7 +120,7 @@ it.runIf(process.platform === 'linux')('starts with the session through an autos
     'Version=1.0',
     'Name=VezorIvarive',
     'Comment=Self-host Minecraft servers',
-    `Exec="${application.launcher}" --hidden`,
+    ...startLines(application.launcher, '--hidden'),
     'StartupNotify=false',
     'Terminal=false',
     '',
@@ -127,7 +128,7 @@ it.runIf(process.platform === 'linux')('starts with the session through an autos
   expect(await ask('get-open-on-startup')).toBe(true);
   vi.stubEnv('APPIMAGE', '/home/ana/Vezor.AppImage');
   await ask('save-open-on-startup', true);
-  expect(await entry()).toContain('\nExec="/home/ana/Vezor.AppImage" --hidden\n');
+  expect(await entry()).toContain('\nExec=/home/ana/Vezor.AppImage --hidden\n');
 
   expect(await Promise.all([ask('save-open-on-startup', true), ask('save-open-on-startup', false)])).toEqual([
     true,
@@ -149,15 +150,10 @@ it.runIf(process.platform === 'linux')('renews only the place of the program at 
   await expect(readFile(path)).rejects.toThrow('ENOENT');
   await setOpenAtLogin(true, desktop);
   const entry = await readFile(path, 'utf8');
-  await writeFile(path, entry.replace(/^Exec=.*$/m, 'Exec="/old/place" --hidden').replace(/$/, 'X-Own=1\n'));
+  const old = entry.replace(/^TryExec=.*\n/m, '').replace(/^Exec=.*$/m, 'Exec="/old/place" --hidden');
+  await writeFile(path, old.replace(/$/, 'X-Own=1\n'));
   await setOpenAtLogin('renewed', desktop);
   expect(await readFile(path, 'utf8')).toBe(entry.replace(/$/, 'X-Own=1\n'));
-});
-
-it('quotes a program for the Exec line', () => {
-  expect(execArgument('/opt/My "50%" $HOME\\`x`')).toBe(
-    '"/opt/My \\\\"50%%\\\\" \\\\$HOME\\\\\\\\\\\\`x\\\\`"',
-  );
 });
 
 it('keeps the last 20 commands', async () => {

@@ -1,22 +1,13 @@
 import { readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { startLines } from '#node/desktop-entry';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { replaceFile } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
 import { APP_BRANDING, application } from '../../../application';
 import type { Desktop } from '../../../shell';
-
-/**
- * One argument of an `Exec` line. Quoting comes first, then the escapes that every text of a desktop entry has, so
- * that a backslash ends up fourfold; a lone "%" would be a placeholder.
- */
-export const execArgument = (argument: string): string =>
-  `"${argument.replace(/["`$\\]/g, '\\$&')}"`
-    .replace(/\\/g, '\\\\')
-    .replace(/\n/g, '\\n')
-    .replace(/%/g, '%%');
 
 const autostartEntry = (program: string): string =>
   `${[
@@ -25,7 +16,7 @@ const autostartEntry = (program: string): string =>
     'Version=1.0',
     `Name=${APP_BRANDING.NAME}`,
     'Comment=Self-host Minecraft servers',
-    `Exec=${execArgument(program)} --hidden`,
+    ...startLines(program, '--hidden'),
     'StartupNotify=false',
     'Terminal=false',
   ].join('\n')}\n`;
@@ -37,12 +28,12 @@ async function setAutostartFile(wish: Wish): Promise<void> {
   const configDir = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
   const path = join(configDir, 'autostart', 'vezorivarive.desktop');
   if (!wish) return rm(path, { force: true });
-  const entry = autostartEntry(process.env.APPIMAGE || application.launcher);
-  if (wish === true) return replaceFile(path, entry);
+  const program = process.env.APPIMAGE || application.launcher;
+  if (wish === true) return replaceFile(path, autostartEntry(program));
   // The user's other settings in it stay, and one that was removed by hand does not come back.
   const stored = await readFile(path, 'utf8').catch(() => '');
-  const [exec = ''] = /^Exec=.*$/m.exec(entry) ?? [];
-  const renewed = stored.replace(/^Exec=.*$/m, () => exec);
+  const lines = startLines(program, '--hidden').join('\n');
+  const renewed = stored.replace(/^TryExec=.*\n/m, '').replace(/^Exec=.*$/m, () => lines);
   if (renewed !== stored) await replaceFile(path, renewed);
 }
 

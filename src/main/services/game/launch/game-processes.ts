@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { runProgram } from '#node/processes';
+import { listProcesses, runProgram } from '#node/processes';
 
 /*
  * The processes of a game, also of one that an earlier run of the application has started. Their command lines name the
@@ -53,10 +53,8 @@ async function findOnWindows(folder: string): Promise<readonly number[]> {
   return (stdout.match(/\d+/g) ?? []).map(Number);
 }
 
-async function findOnMac(folder: string): Promise<readonly number[]> {
-  const args = ['-A', '-ww', '-o', 'pid=,command='];
-  return parseCommands((await runProgram('ps', args, { timeoutMs: TIMEOUT_MS })).stdout, folder);
-}
+const findOnMac = async (folder: string): Promise<readonly number[]> =>
+  parseCommands(await listProcesses('-A', '-o', 'pid=,command='), folder);
 
 /** The processes that play in an instance. */
 export async function clientProcessesIn(instanceDir: string): Promise<readonly number[]> {

@@ -105,19 +105,16 @@ export class Game {
     const buffer = Buffer.alloc(64 * 1024);
     let position = 0;
     let progress = '';
+    let isOver = false;
     try {
-      for (
-        let isOver = false;
-        ;
-        isOver = await Promise.race([exited, sleep(LOOK_MS, false, { ref: false })])
-      ) {
+      while (!isOver) {
+        isOver = await Promise.race([exited, sleep(LOOK_MS, false, { ref: false })]);
         for (;;) {
           const { bytesRead } = await log.read({ position, buffer });
           if (bytesRead === 0) break;
           position += bytesRead;
           for (const line of texts.take(buffer.subarray(0, bytesRead))) this.#hear(line);
         }
-        if (isOver) break;
         if (texts.progress && texts.progress !== progress) this.#hear(texts.progress, true);
         progress = texts.progress;
       }

@@ -1,3 +1,4 @@
+import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { MultihostMembershipRow } from '#shared/types/backend-rows';
 import { accountService, askWebApi, withSupabaseRetry } from '../backend';
@@ -35,7 +36,9 @@ export async function addMembers(
   const rows = userIds.map((user_id) => ({ server_id, user_id }));
   const { data } = await withSupabaseRetry(() =>
     client.from(TABLE).insert(rows).select().overrideTypes<MultihostMembershipRow[], { merge: false }>(),
-  );
+  ).catch((error) => {
+    throw codeOf(error) === '42501' ? new FailureError('memberNotAsked', undefined, { cause: error }) : error;
+  });
   return data ?? [];
 }
 

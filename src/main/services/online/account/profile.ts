@@ -1,6 +1,6 @@
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { isPixelPicture } from '#shared/rules/pictures';
+import { isPng } from '#shared/rules/pictures';
 import { usernameFaults } from '#shared/rules/usernames';
 import type { CacheUser } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
@@ -44,7 +44,7 @@ export async function changeUsername(name: string): Promise<BackendRow> {
 
 /** The picture as a data URL; without one, it is removed. */
 export async function changePicture(picture: string | null | undefined): Promise<BackendRow> {
-  if (picture && !isPixelPicture(picture)) throw new FailureError('pictureNotAnImage');
+  if (picture && !isPng(picture)) throw new FailureError('pictureNotAnImage');
   if (picture && picture.length > LONGEST_PICTURE) throw new FailureError('pictureTooLarge');
   return changeProfile({ profile_icon: picture || null });
 }

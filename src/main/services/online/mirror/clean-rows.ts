@@ -68,11 +68,9 @@ const record =
 
 /** Ids of CurseForge were stored as numbers once. */
 const word: Reader = (value) => longText(typeof value === 'number' ? String(value) : value);
-/** A drawing inside the row could hold the window up. */
+/** The catalogues' own pictures. One inside the row could hold the window up. */
 const picture: Reader = (value) =>
-  typeof value === 'string' && /^(?:https?:|data:image\/(?:png|jpeg|gif|webp)[;,])/i.test(value)
-    ? value
-    : null;
+  typeof value === 'string' && /^https?:/i.test(value) ? word(value) : null;
 
 const modRecord = record({
   type: word,

@@ -1,5 +1,6 @@
 import { messageOf } from '#node/errors';
 import { computeDelayMs } from '#node/retry';
+import { SERVER_FACTS } from '#shared/rules/server-facts';
 import type { NotificationRow } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
 import { waitForBackend } from '../backend';
@@ -109,11 +110,11 @@ function nameServers(): void {
 }
 
 const openedServers = new LookUp('Servers that have been opened to the user', async (ids) => {
-  const read = (table: MirroredTable, column: string) =>
-    fetchSupabaseWithCache({ query: { table, filters: [{ column, operator: 'in', value: ids }] } });
+  const read = (table: MirroredTable, column: string, select?: readonly string[]) =>
+    fetchSupabaseWithCache({ query: { table, select, filters: [{ column, operator: 'in', value: ids }] } });
   // The other members, too: one of them is the owner, and one may be playing.
   await Promise.all([
-    read('servers', 'id'),
+    read('servers', 'id', SERVER_FACTS),
     read('multihost_servers', 'id'),
     read('multihost_server_users', 'server_id'),
   ]);

@@ -50,7 +50,7 @@ export const KINDS: Readonly<Record<MirroredTable, Kind>> = {
       server_url: null,
       server_type: null,
       version: null,
-      required_mods: null,
+      required_mods: undefined,
       max_players: null,
       online_mode: null,
       whitelist_enabled: null,

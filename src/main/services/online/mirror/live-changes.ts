@@ -92,11 +92,11 @@ async function close(number: number): Promise<void> {
 const waiting = new Map<string, AbortController>();
 
 /** What could not be read is read later, as long as somebody wants it. */
-async function read({ id, table, filters }: Subscription, attempt = 1): Promise<void> {
+async function read({ id, table, filters, select }: Subscription, attempt = 1): Promise<void> {
   waiting.get(id)?.abort();
   waiting.delete(id);
   try {
-    await readWhole(table, filters);
+    await readWhole(table, filters, select);
   } catch (error) {
     console.warn(`[supabaseRealtimeService] Rows of ${table} were not read:`, messageOf(error));
     void readAgain(id, attempt);

@@ -38,11 +38,15 @@ export async function isAskedAsUser(): Promise<boolean> {
 }
 
 /** Reads everything that passes the filters; mirrored rows that are not there any more are deleted. */
-export async function readWhole(table: string, filters: readonly BackendFilter[]): Promise<void> {
+export async function readWhole(
+  table: string,
+  filters: readonly BackendFilter[],
+  select?: readonly string[],
+): Promise<void> {
   const read = beginRead(table);
   try {
     const isCertain = await isAskedAsUser();
-    const rows = await runQuery({ table, filters });
+    const rows = await runQuery({ table, filters, select });
     const isWhole = isCertain && (await isAskedAsUser());
     read.take(rows, isWhole ? filters : undefined);
   } finally {

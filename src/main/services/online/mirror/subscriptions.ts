@@ -13,6 +13,7 @@ export interface Subscription {
   readonly id: string;
   readonly table: string;
   readonly filters: readonly BackendFilter[];
+  readonly select?: readonly string[];
   readonly cacheKey?: string;
   readonly options: SubscriptionOptions;
   /** How many times each asked for it. It ends when the last one has let go. */
@@ -109,7 +110,7 @@ export function nextSubscriptions(
   switch (event.kind) {
     case 'start': {
       const { request, holder } = event;
-      const { subscriptionId: id, table, filters = [], cacheKey, options = {} } = request;
+      const { subscriptionId: id, table, filters = [], select, cacheKey, options = {} } = request;
       const known = all.get(id);
       if (known && isSameRequest(known, request)) {
         const holders = new Map(known.holders).set(holder, (known.holders.get(holder) ?? 0) + 1);
@@ -125,6 +126,7 @@ export function nextSubscriptions(
         id,
         table,
         filters,
+        ...(select && { select }),
         ...(cacheKey && { cacheKey }),
         options: { ...known?.options, ...options },
         holders: new Map([[holder, 1]]),

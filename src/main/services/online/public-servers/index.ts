@@ -2,6 +2,7 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { messageOf } from '#node/errors';
 import { plainAnswer } from '#node/failure';
+import { SERVER_FACTS } from '#shared/rules/server-facts';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServer, PublicServersQuery } from '#shared/types/contract/online/social';
 import { handle } from '../../../channels';
@@ -45,7 +46,7 @@ async function readServers(
 ): Promise<readonly CloudServerRow[]> {
   const excluded = idsIn(excludeIds);
   const { data } = await withSupabaseRetry(() => {
-    let request = client.from('servers').select('*').eq('visibility', 'public');
+    let request = client.from('servers').select(SERVER_FACTS.join(',')).eq('visibility', 'public');
     if (filters.includes('online')) request = request.eq('status', 'online');
     else if (filters.includes('offline')) request = request.neq('status', 'online');
     if (name) request = request.ilike('server_name', containing(name));

@@ -50,6 +50,14 @@ export interface ServerSight {
   readonly properties: Properties | undefined;
 }
 
+/** The backend takes no longer lists. With one, it would learn nothing new of the server. */
+const LONGEST_MODS = 450_000;
+
+function modsOf({ required_mods }: StoredServer): KnownColumns {
+  const mods = Array.isArray(required_mods) ? required_mods : [];
+  return JSON.stringify(mods).length > LONGEST_MODS ? {} : { required_mods: mods };
+}
+
 export function rowOf({ server, shownName, installId, live, properties }: ServerSight): KnownColumns {
   const isOnline = live?.status === 'online';
   return {
@@ -58,7 +66,7 @@ export function rowOf({ server, shownName, installId, live, properties }: Server
     // Members take the version of a shared server over from here.
     version: (!server.supabaseUserId && live?.version) || (server.version ?? null),
     server_url: server.server_url ?? null,
-    required_mods: Array.isArray(server.required_mods) ? server.required_mods : [],
+    ...modsOf(server),
     install_id: installId,
     status: isOnline ? 'online' : 'offline',
     online_player_count: isOnline ? (live.onlinePlayers?.length ?? 0) : 0,

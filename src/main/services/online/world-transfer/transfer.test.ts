@@ -1,5 +1,4 @@
 import { execFileSync } from 'node:child_process';
-import { createHash } from 'node:crypto';
 import {
   copyFileSync,
   mkdirSync,
@@ -21,7 +20,6 @@ import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
-import { PRESIGN_KEY } from '../../../../../sandbox/stand-ins/web-api-worlds';
 import { zipOf } from '../../../../../sandbox/zip';
 import { buildComputer, Computer } from './testing/computers';
 
@@ -235,6 +233,17 @@ it('deletes no file for others that a game is just saving', async () => {
   expect(contents(ilja)).toEqual(contents(mara));
 });
 
+it.runIf(process.platform === 'linux')('names what cannot be sent, because its name is no text', async () => {
+  write(mara, WORLD);
+  const place = (name: string) => Buffer.from(join(mara.folder, name), 'latin1');
+  mkdirSync(place('world/H\xf6fe'));
+  for (const name of ['world/H\xf6fe/a.dat', 'world/H\xe4user.dat']) writeFileSync(place(name), 'old');
+  expect(await mara.upload()).toEqual({
+    hasChanges: true,
+    leftOut: ['world/H\ufffdfe/', 'world/H\ufffduser.dat'],
+  });
+});
+
 it('fetches a world in spite of names in the cloud that cannot be stored', async () => {
   await share();
   const bad = ['world/level.dat/x', 'world', `world/${'w'.repeat(300)}`, `${'deep/'.repeat(1000)}x`];
@@ -306,23 +315,6 @@ it('settles a post without an answer before anything else', async () => {
   expect(contents(ilja)).toMatchObject({ 'world/level.dat': 'late' });
 });
 
-async function storeAsMara(timestamp: string, filename: string, body: Buffer): Promise<void> {
-  const checksum = createHash('sha1').update(body).digest('hex');
-  const answer = await fetch(`${web.url}/api/cloud/presign-upload`, {
-    method: 'POST',
-    headers: {
-      authorization: `Bearer ${(await cloud.accounts.open(MARA)).access_token}`,
-      'x-quorl-presign-key': PRESIGN_KEY,
-    },
-    body: JSON.stringify({ server_id: world, timestamp, files: [{ filename, checksum }] }),
-  });
-  const { uploads } = (await answer.json()) as {
-    readonly uploads: readonly [{ readonly uploadUrl: string }];
-  };
-  const headers = { 'x-checksum-sha1': checksum };
-  expect((await fetch(uploads[0].uploadUrl, { method: 'PUT', headers, body })).status).toBe(200);
-}
-
 it('takes versions that lie in the storage as one archive', async () => {
   write(mara, WORLD);
   await mara.upload();
@@ -333,7 +325,7 @@ it('takes versions that lie in the storage as one archive', async () => {
     'world/region/r.0.0.mca': 'region',
     'other.txt': 'no',
   });
-  await storeAsMara(timestamp, 'delta.zip', archive);
+  await web.objects?.put(`${world}/${timestamp}/delta.zip`, archive);
   for (const isListed of [false, true]) {
     if (isListed) {
       await cloud.query(`insert into multihost_storage_blobs values ($1, 'delta_zip', $2)`, [

@@ -165,9 +165,11 @@ it.each([
 it.each([
   ['the program that it brings back', true, '1.21.11'],
   ['the world, where nobody has noted the program', false, '1.21.10'],
-])('after a restore the record follows the version of %s', async (_what, isNoted, version) => {
+])('a restore brings back the listed mods, and the version of %s', async (_what, isNoted, version) => {
   const id = `version ${version}`;
-  const folder = await stage.addServer(id, { version: '1.21.11' });
+  const mod = { type: 'mod', source: 'modrinth', id: 'L', name: 'Lantern', fileName: 'l.jar' } as const;
+  const required_mods = [mod];
+  const folder = await stage.addServer(id, { version: '1.21.11', required_mods });
   putFiles(join(folder, 'world'), javaWorldFiles({ version: '1.21.10' }));
   const sha512 = createHash('sha512')
     .update(readFileSync(join(folder, 'server.jar')))
@@ -176,9 +178,11 @@ it.each([
   const noted = JSON.stringify({ version: 1, jars: isNoted ? [jar] : [] });
   putFiles(folder, { '.vezorivarive/installed-content.json': noted });
   const { path } = JSON.parse(String(await ask('create-backup', id)));
-  await stage.list.updateServerInList(id, { version: '1.21.1' });
+  const later = { version: '1.21.1', required_mods: [], removedJars: ['l.jar'] };
+  await stage.list.updateServerInList(id, later);
   expect(await ask('restore-backup', path, id)).toEqual({ success: true, message: expect.any(String) });
-  expect((await stage.list.getServerRecord(id))?.version).toBe(version);
+  const { removedJars, ...record } = (await stage.list.getServerRecord(id)) ?? {};
+  expect([removedJars, record]).toEqual([undefined, expect.objectContaining({ version, required_mods })]);
 });
 
 it('asks before an older game opens a newer world that came back alone', async () => {

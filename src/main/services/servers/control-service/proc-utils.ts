@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path';
-import { endGroup, isAlive, runProgram } from '#node/processes';
+import { endGroup, isAlive, listProcesses, runProgram } from '#node/processes';
 import {
   javaProcessesFor,
   type ListedProcess,
@@ -27,8 +27,7 @@ Get-CimInstance Win32_Process -Filter "Name LIKE '${namesBeginWith}%'" |
   return parseWindowsListing((await runProgram(program, args, { timeoutMs: 5000 })).stdout);
 }
 
-const list = async () =>
-  parseListing((await runProgram('ps', ['-eo', 'pid=,ucomm=,args='], { timeoutMs: 3000 })).stdout);
+const list = async () => parseListing(await listProcesses('-eo', 'pid=,ucomm=,args='));
 
 function kill(processes: readonly ListedProcess[]): void {
   for (const { pid } of processes) {

@@ -182,6 +182,7 @@ it('finds the ready line among others, however it was cut', async () => {
   await writeFile(
     script,
     `process.stdout.write('{"level":30}\\n{"rea'); setTimeout(() => process.stdout.write('dy": true,"port":4711}\\n'), 50);
+    process.stdin.resume().on('end', () => process.exit());
     setInterval(() => {}, 9)`,
   );
   registry(script);

@@ -75,7 +75,7 @@ export async function findJava(creation: Creation, signal: AbortSignal): Promise
     checkAndDownloadJava(wanted, (stage) => progress.say(stage)),
     signal,
   );
-  if (!found.success) throw new Error(found.error);
+  if (!found.success) throw found.failure ? errorOf(found.failure) : new Error(found.error);
   await probeJava(found.javaPath).catch((cause) => {
     throw new FailureError('javaCannotRun', { path: found.javaPath }, { cause });
   });

@@ -73,6 +73,7 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES }
   geyserNeedsNewerGame: 'unsupported_mc_version',
   javaNotFound: 'java_not_found',
   javaCannotRun: 'java_not_found',
+  rosettaMissing: 'java_not_found',
   portOfOtherProgram: 'port_conflict',
 };
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { endGroup, runProgram } from '#node/processes';
+import { endGroup, listProcesses, runProgram } from '#node/processes';
 
 /** Windows tells the command lines of others only through this one. */
 const POWERSHELL = join(
@@ -9,10 +9,11 @@ const POWERSHELL = join(
 const WINDOWS_LISTING = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
 Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) $($_.CommandLine)" }`;
 
-const [program, args] =
-  process.platform === 'win32'
-    ? [POWERSHELL, ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LISTING]]
-    : ['ps', ['-eo', 'pid=,ppid=,args=']];
+async function listing(): Promise<string> {
+  if (process.platform !== 'win32') return listProcesses('-eo', 'pid=,ppid=,args=');
+  const args = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LISTING];
+  return (await runProgram(POWERSHELL, args, { timeoutMs: 10_000 })).stdout;
+}
 
 /**
  * Finds the control services of a folder among listed processes, each followed by what it has started: its game, or the
@@ -33,10 +34,8 @@ export function leftoversIn(listing: string, folder: string): number[] {
     ]);
 }
 
-async function findLeftovers(folder: string): Promise<readonly number[]> {
-  const { stdout } = await runProgram(program, args, { timeoutMs: 10_000 });
-  return leftoversIn(stdout, folder);
-}
+const findLeftovers = async (folder: string): Promise<readonly number[]> =>
+  leftoversIn(await listing(), folder);
 
 /** Whether a control service is at work in a folder, of this application or of another one with data of its own. */
 export const hasService = async (folder: string): Promise<boolean> =>

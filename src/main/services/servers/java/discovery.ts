@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { listInstalledJavas } from '#node/java/managed-folder';
+import { COMPATIBLE_JAVA_VERSIONS } from '#shared/rules/java-compatibility';
 import { roughJavaMajorOf } from '#shared/rules/java-versions';
 import type { FoundJava } from './java-list';
 import { JAVA_NAME, probeJava } from './probe';
@@ -15,6 +16,13 @@ const WINDOWS_FOLDERS = [
   'C:\\Program Files (x86)\\Java',
 ];
 
+/** Homebrew puts links to Java everywhere else. */
+const HOMEBREW_FOLDERS = ['/opt/homebrew/opt', '/usr/local/opt'].flatMap((folder) =>
+  ['openjdk', ...COMPATIBLE_JAVA_VERSIONS.map((major) => `openjdk@${major}`)].map(
+    (name) => `${folder}/${name}/libexec`,
+  ),
+);
+
 /** Where others install Java on each system. */
 export function commonPaths(
   platform: NodeJS.Platform = process.platform,
@@ -23,8 +31,7 @@ export function commonPaths(
   const folders: Partial<Record<NodeJS.Platform, readonly (string | undefined)[]>> = {
     darwin: [
       '/Library/Java/JavaVirtualMachines',
-      '/usr/local/opt/openjdk',
-      '/opt/homebrew/opt/openjdk',
+      ...HOMEBREW_FOLDERS,
       '/usr/bin',
       env.JAVA_HOME,
       '/System/Library/Frameworks/JavaVM.framework/Versions',

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { type Stage, wordStage } from '#shared/texts/stages';
 import type { CachedJavaEntry } from '#shared/types/contract/servers/java';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
@@ -150,6 +150,32 @@ describe('a server for which there is no Java', () => {
     expect(readdirSync(tmpdir())).toEqual([]);
     if (statSync(root).isDirectory()) expect(readdirSync(root)).toEqual([]);
   });
+});
+
+/** As far as the host looks at what it runs on. */
+function pretend(machine: Partial<Pick<NodeJS.Process, 'platform' | 'arch'>>): void {
+  for (const [name, value] of Object.entries(machine)) {
+    const real = Object.getOwnPropertyDescriptor(process, name) as PropertyDescriptor;
+    Object.defineProperty(process, name, { ...real, value });
+    onTestFinished(() => void Object.defineProperty(process, name, real));
+  }
+}
+
+it.runIf(process.platform === 'linux')('tells what a Mac lacks to run Java 8', async () => {
+  pretend({ platform: 'darwin', arch: 'arm64' });
+  const told = { failure: { code: 'rosettaMissing', values: { java: 8 } } };
+  const wanted = { javaPath: 'jdk-8', majorVersion: 8 };
+  expect(await java.checkAndDownloadJava(wanted)).toMatchObject({ success: false, ...told });
+  await expect(java.checkAndFixJavaPath('jdk-8', 'a')).rejects.toMatchObject(told);
+  expect(downloads()).toBe(0);
+});
+
+it('looks for the Java of Homebrew where it is no link', async () => {
+  const { commonPaths, findJavaExecutables } = await import('./discovery');
+  const formula = '/opt/homebrew/opt/openjdk@17/libexec';
+  expect(commonPaths('darwin', {})).toContain(formula);
+  const javaPath = writeJava(join(others, 'openjdk.jdk/Contents/Home/bin/java'), 'version "17.0.9"');
+  expect(await findJavaExecutables(others)).toEqual([javaPath]);
 });
 
 it('clears away what downloads have left that ended with the application', async () => {

@@ -32,12 +32,18 @@ export async function probeJava(path: string): Promise<FoundJava | undefined> {
   return version && { path, ...version, ...(is32Bit && { is32Bit }) };
 }
 
+/** Every Mac has a program of this name, which only starts the Java that was installed, if there is one. */
+async function isEmpty(path: string): Promise<boolean> {
+  if (process.platform !== 'darwin' || path !== '/usr/bin/java') return false;
+  return (await runProgram('/usr/libexec/java_home', [], { timeoutMs: PROBE_MS })).code !== 0;
+}
+
 /** The Java that a command without a path means in the user's environment. */
 export async function findOnPath(command = JAVA_NAME): Promise<string | undefined> {
   const name = JAVA_NAME.endsWith('.exe') && !/\.exe$/i.test(command) ? `${command}.exe` : command;
   for (const folder of (process.env.PATH ?? '').split(delimiter)) {
     const path = join(folder, name);
-    if (isAbsolute(folder) && (await isFile(path))) return path;
+    if (isAbsolute(folder) && (await isFile(path)) && !(await isEmpty(path))) return path;
   }
   return undefined;
 }

@@ -1,5 +1,6 @@
 import { basename, join } from 'node:path';
 import { messageOf } from '#node/errors';
+import { errorOf, knownFailureOf } from '#node/failure';
 import { installJava } from '#node/java/install';
 import { findInstalledJava, managedMajorOf } from '#node/java/managed-folder';
 import { Listeners } from '#node/listeners';
@@ -66,9 +67,19 @@ export class JavaRuntimes {
     }
     try {
       return { success: true, javaPath: await this.install(majorVersion, onStage), downloaded: true };
-    } catch {
-      return { success: false, error: 'Java download failed' };
+    } catch (error) {
+      const failure = knownFailureOf(error);
+      const hint = failure?.code === 'rosettaMissing' && { failure };
+      return { success: false, error: 'Java download failed', ...hint };
     }
+  }
+
+  /** Like `check`. Fails when the user has to install something first. */
+  async #get(wanted: WantedJava, onStage?: OnStage): Promise<string | undefined> {
+    const check = await this.check(wanted, onStage);
+    if (check.success) return check.javaPath;
+    if (check.failure) throw errorOf(check.failure);
+    return undefined;
   }
 
   /**
@@ -87,8 +98,7 @@ export class JavaRuntimes {
     if (await isThere(javaPath)) return javaPath;
     if (own === undefined && javaPath === 'java' && fitting) return this.#provide(fitting, onStage);
     if (own === undefined) return findNeighbour(javaPath);
-    const check = await this.check({ javaPath, majorVersion: own }, onStage);
-    return check.success ? check.javaPath : undefined;
+    return this.#get({ javaPath, majorVersion: own }, onStage);
   }
 
   /** One of the application's own: the first that is there, or else the first of all. */
@@ -96,8 +106,7 @@ export class JavaRuntimes {
     const found = await Promise.all(majors.map((major) => this.find(major)));
     const majorVersion = majors.find((_, index) => found[index]) ?? majors[0];
     if (majorVersion === undefined) return undefined;
-    const check = await this.check({ javaPath: `jdk-${majorVersion}`, majorVersion }, onStage);
-    return check.success ? check.javaPath : undefined;
+    return this.#get({ javaPath: `jdk-${majorVersion}`, majorVersion }, onStage);
   }
 
   /** Looks through the computer and answers everything that is known then. */

@@ -326,12 +326,16 @@ describe('links', () => {
     expect(inspect(failure)).not.toContain('secret');
   });
 
-  test('links of our scheme start the program, whatever its path', async () => {
-    const odd = join(folder, 'a "b" $HOME `c` \\d');
-    await mkdir(odd);
-    const program = await script(join(odd, 'start'), `printf %s "$1" > "$0.heard"`);
+  test.each([
+    ['a desktop, whatever its path', 'a "b" $HOME `c` \\d', ['gio', 'open']],
+    ['a plain window manager', 'Übung', ['xdg-open']],
+  ])('links of our scheme start the program on %s', async (_, name, [opener = '', ...args]) => {
+    vi.stubEnv('DISPLAY', ':1');
+    const place = join(folder, name);
+    await mkdir(place);
+    const program = await script(join(place, 'start'), `printf %s "$1" > "$0.heard"`);
     await desktop.registerUrlScheme('vezorivarive', program);
-    await runProgram('gio', ['open', 'vezorivarive://auth-callback?a=b%20c#d']);
+    await runProgram(opener, [...args, 'vezorivarive://auth-callback?a=b%20c#d']);
     expect(await contentOf(`${program}.heard`)).toBe('vezorivarive://auth-callback?a=b%20c#d');
 
     const files = ['data/applications/vezorivarive-links.desktop', 'config/mimeapps.list'];

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
+import { startLines, storedText } from '#node/desktop-entry';
 import { runProgram } from '#node/processes';
 import { replaceFile } from '#node/safe-file';
 import { application } from '../../../application';
@@ -8,22 +9,12 @@ import { application } from '../../../application';
 const ENTRY = 'vezorivarive-links.desktop';
 const TIMEOUT_MS = 10_000;
 
-/** A text as desktop entries store it. */
-const stored = (text: string): string =>
-  text.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('\t', '\\t').replaceAll('\r', '\\r');
-
-/** The line that starts a program with a link: quoted first, then stored as any other text. */
-export function execLine(program: string): string {
-  const quoted = program.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%');
-  return `Exec=${stored(`"${quoted}" %u`)}`;
-}
-
 const entryFor = (scheme: string, program: string): string =>
   [
     '[Desktop Entry]',
     'Type=Application',
-    `Name=${stored(application.name)}`,
-    execLine(program),
+    `Name=${storedText(application.name)}`,
+    ...startLines(program, '%u'),
     'NoDisplay=true',
     `MimeType=x-scheme-handler/${scheme};`,
     '',

@@ -12,6 +12,7 @@ const ANSWERS = {
   isNil: () => false,
   size: { width: 512, height: 512 },
   URLs: wrap([{ path: wrap('/Users/größe/a.jar') }]),
+  path: wrap('/Applications/Google Chrome.app'), // of the browser that the user has chosen
   NSMakeSize: (width) => width,
   NSWorkspaceWillSleepNotification: wrap('sleep'),
   NSWorkspaceDidWakeNotification: wrap('wake'),
@@ -20,6 +21,8 @@ const ANSWERS = {
 const PRESSED = { NSOpenPanel: 1, NSAlert: 1001 };
 /** What is done by being read. */
 const VERBS = ['hide', 'unhide'];
+
+const ASKS_TO_END = 'applicationShouldTerminate:';
 
 let received = '';
 let methods;
@@ -41,6 +44,8 @@ function anything(name, family = name) {
           name,
           args.map((argument) => argument?.js ?? (typeof argument === 'function' ? '…' : argument)),
         );
+      // The user logs out.
+      if (name === 'setDelegate') setImmediate(() => note('ends', [methods[ASKS_TO_END].implementation()]));
       return anything(name, family);
     },
   });

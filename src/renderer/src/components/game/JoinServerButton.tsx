@@ -1,5 +1,7 @@
 import { Lock, Play } from 'lucide-react';
 import type { CloudServerRow } from '#shared/types/backend-rows';
+import { readCloudServer } from '../../lib/cloud-rows';
+import { toastFailure } from '../../lib/failure-text';
 import { useTranslation } from '../../locales/useTranslation';
 import { RestingButton } from '../ui/RestingButton';
 import { joinServer } from './client-launch';
@@ -27,7 +29,15 @@ export function JoinServerButton(props: Props) {
   const obstacle = launchObstacle(server, hasAccount);
   const isLocked = accountObstacle(server, hasAccount) !== undefined;
   const join = async () => {
-    if (server && (await joinServer(optionsForCloudServer(server, { ownerName, origin })))) onJoined?.();
+    if (!server) return;
+    let whole = server;
+    try {
+      // Lists leave the mods out.
+      if (server.required_mods === undefined) whole = (await readCloudServer(server.id)) ?? server;
+    } catch (problem) {
+      return toastFailure(t('dashboard:publicServers.failedToFetchServers'), problem);
+    }
+    if (await joinServer(optionsForCloudServer(whole, { ownerName, origin }))) onJoined?.();
   };
   return (
     <RestingButton

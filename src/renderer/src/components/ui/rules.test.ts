@@ -101,19 +101,11 @@ describe('a picture from a stranger', () => {
     header.writeUInt32BE(height, 20);
     return header;
   };
-  /** A comment stands before the part that names the size. */
-  const jpeg = (width: number, height: number) =>
-    Buffer.from([
-      ...[0xff, 0xd8, 0xff, 0xfe, 0, 4, 0xff, 0xc0, 0xff, 0xc2, 0, 17, 8],
-      ...[height >> 8, height & 255, width >> 8, width & 255],
-    ]);
-
   it.each([
     ['a small PNG', 'image/png', png(64, 64), true],
     ['a PNG of a gigabyte', 'image/png', png(64, 4_000_000), false],
-    ['a photograph', 'image/jpeg', jpeg(800, 600), true],
-    ['a photograph of a gigabyte', 'image/jpeg', jpeg(600, 65_000), false],
-    ['a JPEG that ends early', 'image/jpeg', jpeg(1, 1).subarray(0, 9), false],
+    ['a PNG that ends early', 'image/png', png(1, 1).subarray(0, 20), false],
+    ['a photograph, whose size can stand anywhere', 'image/jpeg', Buffer.from('ffd8ffff', 'hex'), false],
     ['another format under a wrong name', 'image/png', Buffer.from('RIFF....WEBPVP8L'), false],
     ['a drawing', 'image/svg+xml', Buffer.from('<svg/>'), false],
   ])('of this kind is shown or not: %s', (_what, type, bytes, isShown) => {

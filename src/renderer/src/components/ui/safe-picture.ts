@@ -1,30 +1,20 @@
-import { isPixelPicture } from '#shared/rules/pictures';
+import { isPng } from '#shared/rules/pictures';
 
-/** A few bytes can stand for a picture of a gigabyte. */
+/** A few bytes can stand for a picture of a gigabyte, and a drawing (SVG) of a few letters for endless work. */
 const LONGEST_SIDE = 2048;
+/** Letters of Base64 for the 24 bytes that end with width and height. */
+const HEAD = 32;
 
-/** The longer side of a PNG or JPEG picture, whose bytes are given as letters; endless for anything else. */
-function longerSide(bytes: string): number {
-  const byte = (at: number) => bytes.charCodeAt(at) || 0;
-  const number = (at: number) => byte(at) * 256 + byte(at + 1);
-  if (bytes.startsWith('\x89PNG')) {
-    return Math.max(number(16) * 65_536 + number(18), number(20) * 65_536 + number(22));
-  }
-  if (!bytes.startsWith('\xff\xd8')) return Number.POSITIVE_INFINITY;
-  for (let at = 2; byte(at) === 0xff; at += 2 + number(at + 2)) {
-    const kind = byte(at + 1);
-    const namesSize = kind >= 0xc0 && kind <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(kind);
-    if (namesSize) return Math.max(number(at + 5), number(at + 7));
-  }
-  return Number.POSITIVE_INFINITY;
-}
-
-/** Whether a stranger's picture, given as a data URL, can be shown. */
+/** Whether a picture of another user, given as a data URL, can be shown: a PNG of moderate size. */
 export function isSafePicture(address: string): boolean {
-  const [, head = '', content = ''] = /^([^,]*;base64),(.*)$/is.exec(address) ?? [];
-  if (!isPixelPicture(head)) return false;
+  if (!isPng(address)) return false;
+  const from = address.indexOf(',') + 1;
   try {
-    return longerSide(atob(content)) <= LONGEST_SIDE;
+    const head = atob(address.slice(from, from + HEAD));
+    const number = (at: number) =>
+      [0, 1, 2, 3].reduce((sum, next) => sum * 256 + head.charCodeAt(at + next), 0);
+    const isRead = head.startsWith('\x89PNG\r\n\x1a\n') && head.slice(12, 16) === 'IHDR';
+    return isRead && Math.max(number(16), number(20)) <= LONGEST_SIDE;
   } catch {
     return false;
   }

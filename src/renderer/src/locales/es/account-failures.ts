@@ -24,6 +24,8 @@ export const esAccountFailures: Translated<typeof ACCOUNT_FAILURES> = {
   userNotFound: 'No hay ningún usuario con el nombre "{{username}}"',
   userIsMember: '"{{username}}" ya es miembro de este servidor.',
   usersMissing: 'No has elegido a nadie',
+  memberNotAsked:
+    'Solo pueden ser miembros tus amigos y quienes han aceptado una invitación a este servidor. Envía primero una solicitud de amistad.',
   memberNotRemoved:
     'No se ha quitado al miembro. Solo el propietario de un servidor puede quitar a otros, y nadie puede quitar al propietario.',
   pictureNotAnImage: 'El formato de la imagen no es válido',

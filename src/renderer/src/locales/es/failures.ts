@@ -139,6 +139,8 @@ export const esFailures: Translated<typeof FAILURES> = {
     '{{server}} no funciona con Java {{java}}: Minecraft {{version}} necesita Java {{needed}}. Elígelo en sus ajustes, en «Inicio y JVM».',
   javaCannotRun:
     'El Java de {{path}} no funciona en este equipo. Elige otro Java para el servidor o vuelve a instalar este.',
+  rosettaMissing:
+    'Java {{java}} solo funciona en este Mac con Rosetta, un complemento de Apple. Abre Terminal, escribe «softwareupdate --install-rosetta» e inténtalo de nuevo.',
   javaPickUnreadable: 'No se puede acceder a la ruta seleccionada',
   javaPickWithoutJava: 'No se encontró {{name}} en la carpeta seleccionada',
   javaPickInvalid: 'El ejecutable de Java no es válido',

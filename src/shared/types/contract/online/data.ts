@@ -43,6 +43,8 @@ export interface RealtimeRequest {
   readonly subscriptionId: string;
   readonly table: string;
   readonly filters?: readonly BackendFilter[];
+  /** The columns that are read; all of them when left out. A change brings all of its row. */
+  readonly select?: readonly string[];
   readonly cacheKey?: string;
   readonly options?: SubscriptionOptions;
 }

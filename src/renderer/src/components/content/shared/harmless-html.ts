@@ -1,3 +1,5 @@
+import { isSafePicture } from '../../ui/safe-picture';
+
 /*
  * Descriptions come from outside, with HTML in them. Only what is listed here reaches the page, as elements of React:
  * no scripts, no styles, no frames, no names that could be taken for ours.
@@ -31,16 +33,15 @@ const SILENT = new Set([
 ]);
 
 const ATTRIBUTES = ['align', 'alt', 'colSpan', 'height', 'open', 'rowSpan', 'start', 'title', 'width'];
-const ADDRESSES: Readonly<Record<string, RegExp>> = {
-  href: /^(?:https?|mailto):/i,
-  // A drawing (SVG) in the text could stop the window.
-  src: /^(?:https?:|data:image\/(?:png|jpe?g|gif|webp)[;,])/i,
+const ADDRESSES: Readonly<Record<string, (address: string) => boolean>> = {
+  href: (address) => /^(?:https?|mailto):/i.test(address),
+  src: (address) => /^https?:/i.test(address) || isSafePicture(address),
 };
 
 function harmlessProperties(properties: NonNullable<HtmlNode['properties']>): Record<string, unknown> {
   const kept = ATTRIBUTES.filter((name) => properties[name] !== undefined);
   const addresses = Object.keys(ADDRESSES).filter((name) =>
-    ADDRESSES[name]?.test(String(properties[name] ?? '').trim()),
+    ADDRESSES[name]?.(String(properties[name] ?? '').trim()),
   );
   return Object.fromEntries([...kept, ...addresses].map((name) => [name, properties[name]]));
 }

@@ -104,7 +104,7 @@ export function TunnelsTable({ server, rows, unused, onAsk, onLink }: Props) {
           },
         ]}
       >
-        <IconButton label={t('tunnels.table.actions')}>
+        <IconButton label={t('tunnels.table.actions')} aria-description={addressText(tunnel)}>
           <Ellipsis aria-hidden />
         </IconButton>
       </Menu>

@@ -18,9 +18,11 @@ import { Dialog } from '../../ui/Dialog';
 import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
 import { attempt } from '../shared/attempt';
+import { useCloudServers } from '../shared/cloud-row-hooks';
 import { type PhantomServerRecord, setupTypeOf, usePhantomServersStore } from './phantom-servers';
 
 const MOST_RAM = 32_768;
+const NOWHERE: readonly string[] = [];
 
 /** What the user has chosen; the rest is as the dialog proposes it. */
 interface Form {
@@ -44,6 +46,7 @@ export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
   const [isJavaFitting, setIsJavaFitting] = useState(false);
   const [isPlacing, setIsPlacing] = useState(false);
   const systemInfo = useSystemInfo();
+  useCloudServers(open ? [server.id] : NOWHERE); // with its mods
   const usualFolder = useUserPreferencesSelector((preferences) => preferences.defaultServerDirectory);
 
   const { serverType, kind, isModpack } = setupTypeOf(server);

@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import { SERVER_FACTS } from '#shared/rules/server-facts';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
@@ -26,6 +27,9 @@ export function usePhantomServers(): readonly PhantomServerRecord[] {
     enabled: rows.user !== undefined,
     options: { postSubscribeFetch: true },
   });
-  useCloudServers(phantoms.map(({ id }) => id));
+  useCloudServers(
+    phantoms.map(({ id }) => id),
+    SERVER_FACTS,
+  );
   return phantoms;
 }

@@ -48,6 +48,8 @@ export function ExternalServerDetailDialog(props: Props) {
     snapshot.users.find(({ id }) => id === server?.owner),
   );
   const reading = useCloudServers(open ? [serverId] : NOWHERE);
+  const isAwaited =
+    server?.required_mods === undefined && (server ? reading === 'reading' : reading !== 'read');
   useProfiles(open && server ? [server.owner] : NOWHERE);
   const { pinned, changing, toggle } = useQuickplayPins();
   const { isBusy: isRemoving, during } = useBusy();
@@ -120,7 +122,7 @@ export function ExternalServerDetailDialog(props: Props) {
           </>
         }
       >
-        {!server && reading !== 'read' ? (
+        {isAwaited ? (
           <Awaited isFailed={reading === 'failed'} />
         ) : (
           <>
@@ -141,7 +143,9 @@ export function ExternalServerDetailDialog(props: Props) {
                 )}
               </Fact>
             </dl>
-            <RequiredMods key={serverId} mods={modsForPlayers(server ?? {})} isShown={open} />
+            {server?.required_mods !== undefined && (
+              <RequiredMods key={serverId} mods={modsForPlayers(server)} isShown={open} />
+            )}
             {isWhitelisted && (
               <Notice
                 form="line"

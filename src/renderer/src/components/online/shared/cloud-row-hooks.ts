@@ -32,21 +32,22 @@ function useReading(key: string, read: () => Promise<boolean>): Reading {
 }
 
 /** Servers are read at once, and again when their changes can be followed: some may have been missed in between. */
-function useServers(filter: BackendFilter, enabled: boolean): void {
+function useServers(filter: BackendFilter, enabled: boolean, select?: readonly string[]): void {
   useSupabaseRealtime({
     table: 'servers',
     filters: [filter],
+    select,
     enabled,
     options: { postSubscribeFetch: true },
   });
 }
 
-/** Keeps these servers of others up to date while they are shown. */
-export function useCloudServers(ids: readonly string[]): Reading {
+/** Keeps these servers of others up to date while they are shown, with the given columns or all of them. */
+export function useCloudServers(ids: readonly string[], columns?: readonly string[]): Reading {
   const value = [...new Set(ids)].sort();
   const key = value.join();
-  useServers({ column: 'id', operator: 'in', value }, value.length > 0);
-  return useReading(key, () => mergeCloudServersByIds(value, `servers_shown_${key}`));
+  useServers({ column: 'id', operator: 'in', value }, value.length > 0, columns);
+  return useReading(key, () => mergeCloudServersByIds(value, `servers_shown_${key}`, columns));
 }
 
 /** The same with all servers of one user that are open to the one who is signed in. */

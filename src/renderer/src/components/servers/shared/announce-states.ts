@@ -2,10 +2,11 @@ import { announce } from '../../../lib/announce';
 import { t } from '../../../locales/i18n';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { type ServerStatusEntry, useServerStatusStore } from '../../../stores/useServerStatusStore';
+import { badEnd } from './useLastFailure';
 
 function stateText({ status, lastEnd }: ServerStatusEntry): string {
-  if (status !== 'offline' || !lastEnd || lastEnd.how === 'stopped') return t(`common:status.${status}`);
-  return t(lastEnd.how === 'crashed' ? 'dashboard:lastEnd.crashed' : 'dashboard:lastEnd.failed');
+  const end = status === 'offline' ? badEnd(lastEnd) : undefined;
+  return end ? t(`dashboard:${end}`) : t(`common:status.${status}`);
 }
 
 /** Says "Lantern Cove: online" whenever the state of a server changes. The returned function ends it. */

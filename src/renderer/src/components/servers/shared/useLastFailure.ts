@@ -1,4 +1,5 @@
 import type { Failure } from '#shared/texts/failures';
+import type { ServerEnd } from '#shared/types/contract/servers/live';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useHostTexts } from '../../../locales/useHostTexts';
@@ -25,6 +26,12 @@ const PASSING: ReadonlySet<string | undefined> = new Set<Failure['code']>([
   'unsentPlay',
 ]);
 
+/** What to call the end of a run that the user did not want; nothing after any other end. */
+export function badEnd(end: ServerEnd | undefined): 'lastEnd.crashed' | 'lastEnd.failed' | undefined {
+  if (!end || end.how === 'stopped' || PASSING.has(end.failure?.code)) return undefined;
+  return end.how === 'crashed' ? 'lastEnd.crashed' : 'lastEnd.failed';
+}
+
 /** Why a server is offline though nobody wanted that; nothing while it runs or when somebody stopped it. */
 export function useLastFailure(server: ServerRecord, now: number): LastFailure | undefined {
   const { id } = server;
@@ -34,10 +41,10 @@ export function useLastFailure(server: ServerRecord, now: number): LastFailure |
   const end = useLiveStatus(id, (live) => live.lastEnd);
   const isHosted = useStartObstacle(server) === 'serverControl.inUse';
   // While somebody else plays, why a start here has failed is of no interest any more.
-  if (!isOffline || isHosted || !end || end.how === 'stopped') return undefined;
-  if (PASSING.has(end.failure?.code)) return undefined;
+  const state = badEnd(end);
+  if (!isOffline || isHosted || !end || !state) return undefined;
   return {
-    state: t(end.how === 'crashed' ? 'lastEnd.crashed' : 'lastEnd.failed'),
+    state: t(state),
     when: formatLastActive(end.at, now, t),
     reason: end.failure && failureText(end.failure),
   };

@@ -9,6 +9,8 @@ export const backups = {
       'The server will be stopped during restoration and automatically restarted afterward. Current server data will not be saved.',
     restoreWarningOffline: 'All current server data will not be saved.',
     restoreWarningDuration: 'This process may take several minutes depending on backup size.',
+    savedMeanwhile:
+      'The game saved its world while this backup was made, which may mix two states of it. Choose another one if you can.',
     fullRestoreLabel:
       'Full Restore (also restore Minecraft config and player lists that are missing, if the backup has them)',
     restoring: 'Restoring...',

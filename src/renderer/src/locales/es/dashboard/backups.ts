@@ -12,6 +12,8 @@ export const backups: Translated<typeof english> = {
       'El servidor se detendrá durante la restauración y se reiniciará automáticamente después. Los datos actuales del servidor no se guardarán.',
     restoreWarningOffline: 'Todos los datos actuales del servidor no se guardarán.',
     restoreWarningDuration: 'Este proceso puede tardar varios minutos según el tamaño de la copia.',
+    savedMeanwhile:
+      'El juego guardó su mundo mientras se hacía esta copia, que puede mezclar dos estados de él. Elige otra si puedes.',
     fullRestoreLabel:
       'Restauración completa (restaurar también la configuración de Minecraft y las listas de jugadores que falten, si la copia las tiene)',
     restoring: 'Restaurando...',

@@ -65,6 +65,7 @@ export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
       <div className="flex flex-col gap-3">
         <BackupFacts backup={backup} />
         <Notice tone="warning" title={t('backups.warningTitle')}>
+          {backup.isMixed && <p>{t('backups.savedMeanwhile')}</p>}
           <p>{t(isRunning ? 'backups.restoreWarningOnline' : 'backups.restoreWarningOffline')}</p>
           <p className="text-muted">{t('backups.restoreWarningDuration')}</p>
         </Notice>

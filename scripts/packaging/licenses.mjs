@@ -1,0 +1,25 @@
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+
+const IS_LICENSE = /^(licen[cs]e|copying|notice)/i;
+
+/** Of the packages that are only needed for building, this one leaves some of its own text in the result. */
+const ALSO_BUNDLED = ['node_modules/tailwindcss'];
+
+/** Writes the terms of all packages that the application may contain into one file, each text once. */
+export function writeLicenses(file, { root, lock, productName }) {
+  const owners = new Map();
+  for (const [place, { dev, version, license }] of Object.entries(lock)) {
+    const folder = join(root, place);
+    if (!place || (dev && !ALSO_BUNDLED.includes(place)) || !existsSync(folder)) continue;
+    const name = `${place.split('node_modules/').at(-1)} ${version}`;
+    const texts = readdirSync(folder)
+      .filter((entry) => IS_LICENSE.test(entry))
+      .map((entry) => readFileSync(join(folder, entry), 'utf8').replaceAll('\r\n', '\n').trim());
+    for (const text of texts.length > 0 ? texts : [`License: ${license ?? 'see the package'}`]) {
+      owners.set(text, [...(owners.get(text) ?? []), name]);
+    }
+  }
+  const parts = [...owners].map(([text, names]) => `${'='.repeat(80)}\n${names.join('\n')}\n\n${text}\n`);
+  writeFileSync(file, [`${productName} contains the following software and fonts.\n`, ...parts].join('\n'));
+}
