@@ -1,7 +1,17 @@
 // Brings a new machine to where the application can be built, started and tested. Plain Node: nothing else is
 // there yet. What is in place costs a few file look-ups.
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -23,18 +33,44 @@ function run(command, args, options = {}) {
   return done.status === 0;
 }
 
-/** The packages as the lock file names them; a copy of it beside them tells whether they are current. */
+/** Without a network, npm would try for minutes. */
+const NPM_CI = [
+  ...['ci', '--no-fund', '--no-audit', '--prefer-offline'],
+  ...['--fetch-retry-mintimeout=1000', '--fetch-retry-maxtimeout=5000'],
+];
+
+/**
+ * The packages as the lock file names them; a copy of it beside them tells whether they are current. New ones are
+ * installed aside, so that the present ones stay when that fails.
+ */
 function installPackages() {
   const wanted = readFileSync(join(root, 'package-lock.json'), 'utf8');
-  const stamp = join(root, 'node_modules', '.installed-lock');
+  const present = join(root, 'node_modules');
+  const stamp = join(present, '.installed-lock');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
   console.log('Installing the packages …');
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-  if (!run(npm, ['ci', '--no-fund', '--no-audit'], { shell: process.platform === 'win32' })) {
-    console.error('npm ci failed; its lines above say why.');
-    process.exit(1);
+  const aside = join(root, 'dist', `packages-${process.pid}`);
+  const fresh = join(aside, 'node_modules');
+  mkdirSync(aside, { recursive: true });
+  try {
+    for (const name of ['package.json', 'package-lock.json', '.npmrc']) {
+      if (existsSync(join(root, name))) copyFileSync(join(root, name), join(aside, name));
+    }
+    const isWindows = process.platform === 'win32';
+    if (run(isWindows ? 'npm.cmd' : 'npm', NPM_CI, { shell: isWindows, cwd: aside })) {
+      if (existsSync(present)) renameSync(present, join(aside, 'old'));
+      renameSync(fresh, present);
+      writeFileSync(stamp, wanted);
+    } else if (existsSync(present)) {
+      console.warn('The packages were not renewed; the lines above say why. Those from before are used.');
+    } else {
+      console.error('The packages were not installed; the lines above say why.');
+      process.exitCode = 1;
+    }
+  } finally {
+    rmSync(aside, { recursive: true, force: true, maxRetries: 5 });
   }
-  writeFileSync(stamp, wanted);
+  if (process.exitCode) process.exit();
 }
 
 const BROWSERS = [

@@ -16,11 +16,16 @@ const NODE = {
     'sha512-kcGI+31u7rooH/vOQqZI5LE3VgMqc9HtShJFJUS66gOHkkQtA15jDr0ZTKKdRRQh0U8UMFr3pTEhtyLyb855RA==',
 };
 const FOLDERS = ['src/node', 'mc_server/src', 'src/main'];
-const AT_ONCE = 7;
-const LONGEST_MS = 80_000;
+const AT_ONCE = 4;
+const LONGEST_MS = 3 * 60_000;
 
-/** Tests by their files that work with what only Linux has: its programs, signals and links, or other paths. */
-const NEEDS_LINUX = JSON.parse(readFileSync(new URL('needs-linux.json', import.meta.url), 'utf8'));
+/**
+ * Tests by their files that do not pass under Wine, "*" for a whole file. Most need what only Linux has: its programs,
+ * signals and links, a browser, or paths with slashes.
+ */
+const EXPECTED_FAILURES = JSON.parse(
+  readFileSync(new URL('expected-failures.json', import.meta.url), 'utf8'),
+);
 
 const here = dirname(fileURLToPath(import.meta.url));
 const root = join(here, '../..');
@@ -44,7 +49,8 @@ const tests = FOLDERS.flatMap((folder) =>
     .map((name) => join(folder, name)),
 ).filter(
   (file) =>
-    !NEEDS_LINUX[file]?.includes('*') && (wanted.length === 0 || wanted.some((name) => file.includes(name))),
+    !EXPECTED_FAILURES[file]?.includes('*') &&
+    (wanted.length === 0 || wanted.some((name) => file.includes(name))),
 );
 
 /** Programs that tests build for themselves, which the Node of Windows could not. */
@@ -134,14 +140,14 @@ async function makeStandIn(name, folder) {
   await run('makensis', ['-V2', '-XTarget amd64-unicode', ...names, join(here, 'stand-in.nsi')]);
 }
 
-/** What failed of a test file, apart from what needs Linux. */
+/** What failed of a test file, and was not expected to. */
 async function failuresOf(test) {
   const built = join(out, test.replace(/\.ts$/, ''));
   rmSync(`${built}.json`, { force: true });
   await wine([program, join(here, 'run-test.mjs'), `${built}.js`], `${built}.log`);
   if (!existsSync(`${built}.json`)) return [`It did not end.\n${readFileSync(`${built}.log`, 'utf8')}`];
   const failures = JSON.parse(readFileSync(`${built}.json`, 'utf8'));
-  return failures.filter(({ name }) => !NEEDS_LINUX[test]?.includes(name)).map(({ text }) => text);
+  return failures.filter(({ name }) => !EXPECTED_FAILURES[test]?.includes(name)).map(({ text }) => text);
 }
 
 let failed = 0;

@@ -5,14 +5,7 @@ import { inAnsweringFolder } from './folders/answering';
 import { askKeeper, keeperPipe } from './game-keeper';
 import { unicodeEnvironment } from './locale';
 import { isWithin, placeOf } from './places';
-import {
-  type EndOptions,
-  endGroup,
-  type GroupMember,
-  linuxGroup,
-  listProcesses,
-  runProgram,
-} from './processes';
+import { type EndOptions, endGroup, type GroupMember, linuxGroup, runProgram, runPs } from './processes';
 import { findGameOnWindows } from './windows-processes';
 
 /*
@@ -99,7 +92,7 @@ export function parseGroup(listing: string, group: number): GroupMember[] {
 
 async function membersOf(group: number): Promise<readonly GroupMember[]> {
   if (process.platform === 'linux') return linuxGroup(group);
-  return parseGroup(await listProcesses('-A', '-o', 'pid=,pgid=,comm='), group);
+  return parseGroup(await runPs('-A', '-o', 'pid=,pgid=,comm='), group);
 }
 
 /** The Java that was started last of a program that was launched as `pid`, which may be a shell above it. */

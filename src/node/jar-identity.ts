@@ -16,7 +16,7 @@ export interface JarIdentity {
   readonly provides?: readonly string[];
   /** What it does not run without, by such ids. The game, loaders and servers are among them. */
   readonly needs?: readonly string[];
-  /** The libraries inside the jar, by their file names without a version. */
+  /** The libraries inside the jar, by their file names without loader and version. */
   readonly libraries?: readonly string[];
 }
 
@@ -143,7 +143,8 @@ const OF_OTHER_MODS: readonly Description[] = [
   ['META-INF/mods.toml', readForge],
   ['mcmod.info', readOldForge],
 ];
-const LIBRARY = /^META-INF\/(?:jars|jarjar)\/([^/]+?)(?:-\d[^/]*)?\.jar$/;
+const LIBRARY =
+  /^META-INF\/(?:jars|jarjar)\/([^/]+?)(?:-(?:common|fabric|forge|neoforge|quilt))?(?:-(?:mc)?\d[^/]*)?\.jar$/;
 const MANIFEST: Description = ['META-INF/MANIFEST.MF', readManifest];
 
 /**

@@ -218,7 +218,7 @@ export async function runProgram(
 }
 
 /** What `ps` lists: with whole lines, and with names in any script. */
-export async function listProcesses(...args: readonly string[]): Promise<string> {
+export async function runPs(...args: readonly string[]): Promise<string> {
   const options = { env: unicodeEnvironment(), timeoutMs: 10_000 };
   return (await runProgram('ps', ['-ww', ...args], options)).stdout;
 }

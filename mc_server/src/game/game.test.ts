@@ -8,6 +8,9 @@ import { isAlive } from '#node/processes';
 import { installGame } from '../../../sandbox/game';
 import { TestService } from '../testing/service';
 
+/** Their scripts and signals are those of Unix. */
+const onUnix = test.skipIf(process.platform === 'win32');
+
 /** A server folder of its own for each test, and services that end with it. */
 async function stage({ onTestFinished }: TestContext) {
   const folder = join(await mkdtemp(join(tmpdir(), 'game-test-')), 'My server & more');
@@ -67,7 +70,7 @@ test.concurrent('a Java server runs from its start to its end', async (context) 
   expect(watch.lines.at(-1)).toContain('All dimensions are saved');
 });
 
-test.concurrent('what cannot be done is refused with its reason', async (context) => {
+onUnix.concurrent('what cannot be done is refused with its reason', async (context) => {
   const { folder, startService } = await stage(context);
   await installGame(folder, { edition: 'bedrock' });
   const service = await startService();
@@ -90,7 +93,7 @@ test.concurrent('what cannot be done is refused with its reason', async (context
   expect(isAlive(started.body.pid)).toBe(false);
 });
 
-test.concurrent('a start that fails leaves the server offline', async (context) => {
+onUnix.concurrent('a start that fails leaves the server offline', async (context) => {
   const { folder, startService } = await stage(context);
   await mkdir(folder);
   const service = await startService();
@@ -112,33 +115,39 @@ test.concurrent('a start that fails leaves the server offline', async (context) 
   expect(watch.messages.at(-1)).toMatchObject({ exitCode: 1 });
 });
 
-test.concurrent("a script of the user's runs only with their agreement, and ends with all that it started", async (context) => {
-  const { folder, startService } = await stage(context);
-  await installGame(folder, { start: 'start.sh' });
-  const service = await startService();
-  const advisory = { code: 'JAVA_SECURITY_ADVISORY_REQUIRED', reason: 'custom-script' };
-  expect(await service.post('/start')).toMatchObject({ status: 428, body: advisory });
+onUnix.concurrent(
+  "a script of the user's runs only with their agreement, and ends with all that it started",
+  async (context) => {
+    const { folder, startService } = await stage(context);
+    await installGame(folder, { start: 'start.sh' });
+    const service = await startService();
+    const advisory = { code: 'JAVA_SECURITY_ADVISORY_REQUIRED', reason: 'custom-script' };
+    expect(await service.post('/start')).toMatchObject({ status: 428, body: advisory });
 
-  const watch = await service.watch();
-  const started = await service.post('/start', { allowUnprotectedJava: true });
-  expect(started.body).toMatchObject({ started: true, javaSecurityStatus: 'unverified' });
-  await watch.until(/Done \(/);
-  expect(await service.post('/stop', { force: true })).toEqual({ status: 200, body: { stopped: true } });
-  expect((await service.get('/status')).body.running).toBe(false);
-  await watch.until('offline');
+    const watch = await service.watch();
+    const started = await service.post('/start', { allowUnprotectedJava: true });
+    expect(started.body).toMatchObject({ started: true, javaSecurityStatus: 'unverified' });
+    await watch.until(/Done \(/);
+    expect(await service.post('/stop', { force: true })).toEqual({ status: 200, body: { stopped: true } });
+    expect((await service.get('/status')).body.running).toBe(false);
+    await watch.until('offline');
 
-  // The world is free for the next one, which it would not be with a Java left behind.
-  expect((await service.post('/start', { allowUnprotectedJava: true })).status).toBe(200);
-  await watch.until('starting');
-  watch.messages.length = 0;
-  await watch.until(/Done \(/);
-  await service.post('/stop');
-  expect(watch.lines).toContain('The script has ended');
-});
+    // The world is free for the next one, which it would not be with a Java left behind.
+    expect((await service.post('/start', { allowUnprotectedJava: true })).status).toBe(200);
+    await watch.until('starting');
+    watch.messages.length = 0;
+    await watch.until(/Done \(/);
+    await service.post('/stop');
+    expect(watch.lines).toContain('The script has ended');
+  },
+);
 
+/** The first two Javas are none of the game. */
+const SLOW_SCRIPT = `java -version; echo "[$(date +%H:%M:%S)] Starting"; java -jar missing.jar; sleep 2; RUN`;
 const ENDLESS = 'while true; do RUN; echo "Restarting in 10 seconds"; sleep 10; done';
 
-test.concurrent.for([
+onUnix.concurrent.for([
+  ['does other things first', SLOW_SCRIPT, 'stop', 0],
   ['waits for a key', 'RUN\nread -r key\n', 'stop', 0],
   ['starts the game again', ENDLESS, 'stop', 0],
   ['starts the game again', ENDLESS, 'exit 7', 1],
@@ -166,7 +175,7 @@ test.concurrent.for([
   },
 );
 
-test.concurrent("a script of the pack's own gets the chosen Java and its memory", async (context) => {
+onUnix.concurrent("a script of the pack's own gets the chosen Java and its memory", async (context) => {
   const { folder, startService } = await stage(context);
   const chosen = join(dirname(folder), 'chosen java', 'bin', 'java');
   await mkdir(dirname(chosen), { recursive: true });
@@ -179,7 +188,7 @@ test.concurrent("a script of the pack's own gets the chosen Java and its memory"
   expect(watch.lines).toContain('The chosen one: -Xms2048M -Xmx2048M');
 });
 
-test.concurrent.for([
+onUnix.concurrent.for([
   ['Press any key to continue . . . ', ''],
   ['Dr\u00fccken Sie eine beliebige Taste . . . ', ''],
   ['Run the command /fml confirm or /fml cancel to proceed.\n', 'fml confirm'],
@@ -193,7 +202,7 @@ test.concurrent.for([
   expect(watch.lines).toContain(`Answered "${answer}"`);
 });
 
-test.concurrent('a kill cuts a polite stop short', async (context) => {
+onUnix.concurrent('a kill cuts a polite stop short', async (context) => {
   const { folder, startService } = await stage(context);
   await installGame(folder, { edition: 'bedrock', ignores: 'everything' });
   const service = await startService();
@@ -207,7 +216,7 @@ test.concurrent('a kill cuts a polite stop short', async (context) => {
   expect(await watch.until('offline')).toEqual({ type: 'server_status', status: 'offline', exitCode: null });
 });
 
-test.concurrent('the game stops though its state cannot be written', async (context) => {
+onUnix.concurrent('the game stops though its state cannot be written', async (context) => {
   const { folder, startService } = await stage(context);
   await installGame(folder, { edition: 'bedrock' });
   const service = await startService();
@@ -217,7 +226,7 @@ test.concurrent('the game stops though its state cannot be written', async (cont
   expect(await service.post('/stop')).toEqual({ status: 200, body: { stopped: true } });
 });
 
-test.concurrent('a service that is asked to end lets its game save first', async (context) => {
+onUnix.concurrent('a service that is asked to end lets its game save first', async (context) => {
   const { folder, startService, read, state } = await stage(context);
   await installGame(folder, { saveMs: 500 });
   const service = await startService();
@@ -229,7 +238,7 @@ test.concurrent('a service that is asked to end lets its game save first', async
   expect((await state()).status).toBe('offline');
 });
 
-test.concurrent('a stop is answered though the service ends too', async (context) => {
+onUnix.concurrent('a stop is answered though the service ends too', async (context) => {
   const { folder, startService } = await stage(context);
   await installGame(folder, { edition: 'bedrock', saveMs: 300 });
   const service = await startService();

@@ -7,9 +7,11 @@ import { managedStartScript } from '../game';
 export const isLauncherScript = (name: string): boolean =>
   /^(?:run|start|startserver)\.(?:bat|sh)$/i.test(name);
 
-/** Whether a folder has a script that starts its server. */
+const ofThisSystem = process.platform === 'win32' ? /\.bat$/i : /\.sh$/i;
+
+/** Whether a folder has a script that starts its server on this computer. */
 export const hasLauncherScript = async (folder: string): Promise<boolean> =>
-  (await readdir(folder)).some(isLauncherScript);
+  (await readdir(folder)).some((name) => isLauncherScript(name) && ofThisSystem.test(name));
 
 /**
  * Replaces the scripts that an installer has just written by such as the service keeps up to date. Theirs would count

@@ -1,5 +1,5 @@
 import { messageOf } from '#node/errors';
-import { FailureError } from '#node/failure';
+import { FailureError, plainAnswer, type refusalOf } from '#node/failure';
 import type { FromPage } from '#shared/types/core/bridge-protocol';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type {
@@ -33,6 +33,29 @@ export function handle<Channel extends RequestChannel>(
 ): void {
   handlers.set(channel, handler as Handler);
 }
+
+/** The requests whose answer may be a plain refusal. */
+type PlainChannel = {
+  [Channel in RequestChannel]: RequestAnswer<Channel> extends { readonly success: boolean }
+    ? ReturnType<typeof refusalOf> extends RequestAnswer<Channel>
+      ? Channel
+      : never
+    : never;
+}[RequestChannel];
+
+/** What an answer tells beside its success. */
+type DataOf<Answer> = Answer extends { readonly success: false } ? never : Omit<Answer, 'success'>;
+type PlainWork<Data> = Data | Promise<Data> | (object extends Data ? Promise<void> : never);
+
+/** Answers a request plainly: what the work throws becomes the reason of the refusal. */
+export const handlePlain = <Channel extends PlainChannel>(
+  channel: Channel,
+  work: (event: ChannelEvent, ...args: RequestArgs<Channel>) => PlainWork<DataOf<RequestAnswer<Channel>>>,
+): void =>
+  handle(
+    channel,
+    (event, ...args) => plainAnswer(() => work(event, ...args) as object) as Promise<RequestAnswer<Channel>>,
+  );
 
 /** Hears a message of the window. The returned function ends this subscription. */
 export function listen<Channel extends MessageChannel>(

@@ -5,9 +5,9 @@ import {
   readFileSync,
   readlinkSync,
   realpathSync,
-  rmSync,
   writeFileSync,
 } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { createServer, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -30,7 +30,7 @@ beforeAll(async () => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-roads-')));
   program = await buildHost(folder);
 });
-afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
+afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 }));
 
 function openHost(env?: NodeJS.ProcessEnv): TestHost {
   const host = new TestHost(program, join(folder, 'user-data'), env);
@@ -38,11 +38,7 @@ function openHost(env?: NodeJS.ProcessEnv): TestHost {
   return host;
 }
 
-async function addServer(
-  id: string,
-  fields: Partial<StoredServer> = {},
-  saveMs = 50,
-): Promise<StoredServer> {
+async function addServer(id: string, fields: Partial<StoredServer> = {}, saveMs = 50): Promise<StoredServer> {
   const serverPath = join(folder, id);
   await installGame(serverPath, { saveMs });
   return { id, name: id, serverPath, serverType: 'vanilla', ram: 64, ...fields };
@@ -114,7 +110,10 @@ it.runIf(process.platform === 'win32')(
     expect(existsSync(join(server.serverPath ?? '', 'world', 'level.dat'))).toBe(true);
     expect((await gameRunningIn(server.serverPath ?? ''))?.pid).not.toBe(game?.pid);
     await second.end();
-    await vi.waitFor(async () => expect(await gameRunningIn(server.serverPath ?? '')).toBeUndefined(), 30_000);
+    await vi.waitFor(
+      async () => expect(await gameRunningIn(server.serverPath ?? '')).toBeUndefined(),
+      30_000,
+    );
   },
 );
 

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { generateKey } from 'openpgp';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { wordStage } from '#shared/texts/stages';
 import { type JavaVendorEntry, writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { endGroup, startProgram } from '../processes';
@@ -22,6 +22,14 @@ test.each([
   [21, 'linux', 'x64', 'x64'],
 ] as const)('Java %i for %s on %s is the one for %s', (major, platform, processor, architecture) => {
   expect(architectureFor(major, platform, processor)).toBe(architecture);
+});
+
+test('Windows on a newer processor gets its own Java, though Node there is for the older kind', () => {
+  onTestFinished(() => {
+    delete process.env.PROCESSOR_IDENTIFIER;
+  });
+  process.env.PROCESSOR_IDENTIFIER = 'ARMv8 (64-bit) Family 8 Model 1 Revision 201, Qualcomm';
+  expect(architectureFor(21, 'win32')).toBe('aarch64');
 });
 
 test('a signature may come as text', async () => {

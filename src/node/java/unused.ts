@@ -1,13 +1,13 @@
 import { readdir, readFile, readlink, realpath, rename } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { listProcesses } from '../processes';
+import { runPs } from '../processes';
 import { isUpdateOf, readCurrentPointer } from './managed-folder';
 import { removeAbandonedScratch, withScratchFolder } from './scratch';
 
 /** The paths and command lines of everything that runs. */
 async function runningPrograms(): Promise<string> {
   if (process.platform !== 'linux') {
-    return listProcesses('-A', '-o', 'args=');
+    return runPs('-A', '-o', 'args=');
   }
   const pids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name));
   const texts = pids.flatMap((pid) => [

@@ -12,7 +12,7 @@ export type PlayerEvent =
 
 const FLOODGATE_JOIN =
   /^\[floodgate\] Floodgate player logged in as (.{1,80}?) joined \(UUID: ([\da-f-]+)\)/i;
-const BEDROCK_JOIN = /^Player connected:\s+(.{1,80}?),\s+xuid:\s*(\d+)/i;
+const BEDROCK_JOIN = /^Player connected:\s+(.{1,80}?),\s+xuid:\s*(\d*)/i;
 /** Whoever has changed their name is told with the old one once. */
 const JAVA_JOIN = /^(.{1,80}?)(?:\s+\(formerly known as [^()]{1,32}\))?\s+joined the game\.?$/i;
 /** Written before any plugin can change or hide the message: "Mara[/127.0.0.1:50000] logged in with entity id 42". */
@@ -26,7 +26,7 @@ const LEAVES = [
 /** Only a line with one of these can be about somebody who comes or goes; the others need no closer look. */
 const MAY_TELL = /joined|logged in with|left the game|lost connection:|player (?:dis)?connected:/i;
 
-export const isValidPlayerName = (name: string): boolean => /^[\w .-]{1,32}$/.test(name.trim());
+export const isValidPlayerName = (name: string): boolean => /^\*?[\w .-]{1,32}$/.test(name.trim());
 
 /** Chat plugins put a label before the name, as in "Team chat: Mara". */
 export function stripChatTypePrefix(name: string): string {

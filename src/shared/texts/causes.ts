@@ -106,6 +106,11 @@ export const CAUSES = {
       description:
         'The address in "server-ip" belongs to no network of this computer. Clear it in the server properties, then try again.',
     },
+    java_option_unknown: {
+      title: 'Unknown Java option',
+      description:
+        'The Java of this server does not know one of its JVM arguments. The console names it: remove it from the JVM arguments, or choose another Java, then try again.',
+    },
     out_of_memory: {
       title: 'Not enough memory',
       description:

@@ -5,14 +5,7 @@ import { basename, join, resolve } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 import { APP_BRANDING, application } from '../../application';
 import { companionDesktop } from '../native/desktop';
-import {
-  launchAgent,
-  linkOpener,
-  loginLabel,
-  macCompanion,
-  openWith,
-  withoutAddress,
-} from '../native/macos';
+import { launchAgent, linkOpener, loginLabel, macCompanion, openWith, withoutAddress } from '../native/macos';
 import { runTool } from '../native/run';
 import type { Desktop } from '../types';
 import { MAC_NAMES } from '../window/find-browser';

@@ -1,7 +1,9 @@
-import { readFile } from 'node:fs/promises';
+import { existsSync } from 'node:fs';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { decodePng } from '#node/png';
+import { runProgram } from '#node/processes';
 import { application } from '../../application';
 import { createWindowsDesktop } from '../desktop/windows';
 import type { Desktop } from '../types';
@@ -220,4 +222,23 @@ test("finds the browser's window when it has opened, and cares for it again afte
       ...care,
     ]);
   }, 10_000);
+});
+
+const COMPILER = '/usr/bin/mcs';
+/** Mono has no such library on its own. */
+const JSON_LIBRARY = `namespace System.Web.Script.Serialization {
+  public class JavaScriptSerializer {
+    public int MaxJsonLength { get; set; }
+    public string Serialize(object value) { return null; }
+    public object DeserializeObject(string text) { return null; }
+  }
+}`;
+
+test.runIf(existsSync(COMPILER))('the compiler that Windows brings takes the companion', async () => {
+  const source = join(stage.dir, 'json.cs');
+  await writeFile(source, JSON_LIBRARY);
+  const companion = join(application.resourcesDir, 'native', 'windows.cs');
+  const libraries = ['-r:System.Windows.Forms.dll', '-r:System.Drawing.dll'];
+  const args = ['-langversion:5', '-target:library', `-out:${join(stage.dir, 'companion.dll')}`];
+  expect(await runProgram(COMPILER, [...args, ...libraries, source, companion])).toMatchObject({ code: 0 });
 });

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { build } from 'esbuild';
@@ -73,6 +73,14 @@ test('a window outlives its page and its browser, however often browsers die', a
 
 test('the pauses between browsers that die grow, up to a limit', () => {
   expect([1, 3, 4, 5, 6, 50].map(pauseAfter)).toEqual([0, 0, 5000, 10_000, 20_000, 300_000]);
+});
+
+test('a browser that was killed before the computer got another name keeps no window from opening', async () => {
+  const profileDir = await mkdtemp(join(tmpdir(), 'window-test-'));
+  onTestFinished(() => rm(profileDir, { recursive: true, force: true, maxRetries: 5 }));
+  await symlink(`former-name.example-${2 ** 22 + 1}`, join(profileDir, 'SingletonLock'));
+  const stage = await open(PAGE, { profileDir });
+  expect(await stage.evaluate('1 + 1')).toBe(2);
 });
 
 /** A browser that behaves in some way of its own before it becomes, or does not become, the real one. */

@@ -306,7 +306,9 @@ export class MainWindow implements ShellWindow {
 
   /** Homebrew replaces the application's files while the application runs. */
   #holdPage(): void {
-    this.#server.hold().catch((error) => console.warn('[Window] The page is not in memory:', messageOf(error)));
+    this.#server
+      .hold()
+      .catch((error) => console.warn('[Window] The page is not in memory:', messageOf(error)));
   }
 
   async #dress(run: Run): Promise<void> {

@@ -1,10 +1,9 @@
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, readlink, rm, rmdir, writeFile } from 'node:fs/promises';
-import { hostname } from 'node:os';
 import { dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { messageOf } from '#node/errors';
-import { endGroup, isAlive, listProcesses } from '#node/processes';
+import { endGroup, isAlive, runPs } from '#node/processes';
 import { renameWhenFree } from '#node/safe-file';
 import { ORIGIN } from './page-server';
 
@@ -66,7 +65,7 @@ async function commandLineOf(pid: number): Promise<string> {
   if (process.platform === 'linux') {
     return (await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')).replaceAll('\0', ' ');
   }
-  return listProcesses('-o', 'args=', '-p', String(pid));
+  return runPs('-o', 'args=', '-p', String(pid));
 }
 
 /** What a browser that was killed leaves in the folder for temporary files. */
@@ -84,13 +83,14 @@ async function removeTraces(profileDir: string): Promise<void> {
 export async function freeProfile(profileDir: string): Promise<void> {
   if (process.platform === 'win32') return;
   const holder = await readlink(join(profileDir, 'SingletonLock')).catch(() => '');
-  const dash = holder.lastIndexOf('-');
-  const pid = Number(holder.slice(dash + 1));
-  if (dash < 0 || holder.slice(0, dash) !== hostname()) return;
+  if (!holder) return;
+  const pid = Number(holder.slice(holder.lastIndexOf('-') + 1));
   // The number may belong to another program by now.
   if (isAlive(pid) && `${await commandLineOf(pid)} `.includes(` --user-data-dir=${profileDir} `)) {
     console.log('[Window] Ending the browser that an earlier run left behind.');
     await endGroup(pid, { graceMs: 2000 });
   }
   await removeTraces(profileDir).catch(() => {});
+  // It names this computer, too, which other networks may name anew: a browser then takes it for that of another one.
+  await rm(join(profileDir, 'SingletonLock'), { force: true });
 }

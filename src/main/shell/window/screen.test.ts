@@ -166,7 +166,9 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     await command('Runtime.evaluate', { expression, userGesture: true }, page.sessionId);
 
     const sandbox = switches.filter((each) => each === '--no-sandbox');
-    spawn(program, [...sandbox, `--user-data-dir=${profileDir}`, `${url}/sign-in?code=1`], { stdio: 'ignore' });
+    spawn(program, [...sandbox, `--user-data-dir=${profileDir}`, `${url}/sign-in?code=1`], {
+      stdio: 'ignore',
+    });
     await until(() => arrived.length > 0);
     await new Promise((resolve) => setTimeout(resolve, 500));
     expect([arrived, visits.filter((path) => path !== '/favicon.ico')]).toEqual([

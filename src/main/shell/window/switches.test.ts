@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { browserEnvironment } from './browser';
 import { browserSwitches, type Launch } from './switches';
 
 const GRAPHICS = ['--disable-gpu', '--disable-gpu-compositing'];
@@ -46,4 +47,10 @@ test.each<[string, Partial<Launch>, string[]]>([
   });
   expect(switches).toEqual(expect.arrayContaining(['--remote-debugging-pipe', '--user-data-dir=/profile']));
   expect(ALL.filter((each) => switches.includes(each)).sort()).toEqual([...expected].sort());
+});
+
+test('Edge is not led to start itself anew after an installer has started the application', async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('__COMPAT_LAYER', 'DetectorsAppHealth');
+  expect(await browserEnvironment()).not.toHaveProperty('__COMPAT_LAYER');
 });

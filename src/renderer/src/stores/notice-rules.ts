@@ -1,4 +1,4 @@
-import { parseVersion } from '../lib/versions';
+import { coerce, satisfies } from 'semver';
 
 /** What the makers tell all users, or some of them. Columns that are empty set no limit. */
 export interface AppBanner {
@@ -44,80 +44,10 @@ export interface Target {
   readonly now: Date;
 }
 
-type Numbers = readonly [number, number, number];
-
-const numbersOf = (version: string): Numbers => {
-  const [major = 0, minor = 0, patch = 0] = parseVersion(version).numbers;
-  return [major, minor, patch];
-};
-
-const compare = (one: Numbers, other: Numbers): number =>
-  one[0] - other[0] || one[1] - other[1] || one[2] - other[2];
-
-/** The first version that is too new when so many of these numbers are fixed. */
-const above = (numbers: Numbers, fixed: number): Numbers => {
-  if (fixed <= 0) return [Number.POSITIVE_INFINITY, 0, 0];
-  const raised = numbers.map((number, place) => (place < fixed ? number : 0));
-  raised[fixed - 1] = (raised[fixed - 1] ?? 0) + 1;
-  return [raised[0] ?? 0, raised[1] ?? 0, raised[2] ?? 0];
-};
-
-/** From the first, and up to but without the second. */
-type Span = readonly [from: Numbers, to: Numbers];
-
-/** A sign, numbers, and what "-beta.1" and "+build" add to them. */
-const COMPARATOR =
-  /^(\^|~>?|[<>]=?|=)?v?((?:\d+|[x*])(?:\.(?:\d+|[x*])){0,2})(-[\da-z.-]+)?(?:\+[\da-z.-]+)?$/i;
-
-/**
- * What one part of a range lets through: "^1.2", ">=0.11.0-beta.1", "1.x". Undefined when it cannot be read. The
- * versions that are tested are finished ones, and these come after all trials of the same number.
- */
-function spanOf(part: string): Span | undefined {
-  const [, sign = '', text = '', trial] = COMPARATOR.exec(part) ?? [];
-  const given = text.split('.');
-  if (!text || (trial && given.length < 3)) return undefined;
-  const open = given.findIndex((number) => /[x*]/i.test(number));
-  const fixed = open >= 0 ? open : given.length;
-  const from = numbersOf(given.slice(0, fixed).join('.'));
-  const end: Numbers = [Number.POSITIVE_INFINITY, 0, 0];
-  const next = trial && fixed === 3 ? from : above(from, fixed);
-  switch (sign) {
-    case '>=':
-      return [from, end];
-    case '>':
-      return [next, end];
-    case '<':
-      return [[0, 0, 0], from];
-    case '<=':
-      return [[0, 0, 0], next];
-    case '^': {
-      const firstSet = from.findIndex((number) => number > 0);
-      return [from, above(from, Math.min(fixed, firstSet < 0 ? fixed : firstSet + 1))];
-    }
-    case '~':
-    case '~>':
-      return [from, above(from, Math.min(fixed, 2))];
-    default:
-      return [from, next];
-  }
-}
-
 /** Whether a version is in a range such as ">=0.10 <0.12 || 1.x". One that cannot be read holds no version. */
 export function isInVersionRange(version: string, range: string): boolean {
-  if (parseVersion(version).numbers.length === 0) return false;
-  const own = numbersOf(version);
-  return range.split('||').some((alternative) => {
-    const parts = alternative
-      .trim()
-      .replace(/^(\S+)\s+-\s+(\S+)$/, '>=$1 <=$2')
-      .replace(/([<>=^~])\s+/g, '$1')
-      .split(/\s+/);
-    return parts.every((part) => {
-      const span = spanOf(part);
-      return span !== undefined && compare(own, span[0]) >= 0 && compare(own, span[1]) < 0;
-    });
-  });
+  const finished = coerce(version); // makers write ranges of finished versions, and mean the trials before them too
+  return finished !== null && satisfies(finished, range);
 }
 
 const fitsVersion = (version: string, range: string | null): boolean =>

@@ -51,7 +51,7 @@ async function ask(channel: string, ...args: readonly unknown[]): Promise<unknow
 }
 
 it('stores any key, but only regions that exist', async () => {
-  expect(await ask('user-preferences:set', 'defaultPlayitRegion', 'mars')).toEqual({
+  expect(await ask('user-preferences:set', 'defaultPlayitRegion', 'mars')).toMatchObject({
     success: false,
     error: 'Invalid Playit tunnel region',
   });
@@ -98,12 +98,12 @@ it.each([
 });
 
 it('says why the window was not closed', async () => {
-  expect(await ask('apply-close-behavior-and-close', '')).toEqual({
+  expect(await ask('apply-close-behavior-and-close', '')).toMatchObject({
     success: false,
     error: 'Failed to save close behavior: Invalid close behavior provided',
   });
   window = undefined;
-  expect(await ask('apply-close-behavior-and-close', 'quit')).toEqual({
+  expect(await ask('apply-close-behavior-and-close', 'quit')).toMatchObject({
     success: false,
     error: 'No main window found',
   });

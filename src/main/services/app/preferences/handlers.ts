@@ -1,8 +1,8 @@
 import { isAbsolute, normalize } from 'node:path';
+import { messageOf } from '#node/errors';
 import { isPlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { PlainResult } from '#shared/types/result';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import type { Desktop, ShellWindow } from '../../../shell';
 import { checkPlaceForServer, evaluateForbiddenServerDirectory } from '../../servers/folders';
 import { hasTray, putAway } from '../tray';
@@ -20,18 +20,6 @@ const COMMAND_HISTORY_LENGTH = 20;
 
 /** What was typed into the consoles, oldest first; forgotten when the application ends. */
 let inMemoryCommandHistory: readonly string[] = [];
-
-const reasonOf = (error: unknown, otherwise: string): string =>
-  error instanceof Error && error.message ? error.message : otherwise;
-
-async function answered(action: () => Promise<void>, otherwise = 'Unknown error'): Promise<PlainResult> {
-  try {
-    await action();
-    return { success: true };
-  } catch (error) {
-    return { success: false, error: reasonOf(error, otherwise) };
-  }
-}
 
 async function checkServerFolder(path: unknown): Promise<void> {
   if (typeof path !== 'string' || !isAbsolute(normalize(path))) {
@@ -60,14 +48,12 @@ export async function registerPreferenceChannels(
   };
 
   handle(IPC_CHANNELS.USER_PREFERENCES_GET, () => preferences.getAll());
-  handle(IPC_CHANNELS.USER_PREFERENCES_SET, (_event, key, value) =>
-    answered(async () => {
-      if (key === 'defaultPlayitRegion' && !isPlayitCreationRegion(value)) {
-        throw new Error('Invalid Playit tunnel region');
-      }
-      await save(key, value);
-    }),
-  );
+  handlePlain(IPC_CHANNELS.USER_PREFERENCES_SET, async (_event, key, value) => {
+    if (key === 'defaultPlayitRegion' && !isPlayitCreationRegion(value)) {
+      throw new Error('Invalid Playit tunnel region');
+    }
+    await save(key, value);
+  });
 
   handle(IPC_CHANNELS.SAVE_DEFAULT_SERVER_DIRECTORY, async (_event, path) => {
     await checkServerFolder(path);
@@ -76,21 +62,19 @@ export async function registerPreferenceChannels(
 
   handle(IPC_CHANNELS.GET_CLOSE_BEHAVIOR, () => preferences.get('closeBehavior'));
   handle(IPC_CHANNELS.SAVE_CLOSE_BEHAVIOR, (_event, behavior) => save('closeBehavior', behavior));
-  handle(IPC_CHANNELS.APPLY_CLOSE_BEHAVIOR_AND_CLOSE, (_event, behavior: unknown) =>
-    answered(async () => {
-      if (typeof behavior !== 'string' || !behavior) {
-        throw new Error('Failed to save close behavior: Invalid close behavior provided');
-      }
-      const window = mainWindow();
-      if (!window) throw new Error('No main window found');
-      // On a full disk nothing can be stored. The window closes all the same, and asks again the next time.
-      await save('closeBehavior', behavior).catch((error) =>
-        console.error('[UserPreferences] The close behavior is not remembered:', reasonOf(error, 'Unknown')),
-      );
-      if (behavior === 'quit') quit();
-      else if (behavior === 'tray') await putAway(window);
-    }),
-  );
+  handlePlain(IPC_CHANNELS.APPLY_CLOSE_BEHAVIOR_AND_CLOSE, async (_event, behavior: unknown) => {
+    if (typeof behavior !== 'string' || !behavior) {
+      throw new Error('Failed to save close behavior: Invalid close behavior provided');
+    }
+    const window = mainWindow();
+    if (!window) throw new Error('No main window found');
+    // On a full disk nothing can be stored. The window closes all the same, and asks again the next time.
+    await save('closeBehavior', behavior).catch((error) =>
+      console.error('[UserPreferences] The close behavior is not remembered:', messageOf(error)),
+    );
+    if (behavior === 'quit') quit();
+    else if (behavior === 'tray') await putAway(window);
+  });
   handle(IPC_CHANNELS.HAS_TRAY, () => hasTray());
 
   handle(IPC_CHANNELS.ANALYTICS_SET_ENABLED, (_event, on) => save('analyticsEnabled', Boolean(on)));
@@ -125,9 +109,7 @@ export async function registerPreferenceChannels(
   });
 
   handle(IPC_CHANNELS.GET_LAST_SEEN_VERSION, async () => (await preferences.get('lastSeenVersion')) || null);
-  handle(IPC_CHANNELS.SAVE_LAST_SEEN_VERSION, (_event, version) =>
-    answered(async () => {
-      if (typeof version === 'string') await save('lastSeenVersion', version);
-    }, 'Unknown'),
-  );
+  handlePlain(IPC_CHANNELS.SAVE_LAST_SEEN_VERSION, async (_event, version) => {
+    if (typeof version === 'string') await save('lastSeenVersion', version);
+  });
 }

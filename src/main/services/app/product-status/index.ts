@@ -1,24 +1,16 @@
 /* How the product's own services are doing, as their status page tells it. */
-import { refusalOf } from '#node/failure';
 import { requestJson } from '#node/http';
 import { services } from '#node/services';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handlePlain } from '../../../channels';
 
 const ANSWER_MS = 8000;
 
 export function registerProductStatusHandlers(): void {
-  handle(IPC_CHANNELS.GET_PRODUCT_STATUS, async () => {
-    try {
-      const { statusPage } = services();
-      // The page is known to its maker by the name of its host.
-      const url = `${statusPage}/status-page-api/overview/${new URL(statusPage).hostname}`;
-      return {
-        success: true,
-        data: await requestJson(url, { method: 'POST', body: {}, timeoutMs: ANSWER_MS }),
-      };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.GET_PRODUCT_STATUS, async () => {
+    const { statusPage } = services();
+    // The page is known to its maker by the name of its host.
+    const url = `${statusPage}/status-page-api/overview/${new URL(statusPage).hostname}`;
+    return { data: await requestJson(url, { method: 'POST', body: {}, timeoutMs: ANSWER_MS }) };
   });
 }

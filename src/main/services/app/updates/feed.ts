@@ -1,10 +1,10 @@
 import { createPublicKey, verify } from 'node:crypto';
 import { parse } from 'yaml';
+import { gt as isNewer } from 'semver';
 import { FailureError } from '#node/failure';
 import { HttpError, requestText } from '#node/http';
 import { services } from '#node/services';
 import type { UpdateChannel } from '#shared/types/preferences';
-import { isNewer } from './version';
 
 export interface ReleaseFile {
   /** Relative to the feed. */

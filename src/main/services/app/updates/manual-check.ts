@@ -7,7 +7,6 @@ import { analyticsService } from '../analytics';
 import { feedUrl, readFeed } from './feed';
 import { detectPackageManager, findInstallation, getUpdateCommandForManager } from './installation';
 import type { Trigger } from './updater';
-import { isNewer } from './version';
 
 /** Looks for a newer version that the user installs. Never fails. */
 export async function checkForManualUpdate(

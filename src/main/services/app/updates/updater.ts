@@ -1,5 +1,6 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { gt as isNewer } from 'semver';
 import { download } from '#node/download';
 import { messageOf } from '#node/errors';
 import { errorOf, FailureError, failureOf, knownFailureOf, plainAnswer, refusalOf } from '#node/failure';
@@ -21,7 +22,6 @@ import { userPreferencesService } from '../preferences';
 import { diskRoomAt, namingFullDisk } from './disk-room';
 import { checkSignature, feedUrl, type Release, type ReleaseFile, readFeed } from './feed';
 import type { Renewal } from './renewal';
-import { isNewer } from './version';
 
 export type Trigger = 'startup' | 'interval' | 'user_initiated';
 

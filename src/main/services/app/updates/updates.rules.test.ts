@@ -1,23 +1,5 @@
 import { expect, it } from 'vitest';
 import { detectPackageManager, getUpdateCommandForManager } from './installation';
-import { isNewer } from './version';
-
-it.each([
-  ['1.10.0', '1.9.3', true],
-  ['1.2.0', '1.2.0', false],
-  ['1.2.0-beta.1', '1.2.0', false],
-  ['1.2.0', '1.2.0-beta.1', true],
-  ['1.2.0-beta.10', '1.2.0-beta.2', true],
-  ['1.2.0-beta.1', '1.2.0-beta', true],
-  ['1.2.0-beta', '1.2.0-1', true],
-  ['1.2.1-alpha', '1.2.0', true],
-])('%s after %s: %s', (version, than, expected) => {
-  expect(isNewer(version, than)).toBe(expected);
-});
-
-it('refuses what is no version', () => {
-  expect(() => isNewer('newest', '1.0.0')).toThrow('Invalid Version: newest');
-});
 
 it.each([
   ['darwin', {}, undefined, 'brew', 'brew upgrade --cask vezorivarive'],

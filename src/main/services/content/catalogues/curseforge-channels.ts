@@ -1,7 +1,6 @@
 import { messageOf } from '#node/errors';
-import { refusalOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle, sendToWindow } from '../../../channels';
+import { handle, handlePlain, sendToWindow } from '../../../channels';
 import { curseForgeCatalogue, getCfModFilesMerged } from './curseforge';
 import { fetchCfFileRecords, fetchCfProjects } from './curseforge-client';
 import { searchCurseForge } from './curseforge-search';
@@ -11,21 +10,13 @@ import { curseForgeRowOf } from './rows';
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
 
 export function registerCurseForgeCatalogue(): void {
-  handle(IPC_CHANNELS.CURSEFORGE_SEARCH, async (_event, search) => {
-    try {
-      return { success: true, data: await searchCurseForge(search ?? {}) };
-    } catch (error) {
-      return refusalOf(error);
-    }
-  });
+  handlePlain(IPC_CHANNELS.CURSEFORGE_SEARCH, async (_event, search) => ({
+    data: await searchCurseForge(search ?? {}),
+  }));
 
-  handle(IPC_CHANNELS.GET_CF_MOD, async (_event, { modId }) => {
-    try {
-      const [data] = await fetchCfProjects([modId]);
-      return { success: true, data };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.GET_CF_MOD, async (_event, { modId }) => {
+    const [data] = await fetchCfProjects([modId]);
+    return { data };
   });
 
   handle(IPC_CHANNELS.GET_CF_MOD_FILES, async ({ window }, request) => {
@@ -54,16 +45,12 @@ export function registerCurseForgeCatalogue(): void {
     fetchCfFileRecords(fileIds.map(Number)).catch(() => []),
   );
 
-  handle(IPC_CHANNELS.RESOLVE_CF_MOD_DEPENDENCIES, async (_event, request) => {
-    try {
-      const fileId = Number(request.fileId);
-      if (!(Number.isFinite(fileId) && fileId > 0)) throw new Error('Invalid fileId');
-      const root = await rootOf(curseForgeCatalogue, String(fileId), 'Could not load root file');
-      const fit = { gameVersion: textOf(request.mcVersion), loader: textOf(request.loader) || 'fabric' };
-      const { needed, missing } = await resolveDependencies(curseForgeCatalogue, root, fit, request.maxDepth);
-      return { success: true, deps: needed.map(curseForgeRowOf), missing };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.RESOLVE_CF_MOD_DEPENDENCIES, async (_event, request) => {
+    const fileId = Number(request.fileId);
+    if (!(Number.isFinite(fileId) && fileId > 0)) throw new Error('Invalid fileId');
+    const root = await rootOf(curseForgeCatalogue, String(fileId), 'Could not load root file');
+    const fit = { gameVersion: textOf(request.mcVersion), loader: textOf(request.loader) || 'fabric' };
+    const { needed, missing } = await resolveDependencies(curseForgeCatalogue, root, fit, request.maxDepth);
+    return { deps: needed.map(curseForgeRowOf), missing };
   });
 }

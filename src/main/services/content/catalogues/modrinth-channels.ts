@@ -1,9 +1,8 @@
 import { messageOf } from '#node/errors';
-import { refusalOf } from '#node/failure';
 import { catalogueVersion } from '#shared/rules/catalogue-records';
 import type { ModrinthProject, ModrinthVersion } from '#shared/types/contract/content/modrinth';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle, sendToWindow } from '../../../channels';
+import { handle, handlePlain, sendToWindow } from '../../../channels';
 import { resolveDependencies, rootOf } from './dependencies';
 import { fetchVersions, MOST_VERSIONS, modrinthCatalogue } from './modrinth';
 import { modrinthGet, segment } from './modrinth-client';
@@ -53,47 +52,31 @@ async function listVersions(
 }
 
 export function registerModrinthHandlers(): void {
-  handle(IPC_CHANNELS.MODRINTH_SEARCH, async (_event, request) => {
-    try {
-      checkQuery(request);
-      check(Array.isArray(request.facets), 'facets');
-      checkPage(request);
-      return { success: true, data: await searchModrinth(request, request.facets) };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.MODRINTH_SEARCH, async (_event, request) => {
+    checkQuery(request);
+    check(Array.isArray(request.facets), 'facets');
+    checkPage(request);
+    return { data: await searchModrinth(request, request.facets) };
   });
 
-  handle(IPC_CHANNELS.MODRINTH_SEARCH_MODS, async (_event, request) => {
-    try {
-      checkQuery(request);
-      check(isText(request.mcVersion), 'mcVersion');
-      check(isText(request.loader), 'loader');
-      checkPage(request);
-      return { success: true, data: await searchModrinthMods(request) };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.MODRINTH_SEARCH_MODS, async (_event, request) => {
+    checkQuery(request);
+    check(isText(request.mcVersion), 'mcVersion');
+    check(isText(request.loader), 'loader');
+    checkPage(request);
+    return { data: await searchModrinthMods(request) };
   });
 
-  handle(IPC_CHANNELS.MODRINTH_PROJECT_DETAILS, async (_event, request) => {
-    try {
-      check(isFilled(request?.projectIdOrSlug), 'projectIdOrSlug');
-      const data = await modrinthGet(`project/${segment(request.projectIdOrSlug)}`);
-      return { success: true, data: data as ModrinthProject };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.MODRINTH_PROJECT_DETAILS, async (_event, request) => {
+    check(isFilled(request?.projectIdOrSlug), 'projectIdOrSlug');
+    const data = await modrinthGet(`project/${segment(request.projectIdOrSlug)}`);
+    return { data: data as ModrinthProject };
   });
 
-  handle(IPC_CHANNELS.GET_AUTHOR_DETAILS, async (_event, author) => {
-    try {
-      check(isFilled(author), 'author id or username');
-      const data = await modrinthGet(`user/${segment(author)}`);
-      return { success: true, data: data as { readonly username: string } };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.GET_AUTHOR_DETAILS, async (_event, author) => {
+    check(isFilled(author), 'author id or username');
+    const data = await modrinthGet(`user/${segment(author)}`);
+    return { data: data as { readonly username: string } };
   });
 
   handle(IPC_CHANNELS.MODRINTH_PROJECT_VERSIONS, async ({ window }, projectIdOrSlug, options) => {
@@ -115,18 +98,14 @@ export function registerModrinthHandlers(): void {
     }
   });
 
-  handle(IPC_CHANNELS.RESOLVE_MOD_DEPENDENCIES, async (_event, { versionId, mcVersion, loader }) => {
-    try {
-      check(isFilled(versionId), 'versionId');
-      const root = await rootOf(modrinthCatalogue, versionId, 'Could not load root version');
-      const fit = {
-        gameVersion: isText(mcVersion) ? mcVersion : '',
-        loader: isFilled(loader) ? loader.trim().toLowerCase() : 'fabric',
-      };
-      const { needed, missing } = await resolveDependencies(modrinthCatalogue, root, fit);
-      return { success: true, deps: needed.map((one) => modrinthRowOf(one, fit.loader)), missing };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.RESOLVE_MOD_DEPENDENCIES, async (_event, { versionId, mcVersion, loader }) => {
+    check(isFilled(versionId), 'versionId');
+    const root = await rootOf(modrinthCatalogue, versionId, 'Could not load root version');
+    const fit = {
+      gameVersion: isText(mcVersion) ? mcVersion : '',
+      loader: isFilled(loader) ? loader.trim().toLowerCase() : 'fabric',
+    };
+    const { needed, missing } = await resolveDependencies(modrinthCatalogue, root, fit);
+    return { deps: needed.map((one) => modrinthRowOf(one, fit.loader)), missing };
   });
 }

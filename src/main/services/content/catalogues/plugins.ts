@@ -12,7 +12,7 @@ import type { CfProjectRow } from '#shared/types/contract/content/curseforge';
 import type { ModrinthHit } from '#shared/types/contract/content/modrinth';
 import type { PluginSearchRow, PluginVersionRow } from '#shared/types/contract/content/plugins';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import { getCfModFilesMerged } from './curseforge';
 import { searchCurseForge } from './curseforge-search';
 import { MOST_VERSIONS, recentVersions } from './modrinth';
@@ -192,18 +192,14 @@ const numberOf = (value: unknown, otherwise: number): number =>
   typeof value === 'number' && Number.isFinite(value) ? Math.trunc(value) : otherwise;
 
 export function registerPluginCatalogue(): void {
-  handle(IPC_CHANNELS.PLUGIN_SEARCH, async (_event, request) => {
-    try {
-      const { plugins, totalPages } = await searchPlugins({
-        query: textOf(request?.query),
-        mcVersion: textOf(request?.mcVersion),
-        offset: Math.max(0, numberOf(request?.offset, 0)),
-        limit: Math.min(MOST, Math.max(1, numberOf(request?.limit, USUAL))),
-      });
-      return { success: true, data: plugins, totalPages };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.PLUGIN_SEARCH, async (_event, request) => {
+    const { plugins, totalPages } = await searchPlugins({
+      query: textOf(request?.query),
+      mcVersion: textOf(request?.mcVersion),
+      offset: Math.max(0, numberOf(request?.offset, 0)),
+      limit: Math.min(MOST, Math.max(1, numberOf(request?.limit, USUAL))),
+    });
+    return { data: plugins, totalPages };
   });
   handle(IPC_CHANNELS.GET_PLUGIN_VERSIONS, async (_event, { projectId, source, mcVersion }) => {
     try {

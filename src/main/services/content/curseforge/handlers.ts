@@ -7,7 +7,7 @@ import { HttpError } from '#node/http';
 import { makeFolder } from '#node/places';
 import type { CfDownloadRequest } from '#shared/types/contract/content/curseforge';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import { getServerRecord, getServersPath } from '../../servers/list';
 import { type CfContentFile, cfProjectTypeOf, curseForgeCatalogue } from '../catalogues';
 import { cancelBrowserDownload } from './browser-download';
@@ -121,35 +121,18 @@ export function registerCreationCache(): void {
     }
   });
 
-  handle(IPC_CHANNELS.CLEAR_CF_CACHE, async () => {
-    try {
-      await creationCache.clear();
-      return { success: true };
-    } catch (error) {
-      return refusalOf(error);
-    }
-  });
+  handlePlain(IPC_CHANNELS.CLEAR_CF_CACHE, () => creationCache.clear());
 
-  handle(IPC_CHANNELS.DELETE_CF_CACHED_FILE, async (_event, request) => {
-    try {
-      const given = String(request?.fileName ?? '').trim();
-      if (given === '' || basename(given.replaceAll('\\', '/')) !== given)
-        throw new Error('Invalid file name');
-      if (!['.jar', '.zip'].includes(extname(given).toLowerCase())) throw new Error('Invalid file type');
-      await creationCache.delete(given);
-      return { success: true };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.DELETE_CF_CACHED_FILE, async (_event, request) => {
+    const given = String(request?.fileName ?? '').trim();
+    if (given === '' || basename(given.replaceAll('\\', '/')) !== given) throw new Error('Invalid file name');
+    if (!['.jar', '.zip'].includes(extname(given).toLowerCase())) throw new Error('Invalid file type');
+    await creationCache.delete(given);
   });
 }
 
 export function registerPackExtraction(): void {
-  handle(IPC_CHANNELS.CF_EXTRACT_PACK_TO_SERVER, async (_event, { serverId, zipPath }) => {
-    try {
-      return { success: true, ...(await installPackOnServer(serverId, zipPath)) };
-    } catch (error) {
-      return refusalOf(error);
-    }
-  });
+  handlePlain(IPC_CHANNELS.CF_EXTRACT_PACK_TO_SERVER, (_event, { serverId, zipPath }) =>
+    installPackOnServer(serverId, zipPath),
+  );
 }

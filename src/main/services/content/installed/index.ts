@@ -6,8 +6,7 @@
 import { messageOf } from '#node/errors';
 import { failureOf, refusalOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { PlainResult } from '#shared/types/result';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import { errorRingBufferService, generateCorrelationId } from '../../app/failures';
 import { checkCanSkipModBackup } from './backup-advice';
 import { installMods, removeMod } from './install';
@@ -23,18 +22,9 @@ export { finishRemovals, listLoaderApi } from './jars';
 export { alignRequiredModsCfClientPack, completePackRows } from './pack-files';
 export { giveWayToOwnJars } from './same-jars';
 
-const answer = (work: Promise<void>): Promise<PlainResult> =>
-  work.then(() => ({ success: true }) as const, refusalOf);
-
-/** Answers with what the server has once the work is done. */
-const listsAfter = async (serverId: string, work: Promise<void>) => {
-  try {
-    await work;
-    const { required_mods: mods = [], selectedPlugins: plugins = [] } = (await findServer(serverId)).record;
-    return { success: true, mods, plugins } as const;
-  } catch (error) {
-    return refusalOf(error);
-  }
+const listsOf = async (serverId: string) => {
+  const { required_mods: mods = [], selectedPlugins: plugins = [] } = (await findServer(serverId)).record;
+  return { mods, plugins };
 };
 
 export function registerInstalledContentHandlers(): void {
@@ -45,13 +35,13 @@ export function registerInstalledContentHandlers(): void {
       return { success: true, mods: [], failure: failureOf(error) };
     }
   });
-  handle(IPC_CHANNELS.SET_REQUIRED_CLIENT_MODS, (_event, { serverId, mods }) =>
-    answer(setRequiredClientMods(serverId, mods)),
+  handlePlain(IPC_CHANNELS.SET_REQUIRED_CLIENT_MODS, (_event, { serverId, mods }) =>
+    setRequiredClientMods(serverId, mods),
   );
-  handle(IPC_CHANNELS.SYNC_SERVER_MOD_FILES, async (_event, { serverId }) => {
+  handlePlain(IPC_CHANNELS.SYNC_SERVER_MOD_FILES, async (_event, { serverId }) => {
     completePackRows(serverId).catch((error) => console.warn('[Mods] The pack:', messageOf(error)));
-    const lists = await listsAfter(serverId, syncServerModFilesInternal(serverId));
-    return lists.success ? { ...lists, packJars: await packJarsOf(serverId) } : lists;
+    await syncServerModFilesInternal(serverId);
+    return { ...(await listsOf(serverId)), packJars: await packJarsOf(serverId) };
   });
   handle(IPC_CHANNELS.INSTALL_SERVER_MOD, async (_event, { serverId, mods, side }) => {
     try {
@@ -77,18 +67,19 @@ export function registerInstalledContentHandlers(): void {
       return { ...refusalOf(error), deletedFiles: [], warnings: [] };
     }
   });
-  handle(IPC_CHANNELS.ADD_SERVER_PLUGIN, (_event, { serverId, plugin }) =>
-    answer(installPlugin(serverId, plugin)),
+  handlePlain(IPC_CHANNELS.ADD_SERVER_PLUGIN, (_event, { serverId, plugin }) =>
+    installPlugin(serverId, plugin),
   );
-  handle(IPC_CHANNELS.REMOVE_SERVER_PLUGIN, (_event, { serverId, projectId }) =>
-    answer(removeServerPlugin(serverId, projectId)),
+  handlePlain(IPC_CHANNELS.REMOVE_SERVER_PLUGIN, (_event, { serverId, projectId }) =>
+    removeServerPlugin(serverId, projectId),
   );
-  handle(IPC_CHANNELS.TOGGLE_SERVER_MOD_ENABLED, (_event, { serverId, fileName, enable }) =>
-    answer(toggleServerMod(serverId, fileName, enable)),
+  handlePlain(IPC_CHANNELS.TOGGLE_SERVER_MOD_ENABLED, (_event, { serverId, fileName, enable }) =>
+    toggleServerMod(serverId, fileName, enable),
   );
-  handle(IPC_CHANNELS.IMPORT_SERVER_MOD_FILES, (_event, { serverId, filePaths }) =>
-    listsAfter(serverId, importServerModFiles(serverId, filePaths)),
-  );
+  handlePlain(IPC_CHANNELS.IMPORT_SERVER_MOD_FILES, async (_event, { serverId, filePaths }) => {
+    await importServerModFiles(serverId, filePaths);
+    return listsOf(serverId);
+  });
   handle(IPC_CHANNELS.CHECK_CAN_SKIP_MOD_BACKUP, (_event, { serverId, fileName, action }) =>
     checkCanSkipModBackup(serverId, fileName, action).then(
       (advice) => ({ success: true, ...advice }) as const,

@@ -52,13 +52,15 @@ test('a mod tells what it needs, also while it is switched off, and what of it i
 
 test('a library counts as installed inside of another jar, and a mod is not what its file name mentions', async () => {
   await put('mods/sodium-fabric-0.6.jar', {
-    ...fabric('sodium', 'Sodium', 'fabric-rendering-v1'),
+    ...fabric('sodium', 'Sodium', 'fabric-rendering-v1', 'flywheel'),
     'META-INF/jars/fabric-rendering-v1-3.2+1.21.jar': '',
+    'META-INF/jarjar/flywheel-forge-1.20.1-0.6.11-13.jar': '',
   });
   const { dependents, dependencies } = await checkServerModDependencies(server, 'sodium-fabric-0.6.jar');
   expect(dependents).toEqual([]);
   expect(dependencies).toEqual([
     { id: 'fabric-rendering-v1', name: 'fabric-rendering-v1', isInstalled: true },
+    { id: 'flywheel', name: 'flywheel', isInstalled: true },
   ]);
 });
 

@@ -1,6 +1,5 @@
-import { refusalOf } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handlePlain } from '../../../channels';
 import { getServerRecord } from '../../servers/list';
 import { checkServerModDependencies } from './dependency-report';
 
@@ -8,13 +7,9 @@ export { checkServerModDependencies } from './dependency-report';
 
 /** Answers what the jars of a server need of each other. */
 export function registerJarHandlers(): void {
-  handle(IPC_CHANNELS.CHECK_SERVER_MOD_DEPENDENCIES, async (_event, { serverId, fileName, isPaper }) => {
-    try {
-      const folder = (await getServerRecord(serverId))?.serverPath;
-      if (!folder) throw new Error('Server not found');
-      return { success: true, data: await checkServerModDependencies(folder, fileName, isPaper) };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.CHECK_SERVER_MOD_DEPENDENCIES, async (_event, { serverId, fileName, isPaper }) => {
+    const folder = (await getServerRecord(serverId))?.serverPath;
+    if (!folder) throw new Error('Server not found');
+    return { data: await checkServerModDependencies(folder, fileName, isPaper) };
   });
 }

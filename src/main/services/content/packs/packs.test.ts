@@ -204,7 +204,7 @@ it.each<[paths: readonly string[], tells: object]>([
   [['mods/x.jar'], { hasModsFolder: true, duplicateDir: false }],
   [['Pack\\overrides\\mods\\x.jar'], { hasModsInOverrides: true, duplicateDir: true }],
   [['install.SH'], { hasInstallerScript: true }],
-  [['mods/lamps.jar', 'mods/forge-1.20.1.jar'], { loader: undefined, minecraftVersion: '1.20.1' }],
+  [['mods/lamps.jar', 'mods/maps-forge-1.20.1.jar'], { loader: 'forge', minecraftVersion: '1.20.1' }],
   [['mods/neoforge-installer.jar', 'notes-1.21.txt'], { loader: 'neoforge', minecraftVersion: '1.21' }],
   // Mods count for themselves.
   [
@@ -212,6 +212,14 @@ it.each<[paths: readonly string[], tells: object]>([
     { loader: 'fabric', minecraftVersion: '1.20.4' },
   ],
   [['mods/map-1.2.3.jar', 'server-26.1.2.jar'], { minecraftVersion: '26.1.2' }],
+  [
+    ['fabric-server-mc.1.21.1-loader.0.16.5-launcher.1.0.1.jar', 'mods/a-1.21.jar'],
+    { loader: 'fabric', minecraftVersion: '1.21.1' },
+  ],
+  [
+    ['mods/almanac-1.21.1-forge-1.jar', 'mods/b-neoforge-1.21.1.jar', 'neoforge-21.1.77-installer.jar'],
+    { loader: 'neoforge', minecraftVersion: '1.21.1' },
+  ],
   [['mods/a-1.16.jar', 'mods/b-1.16.5.jar', 'mods/c-1.16.5-2.1.jar'], { minecraftVersion: '1.16.5' }],
   [['mods/a-1.12.jar', 'mods/b-1.12.jar', 'forge-1.12.2-14.23.5.2860.jar'], { minecraftVersion: '1.12.2' }],
 ])('the names %j tell %j', (paths, tells) => {

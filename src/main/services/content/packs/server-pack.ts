@@ -9,9 +9,10 @@ import { type Segments, segmentsOf, withoutWrappers } from './wrapper-folders';
 const LOADERS: readonly LoaderType[] = ['neoforge', 'forge', 'fabric', 'quilt'];
 
 /** A number that can be the game's: from 1.7 on, and by years since 26.1. Mods have numbers of their own. */
-const GAME_VERSION = /(?<![\d.])(?:1\.(?:[789]|[12]\d)|(?:2[6-9]|[3-9]\d)\.\d)(?:\.\d{1,2})?(?![\d.]*\d)/g;
-/** Server jars and installers that name the game first. */
-const SERVER_JAR = /^(?:minecraft_server|server|forge|fabric-server(?:-mc)?|paper|mohist|magma)[.-]/;
+const GAME_VERSION = /(?<!\d|\d\.)(?:1\.(?:[789]|[12]\d)|(?:2[6-9]|[3-9]\d)\.\d)(?:\.\d{1,2})?(?![\d.]*\d)/;
+/** Server jars and installers. */
+const SERVER_JAR =
+  /^(?:minecraft_server|server|(?:neo)?forge|fabric-server|quilt-server|paper|mohist|magma)[.-]/;
 
 type Layout = Pick<
   PackAnalysis,
@@ -30,14 +31,13 @@ function layoutOf(paths: readonly Segments[]): Layout {
   return { hasModsFolder, hasManifestJson, hasModsInOverrides, hasInstallerScript };
 }
 
-/** The game's version by the server's jar, else the one that most jars name: mods for several versions lie together. */
-function gameVersionIn(names: readonly string[]): string | undefined {
-  const versionsIn = (name: string) => new Set(name.match(GAME_VERSION));
-  const [ofServer] = names.filter((name) => SERVER_JAR.test(name)).flatMap((name) => [...versionsIn(name)]);
+/** What the jar or the installer of the server names, else what most jars do: mods for several versions lie together. */
+function mostNamed(names: readonly string[], read: (name: string) => string | undefined): string | undefined {
+  const [ofServer] = names.filter((name) => SERVER_JAR.test(name)).flatMap((name) => read(name) ?? []);
   if (ofServer) return ofServer;
   const counts = new Map<string, number>();
-  for (const version of names.flatMap((name) => [...versionsIn(name)])) {
-    counts.set(version, (counts.get(version) ?? 0) + 1);
+  for (const found of names.flatMap((name) => read(name) ?? [])) {
+    counts.set(found, (counts.get(found) ?? 0) + 1);
   }
   return [...counts].toSorted(([, one], [, other]) => other - one)[0]?.[0];
 }
@@ -46,11 +46,11 @@ function gameVersionIn(names: readonly string[]): string | undefined {
 export function guessFromNames(paths: readonly Segments[]): PackAnalysis & Layout {
   const inner = withoutWrappers(paths);
   const names = inner.paths.map((path) => path.at(-1)?.toLowerCase() ?? '');
-  const jar = names.find((name) => name.endsWith('.jar')) ?? '';
+  const jars = names.filter((name) => name.endsWith('.jar'));
   return {
     ...layoutOf(inner.paths),
-    minecraftVersion: gameVersionIn(names),
-    loader: LOADERS.find((loader) => jar.includes(loader)),
+    minecraftVersion: mostNamed(names, (name) => GAME_VERSION.exec(name)?.[0]),
+    loader: loaderAmong(mostNamed(jars, (name) => LOADERS.find((loader) => name.includes(loader)))),
     duplicateDir: inner.wrappers > 0,
   };
 }

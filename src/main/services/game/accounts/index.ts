@@ -3,9 +3,8 @@
  * answers, it is not known, and nothing is forgotten.
  */
 import { messageOf } from '#node/errors';
-import { plainAnswer } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import { openForeignWindow } from '../../../shell';
 import { minecraftAccounts } from './current';
 import { clearSelection, linkActive, linkedAccounts, selectLinked } from './link';
@@ -48,22 +47,18 @@ export function registerMinecraftAccountIpcHandlers(): void {
     return accounts;
   });
   handle(IPC_CHANNELS.MC_AUTH_SWITCH, (_event, accountId) => minecraftAccounts.switchTo(accountId));
-  handle(IPC_CHANNELS.MC_AUTH_NEW, () =>
-    plainAnswer(async () => {
-      try {
-        await minecraftAccounts.add(await page.ask());
-      } catch (error) {
-        console.warn('[MCAuth] Nobody has signed in:', messageOf(error));
-        throw error;
-      }
-    }),
-  );
+  handlePlain(IPC_CHANNELS.MC_AUTH_NEW, async () => {
+    try {
+      await minecraftAccounts.add(await page.ask());
+    } catch (error) {
+      console.warn('[MCAuth] Nobody has signed in:', messageOf(error));
+      throw error;
+    }
+  });
   handle(IPC_CHANNELS.MC_AUTH_CLEAR_ACTIVE, (_event, options) => minecraftAccounts.clearActive(options));
 
-  handle(IPC_CHANNELS.MC_LINKED_ACCOUNTS_LIST, () =>
-    plainAnswer(async () => ({ accounts: await linkedAccounts() })),
-  );
-  handle(IPC_CHANNELS.MC_LINKED_ACCOUNTS_SELECT, (_event, uuid) => plainAnswer(() => selectLinked(uuid)));
-  handle(IPC_CHANNELS.MC_LINKED_ACCOUNTS_CLEAR_SELECTION, () => plainAnswer(clearSelection));
-  handle(IPC_CHANNELS.MC_LINK_ACTIVE_ACCOUNT, () => plainAnswer(linkActiveAccount));
+  handlePlain(IPC_CHANNELS.MC_LINKED_ACCOUNTS_LIST, async () => ({ accounts: await linkedAccounts() }));
+  handlePlain(IPC_CHANNELS.MC_LINKED_ACCOUNTS_SELECT, (_event, uuid) => selectLinked(uuid));
+  handlePlain(IPC_CHANNELS.MC_LINKED_ACCOUNTS_CLEAR_SELECTION, () => clearSelection());
+  handlePlain(IPC_CHANNELS.MC_LINK_ACTIVE_ACCOUNT, () => linkActiveAccount());
 }

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { listProcesses, runProgram } from '#node/processes';
+import { runProgram, runPs } from '#node/processes';
 
 /*
  * The processes of a game, also of one that an earlier run of the application has started. Their command lines name the
@@ -54,7 +54,7 @@ async function findOnWindows(folder: string): Promise<readonly number[]> {
 }
 
 const findOnMac = async (folder: string): Promise<readonly number[]> =>
-  parseCommands(await listProcesses('-A', '-o', 'pid=,command='), folder);
+  parseCommands(await runPs('-A', '-o', 'pid=,command='), folder);
 
 /** The processes that play in an instance. */
 export async function clientProcessesIn(instanceDir: string): Promise<readonly number[]> {

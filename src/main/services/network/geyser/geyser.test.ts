@@ -145,7 +145,7 @@ it('one press adds Geyser with Floodgate, and connects a voice chat and tells it
     stage.page.ask('write-svc-voicechat-server-properties', { serverId: 'press', ...address });
   expect(await connect({ localPort: 0, voiceHost: '203.0.113.7:28454' })).toMatchObject({
     success: false,
-    error: 'Invalid local UDP port',
+    failure: { values: { detail: 'Invalid local UDP port' } },
   });
   expect(await connect()).toEqual({ success: true, filePath });
   expect(read('press', VOICE)).toContain('voice_host=203.0.113.7:28454');

@@ -1,8 +1,7 @@
 /* Whether players can come into a running server from the internet. */
-import { plainAnswer, refusalOf } from '#node/failure';
 import type { GameProtocol } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import { onServerListChange } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { onTunnelsChange } from '../tunnels';
@@ -29,39 +28,28 @@ function noteChange(): void {
 
 /** What is known now. Nobody asks for a server that does not run. */
 const known = (serverId: string) => ({
-  success: true as const,
   reachability: getCachedServerStatus(serverId)?.reachability,
 });
 
 export function registerReachabilityHandlers(): void {
   onTunnelsChange(noteChange);
   onServerListChange(noteChange);
-  handle(IPC_CHANNELS.TEST_GEYSER_CONNECTION, (_event, { ip, port }) =>
-    plainAnswer(async () => {
-      const { successes } = await udpProbe({ host: ip, port }, 2);
-      if (successes === 0) throw new Error(`No server answers Bedrock players at ${ip}:${port}`);
-      return { message: 'A server answers Bedrock players there' };
-    }),
-  );
-  handle('PUBLIC_STATUS_CHECK_JAVA', async (_event, { serverId }) => {
-    try {
-      await polled.get(serverId)?.java.check();
-      return known(serverId);
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.TEST_GEYSER_CONNECTION, async (_event, { ip, port }) => {
+    const { successes } = await udpProbe({ host: ip, port }, 2);
+    if (successes === 0) throw new Error(`No server answers Bedrock players at ${ip}:${port}`);
+    return { message: 'A server answers Bedrock players there' };
   });
-  handle('PUBLIC_STATUS_CHECK_BEDROCK', async (_event, { serverId }) => {
-    try {
-      const watch = polled.get(serverId)?.bedrock;
-      const remainingMs = watch?.remainingMs ?? 0;
-      if (remainingMs > 0) return { ...known(serverId), gated: true, remainingMs };
-      watch?.forget();
-      await watch?.check();
-      return { ...known(serverId), gated: false, remainingMs: 0 };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain('PUBLIC_STATUS_CHECK_JAVA', async (_event, { serverId }) => {
+    await polled.get(serverId)?.java.check();
+    return known(serverId);
+  });
+  handlePlain('PUBLIC_STATUS_CHECK_BEDROCK', async (_event, { serverId }) => {
+    const watch = polled.get(serverId)?.bedrock;
+    const remainingMs = watch?.remainingMs ?? 0;
+    if (remainingMs > 0) return { ...known(serverId), gated: true, remainingMs };
+    watch?.forget();
+    await watch?.check();
+    return { ...known(serverId), gated: false, remainingMs: 0 };
   });
   handle('PUBLIC_STATUS_BEDROCK_REMAINING', (_event, { serverId }) => ({
     success: true,

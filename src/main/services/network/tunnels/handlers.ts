@@ -1,10 +1,9 @@
 import { messageOf } from '#node/errors';
-import { refusalOf } from '#node/failure';
 import { requestJson } from '#node/http';
 import { services } from '#node/services';
 import type { TunnelChange, TunnelCreation, TunnelWanted } from '#shared/types/contract/network/tunnels';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import { onServerRemoved } from '../../servers/list';
 import { addStatusListener } from '../../servers/live';
 import { inWords } from '../tunnel-service';
@@ -48,13 +47,9 @@ export function registerTunnelHandlers(): void {
     const changed = await answer(updateTunnelPort(tunnelId, newPort, tunnelType, enable));
     return changed.success ? { ...changed, message: `Port updated to ${newPort} successfully` } : changed;
   });
-  handle(IPC_CHANNELS.GET_PLAYIT_STATUS_FEED, async () => {
-    try {
-      const url = `${services().tunnels.statusPage}/api/status?days=1`;
-      return { success: true, data: await requestJson(url, { timeoutMs: STATUS_FEED_MS }) };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.GET_PLAYIT_STATUS_FEED, async () => {
+    const url = `${services().tunnels.statusPage}/api/status?days=1`;
+    return { data: await requestJson(url, { timeoutMs: STATUS_FEED_MS }) };
   });
 }
 

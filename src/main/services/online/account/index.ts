@@ -7,7 +7,7 @@ import { errorOf, plainAnswer } from '#node/failure';
 import { walk } from '#node/steps';
 import type { SignedIn } from '#shared/types/contract/online/account';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import type { Desktop } from '../../../shell';
 import { sendToRenderer } from '../../app/broadcast';
 import { clientOf, type StoredSession } from '../backend';
@@ -84,73 +84,65 @@ export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountPa
       return { session: { user: on.user }, ...(warnings.length > 0 && { warnings }) };
     });
 
-  handle(IPC_CHANNELS.AUTH_SEND_MAGIC_LINK, (_event, { email, redirectTo }) =>
-    plainAnswer(() => sendMagicLink(email.trim(), redirectTo)),
+  handlePlain(IPC_CHANNELS.AUTH_SEND_MAGIC_LINK, (_event, { email, redirectTo }) =>
+    sendMagicLink(email.trim(), redirectTo),
   );
   handle(IPC_CHANNELS.AUTH_VERIFY_OTP, (_event, { email, token }) =>
     signIn({ kind: 'mail', email: email.trim(), token: token.replace(/\D/g, '') }),
   );
-  handle(IPC_CHANNELS.AUTH_OAUTH_GOOGLE, () =>
-    plainAnswer(async () => {
-      const url = await beginGoogleSignIn();
-      if (!url) return { url, isOpened: false };
-      const isOpened = await desktop.openLink(url).then(
-        () => true,
-        (error) => {
-          console.error('[Account] No browser opens:', messageOf(error));
-          return false;
-        },
-      );
-      return { url, isOpened };
-    }),
-  );
+  handlePlain(IPC_CHANNELS.AUTH_OAUTH_GOOGLE, async () => {
+    const url = await beginGoogleSignIn();
+    if (!url) return { url, isOpened: false };
+    const isOpened = await desktop.openLink(url).then(
+      () => true,
+      (error) => {
+        console.error('[Account] No browser opens:', messageOf(error));
+        return false;
+      },
+    );
+    return { url, isOpened };
+  });
   handle(IPC_CHANNELS.AUTH_PROCESS_DEEP_LINK, (_event, url, isAgreed = false) =>
     signIn({ kind: 'link', url: wholeLink(url), isAgreed }),
   );
-  handle(IPC_CHANNELS.AUTH_SIGN_OUT, () =>
-    plainAnswer(async () => {
-      const [failure] = await walk('Sign-out', roads.signOut, {
-        on: currentAccount(),
-        budgetMs: SIGN_OUT_MS,
-      });
-      sendToRenderer(IPC_CHANNELS.AUTH_SIGN_OUT_WAIT, { done: true });
-      if (failure) throw errorOf(failure);
-    }),
-  );
+  handlePlain(IPC_CHANNELS.AUTH_SIGN_OUT, async () => {
+    const [failure] = await walk('Sign-out', roads.signOut, {
+      on: currentAccount(),
+      budgetMs: SIGN_OUT_MS,
+    });
+    sendToRenderer(IPC_CHANNELS.AUTH_SIGN_OUT_WAIT, { done: true });
+    if (failure) throw errorOf(failure);
+  });
 
-  handle(IPC_CHANNELS.GET_AUTHENTICATED_WEB_URL, (_event, { redirect } = {}) =>
-    plainAnswer(async () => ({ url: await openWebsiteAs(redirect) })),
+  handlePlain(IPC_CHANNELS.GET_AUTHENTICATED_WEB_URL, async (_event, { redirect } = {}) => ({
+    url: await openWebsiteAs(redirect),
+  }));
+  handlePlain(IPC_CHANNELS.CLOUD_VERIFY_USERNAME, async (_event, { username, serverId }) => ({
+    userId: await findUser(username, serverId),
+  }));
+  handlePlain(IPC_CHANNELS.CLOUD_ADD_SERVER_USERS_BATCH, async (_event, { serverId, userIds }) => ({
+    data: await addMembers(serverId, userIds),
+  }));
+  handlePlain(IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER, (_event, { serverId, username, keepsLastPlay }) => {
+    const end = () => removeMember(serverId, username);
+    if (username !== currentAccount()?.user.id) return end();
+    return roads.leaveGroup(username, serverId, { keepsLastPlay, end });
+  });
+  handlePlain(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, (_event, { serverId }) =>
+    leaveServer(serverId, roads.endGroup),
   );
-  handle(IPC_CHANNELS.CLOUD_VERIFY_USERNAME, (_event, { username, serverId }) =>
-    plainAnswer(async () => ({ userId: await findUser(username, serverId) })),
-  );
-  handle(IPC_CHANNELS.CLOUD_ADD_SERVER_USERS_BATCH, (_event, { serverId, userIds }) =>
-    plainAnswer(async () => ({ data: await addMembers(serverId, userIds) })),
-  );
-  handle(IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER, (_event, { serverId, username, keepsLastPlay }) =>
-    plainAnswer(() => {
-      const end = () => removeMember(serverId, username);
-      if (username !== currentAccount()?.user.id) return end();
-      return roads.leaveGroup(username, serverId, { keepsLastPlay, end });
-    }),
-  );
-  handle(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, (_event, { serverId }) =>
-    plainAnswer(() => leaveServer(serverId, roads.endGroup)),
-  );
-  handle(IPC_CHANNELS.CLOUD_DELETE_SERVER, (_event, { serverId }) =>
-    plainAnswer(() => deleteServerRow(serverId)),
-  );
+  handlePlain(IPC_CHANNELS.CLOUD_DELETE_SERVER, (_event, { serverId }) => deleteServerRow(serverId));
 
-  handle(IPC_CHANNELS.CLOUD_UPDATE_USERNAME, (_event, { newUsername }) =>
-    plainAnswer(async () => ({ data: await changeUsername(newUsername) })),
-  );
-  handle(IPC_CHANNELS.CLOUD_UPDATE_PROFILE_ICON, (_event, { profileIconDataUrl }) =>
-    plainAnswer(async () => ({ data: await changePicture(profileIconDataUrl) })),
-  );
-  handle(IPC_CHANNELS.CLOUD_UPDATE_EQUIPPED_VARIANTS, (_event, variants) =>
-    plainAnswer(async () => ({ data: await changeVariants(variants) })),
-  );
-  handle(IPC_CHANNELS.CLOUD_UPDATE_USER_PREFERENCES, (_event, preferences) =>
-    plainAnswer(async () => ({ data: await changePreferences(preferences) })),
-  );
+  handlePlain(IPC_CHANNELS.CLOUD_UPDATE_USERNAME, async (_event, { newUsername }) => ({
+    data: await changeUsername(newUsername),
+  }));
+  handlePlain(IPC_CHANNELS.CLOUD_UPDATE_PROFILE_ICON, async (_event, { profileIconDataUrl }) => ({
+    data: await changePicture(profileIconDataUrl),
+  }));
+  handlePlain(IPC_CHANNELS.CLOUD_UPDATE_EQUIPPED_VARIANTS, async (_event, variants) => ({
+    data: await changeVariants(variants),
+  }));
+  handlePlain(IPC_CHANNELS.CLOUD_UPDATE_USER_PREFERENCES, async (_event, preferences) => ({
+    data: await changePreferences(preferences),
+  }));
 }

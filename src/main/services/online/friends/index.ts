@@ -1,7 +1,6 @@
 /* Friendships between accounts, and the questions that users ask one another. */
-import { plainAnswer } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import {
   acceptFriendRequest,
   getFriendsFromCache,
@@ -21,22 +20,16 @@ export { orThereAlready, signedIn } from './session';
 
 export function registerFriendsHandlers(): void {
   for (const channel of [IPC_CHANNELS.FRIENDS_GET_LIST, IPC_CHANNELS.FRIENDS_GET_CACHED] as const) {
-    handle(channel, (_event, { offset, limit } = {}) =>
-      plainAnswer(() => getFriendsFromCache(offset, limit)),
-    );
+    handlePlain(channel, (_event, { offset, limit } = {}) => getFriendsFromCache(offset, limit));
   }
-  handle(IPC_CHANNELS.FRIEND_REQUEST_SEND, (_event, { username }) =>
-    plainAnswer(() => sendFriendRequest(username)),
+  handlePlain(IPC_CHANNELS.FRIEND_REQUEST_SEND, (_event, { username }) => sendFriendRequest(username));
+  handlePlain(IPC_CHANNELS.FRIEND_REQUEST_ACCEPT, (_event, { notificationId }) =>
+    acceptFriendRequest(notificationId),
   );
-  handle(IPC_CHANNELS.FRIEND_REQUEST_ACCEPT, (_event, { notificationId }) =>
-    plainAnswer(() => acceptFriendRequest(notificationId)),
+  handlePlain(IPC_CHANNELS.FRIEND_REQUEST_REJECT, (_event, { notificationId }) =>
+    rejectFriendRequest(notificationId),
   );
-  handle(IPC_CHANNELS.FRIEND_REQUEST_REJECT, (_event, { notificationId }) =>
-    plainAnswer(() => rejectFriendRequest(notificationId)),
-  );
-  handle(IPC_CHANNELS.FRIEND_REMOVE, (_event, { friendUserId }) =>
-    plainAnswer(() => removeFriend(friendUserId)),
-  );
+  handlePlain(IPC_CHANNELS.FRIEND_REMOVE, (_event, { friendUserId }) => removeFriend(friendUserId));
   // The rows of the mirror tell who is there; nothing has to be begun for it.
   const { FRIENDS_PRESENCE_SUBSCRIBE, FRIENDS_PRESENCE_UNSUBSCRIBE, FRIEND_JOIN_SERVER } = IPC_CHANNELS;
   for (const channel of [

@@ -2,9 +2,8 @@
  * What the host knows of the hosted backend's rows: read once, kept up to date by live changes, and sent to the window as
  * a whole. Everything that others do with these rows hangs on `onRowChange`.
  */
-import { plainAnswer } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handlePlain } from '../../../channels';
 import { onReachChange } from '../backend';
 import { completeRows } from './follow-ups';
 import {
@@ -42,23 +41,15 @@ export {
 export function registerMirrorHandlers(): void {
   completeRows();
   onReachChange(setReach);
-  handle(IPC_CHANNELS.FETCH_SUPABASE_WITH_CACHE, (_event, { query }) =>
-    plainAnswer(async () => ({ data: await fetchSupabaseWithCache({ query }) })),
-  );
-  handle(IPC_CHANNELS.SUBSCRIBE_SUPABASE_REALTIME, ({ window }, request) =>
-    plainAnswer(async () => {
-      await startRealtimeSubscription(request, window);
-    }),
-  );
-  handle(IPC_CHANNELS.UNSUBSCRIBE_SUPABASE_REALTIME, ({ window }, { subscriptionId }) =>
-    plainAnswer(() => {
-      stopRealtimeSubscription(subscriptionId, window);
-      return {};
-    }),
-  );
-  handle('APP_IDLE_STATUS', (_event, { idle }) =>
-    plainAnswer(() =>
-      idle ? { suspended: suspendAllChannels() } : { resumed: resumeAllSuspendedSubscriptions() },
-    ),
+  handlePlain(IPC_CHANNELS.FETCH_SUPABASE_WITH_CACHE, async (_event, { query }) => ({
+    data: await fetchSupabaseWithCache({ query }),
+  }));
+  handlePlain(IPC_CHANNELS.SUBSCRIBE_SUPABASE_REALTIME, ({ window }, request) => startRealtimeSubscription(request, window));
+  handlePlain(IPC_CHANNELS.UNSUBSCRIBE_SUPABASE_REALTIME, ({ window }, { subscriptionId }) => {
+    stopRealtimeSubscription(subscriptionId, window);
+    return {};
+  });
+  handlePlain('APP_IDLE_STATUS', (_event, { idle }) =>
+    idle ? { suspended: suspendAllChannels() } : { resumed: resumeAllSuspendedSubscriptions() },
   );
 }

@@ -1,11 +1,10 @@
 /* The servers that their owners show to everybody. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { messageOf } from '#node/errors';
-import { plainAnswer } from '#node/failure';
 import { SERVER_FACTS } from '#shared/rules/server-facts';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServer, PublicServersQuery } from '#shared/types/contract/online/social';
-import { handle } from '../../../channels';
+import { handlePlain } from '../../../channels';
 import { accountService, withSupabaseRetry } from '../backend';
 import { asPattern, cleanRow, getSupabaseCache } from '../mirror';
 import { byLiveliness, IDS_AT_ONCE, idsIn, isOpen, pageSize, type Way, waysTo } from './ways';
@@ -104,7 +103,5 @@ export async function fetchPublicServers(query: PublicServersQuery = {}): Promis
 }
 
 export function registerPublicServersHandlers(): void {
-  handle('FETCH_PUBLIC_SERVERS', (_event, query) =>
-    plainAnswer(async () => ({ data: await fetchPublicServers(query) })),
-  );
+  handlePlain('FETCH_PUBLIC_SERVERS', async (_event, query) => ({ data: await fetchPublicServers(query) }));
 }

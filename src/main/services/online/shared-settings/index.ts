@@ -3,9 +3,8 @@
  * the record of such a server reaches the others. The files of its world travel elsewhere.
  */
 import { messageOf } from '#node/errors';
-import { plainAnswer } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handlePlain } from '../../../channels';
 import { onServerRemoved } from '../../servers/list';
 import type { Account } from '../account';
 import { followOthersMods } from '../server-rows';
@@ -43,7 +42,7 @@ export function registerLocalSetupHandlers(): void {
     const agreed = (await new SettingsNote(serverId).read('record'))?.get('required_mods');
     return agreed !== undefined && agreed !== comparable(mods);
   });
-  handle(IPC_CHANNELS.LOCAL_SETUP_SERVER, (_event, request) =>
-    plainAnswer(async () => ({ serverId: await setUpLocally(request, fetchSharedSettings) })),
-  );
+  handlePlain(IPC_CHANNELS.LOCAL_SETUP_SERVER, async (_event, request) => ({
+    serverId: await setUpLocally(request, fetchSharedSettings),
+  }));
 }

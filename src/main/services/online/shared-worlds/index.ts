@@ -2,9 +2,9 @@
  * Worlds that a group hosts in turns: who hosts, and what goes to the cloud or comes from there when. README.md beside
  * this file says why no order of events ends with two hosts, or with an old world in place of a new one.
  */
-import { FailureError, plainAnswer, refusalOf } from '#node/failure';
+import { FailureError } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import { beforeServerRemoved, getServerRecord, onServerRemoved, orderFolderWork } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { createEntry, deleteEntry, restoreEntry } from './backup-entries';
@@ -36,45 +36,36 @@ export function registerSharedWorldHandlers(): void {
   onServerRemoved(leaveRemoved);
   handle(IPC_CHANNELS.GET_MULTIHOST_SYNC_STATE, (_event, { serverId }) => getMultihostSyncState(serverId));
   handle(IPC_CHANNELS.GET_CACHED_SERVER_STATUS, (_event, serverId) => getCachedServerStatus(serverId));
-  handle(IPC_CHANNELS.COMPUTE_FOLDER_HASH, (_event, request) =>
-    plainAnswer(() => computeFolderHash(request)),
+  handlePlain(IPC_CHANNELS.COMPUTE_FOLDER_HASH, (_event, request) => computeFolderHash(request));
+
+  handlePlain(IPC_CHANNELS.LINK_SERVER_FULL, async (_event, { localServerId }) => ({
+    data: { id: await linkServer(localServerId) },
+  }));
+  handlePlain(IPC_CHANNELS.UNLINK_SERVER_FULL, (_event, { cloudServerId }) => unlinkServer(cloudServerId));
+  handlePlain(IPC_CHANNELS.UPDATE_MULTIHOST_AUTO_UPLOAD_SETTINGS, (_event, settings) =>
+    changeUploadSettings(settings),
   );
 
-  handle(IPC_CHANNELS.LINK_SERVER_FULL, (_event, { localServerId }) =>
-    plainAnswer(async () => ({ data: { id: await linkServer(localServerId) } })),
-  );
-  handle(IPC_CHANNELS.UNLINK_SERVER_FULL, (_event, { cloudServerId }) =>
-    plainAnswer(() => unlinkServer(cloudServerId)),
-  );
-  handle(IPC_CHANNELS.UPDATE_MULTIHOST_AUTO_UPLOAD_SETTINGS, (_event, settings) =>
-    plainAnswer(() => changeUploadSettings(settings)),
-  );
-
-  handle(IPC_CHANNELS.BACKUP_WORLD_RUN, (_event, { serverId }) =>
-    plainAnswer(async () => {
-      const world = hostedWorldOf(serverId);
-      const { hasChanges } = await world.hurry(() => world.upload());
-      return hasChanges ? {} : { noChanges: true as const };
-    }),
-  );
-  handle(IPC_CHANNELS.DOWNLOAD_BACKUP, (_event, { serverId }) =>
-    plainAnswer(async () => ({ downloaded: 0 as const, message: await download(serverId) })),
-  );
+  handlePlain(IPC_CHANNELS.BACKUP_WORLD_RUN, async (_event, { serverId }) => {
+    const world = hostedWorldOf(serverId);
+    const { hasChanges } = await world.hurry(() => world.upload());
+    return hasChanges ? {} : { noChanges: true as const };
+  });
+  handlePlain(IPC_CHANNELS.DOWNLOAD_BACKUP, async (_event, { serverId }) => ({
+    downloaded: 0 as const,
+    message: await download(serverId),
+  }));
   handle(IPC_CHANNELS.CREATE_BACKUP_ENTRY, async (_event, { serverId, server_id, ...entry }) => {
     await createEntry(serverId, server_id, entry);
     return { success: true };
   });
-  handle(IPC_CHANNELS.DELETE_BACKUP_ENTRY, (_event, entry) => plainAnswer(() => deleteEntry(entry)));
-  handle(IPC_CHANNELS.RESTORE_BACKUP_ENTRY, async (_event, { serverId, backup_time, fullRestore }) => {
-    try {
-      const preRestoreSafetyPath = await restoreEntry(serverId, {
-        backupTime: backup_time,
-        isFull: fullRestore,
-      });
-      return { success: true, preRestoreSafetyPath };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.DELETE_BACKUP_ENTRY, (_event, entry) => deleteEntry(entry));
+  handlePlain(IPC_CHANNELS.RESTORE_BACKUP_ENTRY, async (_event, { serverId, backup_time, fullRestore }) => {
+    const preRestoreSafetyPath = await restoreEntry(serverId, {
+      backupTime: backup_time,
+      isFull: fullRestore,
+    });
+    return { preRestoreSafetyPath };
   });
   handle(IPC_CHANNELS.AUTH_SIGN_OUT_SKIP, () => {
     skipWait();

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path';
-import { endGroup, isAlive, listProcesses, runProgram } from '#node/processes';
+import { endGroup, isAlive, runProgram, runPs } from '#node/processes';
 import {
   javaProcessesFor,
   type ListedProcess,
@@ -27,7 +27,7 @@ Get-CimInstance Win32_Process -Filter "Name LIKE '${namesBeginWith}%'" |
   return parseWindowsListing((await runProgram(program, args, { timeoutMs: 5000 })).stdout);
 }
 
-const list = async () => parseListing(await listProcesses('-eo', 'pid=,ucomm=,args='));
+const list = async () => parseListing(await runPs('-eo', 'pid=,ucomm=,args='));
 
 function kill(processes: readonly ListedProcess[]): void {
   for (const { pid } of processes) {

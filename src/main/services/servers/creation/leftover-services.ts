@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { endGroup, listProcesses, runProgram } from '#node/processes';
+import { endGroup, runProgram, runPs } from '#node/processes';
 
 /** Windows tells the command lines of others only through this one. */
 const POWERSHELL = join(
@@ -10,7 +10,7 @@ const WINDOWS_LISTING = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
 Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) $($_.CommandLine)" }`;
 
 async function listing(): Promise<string> {
-  if (process.platform !== 'win32') return listProcesses('-eo', 'pid=,ppid=,args=');
+  if (process.platform !== 'win32') return runPs('-eo', 'pid=,ppid=,args=');
   const args = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LISTING];
   return (await runProgram(POWERSHELL, args, { timeoutMs: 10_000 })).stdout;
 }

@@ -1,11 +1,9 @@
 import { readFile, stat } from 'node:fs/promises';
 import { messageOf } from '#node/errors';
-import { knownFailureOf } from '#node/failure';
 import { SerialQueue } from '#node/serial-queue';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { PlainResult } from '#shared/types/result';
 import type { ServerType, StoredServer } from '#shared/types/server-record';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import { type IconVariant, onSeasonalIconChange } from '../../app/seasonal-icon';
 import { checkFolderNotHeld, getServerListSnapshot, readServerList } from '../list';
 import { defaultIconOf, isDefaultIcon } from './default-icons';
@@ -69,38 +67,27 @@ const serverIn = (folder: string): StoredServer | undefined =>
     ? undefined
     : getServerListSnapshot().find(({ serverPath }) => serverPath === folder);
 
-/** Answers how a change to the icon of a server went. */
-async function changeIcon<Data extends object>(
-  folder: string,
-  change: () => Promise<Data>,
-): Promise<PlainResult<Data>> {
-  try {
-    if (!folder) throw new Error('Server directory is required');
-    const server = serverIn(folder);
-    if (!server) throw new Error('Invalid server directory path');
-    checkFolderNotHeld(server);
-    return { success: true, ...(await change()) };
-  } catch (error) {
-    return { success: false, error: messageOf(error), failure: knownFailureOf(error) };
-  }
+function checkIconMayChange(folder: string): StoredServer {
+  if (!folder) throw new Error('Server directory is required');
+  const server = serverIn(folder);
+  if (!server) throw new Error('Invalid server directory path');
+  checkFolderNotHeld(server);
+  return server;
 }
 
 export function registerServerIconHandlers(): void {
   handle(IPC_CHANNELS.GET_SERVER_ICON_AS_DATA_URI, (_event, folder) =>
     serverIn(folder) ? getServerIconAsDataUri(folder) : null,
   );
-  handle(IPC_CHANNELS.SAVE_DEFAULT_SERVER_ICON, (_event, folder, base64) =>
-    changeIcon(folder, async () => {
-      const picture = base64 ? Buffer.from(base64, 'base64') : undefined;
-      await saveDefaultServerIcon(folder, serverIn(folder)?.serverType, picture);
-      return {};
-    }),
-  );
-  handle(IPC_CHANNELS.SAVE_SERVER_ICON, (_event, { inputImagePath, serverDirectory }) =>
-    changeIcon(serverDirectory, async () => ({
-      iconDataUri: toDataUri(await saveServerIcon(inputImagePath, serverDirectory)),
-    })),
-  );
+  handlePlain(IPC_CHANNELS.SAVE_DEFAULT_SERVER_ICON, async (_event, folder, base64) => {
+    const { serverType } = checkIconMayChange(folder);
+    const picture = base64 ? Buffer.from(base64, 'base64') : undefined;
+    await saveDefaultServerIcon(folder, serverType, picture);
+  });
+  handlePlain(IPC_CHANNELS.SAVE_SERVER_ICON, async (_event, { inputImagePath, serverDirectory }) => {
+    checkIconMayChange(serverDirectory);
+    return { iconDataUri: toDataUri(await saveServerIcon(inputImagePath, serverDirectory)) };
+  });
   handle(IPC_CHANNELS.SAVE_TEMP_FILE, (_event, picture) => saveTemporaryPicture(picture));
   onSeasonalIconChange(syncSeasonalDefaultServerIcons);
 }

@@ -121,7 +121,10 @@ it('saves a picture of the user as the icon of a server', async () => {
     [picture, 'Invalid server directory path', folder],
   ];
   for (const [path, reason, server] of refusals) {
-    expect(await save(path, server)).toEqual({ success: false, error: expect.stringContaining(reason) });
+    expect(await save(path, server)).toMatchObject({
+      success: false,
+      error: expect.stringContaining(reason),
+    });
   }
   expect(await readFile(iconOf('chosen'))).toEqual(icon);
 

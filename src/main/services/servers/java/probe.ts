@@ -35,7 +35,11 @@ export async function probeJava(path: string): Promise<FoundJava | undefined> {
 /** Every Mac has a program of this name, which only starts the Java that was installed, if there is one. */
 async function isEmpty(path: string): Promise<boolean> {
   if (process.platform !== 'darwin' || path !== '/usr/bin/java') return false;
-  return (await runProgram('/usr/libexec/java_home', [], { timeoutMs: PROBE_MS })).code !== 0;
+  const search = runProgram('/usr/libexec/java_home', [], { timeoutMs: PROBE_MS });
+  return search.then(
+    ({ code }) => code !== 0,
+    () => false,
+  );
 }
 
 /** The Java that a command without a path means in the user's environment. */

@@ -3,7 +3,7 @@ import { exists } from '#node/places';
 import { isServerNameDuplicate, normalizeServerName } from '#shared/rules/server-names';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerChange } from '#shared/types/server-record';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import type { ServerListBackups } from './list-backups';
 import type { ServerRelocation } from './relocation';
 import type { ServerRemoval } from './removal';
@@ -61,13 +61,10 @@ export function registerServerListChannels(operations: Operations): void {
       return { ...refusalOf(error), servers: await list.read().catch(() => []) };
     }
   });
-  handle(IPC_CHANNELS.GET_SERVER_PATH, async (_event, serverId) => {
-    try {
-      const serverPath = (await list.find(serverId))?.serverPath;
-      return serverPath ? { success: true, serverPath } : { success: false, error: 'Server not found' };
-    } catch (error) {
-      return refusalOf(error);
-    }
+  handlePlain(IPC_CHANNELS.GET_SERVER_PATH, async (_event, serverId) => {
+    const serverPath = (await list.find(serverId))?.serverPath;
+    if (!serverPath) throw new Error('Server not found');
+    return { serverPath };
   });
 
   handle(IPC_CHANNELS.UPDATE_SERVER_PATH, (_event, { serverId, newPath }) =>

@@ -1,7 +1,7 @@
 import { isAbsolute } from 'node:path';
 import { abortableSleep, TimeoutError } from '#node/cancellation';
 import { isDiskFull, messageOf } from '#node/errors';
-import { FailureError, refusalOf } from '#node/failure';
+import { FailureError, plainAnswer } from '#node/failure';
 import { inAnsweringFolder } from '#node/folders/answering';
 import { type FolderJournal, removeFolder } from '#node/folders/journal';
 import { endGameIn } from '#node/game-process';
@@ -99,13 +99,11 @@ export class ServerRemoval {
     });
   }
 
-  async #answer(remove: () => Promise<readonly string[]>): Promise<RemovalAnswer> {
-    try {
+  #answer(remove: () => Promise<readonly string[]>): Promise<RemovalAnswer> {
+    return plainAnswer(async () => {
       const leftFolders = await remove();
-      return leftFolders.length > 0 ? { success: true, leftFolders } : { success: true };
-    } catch (error) {
-      return refusalOf(error);
-    }
+      return leftFolders.length > 0 ? { leftFolders } : {};
+    });
   }
 
   /** Neither its game nor anybody here has a file of the server open any more. */

@@ -1,8 +1,7 @@
-import { messageOf } from '#node/errors';
 import type { PerformancePoint } from '#shared/types/contract/servers/live';
 import type { PerformanceScale } from '#shared/types/control/performance';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { handle, sendToWindow } from '../../../channels';
+import { handle, handlePlain, sendToWindow } from '../../../channels';
 import { askService, getMcConnectionForServerId } from '../control-service';
 import { WindowSubscriptions } from './window-subscriptions';
 
@@ -26,13 +25,9 @@ async function historyOf(serverId: string, scale: string): Promise<readonly Perf
 }
 
 export function registerPerformanceHistoryHandlers(): void {
-  handle(IPC_CHANNELS.REQUEST_SERVER_HISTORY, async (_event, serverId, scale = '5m') => {
-    try {
-      return { success: true, data: await historyOf(serverId, scale) };
-    } catch (error) {
-      return { success: false, error: messageOf(error) };
-    }
-  });
+  handlePlain(IPC_CHANNELS.REQUEST_SERVER_HISTORY, async (_event, serverId, scale = '5m') => ({
+    data: await historyOf(serverId, scale),
+  }));
   handle(IPC_CHANNELS.MONITOR_SERVER_PERFORMANCE, ({ window }, serverId) => {
     performanceMonitors.removeAll(serverId, window); // a window counts once, however often it asks
     performanceMonitors.add(serverId, window);

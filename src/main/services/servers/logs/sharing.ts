@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { codeOf, messageOf } from '#node/errors';
-import { refusalOf } from '#node/failure';
+import { plainAnswer } from '#node/failure';
 import { formatDiagnosticsMarkdown } from '#shared/rules/diagnostics-markdown';
 import type {
   LogCategory,
@@ -18,9 +18,6 @@ import { type Logs, shareLogs } from './report-service';
 
 const SERVER_LOG = 'minecraft';
 const SOME_SERVER = 'Minecraft Server';
-
-const answerOf = (report: Promise<{ readonly reportId: string; readonly viewUrl: string }>) =>
-  report.then((shared): LogReportResult => ({ success: true, ...shared }), refusalOf);
 
 /** One with the name of an earlier log takes its place. */
 const withExtraLogs = (
@@ -69,7 +66,7 @@ export function shareServerLog(
       ...customMeta,
     });
   };
-  return answerOf(share());
+  return plainAnswer(share);
 }
 
 async function readTunnelLog(): Promise<string> {
@@ -128,5 +125,5 @@ export function uploadAppLogs({
       ...(server && { attached_server_name: server.name }),
     });
   };
-  return answerOf(upload());
+  return plainAnswer(upload);
 }

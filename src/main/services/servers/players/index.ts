@@ -1,11 +1,11 @@
 /* What the window does to the players of a server. The lists themselves are kept by its control service. */
-import { errorOf, FailureError, failureOf, refusalOf } from '#node/failure';
+import { errorOf, FailureError, failureOf, plainAnswer } from '#node/failure';
 import { nameInCommand, parsePlayerCommand } from '#shared/rules/player-commands';
 import { isValidPlayerName } from '#shared/rules/player-lines';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
 import type { StoredServer } from '#shared/types/server-record';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import {
   askService,
   getMcConnectionForServerId,
@@ -15,15 +15,6 @@ import {
 import { checkFolderTakesChanges, getServerRecord, getServersPath } from '../list';
 import { removePlayerFromCache, sendPlayerCommand } from '../live';
 import { refreshServerProperties } from '../properties';
-
-/** Answers a request; what it throws becomes the reason of its refusal. */
-async function answer<Data extends object>(work: () => Promise<Data>): Promise<PlainResult<Data>> {
-  try {
-    return { success: true, ...(await work()) };
-  } catch (error) {
-    return refusalOf(errorOf(failureOf(error), { cause: error }));
-  }
-}
 
 /** A name as part of a command; nothing else must get into the console with it. */
 function checkedName(player: string): string {
@@ -41,7 +32,7 @@ async function findServer(serverId: string): Promise<StoredServer> {
 
 const isBedrock = ({ serverType }: StoredServer): boolean => serverType === 'bedrock';
 
-async function modifyPlayer(serverId: string, command: string, reason?: string): Promise<object> {
+async function modifyPlayer(serverId: string, command: string, reason?: string): Promise<void> {
   if (!serverId || !command) throw new Error('Missing serverId or command');
   const parsed = parsePlayerCommand(command);
   if (!parsed?.playerName) throw new Error('Missing player name');
@@ -53,7 +44,6 @@ async function modifyPlayer(serverId: string, command: string, reason?: string):
   const service = await getOrSpawnMcConnectionForServerId(serverId);
   const body = { command, isBedrock: isBedrock(server), reason };
   await askService(service, 'POST /players/modify', { body });
-  return {};
 }
 
 /** Puts a player on the whitelist who says that this is their id. Fails when it is that of somebody else. */
@@ -95,7 +85,7 @@ async function speak(
   commands: () => string | Promise<readonly string[]>,
 ): Promise<PlainResult> {
   let isRunning = true;
-  const result = await answer(async () => {
+  const result = await plainAnswer(async () => {
     try {
       isRunning = (await getMcConnectionForServerId(serverId)) !== null;
       const said = await commands();
@@ -111,7 +101,6 @@ async function speak(
       if (!(error instanceof McServerHttpError) || !/not running/i.test(error.responseBody)) throw error;
       isRunning = false;
     }
-    return {};
   });
   if (!result.success || isRunning) return result;
   const server = await nameOf(serverId);
@@ -152,17 +141,14 @@ const COMMANDS = [
 ] as const;
 
 export function registerPlayerHandlers(): void {
-  handle(IPC_CHANNELS.MODIFY_PLAYER, (_event, { serverId, command, reason }) =>
-    answer(() => modifyPlayer(serverId, command, reason)),
+  handlePlain(IPC_CHANNELS.MODIFY_PLAYER, (_event, { serverId, command, reason }) =>
+    modifyPlayer(serverId, command, reason),
   );
-  handle(IPC_CHANNELS.DELETE_PLAYER_DATA, (_event, { serverId, playerId, playerName }) =>
-    answer(() => deletePlayerData(serverId, playerId, playerName)),
+  handlePlain(IPC_CHANNELS.DELETE_PLAYER_DATA, (_event, { serverId, playerId, playerName }) =>
+    deletePlayerData(serverId, playerId, playerName),
   );
-  handle(IPC_CHANNELS.REFRESH_SERVER_PROPERTIES, (_event, { serverId }) =>
-    answer(async () => {
-      await refreshServerProperties({ id: serverId, serverPath: await getServersPath(serverId) });
-      return {};
-    }),
+  handlePlain(IPC_CHANNELS.REFRESH_SERVER_PROPERTIES, async (_event, { serverId }) =>
+    refreshServerProperties({ id: serverId, serverPath: await getServersPath(serverId) }),
   );
 
   for (const [channel, command, purpose] of COMMANDS) {

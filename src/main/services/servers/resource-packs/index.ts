@@ -1,9 +1,8 @@
 import { messageOf } from '#node/errors';
-import { FailureError, refusalOf } from '#node/failure';
+import { FailureError } from '#node/failure';
 import { exists } from '#node/places';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import type { PlainResult } from '#shared/types/result';
-import { handle } from '../../../channels';
+import { handle, handlePlain } from '../../../channels';
 import { getServerRecord, readServerList } from '../list';
 import { validatePackFile } from './archive';
 import { clearPack, deleteHostedPack, keepTokenApart, localPackOf, tellChange } from './configuration';
@@ -12,19 +11,14 @@ import { cancelUpload, isUploading, uploadResourcePack } from './upload';
 
 const SWEEP_MS = 24 * 60 * 60 * 1000;
 
-async function removeResourcePack(serverId: string): Promise<PlainResult> {
-  try {
-    const server = await getServerRecord(serverId);
-    if (!server) throw new FailureError('resourcePackServerNotFound');
-    const { resourcePack } = server;
-    if (!resourcePack) throw new FailureError('resourcePackNoneThere');
-    await deleteHostedPack(resourcePack, serverId);
-    const told = new FailureError('resourcePackTakenAway', { pack: resourcePack.packName });
-    await clearPack(serverId, resourcePack.id, 'removed-by-user', told);
-    return { success: true };
-  } catch (error) {
-    return refusalOf(error);
-  }
+async function removeResourcePack(serverId: string): Promise<void> {
+  const server = await getServerRecord(serverId);
+  if (!server) throw new FailureError('resourcePackServerNotFound');
+  const { resourcePack } = server;
+  if (!resourcePack) throw new FailureError('resourcePackNoneThere');
+  await deleteHostedPack(resourcePack, serverId);
+  const told = new FailureError('resourcePackTakenAway', { pack: resourcePack.packName });
+  await clearPack(serverId, resourcePack.id, 'removed-by-user', told);
 }
 
 async function uploadAgain(serverId: string, archive: string): Promise<void> {
@@ -85,14 +79,11 @@ export function registerResourcePackHandlers(): void {
     success: true,
     wasRunning: cancelUpload(text(serverId)),
   }));
-  handle(IPC_CHANNELS.RESOURCE_PACK_REMOVE, (_event, { serverId }) => removeResourcePack(text(serverId)));
-  handle(IPC_CHANNELS.RESOURCE_PACK_CHECK_STATUS, async (_event, { serverId }) => {
-    try {
-      await reconcileResourcePack(text(serverId));
-      return { success: true };
-    } catch (error) {
-      return refusalOf(error);
-    }
-  });
+  handlePlain(IPC_CHANNELS.RESOURCE_PACK_REMOVE, (_event, { serverId }) =>
+    removeResourcePack(text(serverId)),
+  );
+  handlePlain(IPC_CHANNELS.RESOURCE_PACK_CHECK_STATUS, (_event, { serverId }) =>
+    reconcileResourcePack(text(serverId)),
+  );
   setInterval(() => void checkAllConfiguredPacks(), SWEEP_MS).unref();
 }

@@ -105,6 +105,11 @@ export const esCauses: Translated<typeof CAUSES> = {
       description:
         'La dirección de "server-ip" no pertenece a ninguna red de este equipo. Vacíala en las propiedades del servidor e inténtalo de nuevo.',
     },
+    java_option_unknown: {
+      title: 'Opción de Java desconocida',
+      description:
+        'El Java de este servidor no conoce uno de sus argumentos de JVM. La consola lo nombra: quítalo de los argumentos de JVM o elige otro Java e inténtalo de nuevo.',
+    },
     out_of_memory: {
       title: 'Memoria insuficiente',
       description:

@@ -42,6 +42,22 @@ describe('a failed start', () => {
       'The exception was: java.net.BindException: Cannot assign requested address: bind',
     ],
     ['unknown', '[12:34:56] [Server thread/INFO]: the world has no blocked paths'],
+    [
+      'java_version_mismatch',
+      'net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible with the game or each other!',
+      "\t - Mod 'Minecraft' (minecraft) 1.21 requires version 21 or later of 'OpenJDK 64-Bit Server VM' (java), but only the wrong version is present: 17!",
+    ],
+    [
+      'port_conflict',
+      '[12:34:50] [Forge Version Check/WARN]: Failed to process update information',
+      '[12:34:52] [main/INFO]: Loaded 25 blocks from file',
+      '[12:34:56] [Server thread/WARN]: **** FAILED TO BIND TO PORT!',
+    ],
+    [
+      'java_option_unknown',
+      "Unrecognized VM option 'UseConcMarkSweepGC'",
+      'Error: Could not create the Java Virtual Machine.',
+    ],
     ['java_version_mismatch', 'Unsupported Java detected (68.0). Only up to Java 21 is supported.'],
     [
       'world_lock',
@@ -74,18 +90,18 @@ describe('a failed start', () => {
     expect(info.matchedLines).toHaveLength(category === 'unknown' ? 0 : info.categories.length);
   });
 
-  it('counts each cause once, in the order in which they show', () => {
+  it('counts each cause once, those that are certain first', () => {
     const both = '  java.lang.OutOfMemoryError while enabling plugin from 10.0.0.7:25565  ';
     const redacted = 'java.lang.OutOfMemoryError while enabling plugin from [REDACTED_IP]';
     expect(classifyServerError(['session.lock', both, 'heap space'])).toEqual({
-      categories: ['world_lock', 'out_of_memory', 'plugin_crash'],
-      matchedLines: ['session.lock', redacted, redacted],
-      primaryCategory: 'world_lock',
-      title: 'World is locked',
-      description: expect.stringContaining('locked by another process'),
+      categories: ['out_of_memory', 'world_lock', 'plugin_crash'],
+      matchedLines: [redacted, 'session.lock', redacted],
+      primaryCategory: 'out_of_memory',
+      title: 'Not enough memory',
+      description: expect.stringContaining('run out of memory'),
       descriptions: [
-        { category: 'world_lock', title: 'World is locked', description: expect.any(String) },
         { category: 'out_of_memory', title: 'Not enough memory', description: expect.any(String) },
+        { category: 'world_lock', title: 'World is locked', description: expect.any(String) },
         { category: 'plugin_crash', title: 'Plugin failed to load', description: expect.any(String) },
       ],
     });

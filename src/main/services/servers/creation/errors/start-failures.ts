@@ -1,11 +1,12 @@
 import { CAUSES } from '#shared/texts/causes';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
-import { classifierFor, explain, type Patterns } from './classification';
+import { classifierFor, explain, type Patterns, without } from './classification';
 
 type StartFailure = keyof typeof CAUSES.start;
 
 const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
   ['wrong_server_ip', ['Cannot assign requested address']],
+  ['java_option_unknown', ['Unrecognized VM option', 'Unrecognized option:']],
   [
     'port_conflict',
     [
@@ -62,11 +63,13 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'Unsupported Java detected',
       /Only up to Java \d+ is supported/i,
       'Unsupported major.minor version',
+      /\(java\), but only the wrong version is present/i, // Fabric
     ],
   ],
   [
+    // The blanks keep "blocks" and "blocked" out.
     'world_lock',
-    ['session.lock', 'session lock', 'Failed to check … lock', 'lock … file', /\bworld\b.*\blocked\b/i],
+    ['session.lock', 'session lock', 'Failed to check … lock', ' lock … file', 'world …  locked'],
   ],
   [
     'plugin_crash',
@@ -109,7 +112,7 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'The following problems were found',
       'unsatisfied dependency',
       'requires {',
-      'forge … failed',
+      without('forge … failed', 'update information'),
       'fml … error',
       'ServerLaunchWrapper',
     ],
@@ -183,12 +186,22 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
 
 const findCauses = classifierFor(SERVER_LOG_ERROR_PATTERNS);
 
+/** Their signs mean nothing else. */
+const CERTAIN: ReadonlySet<string> = new Set([
+  'wrong_server_ip',
+  'java_option_unknown',
+  'java_version_mismatch',
+  'port_conflict',
+  'out_of_memory',
+  'eula_not_accepted',
+]);
 /** What games write before any of their failures. Every other cause says more. */
 const GENERAL: ReadonlySet<string> = new Set(['mod_crash_error', 'minecraft_crash_report']);
-const isGeneral = ({ category }: { readonly category: string }) => Number(GENERAL.has(category));
+const rankOf = ({ category }: { readonly category: string }) =>
+  Number(!CERTAIN.has(category)) + Number(GENERAL.has(category));
 
 function causesIn(logLines: readonly string[]) {
-  const found = findCauses(logLines).toSorted((one, other) => isGeneral(one) - isGeneral(other));
+  const found = findCauses(logLines).toSorted((one, other) => rankOf(one) - rankOf(other));
   const isWrongAddress = found.some(({ category }) => category === 'wrong_server_ip');
   // A game that cannot use its address guesses that the port is taken.
   return isWrongAddress ? found.filter(({ category }) => category !== 'port_conflict') : found;

@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import { type MouseEvent, useEffect, useRef } from 'react';
+import { type MouseEvent, useEffect, useRef, useState } from 'react';
 import type { AdEventMessage } from '#shared/types/contract/app/engagement';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useMediaQuery } from '../../../hooks/useMediaQuery';
@@ -8,7 +8,9 @@ import { openServerLinking } from '../../../lib/dialog-events';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { BlockPicture } from '../../ui/pictures/BlockPicture';
-import { sea } from '../../ui/pictures/sea';
+import { useTheme } from '../theme/ThemeProvider';
+import { themeClass } from '../theme/themes';
+import { twoIslands } from './two-islands';
 
 const tell = (event: AdEventMessage): void => host().ipc.send(IPC_CHANNELS.ENGAGEMENT_AD_EVENT, event);
 
@@ -48,16 +50,20 @@ export const AdComponent = (props: Props) =>
 function Slot({ placement, className }: Props) {
   const { t } = useTranslation('common');
   const slot = useRef<HTMLButtonElement>(null);
+  const isStill = useMediaQuery('(prefers-reduced-motion: reduce)');
+  const [isPlaying, setIsPlaying] = useState(!isStill);
+  const adKind = isPlaying && !isStill ? 'video' : 'image';
   useEffect(() => {
-    if (!slot.current) return;
-    const creative = { adId: 'multihost', adKind: 'image', clickable: true, userIsPremium: false } as const;
+    const creative = { adId: 'multihost', adKind, clickable: true, userIsPremium: false } as const;
     tell({ type: 'creative_shown', placement, ...creative });
-    const endSight = followSight(slot.current);
+  }, [placement, adKind]);
+  useEffect(() => {
+    const endSight = slot.current ? followSight(slot.current) : undefined;
     return () => {
-      endSight();
+      endSight?.();
       tell({ type: 'creative_hidden' });
     };
-  }, [placement]);
+  }, []);
 
   const open = ({ detail }: MouseEvent) => {
     // The keyboard clicks without a count of clicks.
@@ -75,7 +81,10 @@ function Slot({ placement, className }: Props) {
         className,
       )}
     >
-      <BlockPicture {...TWO_ISLANDS} className="w-full" />
+      <span className="relative block">
+        <BlockPicture {...twoIslands()} className="w-full" />
+        {!isStill && <Clip isPlaying={isPlaying} onChange={setIsPlaying} />}
+      </span>
       <span className="flex h-8 items-center justify-between px-2.5">
         {t('common.ad.freeMultihost')}
         <ChevronRight aria-hidden className="size-4 text-muted" />
@@ -84,26 +93,46 @@ function Slot({ placement, className }: Props) {
   );
 }
 
-/** A boat between two islands. */
-const TWO_ISLANDS = {
-  width: 58,
-  height: 22,
-  blocks: [
-    ['glow', 36, 2, 3, 3],
-    ['leaf', 5, 5, 6, 4],
-    ['wood', 7, 9, 2, 3],
-    ['grass', 0, 12, 16, 2],
-    ['earth', 0, 14, 13, 2],
-    ['wood', 29, 4, 1, 9],
-    ['cloth', 25, 6, 4, 5],
-    ['cloth', 30, 6, 4, 5],
-    ['wood', 23, 13, 13, 1],
-    ['earth', 25, 14, 9, 2],
-    ['wood', 46, 7, 8, 1],
-    ['cloth', 47, 8, 6, 4],
-    ['earth', 49, 9, 2, 3],
-    ['grass', 42, 12, 16, 2],
-    ['earth', 45, 14, 13, 2],
-    ...sea(58, 22, 15),
-  ],
-} as const;
+/** The rest of a new screen is loaded and drawn first. */
+const BEFORE_CLIP_MS = 1000;
+/** How long the picture stands still between two runs of the clip, until the clip's own length is known. */
+const UNKNOWN_LENGTH_MS = 14_000;
+
+interface ClipProps {
+  readonly isPlaying: boolean;
+  readonly onChange: (isPlaying: boolean) => void;
+}
+
+/** Lies over the picture, moves it once and fades away; after a pause as long as the clip, it comes again. */
+function Clip({ isPlaying, onChange }: ClipProps) {
+  const { theme } = useTheme();
+  const prefersDark = useMediaQuery('(prefers-color-scheme: dark)');
+  const source = new URL(`./clips/${themeClass(theme, prefersDark)}.webm`, import.meta.url).href;
+  const video = useRef<HTMLVideoElement>(null);
+  const [pauseMs, setPauseMs] = useState(UNKNOWN_LENGTH_MS);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a clip in other colours has to be started, too
+  useEffect(() => {
+    const play = () => video.current?.play().catch(() => onChange(false));
+    const timer = isPlaying ? setTimeout(play, BEFORE_CLIP_MS) : setTimeout(() => onChange(true), pauseMs);
+    return () => clearTimeout(timer);
+  }, [isPlaying, pauseMs, source, onChange]);
+  return (
+    <video
+      ref={video}
+      src={source}
+      muted
+      playsInline
+      preload="none"
+      disablePictureInPicture
+      aria-hidden
+      onLoadedMetadata={({ currentTarget: { duration } }) => {
+        if (Number.isFinite(duration) && duration > 0) setPauseMs(Math.round(duration * 1000));
+      }}
+      onEnded={() => onChange(false)}
+      className={cx(
+        'absolute inset-0 size-full object-fill transition-opacity duration-450 ease-in-out',
+        !isPlaying && 'opacity-0',
+      )}
+    />
+  );
+}

@@ -99,6 +99,7 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
     patterns: [
       'has been compiled by a more recent version of the Java Runtime Environment',
       'UnsupportedClassVersionError',
+      /\(java\), but only the wrong version is present/,
       /class file version \d+\.\d+.*this version of the java runtime only recognizes/,
     ],
     action: { type: 'open-settings', label: 'jvmSettings' },
@@ -146,7 +147,7 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
       /mod id: .*actual version: '\[missing\]'/,
       /currently, .*not installed/,
       // Quilt
-      /requires .*version .+ of .+, which is missing/,
+      /requires .*version .*of .+, which is missing/,
       'net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible with the ',
     ],
     action: { type: 'open-mods', label: 'viewMods' },

@@ -40,6 +40,7 @@ it.each<[line: string, insight: string | undefined, serverType?: string]>([
     'missing-dependency',
   ],
   ['lithium requires version 2 or later of quilted_fabric_api, which is missing!', 'missing-dependency'],
+  ['lithium requires any version of fabric-api, which is missing!', 'missing-dependency'],
   ['at net.minecraft.world.chunk.LevelChunk$BoundTickingBlockEntity.tick(LevelChunk.java:1)', undefined],
   ['MixinApplyError: Mixin [sodium.mixins.json] failed', 'mixin-error'],
   ['[12:00:00] [Server thread/ERROR]: Failed to save level', 'chunk-or-entity-error'],

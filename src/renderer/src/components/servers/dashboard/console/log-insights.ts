@@ -50,6 +50,12 @@ function findingOf(line: LogLine): Finding {
 
 const RANKS: Readonly<Record<InsightSeverity, number>> = { error: 0, warning: 1, info: 2 };
 
+/** Troubles of which games also write a wrong guess. */
+const BETTER_THAN: readonly (readonly [certain: AnalysisRule['id'], guess: AnalysisRule['id']])[] = [
+  ['wrong-server-ip', 'port-already-in-use'],
+  ['java-version-mismatch', 'missing-dependency'],
+];
+
 /** Tells what is wrong with a server by its log. `currentFile` is the file that the lines come from. */
 export function analyzeLogs(
   lines: readonly LogLine[],
@@ -70,10 +76,11 @@ export function analyzeLogs(
     }
   }
   if (crash) note(CRASH_RULE, crash.line);
-  // A game that cannot use its address guesses that the port is taken.
-  const ids = new Map([...found.keys()].map((rule) => [rule.id, rule]));
-  const port = ids.get('port-already-in-use');
-  if (port && ids.has('wrong-server-ip')) found.delete(port);
+  for (const [certain, guess] of BETTER_THAN) {
+    const ruleOf = (id: AnalysisRule['id']) => [...found.keys()].find((rule) => rule.id === id);
+    const guessed = ruleOf(guess);
+    if (guessed && ruleOf(certain)) found.delete(guessed);
+  }
 
   const crashAction: InsightAction | undefined =
     crash && crash.report.fileName !== currentFile
