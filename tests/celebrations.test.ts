@@ -1,11 +1,29 @@
-import { afterAll, expect, it } from 'vitest';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import { TestUser } from './application';
 
 const user = new TestUser();
+let page: Page;
+beforeAll(async () => {
+  ({ page } = await user.open());
+});
 afterAll(() => user.leave());
 
+it('plays the clip of the promotion once in the colours of the theme, then shows its picture', async () => {
+  const clip = page.locator('video');
+  const isPlaying = (video: HTMLVideoElement) => video.currentTime > 0 && video.currentSrc;
+  await expect.poll(() => clip.evaluate(isPlaying), { timeout: 20_000 }).toContain('/quorl-');
+  await clip.evaluate((video: HTMLVideoElement) => {
+    video.currentTime = video.duration - 0.1;
+  });
+  const opacity = () => clip.evaluate((video) => getComputedStyle(video).opacity);
+  await expect.poll(opacity, { timeout: 10_000 }).toBe('0');
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+  await expect.poll(() => clip.count()).toBe(0);
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+});
+
 it('falls over the window in the themes of a season and on a birthday, and is never in the way', async () => {
-  const { page } = await user.open();
   const settings = page.getByRole('button', { name: 'Settings' });
   const overlay = page.locator('#root > [aria-hidden].fixed');
   const celebrate = (type: string) =>

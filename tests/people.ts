@@ -70,6 +70,11 @@ export class People {
     return page;
   }
 
+  async befriend(one: string, other: string): Promise<void> {
+    const ids = [one, other].map((name) => userIdOf(emailOf(name)));
+    await this.cloud.query('insert into friends (requester_user, receiver_user) values ($1, $2)', ids);
+  }
+
   async leave(): Promise<void> {
     await Promise.all(this.#users.map((user) => user.leave()));
     await this.#world?.stop();

@@ -24,11 +24,15 @@ it('two people host one world in turns', async () => {
   await text(mara, 'State Synced').waitFor();
   await button(mara, 'Add Users').click();
   const username = mara.getByPlaceholder('Enter username');
-  for (const name of ['nobody', 'Ilja']) {
+  const add = async (name: string, answer: string) => {
     await username.fill(name);
     await username.press('Enter');
-    await text(mara, name === 'Ilja' ? 'Ready to add' : 'User not found').waitFor();
-  }
+    await mara.getByText(answer).first().waitFor();
+  };
+  await add('nobody', 'User not found');
+  await add('Ilja', 'Send a friend request first');
+  await people.befriend('Mara', 'Ilja');
+  await add('Ilja', 'Ready to add');
   await button(mara, 'Add 1 User(s)').click();
   await text(mara, 'Users added').waitFor();
 

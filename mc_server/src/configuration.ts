@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
 /** What this service was started for. Filled once, before anything else runs. */
-export interface SidecarConfig {
+interface SidecarConfig {
   /** The server folder that this process serves. */
   readonly serverDir: string;
   /** What every request must carry. Empty: no request is let in. */

@@ -3,7 +3,7 @@ import { addLine } from './console';
 declare const PACKAGED: boolean | undefined;
 
 /** Development builds say more, and packaged ones do when asked to. */
-export function isDebugLogEnabled(): boolean {
+function isDebugLogEnabled(): boolean {
   const isPackaged = typeof PACKAGED !== 'undefined' && PACKAGED;
   return !isPackaged || ['1', 'true', 'yes'].includes(process.env.QUORL_DEVLOG?.toLowerCase() ?? '');
 }

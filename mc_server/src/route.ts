@@ -15,7 +15,7 @@ export const done: Done = { success: true };
 /** Comes from outside: anything may be missing, and whatever a route relies on it checks. */
 type Received<Value> = Value extends Uint8Array ? unknown : Value extends object ? Partial<Value> : unknown;
 
-export interface RouteRequest<Name extends ControlRoute> {
+interface RouteRequest<Name extends ControlRoute> {
   readonly body: Received<RouteBody<Name>>;
   readonly query: Received<RouteQuery<Name>>;
   readonly params: { readonly [Key in keyof RouteParams<Name>]: string };

@@ -7,7 +7,7 @@ import { join, resolve } from 'node:path';
  */
 export const GAME_LAUNCHER = { VEZORIVARIVE_GAME_LAUNCHER: resolve('sandbox/game-launcher/portablemc') };
 
-export interface LauncherOrders {
+interface LauncherOrders {
   /** The lines of the game. */
   readonly says?: readonly string[];
   /** Of the game, which is played on when this is absent. */
@@ -21,7 +21,7 @@ export interface LauncherOrders {
   readonly fetchMs?: number;
 }
 
-export interface LauncherCall {
+interface LauncherCall {
   readonly args: readonly string[];
   readonly cwd: string;
   readonly account?: {

@@ -1,6 +1,6 @@
 import { StandIn } from '../frame';
 
-export interface AnalyticsEvent {
+interface AnalyticsEvent {
   readonly event: string;
   readonly uuid: string;
   readonly distinct_id: string;

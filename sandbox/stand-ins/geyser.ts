@@ -3,7 +3,7 @@ import { StandIn } from '../frame';
 import { zipOf } from '../zip';
 
 /** A build that a test can put out, the newer one the later. */
-export interface Build {
+interface Build {
   readonly version: string;
   readonly build: number;
 }

@@ -13,7 +13,7 @@ import {
 } from './tunnel-accounts';
 
 /** How the stand-in agent misbehaves, from its next call on. */
-export interface AgentManners {
+interface AgentManners {
   /** It ends by itself with this code. */
   readonly exit?: number;
   /** What it says on its error output. */

@@ -8,7 +8,7 @@ import { zipOf } from '../zip';
  * Small worlds in the games' own formats: enough for whoever lists, checks and copies them, and none to play in.
  */
 
-export interface JavaWorld {
+interface JavaWorld {
   readonly gameType?: number;
   /** Old worlds name none. */
   readonly version?: string;
@@ -39,7 +39,7 @@ export const javaWorldFiles = (world?: JavaWorld): Readonly<Record<string, strin
   'data/raids.dat': 'raids',
 });
 
-export interface BedrockWorld {
+interface BedrockWorld {
   readonly name?: string;
   readonly gameType?: number;
   readonly cheatsEnabled?: boolean;

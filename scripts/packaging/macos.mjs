@@ -53,7 +53,7 @@ const OPENER = `#!/bin/bash
 case $0 in */AppTranslocation/*)
   text='Move ${productName} to the Applications folder, and open it there.'
   [[ $(defaults read -g AppleLocale) = es* ]] &&
-    text='Mueve ${productName} a la carpeta Aplicaciones y ábrelo allí.'
+    text='Mueve ${productName} a la carpeta Aplicaciones para abrirlo.'
   exec osascript -e 'tell current application to activate' -e "display alert \\"$text\\""
 esac
 

@@ -1,7 +1,8 @@
 /**
  * The systems that packages are made for. `node` is the npm package that holds Node for the system; a newer release of
  * Node takes its version and its digest here. `native` ends the names of the packages with compiled code, and
- * `programs` names the folder of the programs that others make.
+ * `programs` names the folder of the programs that others make. Both kinds of Mac take the same ones, which
+ * therefore have to run on either.
  */
 export const SYSTEMS = {
   'linux-x64': {

@@ -18,7 +18,7 @@ export interface ArchiveEntry {
   readonly size: number;
 }
 
-export interface ExtractOptions {
+interface ExtractOptions {
   readonly signal?: AbortSignal;
   /** Answers false for what is to be left out. */
   readonly filter?: (entry: ArchiveEntry) => boolean;

@@ -20,7 +20,7 @@ export interface DownloadProgress {
   readonly total: number | undefined;
 }
 
-export interface DownloadOptions extends CommonOptions, Pick<ReplaceOptions, 'isPassing'> {
+interface DownloadOptions extends CommonOptions, Pick<ReplaceOptions, 'isPassing'> {
   /** Every one given is checked. */
   readonly digests?: Digests;
   /** In bytes, when it is known. */

@@ -1,9 +1,11 @@
+import { existsSync } from 'node:fs';
 import { copyFile, cp, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { endGameIn, findJava, GAME_NOTE, gameRunningIn, parseGroup } from './game-process';
 import { startProgram } from './processes';
+import { pretend } from './testing/machine';
 
 let folder: string;
 beforeEach(async () => {
@@ -20,22 +22,29 @@ test('the list of macOS names the members of a group', () => {
   ]);
 });
 
-test('a folder tells of its game, also below a script that is gone, and nobody else of it', async () => {
-  expect(await gameRunningIn(folder)).toBeUndefined();
-  await copyFile(await realpath('/bin/sleep'), join(folder, 'java'));
-  const script = startProgram('bash', ['-c', './java 60; true'], { cwd: folder, stdio: 'ignore' });
-  const pid = script.pid ?? 0;
-  await writeFile(join(folder, GAME_NOTE), JSON.stringify({ status: 'online', pid, ts: Date.now() }));
-  const java = await vi.waitUntil(() => findJava(pid), 20_000);
-  expect(java).not.toBe(pid);
-  script.kill('SIGKILL');
-  expect(await gameRunningIn(folder)).toEqual({ pid, folder });
+/** On a Mac, other programs tell of processes and their folders. */
+const platforms = [process.platform, ...(existsSync('/usr/bin/lsof') ? (['darwin'] as const) : [])];
 
-  const copy = `${folder}-copy`;
-  await cp(folder, copy, { recursive: true });
-  expect(await gameRunningIn(copy)).toBeUndefined();
-  await rm(copy, { recursive: true });
+test.each(platforms)(
+  'a folder tells of its game, also below a script that is gone, on %s',
+  async (platform) => {
+    pretend({ platform });
+    expect(await gameRunningIn(folder)).toBeUndefined();
+    await copyFile(await realpath('/bin/sleep'), join(folder, 'java'));
+    const script = startProgram('bash', ['-c', './java 60; true'], { cwd: folder, stdio: 'ignore' });
+    const pid = script.pid ?? 0;
+    await writeFile(join(folder, GAME_NOTE), JSON.stringify({ status: 'online', pid, ts: Date.now() }));
+    const java = await vi.waitUntil(() => findJava(pid), 20_000);
+    expect(java).not.toBe(pid);
+    script.kill('SIGKILL');
+    expect(await gameRunningIn(folder)).toEqual({ pid, folder });
 
-  await endGameIn(folder);
-  expect(await gameRunningIn(folder)).toBeUndefined();
-});
+    const copy = `${folder}-copy`;
+    await cp(folder, copy, { recursive: true });
+    expect(await gameRunningIn(copy)).toBeUndefined();
+    await rm(copy, { recursive: true });
+
+    await endGameIn(folder);
+    expect(await gameRunningIn(folder)).toBeUndefined();
+  },
+);

@@ -3,7 +3,7 @@ import { codeOf, messageOf } from './errors';
 import { renameWhenFree, replaceFile } from './safe-file';
 import { SerialQueue } from './serial-queue';
 
-export interface JsonFileOptions<Value> {
+interface JsonFileOptions<Value> {
   /** Makes a value of what was read, or answers undefined when it is not one. */
   readonly parse: (read: unknown) => Value | undefined;
   /** What counts as stored while there is no file. */

@@ -1,4 +1,4 @@
-export type Limiter = <Value>(task: () => Promise<Value>) => Promise<Value>;
+type Limiter = <Value>(task: () => Promise<Value>) => Promise<Value>;
 
 /** Runs so many tasks at a time. The others wait, in the order in which they came. */
 export function createLimiter(most: number): Limiter {

@@ -1,8 +1,9 @@
 import { once } from 'node:events';
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
+import { javaProgram } from './java-program';
 import { endGroup, isAlive, runProgram, startProgram } from './processes';
 
 let folder: string;
@@ -123,3 +124,14 @@ describe('runProgram', () => {
     await expect(runProgram(join(folder, 'missing'), [])).rejects.toMatchObject({ code: 'ENOENT' });
   });
 });
+
+it.runIf(process.platform === 'win32')(
+  'a Java below a folder with rare letters is started by plain ones',
+  async () => {
+    const java = join(folder, 'Jürgen Őri', 'java.exe');
+    await mkdir(join(folder, 'Jürgen Őri'));
+    await copyFile(process.execPath, java);
+    expect(javaProgram(java)).toMatch(/^[ -~]+java\.exe$/i);
+    expect((await runProgram(java, ['-p', '6 * 7'])).stdout).toBe('42\n');
+  },
+);

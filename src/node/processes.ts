@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { abortable, abortableSleep, Deadline, throwIfAborted } from './cancellation';
 import { codeOf } from './errors';
+import { javaProgram } from './java-program';
 import { unicodeEnvironment } from './locale';
 
 const onWindows = process.platform === 'win32';
@@ -36,7 +37,7 @@ export function startProgram(
   { outlivesUs = false, hasWindow = false, ...options }: ProgramOptions = {},
 ) {
   const detached = !onWindows || outlivesUs;
-  return spawn(command, args, { ...options, shell: false, detached, windowsHide: !hasWindow });
+  return spawn(javaProgram(command), args, { ...options, shell: false, detached, windowsHide: !hasWindow });
 }
 
 /** What Linux tells about a process. */

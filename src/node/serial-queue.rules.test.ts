@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { abortableSleep } from './cancellation';
-import { SerialQueue } from './serial-queue';
+import { KeyedQueue, SerialQueue } from './serial-queue';
 
 it('runs queued tasks in order, also after a failure', async () => {
   const queue = new SerialQueue();
@@ -18,4 +18,19 @@ it('runs queued tasks in order, also after a failure', async () => {
   await queue.idle();
   expect(await second).toBe('b');
   expect(log).toEqual(['a begins', 'a ends', 'b begins', 'b ends']);
+});
+
+it('lets only tasks of the same key wait for each other', async () => {
+  const queue = new KeyedQueue();
+  const log: string[] = [];
+  const task = (name: string, ms: number) => async () => {
+    await abortableSleep(ms);
+    log.push(name);
+  };
+  await Promise.all([
+    queue.run('one', task('one, first', 20)),
+    queue.run('one', task('one, second', 0)),
+    queue.run('other', task('other', 0)),
+  ]);
+  expect(log).toEqual(['other', 'one, first', 'one, second']);
 });

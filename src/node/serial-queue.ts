@@ -13,3 +13,14 @@ export class SerialQueue {
     await this.#last;
   }
 }
+
+/** A queue for each key: only the tasks of the same one wait for each other. */
+export class KeyedQueue {
+  readonly #queues = new Map<string, SerialQueue>();
+
+  run<Value>(key: string, task: () => Value | Promise<Value>): Promise<Value> {
+    const queue = this.#queues.get(key) ?? new SerialQueue();
+    this.#queues.set(key, queue);
+    return queue.run(task);
+  }
+}

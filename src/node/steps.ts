@@ -26,7 +26,7 @@ export interface Step<On = unknown> {
   readonly notFor?: readonly string[];
 }
 
-export interface Walk<On> {
+interface Walk<On> {
   readonly on: On;
   /** Why the road is walked, such as "restart". */
   readonly reason?: string;

@@ -25,7 +25,7 @@ const DEEPEST = 512;
 /** Many times what the largest packs of mods write into one file. A small file can hold any number when it is packed. */
 const MOST_TAGS = 5_000_000;
 
-export interface Tag {
+interface Tag {
   readonly type: number;
   /** Where its value begins, and where it ends. */
   readonly start: number;

@@ -5,7 +5,7 @@ import { type Entry, fromRandomAccessReaderPromise, type ZipFile } from 'yauzl';
 import { BufferedFile } from './buffered-file';
 import type { PackedFile } from './folders/file-thread';
 
-export interface ZipEntry {
+interface ZipEntry {
   /** As the archive names it, with forward slashes and none at the end. */
   readonly path: string;
   readonly isFolder: boolean;

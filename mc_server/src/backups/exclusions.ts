@@ -5,7 +5,7 @@ import { escapeRegex } from '#shared/rules/escape-regex';
 const PASSING = ['session.lock', '*.lck', '.DS_Store', 'Thumbs.db'];
 
 /** What no backup holds. Patterns as in `.gitignore`. */
-export const backupExclusions: readonly string[] = [
+const backupExclusions: readonly string[] = [
   // the application's own
   'vezorivarive/',
   '.mc_server*',
@@ -40,7 +40,7 @@ export const backupExclusions: readonly string[] = [
  * Answers whether one of the patterns names a path, given with forward slashes and one at the end of folders. What lies
  * in a folder that is named needs no question.
  */
-export function makeIgnoreMatcher(patterns: readonly string[]): (path: string) => boolean {
+function makeIgnoreMatcher(patterns: readonly string[]): (path: string) => boolean {
   const sources = patterns.map((pattern) => {
     const source = escapeRegex(pattern).replaceAll('\\*', '[^/]*');
     return pattern.endsWith('/') ? source : `${source}/?`;

@@ -34,7 +34,7 @@ export interface BackupManifest {
 }
 
 /** What a manifest says beside its files. */
-export type ManifestNotes = Required<Pick<BackupManifest, 'busy' | 'names' | 'world'>> &
+type ManifestNotes = Required<Pick<BackupManifest, 'busy' | 'names' | 'world'>> &
   Pick<BackupManifest, 'content'> & { readonly folders: ReadonlyMap<string, number> };
 
 /** Gathers a manifest, which can be as long as a world has files, and hands it out in pieces. */

@@ -17,7 +17,7 @@ export function resolveBackupsDir(serverDir: string, backupsRoot?: unknown): str
 }
 
 /** Fails unless the path names an archive in the folder of the backups. */
-export function assertBackupPath(backupPath: string, backupsDir: string): void {
+function assertBackupPath(backupPath: string, backupsDir: string): void {
   if (!/\.zip$/i.test(backupPath)) throw new Error('Backup path must be a .zip file');
   if (!isWithin(resolve(backupPath), backupsDir)) {
     throw new Error('Backup file is not under the configured backups directory');

@@ -9,7 +9,7 @@ import { getServerProcess, isServerRunning, sendServerCommand } from '../game';
 import { trace } from './trace';
 import { expectOwnSave, untilWorldIsWritten } from './world-writes';
 
-export const SAVE_COMMANDS = {
+const SAVE_COMMANDS = {
   java: { hold: ['save-off', 'save-all flush'], resume: 'save-on' },
   /** "flush" would make these stand still for ever. */
   javaBefore110: { hold: ['save-off', 'save-all'], resume: 'save-on' },
@@ -25,7 +25,7 @@ const QUERY_EVERY_MS = 500;
 const REMEMBERED = 4 * 1024 * 1024;
 
 /** Whatever the platform: the folder may have come from another one. */
-export const isBedrockFolder = (folder: string): boolean =>
+const isBedrockFolder = (folder: string): boolean =>
   ['bedrock_server.exe', 'bedrock_server'].some((name) => existsSync(join(folder, name)));
 
 /** Reads the answer to a query, once all of it is there. */

@@ -3,7 +3,7 @@ import { promisify } from 'node:util';
 import { constants, crc32, deflateRaw, deflateRawSync } from 'node:zlib';
 import { flush } from '#node/durable';
 
-export interface ZipEntryInfo {
+interface ZipEntryInfo {
   /** With forward slashes. */
   readonly name: string;
   readonly modifiedAt: Date;
@@ -14,7 +14,7 @@ export interface ZipEntryInfo {
 }
 
 /** A part of an entry's content, ready to be written. */
-export interface PackedBlock {
+interface PackedBlock {
   readonly content: Buffer;
   readonly packed: Buffer;
 }

@@ -9,7 +9,7 @@ export interface BedrockRelease {
   readonly url: string;
 }
 
-export function platformKey(platform: NodeJS.Platform = process.platform): 'win' | 'mac' | 'linux' {
+function platformKey(platform: NodeJS.Platform = process.platform): 'win' | 'mac' | 'linux' {
   if (platform === 'win32') return 'win';
   return platform === 'darwin' ? 'mac' : 'linux';
 }

@@ -10,7 +10,7 @@ import { fetchFile, type OnStage, tellProgress } from '../jars';
 import type { BedrockRelease } from './links';
 
 /** What a server takes from a release. Worlds, rights and properties are not among it: they are the user's. */
-export const BEDROCK_RELEASE_FILES = [
+const BEDROCK_RELEASE_FILES = [
   'bedrock_server.exe',
   'bedrock_server',
   'definitions/',

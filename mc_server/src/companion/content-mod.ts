@@ -35,7 +35,7 @@ const FAMILIES: ReadonlyMap<string, Family> = new Map([
   ['forge', { name: 'forge', folder: 'mods', loaders: ['forge'] }],
 ]);
 
-export interface ContentModRequest {
+interface ContentModRequest {
   readonly serverType: string;
   readonly mcVersion: string;
   /** False removes the mod, and with it whatever it has placed in the world. */

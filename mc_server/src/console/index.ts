@@ -7,9 +7,7 @@ export {
   broadcastEvent,
   clearBuffer,
   connectGameInput,
-  getBuffer,
   getGameVersion,
   getOnlinePlayers,
   setContentComplete,
-  subscribe,
 } from './stream';

@@ -3,7 +3,7 @@ import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 
 /** What the catalogue says may lack anything. */
-export interface ModrinthFile {
+interface ModrinthFile {
   readonly url?: string;
   readonly filename?: string;
   readonly primary?: boolean;

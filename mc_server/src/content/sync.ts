@@ -18,7 +18,7 @@ import { findLoaderApi } from './loader-api';
 import { fetchModrinthPrimaryJar } from './modrinth';
 import { PresentJars } from './present-jars';
 
-export interface SyncResult {
+interface SyncResult {
   /** Whether the folder is other than before. */
   readonly changed: boolean;
   readonly installedCount: number;
@@ -35,13 +35,13 @@ interface SyncOptions {
   readonly signal?: AbortSignal;
 }
 
-export interface RequiredModsSync extends SyncOptions, LoaderContext {
+interface RequiredModsSync extends SyncOptions, LoaderContext {
   readonly required_mods?: readonly RequiredModRow[];
   /** Leaves every jar in its place, as those that came with a pack. */
   readonly skipStaleJarRemoval?: boolean;
 }
 
-export interface SelectedPluginsSync extends SyncOptions {
+interface SelectedPluginsSync extends SyncOptions {
   readonly selectedPlugins?: readonly PluginRow[];
 }
 

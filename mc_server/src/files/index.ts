@@ -1,8 +1,6 @@
 export {
   extractZip,
-  floorMtimeMs,
   listFilesRecursive,
-  normalizeRelPath,
   readFileChangeHistory,
   recordFileWrite,
   sameMtimeMs,

@@ -10,7 +10,7 @@ import { config } from '../configuration';
 import { logDebug } from '../log';
 
 /** Relative paths among these operations have forward slashes and none in front. */
-export const normalizeRelPath = (path: string): string => path.replaceAll('\\', '/').replace(/^\/+/, '');
+const normalizeRelPath = (path: string): string => path.replaceAll('\\', '/').replace(/^\/+/, '');
 
 /** Every regular file below a folder. One that cannot be read holds nothing. */
 export async function listFilesRecursive(folder: string): Promise<string[]> {
@@ -29,7 +29,7 @@ async function listFolder(folder: string) {
   return entries.map((entry) => ({ name: entry.name, isFolder: entry.isDirectory() }));
 }
 
-export interface ExtractZipOptions {
+interface ExtractZipOptions {
   /** Leaves out a folder, or two, that hold all the rest. */
   readonly stripRedundantTopLevel?: boolean;
   /** Hears the relative path of every file once all are in place; the next one waits for it. */
@@ -64,7 +64,7 @@ export async function extractZip(
 }
 
 /** A time as file systems and ledgers agree on it: whole milliseconds, or none. */
-export const floorMtimeMs = (value: unknown): number | undefined =>
+const floorMtimeMs = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? Math.floor(value) : undefined;
 
 export function sameMtimeMs(a: unknown, b: unknown): boolean {
@@ -72,7 +72,7 @@ export function sameMtimeMs(a: unknown, b: unknown): boolean {
   return time !== undefined && time === floorMtimeMs(b);
 }
 
-export interface FileWrite {
+interface FileWrite {
   readonly relPath: string;
   readonly mtimeMs: number;
 }

@@ -13,7 +13,7 @@ import { changeServerProperties, readServerProperties } from './properties';
  * Where a world keeps a player, in its older layout and in the one of game version 26. The game takes the older state,
  * `.dat_old`, when the other one is missing.
  */
-export function playerDataFiles(playerId: string): string[] {
+function playerDataFiles(playerId: string): string[] {
   if (playerId.trim() === '') return [];
   return [
     `playerdata/${playerId}.dat`,

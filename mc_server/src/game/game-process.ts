@@ -5,6 +5,7 @@ import { access } from 'node:fs/promises';
 import { delimiter, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
 import { keeperPipe, startKeeper } from '#node/game-keeper';
+import { javaProgram } from '#node/java-program';
 import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
 import { addLine, attachPromptAutoAnswer, readLines } from '../console';
@@ -53,7 +54,7 @@ export async function checkProgram(command: string, folder: string): Promise<voi
  */
 async function prepareGame({ command, args, script }: LaunchPlan, folder: string) {
   const options = { cwd: folder, env: unicodeEnvironment({ ...process.env, ...script?.env }) };
-  if (onWindows) return startKeeper(await keeperPipe(folder), [command, ...args], options);
+  if (onWindows) return startKeeper(await keeperPipe(folder), [javaProgram(command), ...args], options);
   const child = startProgram('/bin/sh', ['-c', HELD, command, ...args], { ...options, stdio: 'pipe' });
   await once(child, 'spawn');
   return child;

@@ -1,7 +1,7 @@
 import type { ManagedJavaUpdateResult } from '#shared/types/control/game';
 
 /** What a start asks of the managed Java runtimes. */
-export interface JavaRuntimes {
+interface JavaRuntimes {
   findInstalledJava(major: number): Promise<string | undefined>;
   /** Never fails: the answer names a runtime in any case. */
   ensureLatest(javaPath: string): Promise<ManagedJavaUpdateResult>;
@@ -14,7 +14,7 @@ export interface LaunchedGame {
 }
 
 /** Hears of each game from its start to its end. What it throws is ignored. */
-export interface GameWatcher {
+interface GameWatcher {
   gameStarted(game: LaunchedGame): void;
   gameEnded(): void;
 }

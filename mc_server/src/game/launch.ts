@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { chmod, readFile, stat } from 'node:fs/promises';
 import { delimiter, dirname, isAbsolute, join } from 'node:path';
+import { javaProgram } from '#node/java-program';
 import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
 import type { JavaSecurityStatus } from '#shared/types/control/game';
 import { writeEulaFile } from './eula';
@@ -144,7 +145,7 @@ const ASKS_FOR_VERSION = /-(?:full|show)?version\b/;
 function scriptEnvironment(text: string, { javaPath, ramMB }: GameLaunchOptions): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = {};
   if (isAbsolute(javaPath)) {
-    const folder = dirname(javaPath);
+    const folder = dirname(javaProgram(javaPath));
     const path = Object.keys(process.env).find((name) => name.toUpperCase() === 'PATH') ?? 'PATH';
     env[path] = [folder, process.env[path]].filter(Boolean).join(delimiter);
     env.JAVA_HOME = dirname(folder);

@@ -190,12 +190,6 @@ export async function stopServerAndWait(force = false): Promise<void> {
   await lastEnd;
 }
 
-/** Kills the game and forgets it. */
-export function killServerProcess(): void {
-  game?.kill();
-  game = undefined;
-}
-
 /** Nothing starts any more, and a running game saves and ends. */
 export async function shutdownCleanup(): Promise<void> {
   isShuttingDown = true;

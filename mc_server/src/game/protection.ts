@@ -11,7 +11,7 @@ export class JavaSecurityAdvisoryError extends Error {
   }
 }
 
-export interface JavaSecurityProbeResult {
+interface JavaSecurityProbeResult {
   readonly status: JavaSecurityStatus;
   /** What a start has to add. */
   readonly jvmArgs: readonly string[];
@@ -22,7 +22,7 @@ const CARRIED = /^-XX:(?:[+-]UseBASE64Intrinsics|UseAVX=\d+)$/;
 const PROBE = ['-Xms16m', '-Xmx64m', '-XshowSettings:properties', '-XX:+PrintFlagsFinal', '-version'];
 
 /** Runs a Java and answers everything it says. */
-export async function runJavaProbe(javaPath: string, args: readonly string[]): Promise<string> {
+async function runJavaProbe(javaPath: string, args: readonly string[]): Promise<string> {
   const { code, stdout, stderr } = await runProgram(javaPath, args, {
     timeoutMs: 10_000,
     maxOutput: 1024 * 1024,

@@ -4,9 +4,9 @@ import { replaceFile } from '#node/safe-file';
 import { isManagedStartScript, START_SCRIPT_MARK } from '#shared/rules/launch-files';
 import { buildJvmArgs, type JvmArgOptions, jvmArgKey, writeManagedJvmArgsBlock } from './jvm-options';
 
-export type ScriptKind = 'sh' | 'bat';
+type ScriptKind = 'sh' | 'bat';
 
-export interface ScriptOptions extends JvmArgOptions {
+interface ScriptOptions extends JvmArgOptions {
   /** False leaves the game's own window to it. */
   readonly nogui?: boolean;
 }
@@ -72,7 +72,7 @@ const leadsOutOf = (folder: string, file: string) => {
 const namesFurtherOptions = (text: string) => /-XX:(?:Flags|VMOptionsFile)=/.test(text);
 
 /** Fails unless a loader's file of arguments lies in the server's folder and leaves the required options alone. */
-export async function verifyBootstrapArgFile(
+async function verifyBootstrapArgFile(
   file: string,
   folder: string,
   required: readonly string[],

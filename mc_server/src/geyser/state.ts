@@ -15,7 +15,7 @@ export interface KnownJar {
   readonly updatedAt: number;
 }
 
-export type GeyserState = Readonly<Partial<Record<Project, KnownJar>>>;
+type GeyserState = Readonly<Partial<Record<Project, KnownJar>>>;
 
 const file = () => join(config().serverDir, 'vezorivarive', 'geyser-state.json');
 

@@ -15,7 +15,7 @@ import {
 import { installPlugins } from './installation';
 import { type KnownJar, noteAsInstalled, noteJar, readGeyserState } from './state';
 
-export interface LocalJar extends JarIdentity {
+interface LocalJar extends JarIdentity {
   readonly sha256?: string;
 }
 

@@ -32,7 +32,7 @@ import {
   installersOf,
 } from './versions';
 
-export interface LoaderInstallation {
+interface LoaderInstallation {
   readonly loader: string;
   readonly minecraftVersion: string;
   readonly destDir: string;
@@ -43,13 +43,13 @@ export interface LoaderInstallation {
   readonly signal?: AbortSignal;
 }
 
-export interface ChosenLoader {
+interface ChosenLoader {
   readonly loaderVersion: string;
   /** What was downloaded. */
   readonly filename: string;
 }
 
-export type InstallResult =
+type InstallResult =
   | { readonly success: true; readonly message: string; readonly chosen: ChosenLoader }
   | { readonly success: false; readonly message: string; readonly cause: unknown };
 

@@ -4,7 +4,7 @@ import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
 import { attachPromptAutoAnswer, readLines } from '../console';
 
-export interface InstallerRun {
+interface InstallerRun {
   /** The folder it works in. */
   readonly cwd: string;
   readonly timeoutMs: number;

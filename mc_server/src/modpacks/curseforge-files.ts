@@ -11,7 +11,7 @@ import { fetchCurseForgeFile } from '../content';
 import type { OnStage } from '../jars';
 
 /** Where the host has found files that the service cannot fetch itself: addresses or paths, by their numbers. */
-export type ResolvedFiles = ReadonlyMap<number, string>;
+type ResolvedFiles = ReadonlyMap<number, string>;
 
 export const normalizeResolvedUrls = (given: unknown): ResolvedFiles =>
   new Map(

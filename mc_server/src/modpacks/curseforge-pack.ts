@@ -21,7 +21,7 @@ import {
 import { findSingleFolderRoot } from './folders';
 import { runPackInstallers } from './pack-installer';
 
-export interface UnpackedPack {
+interface UnpackedPack {
   /** Where its content begins. */
   readonly root: string;
   /** As the pack is called when it has no name of its own. */

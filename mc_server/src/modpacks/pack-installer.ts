@@ -28,7 +28,7 @@ function waysToStart(path: string): readonly Way[] {
 }
 
 /** Runs the installer that a pack brings, in the pack's folder. */
-export async function runPackInstaller(path: string, label: string, signal?: AbortSignal): Promise<void> {
+async function runPackInstaller(path: string, label: string, signal?: AbortSignal): Promise<void> {
   if (!onWindows) await chmod(path, 0o755).catch(() => {});
   let failure = '';
   for (const { command, args, windowsVerbatimArguments } of waysToStart(path)) {

@@ -10,7 +10,7 @@ import { delimiter, join } from 'node:path';
 const SPACES_IN_USE = /^sun\.gc\.generation\.(?:0\.space\.[012]|1\.space\.0)\.used$/;
 
 /** The bytes in use of all spaces of the heap. Undefined while nothing was counted yet. */
-export function heapInUse(counters: Buffer): number | undefined {
+function heapInUse(counters: Buffer): number | undefined {
   const isLittleEndian = counters[4] === 1;
   if (counters.length < 32 || counters.readUInt32BE(0) !== 0xcafec0c0 || !isLittleEndian) return undefined;
   let sum = 0;

@@ -1,3 +1,4 @@
+import { Listeners } from '#node/listeners';
 import type { PerformancePoint } from '#shared/types/contract/servers/live';
 import { getOnlinePlayers } from '../console';
 import type { LaunchedGame } from '../game';
@@ -12,7 +13,7 @@ interface Sampling {
 }
 
 let sampling: Sampling | undefined;
-const listeners = new Set<(point: PerformancePoint) => void>();
+const listeners = new Listeners<[point: PerformancePoint]>('Performance');
 
 /** Measures a game once a second until `stopPerformanceSampling`. What was measured of the one before is dropped. */
 export function startPerformanceSampling(game: LaunchedGame): void {
@@ -29,10 +30,8 @@ export function stopPerformanceSampling(): void {
 }
 
 /** Hears of every new point until the returned function is called. */
-export function addPerformanceListener(listener: (point: PerformancePoint) => void): () => void {
+export const addPerformanceListener = (listener: (point: PerformancePoint) => void): (() => void) =>
   listeners.add(listener);
-  return () => listeners.delete(listener);
-}
 
 /** A slow measurement lets the next ones fall out, and one that fails leaves a gap of a second. */
 async function tick(): Promise<void> {
@@ -58,11 +57,5 @@ async function samplePerformance({ meter, startedAt }: Sampling): Promise<Perfor
 
 function publish(point: PerformancePoint): void {
   recordSample(point);
-  for (const listener of listeners) {
-    try {
-      listener(point);
-    } catch {
-      // The others hear of it all the same.
-    }
-  }
+  listeners.tell(point);
 }

@@ -29,7 +29,7 @@ const DIMENSIONS = [
 
 const countsByYears = (gameVersion = ''): boolean => compareGameVersions(gameVersion, '26.1') >= 0;
 
-export interface ImportedWorld {
+interface ImportedWorld {
   readonly worldPath: string;
   readonly worldName: string;
   readonly serverType: string;
@@ -66,7 +66,7 @@ async function checkIsWhole(copy: string, world: string): Promise<void> {
  * Copies a world of the user into the server folder, with its nether and end where the server looks for them. The
  * user's world stays as it is. The copy takes the place of an older world only when it is complete.
  */
-export async function copyImportedWorld(
+async function copyImportedWorld(
   serverDir: string,
   { worldPath, worldName, serverType, gameVersion }: ImportedWorld,
   signal?: AbortSignal,

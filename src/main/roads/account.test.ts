@@ -434,12 +434,13 @@ it('changes the profile, and who has access to a server, with the rights of each
   ]);
   expect(await find('Gone')).toMatchObject({ failure: { code: 'userNotFound' } });
   expect(await find('owen')).toMatchObject({ error: 'User with username "owen" not found' });
-  expect(await find('Owen')).toEqual({ success: true, userId: owenId });
+  expect(await find('Owen')).toMatchObject({ failure: { code: 'memberNotAsked' } });
   const add = (userIds: readonly string[]) => mara.ask('cloud-add-server-users-batch', { serverId, userIds });
   expect(await add([])).toMatchObject({ error: 'No user IDs provided' });
   await cloud.query('insert into multihost_servers (id) values ($1)', [serverId]);
   expect(await add([owenId])).toMatchObject({ failure: { code: 'memberNotAsked' } });
   await cloud.query('insert into friends (requester_user, receiver_user) values ($1, $2)', [maraId, owenId]);
+  expect(await find('Owen')).toEqual({ success: true, userId: owenId });
   expect(await add([owenId])).toMatchObject({ data: [{ user_id: owenId, role: 'member' }] });
 
   const others = { serverId, username: maraId };

@@ -1,3 +1,5 @@
+import type { Language } from '#shared/texts/languages';
+
 export const ENGLISH = {
   'main.tray.tooltip': 'VezorIvarive - Minecraft Server Manager',
   'main.tray.goToDashboard': 'Go to Dashboard',
@@ -35,7 +37,9 @@ export const ENGLISH = {
   'main.javaDialog.noJavaSelected': 'No Java executable or folder selected',
 } as const;
 
-export const SPANISH: Record<keyof typeof ENGLISH, string> = {
+type Catalogue = Readonly<Record<keyof typeof ENGLISH, string>>;
+
+const SPANISH: Catalogue = {
   'main.tray.tooltip': 'VezorIvarive - Gestor de Servidores Minecraft',
   'main.tray.goToDashboard': 'Ir al Panel',
   'main.tray.serversOnlineOne': '{{count}} Servidor en línea',
@@ -71,3 +75,5 @@ export const SPANISH: Record<keyof typeof ENGLISH, string> = {
   'main.javaDialog.selectJava': 'Seleccionar Ejecutable de Java o Carpeta',
   'main.javaDialog.noJavaSelected': 'Ningún ejecutable de Java o carpeta seleccionado',
 };
+
+export const CATALOGUES: Readonly<Record<Language, Catalogue>> = { en: ENGLISH, es: SPANISH };

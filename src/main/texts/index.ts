@@ -1,4 +1,5 @@
-import { ENGLISH, SPANISH } from './catalogue';
+import { languageOf } from '#shared/texts/languages';
+import { CATALOGUES, type ENGLISH } from './catalogue';
 
 let chosenLanguage: () => string | undefined = () => undefined;
 
@@ -7,7 +8,7 @@ export function findLanguageWith(find: () => string | undefined): void {
   chosenLanguage = find;
 }
 
-export type TextKey = keyof typeof ENGLISH;
+type TextKey = keyof typeof ENGLISH;
 
 type Placeholders<Text extends string> = Text extends `${string}{{${infer Name}}}${infer Rest}`
   ? Name | Placeholders<Rest>
@@ -24,6 +25,7 @@ type Values<Key extends TextKey> = [Placeholders<(typeof ENGLISH)[Key]>] extends
  */
 export function text<Key extends TextKey>(key: Key, ...[values]: Values<Key>): string {
   const given: Readonly<Record<string, string | number>> = values ?? {};
-  const catalogue = chosenLanguage() === 'es' ? SPANISH : ENGLISH;
-  return catalogue[key].replace(/\{\{(\w+)\}\}/g, (_, name: string) => String(given[name]));
+  return CATALOGUES[languageOf(chosenLanguage())][key].replace(/\{\{(\w+)\}\}/g, (_, name: string) =>
+    String(given[name]),
+  );
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { findLanguageWith, text } from '.';
-import { ENGLISH, SPANISH } from './catalogue';
+import { CATALOGUES } from './catalogue';
 
 it('puts the values into a text as they are', () => {
   expect(text('main.tray.quit')).toBe('Quit');
@@ -19,8 +19,10 @@ it('speaks the language of the moment, and English for any other', () => {
   expect(text('main.tray.quit')).toBe('Quit');
 });
 
-it('asks for the same values in both languages', () => {
+it('asks for the same values in every language', () => {
   const placeholders = (catalogue: object) =>
     Object.entries(catalogue).map(([key, value]) => [key, String(value).match(/\{\{.*?\}\}/g)]);
-  expect(placeholders(SPANISH)).toEqual(placeholders(ENGLISH));
+  for (const catalogue of Object.values(CATALOGUES)) {
+    expect(placeholders(catalogue)).toEqual(placeholders(CATALOGUES.en));
+  }
 });

@@ -7,7 +7,7 @@ import { placeOf } from '../places';
 import { SingleFlight } from '../single-flight';
 
 /** How long a folder may take to say anything. A disk that sleeps needs some seconds. */
-export const ANSWER_MS = 5000;
+const ANSWER_MS = 5000;
 
 /**
  * What is being asked of each place. A question to a drive that is away never ends, and takes one of the few threads that

@@ -56,7 +56,7 @@ const CANNOT_SHARE = new Set([
   'EINVAL',
 ]);
 
-export interface ExchangeOptions {
+interface ExchangeOptions {
   /** Chooses what stays as it is in the folder. */
   readonly isKept?: Choice;
   readonly enter?: (phase: ExchangePhase) => void;

@@ -16,9 +16,9 @@ import { isThere } from './tree';
  * rule settles them all: a marked folder that a server has stays, and loses its mark; one that nobody has goes.
  */
 
-export type FolderWork = 'creation' | 'copy' | 'move' | 'removal';
+type FolderWork = 'creation' | 'copy' | 'move' | 'removal';
 
-export interface WorkMark {
+interface WorkMark {
   readonly work: FolderWork;
   /** Where the folder stood before it was moved as a whole. It goes back there, and is never deleted. */
   readonly from?: string;
@@ -86,7 +86,7 @@ export async function removeFolder(folder: string): Promise<void> {
 }
 
 /** What settling the folders needs to know of the application. */
-export interface SettleOptions {
+interface SettleOptions {
   /** All folders that servers have, for their worlds and for their backups. */
   readonly owned: readonly string[];
   /** Ends what still works in a folder that is about to be deleted or to make way. */

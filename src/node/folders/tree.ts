@@ -24,7 +24,7 @@ import {
 type Kind = 'folder' | 'file' | 'link';
 
 /** Something below a folder. */
-export interface TreeEntry {
+interface TreeEntry {
   /** Its path from that folder on, with forward slashes. */
   readonly name: string;
   readonly kind: Kind;

@@ -172,7 +172,7 @@ async function readSignature(given: Uint8Array) {
 }
 
 /** Fails unless the file was signed with the vendor's key, which `armoredKey` has to be. */
-export async function verifyReleaseSignature(
+async function verifyReleaseSignature(
   file: string,
   signature: Uint8Array,
   armoredKey: string,

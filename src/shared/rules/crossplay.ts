@@ -8,7 +8,7 @@ export const isBedrockServer = ({ id, serverType }: Pick<ServerRecord, 'id' | 's
   serverKindOf(serverType) === SERVER_KINDS.bedrock || id.startsWith('bedrock-');
 
 /** Whether Geyser is meant to run in it: it, or a mod that only serves it, is among its content. */
-export const serverJsonImpliesGeyserCrossplayIntent = ({
+const serverJsonImpliesGeyserCrossplayIntent = ({
   required_mods = [],
   selectedPlugins = [],
 }: Content): boolean =>

@@ -1,4 +1,4 @@
-export interface ParsedJavaVersion {
+interface ParsedJavaVersion {
   /** The major version comes first: 21, 0, 5 for "21.0.5+11" and 8, 0, 412 for "1.8.0_412-b08". */
   readonly numbers: readonly number[];
   /** 0 where none is named. */

@@ -24,7 +24,7 @@ function readElements(text: string): { readonly elements: readonly Element[]; re
   throw new Error('it has no end');
 }
 
-export interface ListChange {
+interface ListChange {
   /** Says of each element whether it goes. */
   readonly removes?: (value: unknown) => boolean;
   readonly adds?: readonly object[];

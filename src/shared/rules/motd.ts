@@ -71,7 +71,7 @@ function typeLabelOf(serverType: string): string {
   return TYPE_LABELS[type] ?? type.charAt(0).toUpperCase() + type.slice(1);
 }
 
-export interface MotdVariables {
+interface MotdVariables {
   readonly serverName?: string | null;
   readonly serverType?: string | null;
 }

@@ -1,5 +1,5 @@
 /** A change to the lists of a server, as somebody would type it into its console. */
-export interface PlayerCommand {
+interface PlayerCommand {
   readonly cmd: string;
   /** Only of "whitelist". */
   readonly subcmd?: string;

@@ -2,7 +2,7 @@ import type { CurseForgeMod, ModrinthMod, PrepareRequest } from '../types/prepar
 import type { RequiredModRow } from '../types/server-record';
 
 /** A row of the server's record, and where its file can be had. */
-export interface WantedMod extends RequiredModRow {
+interface WantedMod extends RequiredModRow {
   readonly fileUrl?: string;
   readonly sha512?: string;
 }

@@ -95,6 +95,9 @@ test.each<[task: ScheduledTask, after: string, next: string | undefined]>([
   [cron('15 30 4 1,15 * 7'), '2026-05-02T00:00', '2026-05-03T04:30:15'],
   [cron('0 0 29 feb *'), '2026-05-10T10:00', '2028-02-29T00:00'],
   [cron('30 2 * * *'), '2026-10-25T02:30', '2026-10-26T02:30'],
+  // On the night that has no 2:30, the task runs as soon as the clock goes on.
+  [cron('30 2 * * *'), '2026-03-28T03:00', '2026-03-29T03:00'],
+  [cron('0 0 */2 * 1'), '2026-03-28T03:00', '2026-04-13T00:00'],
   [cron('0 0 31 2 *'), '2026-05-10T10:00', undefined],
   [cron('60 * * * *'), '2026-05-10T10:00', undefined],
   [cron('* * * *'), '2026-05-10T10:00', undefined],

@@ -4,7 +4,7 @@ import { nextCronRun } from './cron';
 export const SCHEDULED_TASKS_FILES = ['vezorivarive/scheduled-tasks.json', 'scheduled-tasks.json'] as const;
 
 /** What makes a task run that has no time of its own. */
-export const TASK_EVENTS = ['on_start', 'on_stop', 'on_empty'] as const;
+const TASK_EVENTS = ['on_start', 'on_stop', 'on_empty'] as const;
 export type TaskEvent = (typeof TASK_EVENTS)[number];
 
 /** What somebody wants a server to do, and when. Times are local, unless they say otherwise. */

@@ -14,7 +14,7 @@ interface WrittenLine {
   readonly end?: string;
 }
 
-export type PropertiesLine = WrittenLine &
+type PropertiesLine = WrittenLine &
   (
     | /** What is no property in our eyes is kept word for word: "key: value" means something to the game. */
     { readonly type: 'blank' | 'comment' }

@@ -2,7 +2,7 @@ const SHORTEST = 3;
 const LONGEST = 25;
 
 /** What is wrong with the name of an account: others see it, so it has to be short and plain. */
-export type UsernameFault = 'tooShort' | 'tooLong' | 'characters';
+type UsernameFault = 'tooShort' | 'tooLong' | 'characters';
 
 export const usernameFaults = (name: string): readonly UsernameFault[] =>
   [

@@ -4,7 +4,7 @@
  */
 
 /** Sentences by code, with `{{placeholders}}` for their values. */
-export type PhraseTable = Readonly<Record<string, string>>;
+type PhraseTable = Readonly<Record<string, string>>;
 
 type Placeholder<Text> = Text extends `${string}{{${infer Name}}}${infer Rest}`
   ? Name | Placeholder<Rest>

@@ -96,10 +96,10 @@ export const STAGES = {
   ...GAME_LAUNCH_STAGES,
 } as const;
 
-export type StageCode = keyof typeof STAGES;
+type StageCode = keyof typeof STAGES;
 
 /** How far a stage is: of a file whose length nobody knows, what there is of it. */
-export type StageProgress = { readonly percent: number } | { readonly megabytes: number };
+type StageProgress = { readonly percent: number } | { readonly megabytes: number };
 
 export type Stage = Phrase<typeof STAGES> & { readonly progress?: StageProgress };
 

@@ -32,7 +32,7 @@ export interface CacheUser {
 }
 
 /** One friendship, whoever asked for it. */
-export interface FriendRow {
+interface FriendRow {
   readonly requester_user: string;
   readonly receiver_user: string;
 }

@@ -33,6 +33,3 @@ export type Result<Value, Problem = AppError> =
 
 export const success = <Value>(value: Value): Result<Value, never> => ({ success: true, value });
 export const failure = <Problem>(error: Problem): Result<never, Problem> => ({ success: false, error });
-export const isSuccess = <Value, Problem>(
-  result: Result<Value, Problem>,
-): result is { readonly success: true; readonly value: Value } => result.success;

@@ -53,7 +53,7 @@ export interface ProgramVersions {
 }
 
 /** The pack that a server is made from. */
-export interface ModpackChoice {
+interface ModpackChoice {
   readonly isModpack?: boolean;
   /** The loader that the pack needs. */
   readonly loaderType?: LoaderType;
@@ -74,7 +74,7 @@ export interface ModpackChoice {
 }
 
 /** What a server gets beside its program and the contents of its pack. */
-export interface ExtraContent {
+interface ExtraContent {
   readonly additionalMods?: readonly SelectedModRow[];
   readonly curseForgeAdditionalMods?: readonly CurseForgeModEntry[];
   readonly customJarFiles?: readonly CustomJarFile[];
@@ -82,7 +82,7 @@ export interface ExtraContent {
   readonly selectedPlugins?: readonly SelectedPlugin[];
 }
 
-export interface WorldChoice {
+interface WorldChoice {
   readonly worldSeed?: string;
   /** "default", "flat", "large_biomes", "amplified" or "legacy". */
   readonly worldType?: string;

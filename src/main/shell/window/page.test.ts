@@ -1,6 +1,9 @@
-import { writeFile } from 'node:fs/promises';
+import { mkdtemp, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { StandIn } from '../../../../sandbox/frame';
+import { writeServicesFile } from '../../../../sandbox/services-file';
 import { writeClipboard } from './index';
 import { ORIGIN } from './page-server';
 import { openStage, until } from './testing/stage';
@@ -16,11 +19,41 @@ const APP = `window.ran = 'yes';
   try { (0, eval)('window.evil = true') } catch {}
   bridge.say('hello', 1)`;
 
+const SMALL_PNG =
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+/** The size stands behind a fill byte and a smaller one in a comment. */
+const LARGE_JPEG = 'ffd8fffe000dffc0000b0800200020010111ffffc0000b0859d859d801011100ffd9';
+const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
+const PICTURES: Readonly<Record<string, Buffer>> = {
+  'small.png': Buffer.from(SMALL_PNG, 'base64'),
+  // Larger than a piece of it that is read at once.
+  'long.png': Buffer.concat([Buffer.from(SMALL_PNG, 'base64'), Buffer.alloc(3_000_000)]),
+  'endless.png': Buffer.concat([Buffer.from(SMALL_PNG, 'base64'), Buffer.alloc(35_000_000)]),
+  'large.jpg': Buffer.from(LARGE_JPEG, 'hex'),
+  'drawing.svg': Buffer.from(DRAWING),
+};
+
 let stage: Awaited<ReturnType<typeof openStage>>;
+const pictures = new StandIn(
+  'pictures',
+  {
+    'GET /moved/:name': (_request, { name }) => ({ status: 302, headers: { location: `/${name}` } }),
+    'GET /:name': (_request, { name = '' }) => ({
+      status: name.startsWith('missing') ? 404 : 200,
+      headers: { 'content-type': name.endsWith('svg') ? 'image/svg+xml' : 'image/png' },
+      body: PICTURES[name.replace('missing-', '')],
+    }),
+  },
+  (url) => ({ webApi: url }),
+);
 beforeAll(async () => {
-  stage = await openStage({ 'index.html': PAGE, 'app.js': APP });
+  await pictures.start();
+  const home = await mkdtemp(join(tmpdir(), 'window-services-'));
+  writeServicesFile([pictures], join(home, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(home, 'services.json'));
+  stage = await openStage({ 'index.html': PAGE, 'app.js': APP, 'own.svg': DRAWING });
 });
-afterAll(() => stage.end());
+afterAll(() => Promise.all([stage.end(), pictures.stop()]));
 
 /** A point inside an element. */
 async function placeOf(id: string): Promise<{ x: number; y: number }> {
@@ -83,6 +116,29 @@ test('a message that is too long for the browser ends neither the window nor the
   const answer = { kind: 'answer', id: 1, value: 'x'.repeat(120e6) } as const;
   expect(() => stage.window.post(answer)).toThrow('more than the window can take');
   await stage.evaluate('bridge.heard.length = 0');
+});
+
+test('pictures from the web are shown when their size is moderate, and drawings never', async () => {
+  const load = (name: string) =>
+    stage.evaluate<number>(`new Promise((resolve) => {
+      const picture = new Image();
+      picture.onload = () => resolve(picture.naturalWidth);
+      picture.onerror = () => resolve(0);
+      picture.src = new URL('${name}', '${pictures.url}');
+    })`);
+  const names = [
+    'small.png',
+    'moved/small.png',
+    'missing-small.png',
+    'long.png',
+    'endless.png',
+    'large.jpg',
+    'drawing.svg',
+  ];
+  const widths = await Promise.all(
+    [...names, 'missing-drawing.svg', 'moved/drawing.svg', `${ORIGIN}/own.svg`].map(load),
+  );
+  expect(widths).toEqual([1, 1, 1, 1, 0, 0, 0, 0, 0, 9]);
 });
 
 test('nothing leads the page away or opens a window; links go to the browser of the user', async () => {

@@ -7,6 +7,7 @@ import { ORIGIN, type PageServer } from './page-server';
 import { type PageEnd, preambleSource } from './preamble';
 import type { Events, RemoteObject } from './protocol';
 import { SentRows } from './sent-rows';
+import { passPicture } from './web-pictures';
 
 /** All that a page may ask the user for, but the camera, the microphone and the screen. */
 const PERMISSIONS = [
@@ -83,7 +84,11 @@ export class Page {
       addresses: { tunnels, webDomain, statusPage, supportSite },
     };
     const intercepted = session.send('Fetch.enable', {
-      patterns: [{ urlPattern: `${ORIGIN}/*` }, { urlPattern: '*', resourceType: 'Document' }],
+      patterns: [
+        { urlPattern: `${ORIGIN}/*` },
+        { urlPattern: '*', resourceType: 'Document' },
+        { urlPattern: 'http*', resourceType: 'Image', requestStage: 'Response' },
+      ],
     });
     // These wait for the empty document of the start, which takes a while.
     this.#prepared = Promise.all([
@@ -203,8 +208,10 @@ export class Page {
     });
   }
 
-  async #serve({ requestId, request }: Events['Fetch.requestPaused']): Promise<void> {
+  async #serve(paused: Events['Fetch.requestPaused']): Promise<void> {
     const { session, options } = this;
+    const { requestId, request, responseStatusCode } = paused;
+    if (responseStatusCode !== undefined) return passPicture(session, paused);
     if (!request.url.startsWith(`${ORIGIN}/`)) {
       // The page stays where it is, whoever tries to lead it away.
       await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });

@@ -27,7 +27,8 @@ interface Header {
 
 interface InterceptionPattern {
   readonly urlPattern: string;
-  readonly resourceType?: 'Document';
+  readonly resourceType?: 'Document' | 'Image';
+  readonly requestStage?: 'Response';
 }
 
 interface CookieFields {
@@ -82,6 +83,7 @@ export interface Commands {
   'Emulation.setFocusEmulationEnabled': Command<{ readonly enabled: boolean }>;
   'Fetch.enable': Command<{ readonly patterns: readonly InterceptionPattern[] }>;
   'Fetch.continueRequest': Command<{ readonly requestId: string }>;
+  'Fetch.takeResponseBodyAsStream': Command<{ readonly requestId: string }, { readonly stream: string }>;
   'Fetch.failRequest': Command<{ readonly requestId: string; readonly errorReason: 'Aborted' }>;
   'Fetch.fulfillRequest': Command<{
     readonly requestId: string;
@@ -89,6 +91,11 @@ export interface Commands {
     readonly responseHeaders: readonly Header[];
     readonly body: string;
   }>;
+  'IO.close': Command<{ readonly handle: string }>;
+  'IO.read': Command<
+    { readonly handle: string; readonly size: number },
+    { readonly data: string; readonly base64Encoded?: boolean; readonly eof: boolean }
+  >;
   'Inspector.enable': Command<Nothing>;
   'Page.addScriptToEvaluateOnNewDocument': Command<{ readonly source: string }>;
   'Page.bringToFront': Command<Nothing>;
@@ -159,6 +166,9 @@ export interface Events {
     readonly requestId: string;
     readonly request: { readonly url: string };
     readonly frameId: string;
+    /** Only when the answer is there. */
+    readonly responseStatusCode?: number;
+    readonly responseHeaders?: readonly Header[];
   };
   'Inspector.targetCrashed': Nothing;
   'Page.frameNavigated': { readonly frame: { readonly id: string } };

@@ -10,7 +10,7 @@ export interface ShownRow<Row> {
   readonly isGone: boolean;
 }
 
-export interface PressedRow<Row> {
+interface PressedRow<Row> {
   readonly key: string;
   readonly row: Row;
   readonly index: number;

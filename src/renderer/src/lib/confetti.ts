@@ -12,7 +12,7 @@ export interface ConfettiPiece {
   readonly colour: string;
 }
 
-export interface Confetti {
+interface Confetti {
   readonly throwPieces: (width: number) => readonly ConfettiPiece[];
   readonly lastsMs: number;
   /** What is left of the speed after each step. */

@@ -29,12 +29,12 @@ export interface LogUploadRequest extends Pick<UploadAppLogsOptions, 'serverId' 
 }
 
 /** The user's account, or the way to one and then what it is needed for. */
-export interface AccountRequest {
+interface AccountRequest {
   readonly dialog: 'my-account';
   readonly afterSignIn: () => void;
 }
 
-export interface LatestLogRequest {
+interface LatestLogRequest {
   readonly serverId: string;
   readonly shareOptions?: ShareServerLogOptions;
 }

@@ -1,5 +1,6 @@
 import i18next, { type InitOptions } from 'i18next';
 import { initReactI18next } from 'react-i18next';
+import { type Language, languageOf } from '#shared/texts/languages';
 import { readLocal } from '../lib/local-store';
 import { services } from '../lib/services';
 import type { Catalogue } from './catalogue';
@@ -14,12 +15,6 @@ declare module 'i18next' {
     resources: { common: Record<never, string> };
   }
 }
-
-export const SUPPORTED_LANGUAGES = [
-  { value: 'en', label: 'English' },
-  { value: 'es', label: 'Español' },
-] as const;
-export type Language = (typeof SUPPORTED_LANGUAGES)[number]['value'];
 
 const TABLES: Record<Language, () => Promise<{ tables: Record<Namespace, Catalogue> }>> = {
   en: () => import('./en'),
@@ -43,7 +38,7 @@ function withFormForMillions(table: Catalogue): Catalogue {
  * Only the language in use is loaded, since each holds every text. Any other code is answered in English.
  */
 async function load(code: string): Promise<void> {
-  const language = SUPPORTED_LANGUAGES.find(({ value }) => value === code)?.value ?? 'en';
+  const language = languageOf(code);
   if (i18next.hasResourceBundle(language, 'common')) return;
   const { tables } = await TABLES[language]();
   for (const [namespace, table] of Object.entries(tables)) {

@@ -36,7 +36,7 @@ export interface PolicyUpdate {
   readonly target_version_range: string | null;
 }
 
-export interface Target {
+interface Target {
   readonly version: string;
   /** As Node names them. */
   readonly platform: string;

@@ -3,7 +3,7 @@ import { ROUTES } from '../lib/routes';
 import { waitsForAgreement } from './useNoticeStore';
 import { navigateWithDashboardLeaveGuard, useUIStateStore } from './useUIStateStore';
 
-export function buildServerDashboardPath(serverId: string, tab?: ServerDashboardTab): string {
+function buildServerDashboardPath(serverId: string, tab?: ServerDashboardTab): string {
   return `${ROUTES.dashboard}?${new URLSearchParams({ serverId, ...(tab && { tab }) })}`;
 }
 

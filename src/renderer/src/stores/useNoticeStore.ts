@@ -44,7 +44,7 @@ async function readActive<Row>(table: string, newestBy: string): Promise<readonl
 }
 
 /** The first that waits for agreement. While the preferences are not known, nobody knows what was agreed to. */
-export const findPendingPolicyUpdate = (
+const findPendingPolicyUpdate = (
   policies: readonly PolicyUpdate[],
   { updateChannel, installedAt, acceptedPolicyIds }: PreferencesMirror,
 ): PolicyUpdate | undefined =>

@@ -1,6 +1,6 @@
 import type { Route } from './route';
 
-export interface ModpackRequest {
+interface ModpackRequest {
   readonly type: 'curseforge' | 'modrinth';
   /** The pack's archive on this computer. */
   readonly zipPath: string;

@@ -18,7 +18,7 @@ import type { VoiceChatRoutes } from './voice-chat';
  * The types of everything that the host and a control service say to each other. Each family writes its routes in a
  * file of its own and joins it here. `route` in the service and `askService` in the host are checked against it.
  */
-export interface ControlRoutes
+interface ControlRoutes
   extends BackupRoutes,
     ConsoleRoutes,
     ContentRoutes,

@@ -1,7 +1,7 @@
 import type { Route } from './route';
 
 /** The program that a server runs. Bedrock servers are always brought to the newest version. */
-export interface ServerProgram {
+interface ServerProgram {
   readonly serverType: string;
   readonly version?: string;
   readonly paperBuild?: number | null;

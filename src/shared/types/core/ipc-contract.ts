@@ -120,7 +120,7 @@ type Named<ByKey> = {
   [Key in keyof ByKey as (typeof IPC_CHANNELS)[Key & keyof typeof IPC_CHANNELS]]: ByKey[Key];
 };
 
-export interface RequestContract
+interface RequestContract
   extends Named<RequestsByKey>,
     BackendDataPlainRequests,
     HostCorePlainRequests,

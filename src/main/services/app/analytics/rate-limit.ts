@@ -1,7 +1,7 @@
-export const MAX_EVENTS_PER_MINUTE = 10;
-export const RATE_LIMIT_MINUTE_MS = 60_000;
-export const MAX_EVENTS_PER_DAY = 120;
-export const RATE_LIMIT_DAY_MS = 86_400_000;
+const MAX_EVENTS_PER_MINUTE = 10;
+const RATE_LIMIT_MINUTE_MS = 60_000;
+const MAX_EVENTS_PER_DAY = 120;
+const RATE_LIMIT_DAY_MS = 86_400_000;
 
 const LIMITS = [
   { kind: 'minute', max: MAX_EVENTS_PER_MINUTE, length: RATE_LIMIT_MINUTE_MS },

@@ -1,5 +1,6 @@
 import { appendFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { Listeners } from '#node/listeners';
 import type { PreferenceChange, UserPreferencesService } from '../preferences';
 import { type AnalyticsSettings, type EventClient, openEventClient, type Properties } from './event-client';
 import { type AnalyticsIds, loadIds } from './identifiers';
@@ -29,26 +30,6 @@ interface AnalyticsParts {
 
 const UNKNOWN_ID = 'unknown';
 
-/** A set of listeners, of which a failing one disturbs nobody. */
-class Listeners<Args extends readonly unknown[]> {
-  readonly #all = new Set<(...args: Args) => void>();
-
-  add(listener: (...args: Args) => void): () => void {
-    this.#all.add(listener);
-    return () => this.#all.delete(listener);
-  }
-
-  tell(...args: Args): void {
-    for (const listener of this.#all) {
-      try {
-        listener(...args);
-      } catch {
-        // Its own affair.
-      }
-    }
-  }
-}
-
 const osProperties = (os: OsDetails) => ({
   os: os.name,
   os_platform: os.platform,
@@ -64,9 +45,9 @@ const osProperties = (os: OsDetails) => ({
  * nothing after they switched it off. Apart from storing the switch, no operation fails.
  */
 export class AnalyticsService {
-  readonly #flushed = new Listeners<[uuids: readonly string[]]>();
-  readonly #enabledChange = new Listeners<[enabled: boolean]>();
-  readonly #consentConfirmed = new Listeners<[]>();
+  readonly #flushed = new Listeners<[uuids: readonly string[]]>('Analytics');
+  readonly #enabledChange = new Listeners<[enabled: boolean]>('Analytics');
+  readonly #consentConfirmed = new Listeners<[]>('Analytics');
   readonly #rateLimit = new EventRateLimit();
   #started: Promise<void> | undefined;
   #loadingIds: Promise<AnalyticsIds> | undefined;

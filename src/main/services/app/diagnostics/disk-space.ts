@@ -4,7 +4,7 @@ import { inAnsweringFolder } from '#node/folders/answering';
 
 const MOST_FOLDERS = 5;
 
-export interface DiskSpace {
+interface DiskSpace {
   readonly freeBytes: number;
   readonly totalBytes: number;
 }

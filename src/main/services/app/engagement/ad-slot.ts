@@ -2,7 +2,7 @@ import type { AdEventMessage } from '#shared/types/contract/app/engagement';
 import type { AdCreative, AdImpression, AdSlotAggregate, Emit, ScreenView, Timers } from './records';
 
 /** What the slot has to know of the rest of the window. */
-export interface Scene {
+interface Scene {
   readonly view?: ScreenView;
   /** The page can be seen, whether or not anybody works in it. */
   readonly isShown: boolean;

@@ -9,7 +9,7 @@ import { generateCorrelationId } from './correlation-id';
 const MAX_ENTRIES = 75;
 const SAVE_DELAY_MS = 500;
 
-export interface Failure {
+interface Failure {
   readonly category: string;
   readonly code: string;
   readonly correlationId: string;

@@ -1,2 +1,2 @@
 export { eventUuid } from './event-id';
-export { AnalyticsOutbox, type OutboxEntry } from './outbox';
+export { AnalyticsOutbox } from './outbox';

@@ -10,7 +10,7 @@ export interface OutboxEntry {
   readonly properties: Readonly<Record<string, unknown>>;
 }
 
-export interface OutboxOptions {
+interface OutboxOptions {
   readonly filePath: string;
   readonly maxEvents: number;
   readonly ttlMs: number;

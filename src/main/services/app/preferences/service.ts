@@ -2,6 +2,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { messageOf } from '#node/errors';
 import { JsonFile } from '#node/json-file';
+import { Listeners } from '#node/listeners';
 import { SerialQueue } from '#node/serial-queue';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PreferenceSnapshot, UserPreferences } from '#shared/types/preferences';
@@ -31,7 +32,7 @@ const UNKNOWN: PreferenceSnapshot = { analyticsEnabled: false };
 export class UserPreferencesService {
   readonly #file: JsonFile<StoredPreferences>;
   readonly #writes = new SerialQueue();
-  readonly #listeners = new Set<(change: PreferenceChange) => void>();
+  readonly #listeners = new Listeners<[change: PreferenceChange]>('UserPreferences');
   #stored: StoredPreferences = {};
   #snapshot: PreferenceSnapshot = UNKNOWN;
   #opened: Promise<void> | undefined;
@@ -73,14 +74,13 @@ export class UserPreferencesService {
       const before = this.#snapshot;
       this.#snapshot = { ...before, [key]: value, ...preferencesFrom(stored) };
       this.broadcastAll();
-      this.#tell({ key, before, now: this.#snapshot });
+      this.#listeners.tell({ key, before, now: this.#snapshot });
     });
   }
 
   /** Hears of each stored value, also of one that is stored again. The returned function ends the subscription. */
   onChange(listener: (change: PreferenceChange) => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   broadcastAll(): void {
@@ -122,15 +122,5 @@ export class UserPreferencesService {
     this.#stored = stored;
     this.#snapshot = preferencesFrom(stored);
     this.broadcastAll();
-  }
-
-  #tell(change: PreferenceChange): void {
-    for (const listener of this.#listeners) {
-      try {
-        listener(change);
-      } catch (error) {
-        console.error(`[UserPreferences] A listener failed on "${change.key}":`, messageOf(error));
-      }
-    }
   }
 }

@@ -33,7 +33,7 @@ const LONGEST_TEXT = 128;
 const fitting = (text: string, most = LONGEST_TEXT): string =>
   text.length > most ? `${text.slice(0, most - 1)}…` : text;
 
-export function formatServerType(serverType?: string, isModpack?: boolean): string {
+function formatServerType(serverType?: string, isModpack?: boolean): string {
   if (isModpack) return 'Modpack';
   return serverKindOf(serverType)?.label ?? 'Minecraft';
 }

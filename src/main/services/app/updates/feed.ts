@@ -1,6 +1,6 @@
 import { createPublicKey, verify } from 'node:crypto';
-import { parse } from 'yaml';
 import { gt as isNewer } from 'semver';
+import { parse } from 'yaml';
 import { FailureError } from '#node/failure';
 import { HttpError, requestText } from '#node/http';
 import { services } from '#node/services';

@@ -5,7 +5,7 @@ import type { PackageManager } from '#shared/types/contract/app/updates';
 import { application } from '../../../application';
 
 /** How the application was installed, as its package says. A checkout has no package. */
-export type Installation = 'folder' | 'appimage' | 'installer' | 'apt' | 'brew' | 'checkout';
+type Installation = 'folder' | 'appimage' | 'installer' | 'apt' | 'brew' | 'checkout';
 
 interface Package {
   readonly version: string;

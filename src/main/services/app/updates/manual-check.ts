@@ -1,3 +1,4 @@
+import { gt as isNewer } from 'semver';
 import { messageOf } from '#node/errors';
 import { refusalOf } from '#node/failure';
 import { services } from '#node/services';

@@ -12,7 +12,7 @@ interface BlockedProjects {
   readonly flagged: readonly string[];
 }
 
-export type ModSearchBlocklist = Readonly<Record<ContentSource, BlockedProjects>>;
+type ModSearchBlocklist = Readonly<Record<ContentSource, BlockedProjects>>;
 
 /** More rows than this come in no answer of the backend. */
 const PAGE = 1000;

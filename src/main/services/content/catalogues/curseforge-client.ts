@@ -13,7 +13,7 @@ interface Ask {
 }
 
 /** What the product's web interface answers for CurseForge. Any of it may be missing. */
-export interface CfAnswer {
+interface CfAnswer {
   readonly data?: unknown;
   readonly pagination?: {
     readonly totalCount?: number;

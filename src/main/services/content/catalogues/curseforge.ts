@@ -16,7 +16,7 @@ const CF_WEB_FILES_PAGE_SIZE = 50;
 /** CurseForge answers nothing beyond. */
 const MOST_FILES = 10_000;
 
-export interface CfFilesPage {
+interface CfFilesPage {
   readonly pageFiles: readonly CfMappedFile[];
   readonly loaded: number;
   readonly totalCount?: number;

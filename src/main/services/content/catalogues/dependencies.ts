@@ -16,14 +16,14 @@ export interface Catalogue<File extends ContentFile = ContentFile> {
   project(id: string): Promise<ContentProject | undefined>;
 }
 
-export interface ContentDependencies<File extends ContentFile> {
+interface ContentDependencies<File extends ContentFile> {
   /** What is needed comes before what needs it. The file itself is not among them. */
   readonly needed: readonly { readonly file: File; readonly project: ContentProject | undefined }[];
   /** The server would not start without these, and there is no file of them that fits. */
   readonly missing: readonly MissingContent[];
 }
 
-export const MAX_DEPTH = 8;
+const MAX_DEPTH = 8;
 
 /** Finds everything that a file needs, and what that needs in turn. */
 export async function resolveDependencies<File extends ContentFile>(

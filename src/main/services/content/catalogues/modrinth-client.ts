@@ -14,7 +14,7 @@ const TIMEOUT_MS = 30_000;
 /** For everybody in this process together. */
 const modrinthRequestLimit = createLimiter(MODRINTH_MAX_CONCURRENT);
 
-export const isModrinthRateLimit = (error: unknown): error is HttpError =>
+const isModrinthRateLimit = (error: unknown): error is HttpError =>
   error instanceof HttpError && error.status === 429;
 
 function secondsIn(body: string): number {

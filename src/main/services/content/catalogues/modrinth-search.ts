@@ -54,7 +54,7 @@ export async function searchModrinth(
 }
 
 /** Whether what is made for these versions goes with the searched one, or with one of several. */
-export function versionSupportsMcSearch(
+function versionSupportsMcSearch(
   gameVersions: readonly string[] | undefined,
   mcVersion: string,
   wanted: readonly string[],

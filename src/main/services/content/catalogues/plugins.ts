@@ -72,7 +72,7 @@ const rowOfHit = async (hit: ModrinthHit, mcVersion: string): Promise<PluginSear
   isFlagged: hit.vezorivarive_is_flagged,
 });
 
-export async function searchModrinthPlugins(search: PluginSearch): Promise<FoundPlugins> {
+async function searchModrinthPlugins(search: PluginSearch): Promise<FoundPlugins> {
   const { query, offset, limit } = search;
   const mcVersion = catalogueVersion(search.mcVersion);
   const facets = [
@@ -121,7 +121,7 @@ function rowOfProject(project: CfProjectRow): PluginSearchRow {
   };
 }
 
-export async function searchCurseForgePlugins(search: PluginSearch): Promise<FoundPlugins> {
+async function searchCurseForgePlugins(search: PluginSearch): Promise<FoundPlugins> {
   const { data, pagination } = await searchCurseForge({
     ...search,
     projectType: 'bukkit_plugin',
@@ -134,14 +134,14 @@ export async function searchCurseForgePlugins(search: PluginSearch): Promise<Fou
 }
 
 /** The first of one, the first of the other, the second of one …; what is left of the longer one follows. */
-export const interleave = <Value>(one: readonly Value[], other: readonly Value[]): readonly Value[] =>
+const interleave = <Value>(one: readonly Value[], other: readonly Value[]): readonly Value[] =>
   Array.from({ length: Math.max(one.length, other.length) }).flatMap((_, index) => [
     ...one.slice(index, index + 1),
     ...other.slice(index, index + 1),
   ]);
 
 /** Searches both catalogues. One that does not answer takes nothing from what the other has. */
-export async function searchPlugins(search: PluginSearch): Promise<FoundPlugins> {
+async function searchPlugins(search: PluginSearch): Promise<FoundPlugins> {
   const half = { ...search, limit: Math.ceil(search.limit / 2) };
   const [modrinth, curseForge] = await Promise.allSettled([
     searchModrinthPlugins(half),
@@ -169,7 +169,7 @@ const versionRow = (file: ContentFile): PluginVersionRow => ({
 });
 
 /** The files of a plugin that can be fetched without a browser. */
-export async function getPluginVersions(
+async function getPluginVersions(
   projectId: string,
   source: ContentSource,
   mcVersion: string,

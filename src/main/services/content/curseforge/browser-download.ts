@@ -31,7 +31,7 @@ interface DownloadEnd {
   readonly saved?: SavedDownload;
 }
 
-export interface BrowserDownloadParts {
+interface BrowserDownloadParts {
   readonly openWindow: typeof openForeignWindow;
   readonly tell: (status: CfBrowserDownloadStatus) => void;
   /** Files stay here until they are known to be the right ones. */

@@ -22,7 +22,7 @@ export const openCfBrowserDownload = (request: BrowserDownloadRequest): Promise<
     cookieFile: join(application.userDataDir, 'curseforge-cookies.json'),
   });
 
-export interface ByHandRequest {
+interface ByHandRequest {
   readonly file: CfContentFile;
   readonly type: CfProjectType;
   /** What it is, for the user. */

@@ -50,7 +50,7 @@ const fileIdOf = ({ fileID, versionId }: JarRow | PluginRow) =>
   String(fileID ?? '').trim() === '' ? versionId : fileID;
 
 /** Gives the mods that were chosen for a new server an address that works, or a path on this computer. */
-export const enrichCurseForgeAdditionalModsForMcServer = (
+const enrichCurseForgeAdditionalModsForMcServer = (
   mods: readonly CurseForgeMod[],
   signal?: AbortSignal,
 ): Promise<readonly CurseForgeMod[]> =>
@@ -128,7 +128,7 @@ async function withPackSource(request: PrepareRequest, signal?: AbortSignal): Pr
 }
 
 /** Has the user fetch the files of a pack that only browsers may fetch, and answers where they lie, by their numbers. */
-export async function resolveCfServerPackManifestModsViaBrowser(
+async function resolveCfServerPackManifestModsViaBrowser(
   fileIds: readonly number[],
   onStage: OnStage,
   signal?: AbortSignal,

@@ -14,7 +14,7 @@ export interface WantedFile {
   readonly address?: string;
 }
 
-export interface SourceParts {
+interface SourceParts {
   /** Where a file lies on this computer already. */
   readonly find: (fileId: number) => Promise<string | undefined>;
   /** Lets the user fetch it. Fails when the user does not. */

@@ -19,7 +19,7 @@ import { changingJars, checkFolderIsFree, findServer } from './server';
 const text = (value: unknown): string => String(value ?? '').trim();
 
 /** Fails before anybody is asked when nobody could say where the file is. */
-export function contentOfRow(row: ListedContent): ContentToAdd {
+function contentOfRow(row: ListedContent): ContentToAdd {
   const { id, source: origin } = keyOf(row as ContentRow);
   const source = origin === 'curseforge' ? origin : 'modrinth';
   const [name, url] = [text(row.name) || text(row.fileName), text(row.fileUrl) || undefined];

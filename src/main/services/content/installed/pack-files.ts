@@ -27,7 +27,7 @@ const parts = (rows: Rows) => {
 };
 
 /** The pack whose file for the players is still to be found. */
-export function packWithoutClientFile(rows: Rows): { projectId: number; serverFile: number } | undefined {
+function packWithoutClientFile(rows: Rows): { projectId: number; serverFile: number } | undefined {
   const { client, server } = parts(rows);
   if (!server) return undefined;
   const [projectId, serverFile] = [Number(server.projectId || server.id) || 0, fileIdOf(server)];
@@ -37,7 +37,7 @@ export function packWithoutClientFile(rows: Rows): { projectId: number; serverFi
 
 const ofFile = (id: number) => ({ fileID: String(id), versionId: String(id), modVersion: String(id) });
 
-export function withClientFile(rows: Rows, clientFile: number): Rows {
+function withClientFile(rows: Rows, clientFile: number): Rows {
   const { client, server } = parts(rows);
   return rows.flatMap((row): RequiredModRow[] => {
     if (row === client) return [{ ...row, ...ofFile(clientFile) }];

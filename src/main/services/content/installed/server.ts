@@ -1,11 +1,11 @@
 import { FailureError } from '#node/failure';
-import { SerialQueue } from '#node/serial-queue';
+import { KeyedQueue } from '#node/serial-queue';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { ServerRecord } from '#shared/types/server-record';
 import { checkFolderTakesChanges, getServerRecord, isBackupUnderWay } from '../../servers/list';
 import type { ContentKind } from './folders';
 
-export interface ContentServer {
+interface ContentServer {
   readonly record: ServerRecord;
   readonly serverPath: string;
   /** Nothing for a server that runs neither mods nor plugins: its players can need some all the same. */
@@ -20,7 +20,7 @@ export async function findServer(serverId: string): Promise<ContentServer> {
   return { record, serverPath: record.serverPath, kind: serverKindOf(record.serverType)?.content };
 }
 
-const queues = new Map<string, SerialQueue>();
+const changes = new KeyedQueue();
 
 /**
  * Changes the jars of a server together with its record. One change comes after another, so that nobody meets a jar of
@@ -30,9 +30,7 @@ export async function changingJars<Value>(
   serverId: string,
   change: (server: ChangingServer) => Promise<Value>,
 ): Promise<Value> {
-  const queue = queues.get(serverId) ?? new SerialQueue();
-  queues.set(serverId, queue);
-  return queue.run(async () => {
+  return changes.run(serverId, async () => {
     const { kind, ...server } = await findServer(serverId);
     if (!kind) throw new Error(`${server.record.name} runs neither mods nor plugins`);
     return change({ ...server, kind });

@@ -14,7 +14,7 @@ export interface StoredAccounts {
 }
 
 /** The first object in a text, whatever stands behind it. */
-export function firstObjectIn(text: string): string | undefined {
+function firstObjectIn(text: string): string | undefined {
   const start = text.indexOf('{');
   let depth = 0;
   for (const { 0: token, index } of text.slice(Math.max(start, 0)).matchAll(/"(?:[^"\\]|\\.)*"|[{}]/gs)) {

@@ -17,7 +17,7 @@ const NOT_KEPT = new FailureError('minecraftSignInNotKept').failure;
 /** A session that is no older is used again without asking Microsoft. */
 const SESSION_CACHE_TTL_MS = 5 * 60 * 1000;
 
-export interface AccountParts {
+interface AccountParts {
   readonly file: JsonFile<StoredAccounts>;
   readonly secrets: Secrets;
   readonly signIn: Pick<MinecraftSignIn, 'renew'>;

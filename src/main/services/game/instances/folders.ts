@@ -18,7 +18,7 @@ export function getMinecraftDir(): string {
 }
 
 /** A name as a part of a folder's name. Names in other scripts would all be the same without a sign of their own. */
-export function sanitizeWorldName(name: string): string {
+function sanitizeWorldName(name: string): string {
   const trimmed = name.trim();
   const safe = trimmed.replace(/[^\w. -]/g, '_') || 'world';
   if (!/[^\0-\x7f]/.test(trimmed)) return safe;

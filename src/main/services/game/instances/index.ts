@@ -17,7 +17,7 @@ export { jarsIn } from './jar-names';
 export { keepPackOfPlayers } from './pack-of-file';
 export { readPackRecord } from './pack-record';
 
-export interface ClientMods extends ModsWanted {
+interface ClientMods extends ModsWanted {
   readonly instanceDir: string;
   readonly requiredMods: readonly RequiredModRow[];
 }

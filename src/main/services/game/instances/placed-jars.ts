@@ -31,7 +31,7 @@ export interface NeededJar {
   readonly find: (signal: AbortSignal) => Promise<FoundJar>;
 }
 
-export interface PlaceOptions {
+interface PlaceOptions {
   readonly instanceDir: string;
   /** The file of the instance in which it is noted what was placed. */
   readonly noteName: string;

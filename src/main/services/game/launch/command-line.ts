@@ -126,7 +126,7 @@ export function fullLoaderVersion(
   return fitting.find((version) => `${version}-`.startsWith(`${whole}-`)) ?? newestVersion(fitting);
 }
 
-export interface GameCommand {
+interface GameCommand {
   readonly gameVersion: string;
   readonly loader: string;
   readonly loaderVersion?: string;

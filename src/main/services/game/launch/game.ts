@@ -19,7 +19,7 @@ export interface GameStart {
   readonly onText: (text: string, isPassing: boolean) => void;
 }
 
-export interface GameEnd {
+interface GameEnd {
   /** Null when a signal ended the launcher. */
   readonly exitCode: number | null;
   readonly wasCancelled: boolean;

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { abortable, throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { javaProgram } from '#node/java-program';
 import { replaceFile } from '#node/safe-file';
 import { findJavaCompatibility, runsWithJavaFrom } from '#shared/rules/java-compatibility';
 import { loaderAmong } from '#shared/rules/server-kinds';
@@ -263,7 +264,7 @@ export async function startGame(launch: Launch, signal: AbortSignal): Promise<vo
     ...heapFor(options, jars.length, Math.round(totalmem() / 2 ** 20)),
     loaderVersion: launch.loaderVersion,
     instanceDir,
-    javaPath: launch.javaPath,
+    javaPath: launch.javaPath && javaProgram(launch.javaPath),
     account: accountFile && session && { file: accountFile.path, uuid: session.uuid },
     join: launch.join,
     peerArguments: launch.peerArguments,

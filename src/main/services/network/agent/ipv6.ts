@@ -1,4 +1,4 @@
-export interface InterfaceAddress {
+interface InterfaceAddress {
   readonly family: string;
   readonly internal: boolean;
   readonly address: string;

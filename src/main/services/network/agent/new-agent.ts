@@ -10,9 +10,9 @@ import { redactText } from '../../app/redaction';
 const SNIPPET_LENGTH = 500;
 
 const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { win32: 'windows', darwin: 'macos' };
-export const platformName = (): string => PLATFORMS[process.platform] ?? process.platform;
+const platformName = (): string => PLATFORMS[process.platform] ?? process.platform;
 
-export interface NewAgent {
+interface NewAgent {
   readonly agent_secret_key: string;
   /** The account has as many agents as it may have, and this one does nothing before another one is removed. */
   readonly agent_over_limit: boolean;

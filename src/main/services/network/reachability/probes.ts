@@ -15,7 +15,7 @@ function unconnectedPing(): Buffer {
   return ping;
 }
 
-export interface ProbeResult {
+interface ProbeResult {
   readonly attempts: number;
   readonly successes: number;
   /** Milliseconds, of the successful attempts. */

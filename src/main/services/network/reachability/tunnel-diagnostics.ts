@@ -18,7 +18,7 @@ const PING_LIMIT_MS = 30_000;
 const PLACE_MS = 5000;
 
 /** How good the way is from here to an address that always answers. */
-export async function pingPublicDns(count: number, signal: AbortSignal): Promise<PingSummary> {
+async function pingPublicDns(count: number, signal: AbortSignal): Promise<PingSummary> {
   const isWindows = process.platform === 'win32';
   // A name server may be given with its port.
   const { hostname } = new URL(`dns://${services().network.resolvers[0]}`);
@@ -76,7 +76,7 @@ async function maySend(): Promise<boolean> {
   return (await Promise.all(allowed)).every(Boolean);
 }
 
-export interface Unreachable {
+interface Unreachable {
   readonly address: PublicAddress;
   readonly serverId: string;
   readonly protocol: GameProtocol;

@@ -3,7 +3,7 @@ import { errorOf, knownFailureOf } from '#node/failure';
 import { FAILURES, type Failure, type FailureCode } from '#shared/texts/failures';
 import { wordPhrase } from '#shared/texts/phrase';
 
-export type PlayitErrorKind =
+type PlayitErrorKind =
   /** The agent's key is dead: this computer has to be linked anew. */
   | 'auth-invalid'
   /** The network or a gateway: worth another attempt. */

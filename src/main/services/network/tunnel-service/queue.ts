@@ -3,7 +3,7 @@ import { SerialQueue } from '#node/serial-queue';
 import { isWorthAnotherTry } from './errors';
 
 /** Repeats what the service may do at another attempt, and leaves the refusals that no attempt changes. */
-export const retryPlayit = <Result>(
+const retryPlayit = <Result>(
   area: string,
   task: () => Promise<Result>,
   options: RetryOptions = {},

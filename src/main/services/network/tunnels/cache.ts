@@ -89,7 +89,7 @@ export function setAgentId(id: string | null): void {
   if (hadAnother && tunnels.size > 0) setTunnelsAuthoritative([]);
 }
 
-export type TunnelChange = Partial<KnownTunnel> & Pick<KnownTunnel, 'tunnelId'>;
+type TunnelChange = Partial<KnownTunnel> & Pick<KnownTunnel, 'tunnelId'>;
 
 const UNKNOWN: Omit<KnownTunnel, 'tunnelId'> = {
   name: null,

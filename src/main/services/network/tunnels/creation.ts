@@ -26,7 +26,7 @@ import { sanitizeTunnelName } from './names';
 import { detailsOfTunnels } from './refresh';
 import { isReady, tunnelInfoOf } from './service-records';
 
-export interface NewTunnel {
+interface NewTunnel {
   readonly tunnelType: TunnelType;
   /** Where it leads to on this computer. */
   readonly localPort: number;

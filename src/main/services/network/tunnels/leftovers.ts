@@ -12,7 +12,7 @@ import { keepTrying } from './keep-trying';
 import { resolveSharedTunnelType } from './service-records';
 
 /** What the service was asked to create. */
-export interface Request {
+interface Request {
   readonly tunnelType: TunnelType;
   readonly localPort: number;
   /** Null: the service has named it. */

@@ -4,7 +4,7 @@ import type { TunnelType } from '#shared/types/tunnels';
 const LONGEST_NAME = 32;
 
 /** The part of a name that the tunnel service takes; empty when nothing of it is left. */
-export const readableName = (name: string): string => name.replace(/[^ -~]/g, '').trim();
+const readableName = (name: string): string => name.replace(/[^ -~]/g, '').trim();
 
 /** What a server's tunnel of a kind is called on the service's site; null when the server's name is of no use there. */
 export function sanitizeTunnelName(serverName: string | undefined, tunnelType: TunnelType): string | null {

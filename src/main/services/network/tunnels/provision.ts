@@ -31,10 +31,7 @@ interface Kind {
 }
 
 /** The tunnels that let everybody into a server. */
-export function kindsFor(
-  server: StoredServer,
-  { selection }: Pick<TunnelsWanted, 'selection'>,
-): readonly Kind[] {
+function kindsFor(server: StoredServer, { selection }: Pick<TunnelsWanted, 'selection'>): readonly Kind[] {
   const picks = typeof selection === 'object' ? selection : undefined;
   if (typeof selection === 'string') {
     const tunnelType = getTunnelInfo(selection)?.tunnelType ?? 'minecraft-java';

@@ -19,7 +19,7 @@ export function resolveSharedTunnelType(
   return (tunnelType || 'minecraft-java') as TunnelType;
 }
 
-export interface PublicAddress {
+interface PublicAddress {
   readonly ipv4: string | null;
   readonly portStart: number | null;
   readonly domain: string | null;
@@ -31,7 +31,7 @@ const allocationsOf = (details: TunnelDetails | undefined) =>
   (details?.public_allocations ?? []).filter(({ type }) => type === 'PortAllocation');
 
 /** Where players reach a tunnel, from the two lists that the service keeps of it. */
-export function addressOf(listed: ListedTunnel, details: TunnelDetails | undefined): PublicAddress {
+function addressOf(listed: ListedTunnel, details: TunnelDetails | undefined): PublicAddress {
   const allocation = isAllocated(listed) ? listed.alloc?.data : undefined;
   const v4 = allocationsOf(details).find(({ details: place }) => place?.ip?.includes(':') === false)?.details;
   const names = details?.connect_addresses ?? [];
@@ -60,7 +60,7 @@ export function isReady(
   return Boolean(ipv4 || domain) && (token === 'late' || Boolean(details?.nethernet_token));
 }
 
-export const expiryOf = ({ expire_notice: notice }: ListedTunnel): TunnelExpiry | null =>
+const expiryOf = ({ expire_notice: notice }: ListedTunnel): TunnelExpiry | null =>
   notice ? { disableAt: notice.disable_at, removeAt: notice.remove_at } : null;
 
 /** A tunnel as the service's two lists tell it together; the second one may be missing. */

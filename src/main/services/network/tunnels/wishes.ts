@@ -6,7 +6,7 @@ import { forgetIfDeleted, isGone } from './deleted';
 import { keepTrying } from './keep-trying';
 
 /** What somebody wants of a tunnel. Whatever it does not name stays as it is, or as somebody else wants it. */
-export interface TunnelWish {
+interface TunnelWish {
   readonly enabled?: boolean;
   /** Where it leads to. */
   readonly localPort?: number;

@@ -31,7 +31,7 @@ async function waitForAddress(tunnelId: string) {
   }
 }
 
-export interface VoiceAddress {
+interface VoiceAddress {
   /** Where the voice chat is to listen. */
   readonly localPort: number;
   /** Where players find it. */

@@ -1,3 +1,4 @@
+import type { SupabaseClient } from '@supabase/supabase-js';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { MultihostMembershipRow } from '#shared/types/backend-rows';
@@ -6,6 +7,14 @@ import { getSupabaseCache, updateTableCache } from '../mirror';
 import { ownId } from './profile';
 
 const TABLE = 'multihost_server_users';
+
+/** The backend shows the user only friendships of their own. */
+async function isFriend(client: SupabaseClient, id: string): Promise<boolean> {
+  const { data } = await withSupabaseRetry(() =>
+    client.from('friends').select('id').or(`requester_user.eq.${id},receiver_user.eq.${id}`),
+  );
+  return Boolean(data?.length);
+}
 
 /** The id of a user who can be added to a server; the letter case of the name counts. */
 export async function findUser(username: string, serverId: string | undefined): Promise<string> {
@@ -19,11 +28,12 @@ export async function findUser(username: string, serverId: string | undefined): 
       .maybeSingle<{ readonly id: string }>(),
   );
   if (!data) throw new FailureError('userNotFound', { username });
-  const isMember = getSupabaseCache().multihost_server_users.some(
-    // A guest, who was invited to play, can still become a member.
-    ({ server_id, user_id, role }) => server_id === serverId && user_id === data.id && role !== 'guest',
+  const access = getSupabaseCache().multihost_server_users.find(
+    ({ server_id, user_id }) => server_id === serverId && user_id === data.id,
   );
-  if (isMember) throw new FailureError('userIsMember', { username });
+  // A guest, who was invited to play, can still become a member.
+  if (access && access.role !== 'guest') throw new FailureError('userIsMember', { username });
+  if (!access && !(await isFriend(client, data.id))) throw new FailureError('memberNotAsked');
   return data.id;
 }
 

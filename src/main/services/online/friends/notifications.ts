@@ -13,7 +13,7 @@ const REFUSALS = {
   whitelist_requests: 'whitelistRequestRefused',
 } as const;
 
-export interface NewNotification {
+interface NewNotification {
   readonly type: Type;
   readonly receiver_id: string;
   readonly server_id?: string;

@@ -10,7 +10,7 @@ import {
 } from '../friends';
 import { ownerOf, serverIdOf } from './invites';
 
-export interface Asker {
+interface Asker {
   readonly minecraftUsername: string;
   readonly minecraftId: string;
 }

@@ -44,7 +44,9 @@ export function registerMirrorHandlers(): void {
   handlePlain(IPC_CHANNELS.FETCH_SUPABASE_WITH_CACHE, async (_event, { query }) => ({
     data: await fetchSupabaseWithCache({ query }),
   }));
-  handlePlain(IPC_CHANNELS.SUBSCRIBE_SUPABASE_REALTIME, ({ window }, request) => startRealtimeSubscription(request, window));
+  handlePlain(IPC_CHANNELS.SUBSCRIBE_SUPABASE_REALTIME, ({ window }, request) =>
+    startRealtimeSubscription(request, window),
+  );
   handlePlain(IPC_CHANNELS.UNSUBSCRIBE_SUPABASE_REALTIME, ({ window }, { subscriptionId }) => {
     stopRealtimeSubscription(subscriptionId, window);
     return {};

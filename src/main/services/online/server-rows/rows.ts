@@ -4,7 +4,7 @@ import type { LiveStatus } from '#shared/types/contract/servers/live';
 import type { StoredServer } from '#shared/types/server-record';
 
 /** What others are shown of a server. */
-export type ServerRow = Omit<CloudServerRow, 'id' | 'owner' | 'updated_at' | 'last_online'>;
+type ServerRow = Omit<CloudServerRow, 'id' | 'owner' | 'updated_at' | 'last_online'>;
 /** Columns of which nothing is known at the moment are left out: what the backend has of them stays. */
 export type KnownColumns = Partial<ServerRow>;
 
@@ -40,7 +40,7 @@ function settingsOf(properties: Properties): KnownColumns {
   };
 }
 
-export interface ServerSight {
+interface ServerSight {
   readonly server: StoredServer;
   /** Its name with banned words masked. */
   readonly shownName: string;

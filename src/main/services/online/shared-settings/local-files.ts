@@ -126,7 +126,7 @@ async function applyToList(server: LinkedServer, key: ConfigKey, change: Change)
   return changed;
 }
 
-export interface Change {
+interface Change {
   /** What the file says. */
   readonly text: string;
   readonly rowText: string;

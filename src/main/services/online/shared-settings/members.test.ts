@@ -75,7 +75,8 @@ async function link(name: string, texts: Readonly<Record<string, string | null>>
     })
     .throwOnError();
   await mara.list.updateServerInList(name, { supabaseUserId: mara.id });
-  const befriend = 'insert into friends (requester_user, receiver_user) values ($1, $2) on conflict do nothing';
+  const befriend =
+    'insert into friends (requester_user, receiver_user) values ($1, $2) on conflict do nothing';
   await cloud.query(befriend, [mara.id, ilja.id]);
   await mara.client.from('multihost_server_users').insert({ server_id: id, user_id: ilja.id }).throwOnError();
   return id;

@@ -3,7 +3,7 @@ import type { BackendRow } from '#shared/types/contract/online/data';
 import { backendClient, withSupabaseRetry } from '../backend';
 
 /** One settings file of a shared server, or its list of players online. */
-export interface PropertiesRow {
+interface PropertiesRow {
   readonly server_id: string;
   readonly property_key: string;
   readonly property_value: unknown;

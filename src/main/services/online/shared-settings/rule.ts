@@ -22,7 +22,7 @@ export function deedFor(
   return row === agreed ? 'push' : 'apply';
 }
 
-export interface Deeds {
+interface Deeds {
   /** What the row is to take over from this computer. */
   readonly push: ReadonlySet<string>;
   /** What this computer is to take over from the row. */

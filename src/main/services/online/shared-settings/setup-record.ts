@@ -16,7 +16,7 @@ function buildOf(given: string | number | undefined): number | undefined {
   return Number.isFinite(number) ? number : undefined;
 }
 
-export interface SetupOn {
+interface SetupOn {
   readonly id: string;
   readonly userId: string;
   readonly serverPath: string;

@@ -80,7 +80,7 @@ const ALL: readonly (readonly [string, Mirrored])[] = Object.entries({
 });
 export const MIRRORED_COLUMNS = ALL.map(([, { column }]) => column);
 
-export interface RowChanges {
+interface RowChanges {
   readonly record: ServerChange;
   readonly properties: Readonly<Record<string, PropertyValue>>;
   /** What the row has said: whatever differs from it later has been changed since. */

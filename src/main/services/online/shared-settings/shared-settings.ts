@@ -1,6 +1,6 @@
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
-import { SerialQueue } from '#node/serial-queue';
+import { KeyedQueue } from '#node/serial-queue';
 import type { BackendRow } from '#shared/types/contract/online/data';
 import type { LiveStatus } from '#shared/types/contract/servers/live';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
@@ -49,7 +49,7 @@ const subscriptionOf = (table: string): string => `shared_settings_${table}`;
  */
 export class SharedSettings {
   readonly #rows = new PropertiesRows();
-  readonly #queues = new Map<string, SerialQueue>();
+  readonly #comparisons = new KeyedQueue();
   readonly #waiting = new Set<string>();
   readonly #statuses = new Map<string, LiveStatus['status']>();
   /** Who plays on each server that has run here, and what the members know of that. */
@@ -134,15 +134,9 @@ export class SharedSettings {
     this.#followedIds = '';
   }
 
-  #queueOf(serverId: string): SerialQueue {
-    const queue = this.#queues.get(serverId) ?? new SerialQueue();
-    this.#queues.set(serverId, queue);
-    return queue;
-  }
-
   /** Compares both sides once they are not being compared already. */
   bring(serverId: string): Promise<void> {
-    return this.#queueOf(serverId).run(async () => {
+    return this.#comparisons.run(serverId, async () => {
       this.#waiting.delete(serverId);
       try {
         await this.#compare(serverId);
@@ -173,7 +167,7 @@ export class SharedSettings {
     await startWatchers(serverId); // they know which files are whole
     await this.#rows.read(server.supabaseLocalServerId);
     for (let waited = 0; waited < LONGEST_WRITE_MS; waited += STEP_MS) {
-      if (await this.#queueOf(serverId).run(() => bringFiles(server, this.#rows))) break;
+      if (await this.#comparisons.run(serverId, () => bringFiles(server, this.#rows))) break;
       await abortableSleep(STEP_MS, this.signal);
     }
     await this.bring(serverId);

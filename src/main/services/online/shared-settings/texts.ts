@@ -10,7 +10,7 @@ import {
 import { NOTHING_SAID, type Said } from './rule';
 
 /** How the text of a shared file is read and changed. */
-export interface TextForm {
+interface TextForm {
   /** Undefined for a text that makes no sense, such as one that is only half written. */
   readonly read: (text: string) => Said | undefined;
   /** Makes `into` say of the named things what `from` says. Everything else in it stays as it is written. */
@@ -20,7 +20,7 @@ export interface TextForm {
 const isShared = (key: string): boolean => key !== '' && !isOfOneComputer(key);
 
 /** Without the lines that nobody else gets. */
-export function withoutOwnProperties(present: ParsedServerProperties): ParsedServerProperties {
+function withoutOwnProperties(present: ParsedServerProperties): ParsedServerProperties {
   return withoutServerProperties(present, Object.keys(present.properties).filter(isOfOneComputer));
 }
 
@@ -78,7 +78,7 @@ type Row = Readonly<Record<string, unknown>>;
  * Players are known by their names, as the game's own commands know them: the id of one depends on how a server asks
  * who somebody is, and some rows get it later.
  */
-export function nameOfRow(value: unknown): string | undefined {
+function nameOfRow(value: unknown): string | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
   const { uuid, xuid, ip, id, name } = value as Row;
   const found = id || ip || (typeof name === 'string' && name.toLowerCase()) || uuid || xuid;
@@ -122,7 +122,7 @@ const listForm = (...unshared: readonly string[]): TextForm => ({
   },
 });
 
-export interface SharedFile {
+interface SharedFile {
   readonly javaFile: string;
   readonly bedrockFile: string;
   readonly form: TextForm;

@@ -39,7 +39,7 @@ const RETRY = { initialDelayMs: 15_000, maxDelayMs: 5 * 60_000, backoffStrategy:
 /** A copy, and the account that has brought it to this computer. */
 export type HostedCopy = SharedWorld & Candidate;
 
-export interface HostedWorldParts {
+interface HostedWorldParts {
   /** The copy as its record describes it now. Nothing when the server is not shared any more, or was removed. */
   readonly find: () => Promise<HostedCopy | undefined>;
   readonly isOwner: (cloudServerId: string) => Promise<boolean>;
@@ -59,7 +59,7 @@ export interface HostedWorldParts {
   readonly pauseMs?: number;
 }
 
-export interface ArriveOptions {
+interface ArriveOptions {
   readonly signal: AbortSignal;
   readonly choice?: Choice;
   /** Called when files are about to be fetched, which can take long. */
@@ -73,7 +73,7 @@ type Obstacle = 'sharedPlayWaits' | 'hostRoleWaits' | 'restoreWaits';
 /** Work on the cloud, or work that replaces what lies on this computer. */
 type Kind = 'send' | 'replace';
 
-export interface HostWork {
+interface HostWork {
   /** What others are told of it. */
   readonly action: string;
   /** Whatever makes it another work than one with the same action. */

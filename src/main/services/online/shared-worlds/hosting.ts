@@ -67,7 +67,7 @@ export function stopAutoCloudBackup(serverId: string): void {
 }
 
 /** Sends what is played every few minutes, and finds out whether somebody else has the world meanwhile. */
-export function startAutoCloudBackup(serverId: string): void {
+function startAutoCloudBackup(serverId: string): void {
   stopAutoCloudBackup(serverId);
   const shared = sharedServers().find(({ id }) => id === serverId);
   if (shared) watches.set(serverId, watchRole(shared));

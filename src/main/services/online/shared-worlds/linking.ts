@@ -246,7 +246,7 @@ async function deleteWorld(cloudServerId: string, confirm: () => Promise<void>):
   }
 }
 
-export interface UploadSettings {
+interface UploadSettings {
   readonly cloudServerId: string;
   readonly auto_upload_while_hosting: boolean;
   readonly auto_upload_on_stop: boolean;

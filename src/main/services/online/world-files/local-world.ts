@@ -166,7 +166,7 @@ const SAVE_MS = 100;
 /** It may just be saving the next time. */
 const MOST_LOOKS = 3;
 
-export interface UploadListOptions extends ListOptions {
+interface UploadListOptions extends ListOptions {
   /** The files that the folder had after the last transfer. */
   readonly expected?: Versions;
 }

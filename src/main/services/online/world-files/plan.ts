@@ -20,23 +20,23 @@ export interface WorldLists {
 }
 
 /** The versions of one file in the three lists, undefined where it is not on the list. */
-export interface FileVersions {
+interface FileVersions {
   readonly cloud?: number;
   readonly local?: number;
   readonly noted?: number;
 }
 
-export type Deed = 'keep' | 'send' | 'withdraw' | 'fetch' | 'remove';
+type Deed = 'keep' | 'send' | 'withdraw' | 'fetch' | 'remove';
 
 /** For an upload, which is only made while the cloud still has the version from which this copy has grown. */
-export function deedOfUpload({ cloud, local, noted }: FileVersions): Deed {
+function deedOfUpload({ cloud, local, noted }: FileVersions): Deed {
   if (local !== undefined) return local === cloud ? 'keep' : 'send';
   // What was never here was not deleted here: its name cannot be stored on this system, for example.
   return cloud !== undefined && noted !== undefined ? 'withdraw' : 'keep';
 }
 
 /** For a download. `isInWorld`: the file lies in the folder of a world that the cloud has. */
-export function deedOfDownload({ cloud, local, noted }: FileVersions, isInWorld: boolean): Deed {
+function deedOfDownload({ cloud, local, noted }: FileVersions, isInWorld: boolean): Deed {
   if (cloud !== undefined) return cloud === local ? 'keep' : 'fetch';
   if (local === undefined) return 'keep';
   // Somebody has deleted it. What was only ever here is the user's own, but a world takes nothing from another one.

@@ -11,7 +11,7 @@ import { lookAt, MERGE_JOURNAL, MERGE_PLACE } from './local-world';
 import { isPlainPath } from './names';
 import type { WorldNoteFile } from './note';
 
-export interface Journal {
+interface Journal {
   readonly id: string;
   readonly brought: readonly string[];
   readonly replaced: readonly string[];

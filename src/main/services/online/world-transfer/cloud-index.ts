@@ -6,7 +6,7 @@ import { type CloudFileRow, type CloudWorld, readCloudWorld } from '../world-fil
 const MOST_READINGS = 5;
 
 /** The rows of all versions of all files that are in the cloud. */
-export async function fetchRemoteFileIndex(cloudServerId: string): Promise<readonly CloudFileRow[]> {
+async function fetchRemoteFileIndex(cloudServerId: string): Promise<readonly CloudFileRow[]> {
   const client = await accountService();
   return readAllPages<CloudFileRow>((from, to) =>
     client

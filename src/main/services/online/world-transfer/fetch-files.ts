@@ -15,7 +15,7 @@ const ARCHIVES_AT_ONCE = 4;
 /** Addresses are good for two hours: they are asked for when their files have their turn. */
 const KEYS_AT_ONCE = 200;
 
-export interface FetchJob {
+interface FetchJob {
   readonly cloudServerId: string;
   readonly files: readonly FetchedFile[];
   /** An empty folder that nobody else uses. */

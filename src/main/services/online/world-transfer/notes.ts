@@ -42,7 +42,7 @@ const NAMED = 5;
 /** An upload every few minutes would say the same. */
 const told = new Set<string>();
 
-export interface Outcome extends Merged {
+interface Outcome extends Merged {
   readonly leftOut: readonly string[];
 }
 

@@ -7,7 +7,7 @@ import { abortableSleep } from '#node/cancellation';
 import { startProgram } from '#node/processes';
 import { openStream } from './mc-server-client';
 
-export interface ServicePlan {
+interface ServicePlan {
   /** The server folder that it will serve. */
   readonly serverDir: string;
   readonly javaPath: string;

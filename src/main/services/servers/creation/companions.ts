@@ -9,7 +9,7 @@ import { getOnlinePlayersForServer } from '../live';
 import { isServerActive, restartExistingServer, startExistingServer } from '../running';
 import { isPortTaken } from './creation-steps';
 
-export interface CompanionsWanted {
+interface CompanionsWanted {
   readonly region?: string;
   readonly signal?: AbortSignal;
   readonly onStage?: (stage: Stage) => void;

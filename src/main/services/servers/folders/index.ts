@@ -31,7 +31,7 @@ function documentsFolder(): string | undefined {
   }
 }
 
-export type FolderVerdict =
+type FolderVerdict =
   | { readonly forbidden: false }
   | { readonly forbidden: true; readonly label: string; readonly failure: Failure };
 

@@ -41,7 +41,7 @@ const isAccepted = ({ majorVersion }: Pick<CachedJavaEntry, 'majorVersion'>) =>
   COMPATIBLE_JAVA_VERSIONS.includes(majorVersion);
 
 /** Tells a window what happens to the Java that it waits for. */
-export const tellStage =
+const tellStage =
   (window: ShellWindow | undefined, { majorVersion, serverId }: WantedJava) =>
   (phrase: Stage): void =>
     sendToWindow(window, IPC_CHANNELS.JAVA_DOWNLOAD_PROGRESS, {

@@ -2,7 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { pretend } from '#node/testing/machine';
 import { type Stage, wordStage } from '#shared/texts/stages';
 import type { CachedJavaEntry } from '#shared/types/contract/servers/java';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
@@ -151,15 +152,6 @@ describe('a server for which there is no Java', () => {
     if (statSync(root).isDirectory()) expect(readdirSync(root)).toEqual([]);
   });
 });
-
-/** As far as the host looks at what it runs on. */
-function pretend(machine: Partial<Pick<NodeJS.Process, 'platform' | 'arch'>>): void {
-  for (const [name, value] of Object.entries(machine)) {
-    const real = Object.getOwnPropertyDescriptor(process, name) as PropertyDescriptor;
-    Object.defineProperty(process, name, { ...real, value });
-    onTestFinished(() => void Object.defineProperty(process, name, real));
-  }
-}
 
 it.runIf(process.platform === 'linux')('tells what a Mac lacks to run Java 8', async () => {
   pretend({ platform: 'darwin', arch: 'arm64' });

@@ -6,7 +6,7 @@ import { isFile } from './java-list';
  * The major version that a path names: 17 for "/usr/lib/jvm/java-17-openjdk-amd64/bin/java", 8 for "jdk1.8.0_202", 0
  * for a path that names none.
  */
-export function getMajorVersion(path: string): number {
+function getMajorVersion(path: string): number {
   for (const piece of path.split(/[\\/]/).reverse()) {
     const major = /^(?:jdk|jre|java)[-_]?(?:1\.)?(\d+)(?:$|[._+-])/i.exec(piece)?.[1];
     if (major) return Number(major);

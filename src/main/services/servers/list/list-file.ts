@@ -12,7 +12,7 @@ type Servers = readonly StoredServer[];
 /** The copies of the list that are kept, newest first. */
 export const BACKUP_NAMES = ['servers_backup.json', 'servers_backup_2.json'] as const;
 
-export interface ListOnDisk {
+interface ListOnDisk {
   readonly servers: Servers;
   /** Where it came from. "lost": it was damaged, and no copy could be used; what it held is not known. */
   readonly source: 'list' | 'backup' | 'lost';

@@ -1,5 +1,6 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { Listeners } from '#node/listeners';
 import { SerialQueue } from '#node/serial-queue';
 import type { ServerChange, ServerRecord, StoredServer } from '#shared/types/server-record';
 import { ServerListFile } from './list-file';
@@ -31,7 +32,7 @@ export const withDerivedServerFields = async (server: StoredServer): Promise<Ser
 export class ServerList {
   readonly #file: ServerListFile;
   readonly #queue = new SerialQueue();
-  readonly #listeners = new Set<(servers: Servers) => void>();
+  readonly #listeners = new Listeners<[servers: Servers]>('ServerList');
   /** What the last look at each server told. A server that changes is another object, and is looked at again. */
   readonly #seen = new WeakMap<StoredServer, ServerRecord>();
   #servers: StoredServers | undefined;
@@ -111,8 +112,7 @@ export class ServerList {
 
   /** Hears of each list that is stored, and of one that was found after all. The returned function ends it. */
   onChange(listener: (servers: Servers) => void): () => void {
-    this.#listeners.add(listener);
-    return () => this.#listeners.delete(listener);
+    return this.#listeners.add(listener);
   }
 
   /** Addresses of servers follow their tunnels from now on. */
@@ -149,13 +149,7 @@ export class ServerList {
   async #tell(stored: StoredServers): Promise<Servers> {
     // There may be hundreds, of which one has changed.
     const servers = await Promise.all(stored.map((server) => this.#seen.get(server) ?? this.#look(server)));
-    for (const listener of this.#listeners) {
-      try {
-        listener(servers);
-      } catch (error) {
-        console.error('[ServerList] A listener failed:', messageOf(error));
-      }
-    }
+    this.#listeners.tell(servers);
     return servers;
   }
 }

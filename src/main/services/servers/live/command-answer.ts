@@ -21,7 +21,7 @@ const REFUSED = new RegExp(
 );
 const DONE = /^(?:Kicked|Banned|Unbanned|Added|Removed|Made|Opped|De-opped|Nothing changed|Player is )/i;
 
-export interface CommandOutcome {
+interface CommandOutcome {
   /** False when no game runs that could hear it. */
   readonly sent: boolean;
   /** What the game said when it did not do it. */

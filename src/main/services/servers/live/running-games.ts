@@ -15,7 +15,7 @@ type GameFields = Pick<
 
 type Properties = ParsedServerProperties['properties'];
 
-export interface RunningGame {
+interface RunningGame {
   readonly fields: GameFields;
   readonly properties: Properties;
 }

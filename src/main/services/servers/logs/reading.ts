@@ -8,7 +8,7 @@ import { decodeLog } from '#node/game-text';
 import type { LogCategory, LogText } from '#shared/types/contract/servers/logs';
 import type { PlainResult } from '#shared/types/result';
 
-export const MAX_LOG_READ_BYTES = 10 * 1024 * 1024;
+const MAX_LOG_READ_BYTES = 10 * 1024 * 1024;
 
 const LINE_BREAK = 10;
 

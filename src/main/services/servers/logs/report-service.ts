@@ -12,7 +12,7 @@ const UPLOAD_MS = 30_000;
 /** Logs by their names, in the order in which they are shown. */
 export type Logs = ReadonlyMap<string, string>;
 
-export interface LogReport {
+interface LogReport {
   readonly reportId: string;
   readonly viewUrl: string;
 }

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { FailureError } from '#node/failure';
 import { readInTime } from '#node/folders/answering';
 import { readServerPropertiesIn, SERVER_PROPERTIES, writeServerPropertiesIn } from '#node/game-text';
-import { SerialQueue } from '#node/serial-queue';
+import { KeyedQueue } from '#node/serial-queue';
 import {
   type ParsedServerProperties,
   type PropertyValue,
@@ -29,7 +29,7 @@ const MOST_ATTEMPTS = 5;
 
 const cache = new Map<string, ServerProperties>();
 /** By server: each starts from what the one before it has written. */
-const queues = new Map<string, SerialQueue>();
+const changes = new KeyedQueue();
 
 /** What the properties of a server say, without a look at the disk. Nothing before they were read. */
 export const getCachedServerProperties = (serverId: string): ServerProperties | undefined =>
@@ -76,22 +76,16 @@ async function write(server: ServerFolder, text: string, before?: string): Promi
   return content;
 }
 
-function inTurn<Value>(serverId: string, work: () => Promise<Value>): Promise<Value> {
-  const queue = queues.get(serverId) ?? new SerialQueue();
-  queues.set(serverId, queue);
-  return queue.run(work);
-}
-
 /** Takes in what the file says now. While it cannot be read, what was known of it counts. */
 export const refreshServerProperties = ({ id, serverPath }: ServerFolder): Promise<void> =>
-  inTurn(id, async () => {
+  changes.run(id, async () => {
     const text = await readInTime(join(serverPath, SERVER_PROPERTIES)).catch(() => undefined);
     if (text !== undefined) setCachedServerProperties(id, text);
   });
 
 /** Replaces the whole text, and returns it as written. With `before`, only while that is what the file still says. */
 export const writeServerProperties = (server: ServerFolder, text: string, before?: string): Promise<string> =>
-  inTurn(server.id, () =>
+  changes.run(server.id, () =>
     write(server, text, before).catch((error) => {
       if (!(error instanceof ChangedMeanwhile)) throw error;
       throw new FailureError('propertiesChanged', { folder: server.serverPath });
@@ -103,7 +97,7 @@ export const changeServerProperties = (
   server: ServerFolder,
   change: (present: ParsedServerProperties) => ParsedServerProperties,
 ): Promise<void> =>
-  inTurn(server.id, async () => {
+  changes.run(server.id, async () => {
     for (let attempt = 1; ; attempt++) {
       const before = await readServerProperties(server.serverPath);
       const present = parseServerPropertiesRobust(before);

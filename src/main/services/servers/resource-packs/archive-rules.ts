@@ -13,7 +13,7 @@ export function hasInvalidEntryPath(name: string): boolean {
 }
 
 /** The plain text of a text as the game describes it: words, lists of texts, and texts with more behind them. */
-export function componentText(value: unknown): string {
+function componentText(value: unknown): string {
   if (typeof value === 'string' || typeof value === 'number') return String(value);
   if (Array.isArray(value)) return value.map(componentText).join('');
   if (typeof value !== 'object' || value === null) return '';

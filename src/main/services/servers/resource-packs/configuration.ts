@@ -3,7 +3,7 @@ import { join, resolve } from 'node:path';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { replaceWithCopy } from '#node/safe-file';
-import { SerialQueue } from '#node/serial-queue';
+import { KeyedQueue } from '#node/serial-queue';
 import {
   type ParsedServerProperties,
   updateServerPropertiesRobust,
@@ -28,7 +28,7 @@ const RESOURCE_PACK_PROPERTY_KEYS = [
 const PROMPT = JSON.stringify({ text: 'This server uses a custom resource pack.' });
 
 /** The game knows a pack by an id of its own form. */
-export function toPackPropertyUuid(id: string): string {
+function toPackPropertyUuid(id: string): string {
   const digits = id.replaceAll('-', '');
   if (!/^[\da-f]{32}$/i.test(digits)) return id;
   return digits.toLowerCase().replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
@@ -63,13 +63,7 @@ export async function serverForPack(serverId: string): Promise<ServerWithFolder>
 }
 
 /** By server: a new pack and the end of the old one do not come between each other. */
-const queues = new Map<string, SerialQueue>();
-
-function inTurn<Value>(serverId: string, work: () => Promise<Value>): Promise<Value> {
-  const queue = queues.get(serverId) ?? new SerialQueue();
-  queues.set(serverId, queue);
-  return queue.run(work);
-}
+const changes = new KeyedQueue();
 
 /** An expired pack is uploaded again from there. Without the copy, the user has to do it. */
 async function keepLocalCopy(archive: string, copy: string): Promise<boolean> {
@@ -85,7 +79,7 @@ async function keepLocalCopy(archive: string, copy: string): Promise<boolean> {
 
 /** Offers a hosted pack to the players of a server. Returns its record, and the one that was there before. */
 export const setPack = (serverId: string, hosted: ResourcePackRecord, token: string, archive: string) =>
-  inTurn(serverId, async () => {
+  changes.run(serverId, async () => {
     const server = await serverForPack(serverId);
     await keepToken(hosted.id, token);
     await changeServerProperties(server, offering(hosted));
@@ -121,7 +115,7 @@ export const clearPack = (
   reason: ResourcePackChange['reason'],
   told: FailureError,
 ): Promise<void> =>
-  inTurn(serverId, async () => {
+  changes.run(serverId, async () => {
     const server = await getServerRecord(serverId);
     if (server?.resourcePack?.id !== packId) return;
     const { serverPath } = server;

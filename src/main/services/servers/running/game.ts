@@ -20,7 +20,7 @@ const ANSWER_MS = 5000;
 export const askForGame = (service: McServerConnection) =>
   askService(service, 'GET /status', { signal: AbortSignal.timeout(ANSWER_MS) }).catch(() => undefined);
 
-export interface GameEvents {
+interface GameEvents {
   /** The game lets players in. */
   readonly ready: () => void;
   /** The game is gone; with it, perhaps, the service that could have told. `cause` is missing when it ended in order. */

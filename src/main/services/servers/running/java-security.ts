@@ -25,7 +25,7 @@ export interface JavaSecurityParts {
   readonly desktop: Pick<Desktop, 'openPath' | 'openLink'>;
 }
 
-export interface StartContext {
+interface StartContext {
   readonly serverId: string;
   readonly serverDirectory: string;
   readonly serverName?: string;

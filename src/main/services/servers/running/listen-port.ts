@@ -25,7 +25,7 @@ const COMPANIONS = {
   friends: ['tcp'],
 } as const satisfies Readonly<Record<string, readonly Protocol[]>>;
 
-export type Companion = keyof typeof COMPANIONS;
+type Companion = keyof typeof COMPANIONS;
 
 const companionOf = (serverId: string, companion: Companion) => `${companion} of ${serverId}`;
 
@@ -104,7 +104,7 @@ async function claim(owner: string, ports: readonly PortRange[]): Promise<number
   }
 }
 
-export interface MovedPort {
+interface MovedPort {
   readonly from: number;
   readonly to: number;
 }

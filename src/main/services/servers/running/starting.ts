@@ -21,7 +21,7 @@ import { whatIsNotInLine } from './not-in-line';
 import type { Run, StartReason } from './run';
 import { syncFolder, trackFailedUpdates } from './settings';
 
-export const DEFAULT_JAVA = 'java';
+const DEFAULT_JAVA = 'java';
 const GREETING_MS = 750;
 
 /** A run begins with what the record says at that moment. */

@@ -43,7 +43,7 @@ async function take(serverId: string, step: TaskStep, signal?: AbortSignal): Pro
   if (!stopped.success) throw new Error(stopped.error);
 }
 
-export interface StepsOptions {
+interface StepsOptions {
   /** What makes the task run, if it has no time of its own. */
   readonly event?: TaskEvent;
   readonly signal?: AbortSignal;

@@ -21,7 +21,7 @@ const DETAILS_PATIENCE_MS = 5000;
 const OLDEST_SNAPSHOT = Date.parse('2014-06-26T00:00:00Z');
 
 /** Whether servers can be made of a version: of 1.7 and later ones, and of the snapshots since 1.8. */
-export function isOffered({ id, releaseTime }: Partial<MinecraftVersion>): boolean {
+function isOffered({ id, releaseTime }: Partial<MinecraftVersion>): boolean {
   const numbered = /^(\d+)(?:\.(\d+))?(?:\.\d+)*(?:-(?:pre|rc)\d*)?$/i.exec(id ?? '');
   if (!numbered) return Date.parse(releaseTime ?? '') >= OLDEST_SNAPSHOT;
   const [major, minor] = numbered.slice(1).map((part) => Number(part ?? 0)) as [number, number];

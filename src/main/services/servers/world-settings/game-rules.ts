@@ -15,11 +15,7 @@ const RULES: Readonly<Record<string, (version: string) => string>> = {
 };
 
 /** What tells a running game of settings that differ from those that it knows. */
-export function ruleCommands(
-  version = '',
-  properties: Properties,
-  known: Properties = {},
-): readonly string[] {
+function ruleCommands(version = '', properties: Properties, known: Properties = {}): readonly string[] {
   if (!(compareGameVersions(version, '1.21.9') >= 0)) return [];
   return Object.entries(RULES).flatMap(([key, ruleIn]) => {
     const value = String(properties[key] ?? '');

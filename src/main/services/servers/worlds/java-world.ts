@@ -10,7 +10,7 @@ import { readJavaLevel } from './level-data';
 import { isFolderAt, isThereAt, readWorldFile } from './looking';
 
 /** Where the overworld lies since the game counts its versions by years. */
-export const MC26_WORLD_DIMENSIONS = { overworld: 'dimensions/minecraft/overworld' } as const;
+const MC26_WORLD_DIMENSIONS = { overworld: 'dimensions/minecraft/overworld' } as const;
 
 interface Requirement {
   readonly relPath: string;
@@ -21,7 +21,7 @@ const LEVEL: Requirement = { relPath: 'level.dat', label: 'level.dat' };
 const REGION: Requirement = { relPath: 'region', label: 'region directory' };
 
 /** What a world consists of. One of these is enough. */
-export const getWorldValidationRequirementSets = (): readonly (readonly Requirement[])[] => [
+const getWorldValidationRequirementSets = (): readonly (readonly Requirement[])[] => [
   [LEVEL, REGION, { relPath: 'data', label: 'data directory' }],
   [LEVEL, { relPath: `${MC26_WORLD_DIMENSIONS.overworld}/region`, label: 'overworld region directory' }],
   [LEVEL, REGION],
@@ -41,13 +41,13 @@ async function missingIn(world: string, requirements: readonly Requirement[]): P
 const WORLD_WRAPPER_IGNORE: readonly string[] = ['.DS_Store', 'Thumbs.db'];
 
 /** What archive tools and file managers leave beside a world. */
-export const isIgnoredWorldWrapperEntry = (name: string): boolean =>
+const isIgnoredWorldWrapperEntry = (name: string): boolean =>
   name.startsWith('__') || WORLD_WRAPPER_IGNORE.includes(name);
 
-export const hasLevelDatAt = (folder: string): Promise<boolean> => isThereAt(join(folder, 'level.dat'));
+const hasLevelDatAt = (folder: string): Promise<boolean> => isThereAt(join(folder, 'level.dat'));
 
 /** The chosen folder, or the one world in it: unpacked archives often hold a folder that holds the world. */
-export async function resolveJavaWorldRoot(chosen: string): Promise<string> {
+async function resolveJavaWorldRoot(chosen: string): Promise<string> {
   if (await hasLevelDatAt(chosen)) return chosen;
   const entries = await readdir(chosen, { withFileTypes: true });
   const folders = entries.filter((entry) => entry.isDirectory() && !isIgnoredWorldWrapperEntry(entry.name));

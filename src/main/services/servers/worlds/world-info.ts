@@ -21,7 +21,7 @@ const LARGEST_ICON = 4 * 1024 * 1024;
 const LARGEST_TEXT = 1024 * 1024;
 
 /** The world's picture, or null when it cannot be read. */
-export const getWorldIconByFilename = (world: string, name: string): Promise<string | null> =>
+const getWorldIconByFilename = (world: string, name: string): Promise<string | null> =>
   readWorldFile(join(world, name), LARGEST_ICON).then(
     (bytes) => {
       const type = MIME_TYPES[extname(name).toLowerCase()] ?? 'application/octet-stream';
@@ -36,7 +36,7 @@ const tellingOf = ({ gameType, allowsCommands }: Pick<LevelData, 'gameType' | 'a
 });
 
 /** Null when the folder is no world that can be read. */
-export async function parseWorldData(world: string): Promise<WorldInfo | null> {
+async function parseWorldData(world: string): Promise<WorldInfo | null> {
   try {
     const [level, { mtime }, iconDataUrl] = await Promise.all([
       readJavaLevel(world),

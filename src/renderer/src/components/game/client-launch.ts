@@ -26,7 +26,7 @@ const MAX_LINES = 500;
 
 export type NotWhitelisted = Extract<LaunchRefusal, { readonly notWhitelisted: true }>;
 
-export interface LaunchLine extends Event<'CLIENT_LAUNCH_LOG'> {
+interface LaunchLine extends Event<'CLIENT_LAUNCH_LOG'> {
   readonly id: number;
 }
 

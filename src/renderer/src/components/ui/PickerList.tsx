@@ -6,7 +6,7 @@ import { Input } from './Input';
 import { moveInList } from './picker-rules';
 import { ScrollArea } from './ScrollArea';
 
-export interface RowState {
+interface RowState {
   readonly isChosen: boolean;
   /** The keyboard or the pointer is there. */
   readonly isActive: boolean;

@@ -5,7 +5,7 @@ import { cx } from '../../lib/cx';
 import { useField } from './field-context';
 import { OPTION_LIST, TEXT_CONTROL } from './text-control';
 
-export interface SelectOption<Value extends string> {
+interface SelectOption<Value extends string> {
   readonly value: Value;
   readonly label: string;
   readonly icon?: ReactNode;

@@ -2,7 +2,7 @@ import { Check } from 'lucide-react';
 import { useLayoutEffect, useRef, useState } from 'react';
 import { cx } from '../../lib/cx';
 
-export interface Step<Id extends string> {
+interface Step<Id extends string> {
   readonly id: Id;
   readonly label: string;
 }

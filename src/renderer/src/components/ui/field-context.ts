@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 
 /** What a control needs from the label, the hint and the error around it. */
-export interface FieldWiring {
+interface FieldWiring {
   readonly id?: string;
   readonly 'aria-labelledby'?: string;
   readonly 'aria-describedby'?: string;

@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 
 /** The dialog or panel around something that opens a further layer. */
-export interface Layer {
+interface Layer {
   readonly close: () => void;
   /** Lists that open inside a dialog are put into it: outside of it, nothing scrolls meanwhile. */
   readonly element: HTMLElement | null;

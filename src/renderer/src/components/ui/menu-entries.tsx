@@ -38,7 +38,7 @@ export type MenuEntry =
   | { readonly kind: 'separator'; readonly id: string };
 
 /** Dropdown and context menus are built from the same parts, each from its own set. */
-export type MenuParts = Pick<
+type MenuParts = Pick<
   typeof DropdownMenu,
   | 'CheckboxItem'
   | 'Item'

@@ -39,7 +39,7 @@ interface PackRefusal {
   readonly failure: Failure;
 }
 
-export type ModpackAnalysis =
+type ModpackAnalysis =
   | { readonly canceled: true }
   | { readonly canceled: false; readonly analysis: ChosenPack }
   | ({ readonly canceled: false; readonly analysis?: undefined } & PackRefusal);

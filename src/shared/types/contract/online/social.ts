@@ -2,7 +2,7 @@ import type { CloudServerRow, PresenceStatus, RecentlyJoinedServer } from '../..
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
-export interface FriendListEntry {
+interface FriendListEntry {
   readonly id: string;
   readonly username: string;
   readonly status: PresenceStatus;

@@ -17,11 +17,11 @@ type Sign = string | RegExp | Phrase;
 /** Causes with their signs. Of several that one line shows, the upper one counts more. */
 export type Patterns<Category extends string> = readonly (readonly [Category, readonly Sign[]])[];
 
-export type Descriptions<Category extends string> = Readonly<
+type Descriptions<Category extends string> = Readonly<
   Record<Category, { readonly title: string; readonly description: string }>
 >;
 
-export interface Cause<Category extends string> {
+interface Cause<Category extends string> {
   readonly category: Category;
   /** What first showed it, redacted. Some failures say it without a line. */
   readonly line?: string;

@@ -4,7 +4,7 @@ import { serverKindOf } from '#shared/rules/server-kinds';
 import type { StoredServer } from '#shared/types/server-record';
 
 /** The modpack of a server, as the list of its mods names it. */
-export interface ModpackDetails {
+interface ModpackDetails {
   readonly source?: 'modrinth' | 'curseforge' | 'local';
   readonly projectId?: string;
   readonly versionId?: string;

@@ -5,7 +5,7 @@ import { redactPii } from './redact-pii';
 import { classifyServerError } from './start-failures';
 
 export { classifierFor, LOG_TAIL_LINES, type Patterns } from './classification';
-export { buildServerContentProps, getRequiredModsModpackDetails, type ModpackDetails } from './content-props';
+export { buildServerContentProps, getRequiredModsModpackDetails } from './content-props';
 export { classifyPrepError } from './prep-failures';
 export { redactPii } from './redact-pii';
 export { ServerSetupErrors } from './setup-errors';

@@ -1,5 +1,5 @@
 /** What the window can celebrate. */
-export type EasterEgg =
+type EasterEgg =
   | { readonly type: 'ink-splat' }
   | {
       readonly type: 'birthday';

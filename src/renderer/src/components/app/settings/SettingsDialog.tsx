@@ -1,12 +1,13 @@
 import { TriangleAlert } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
+import { LANGUAGES } from '#shared/texts/languages';
 import { usePreferencesState } from '../../../hooks/usePreferencesState';
 import { useStableCallback } from '../../../hooks/useStableCallback';
 import { useUnsavedChanges } from '../../../hooks/useUnsavedChanges';
 import { cx } from '../../../lib/cx';
 import { isMacPlatform } from '../../../lib/platform';
 import { setLanguage } from '../../../lib/preference-setters';
-import { changeLanguage, SUPPORTED_LANGUAGES } from '../../../locales/i18n';
+import { changeLanguage } from '../../../locales/i18n';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -26,6 +27,8 @@ import { SettingsIndex, type SettingsSection } from './SettingsIndex';
 import { type SettingsDraft, useSettingsDraft } from './settings-draft';
 import { ThemePicker } from './ThemePicker';
 import { UpdatesSection } from './UpdatesSection';
+
+const LANGUAGE_OPTIONS = Object.entries(LANGUAGES).map(([value, label]) => ({ value, label }));
 
 interface Props {
   readonly open: boolean;
@@ -134,7 +137,7 @@ function Sections({ draft }: { readonly draft: SettingsDraft }) {
             <Select
               value={language}
               onValueChange={chooseLanguage}
-              options={SUPPORTED_LANGUAGES}
+              options={LANGUAGE_OPTIONS}
               placeholder={language}
               className="w-48! shrink-0"
             />

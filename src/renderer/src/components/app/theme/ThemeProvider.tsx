@@ -21,7 +21,7 @@ interface ThemeValue {
   readonly setTheme: (theme: Theme) => void;
 }
 
-export const ThemeProviderContext = createContext<ThemeValue>({ theme: 'system', setTheme: () => {} });
+const ThemeProviderContext = createContext<ThemeValue>({ theme: 'system', setTheme: () => {} });
 
 export const useTheme = (): ThemeValue => useContext(ThemeProviderContext);
 

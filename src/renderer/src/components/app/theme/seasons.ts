@@ -11,7 +11,7 @@ interface Season {
   readonly offeredKey: string;
 }
 
-export const SEASONS: readonly Season[] = [
+const SEASONS: readonly Season[] = [
   {
     icon: 'halloween',
     month: 9,

@@ -1,4 +1,5 @@
 import { CircleCheck, Sparkles } from 'lucide-react';
+import { languageOf } from '#shared/texts/languages';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { ProjectText } from '../../content/shared/ProjectText';
@@ -26,7 +27,7 @@ const { animations } = metadata;
 /** What is new in the version that runs. */
 export function WhatsNewModal({ open, onOpenChange }: Props) {
   const { t, language } = useTranslation('common');
-  const content = releaseManifest.content[language === 'es' ? 'es' : 'en'];
+  const content = releaseManifest.content[languageOf(language)];
   const title = content.title || t('whatsNew.title');
   return (
     <Dialog

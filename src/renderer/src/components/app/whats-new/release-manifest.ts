@@ -1,5 +1,5 @@
+import type { Language } from '#shared/texts/languages';
 import { appVersion } from '../../../lib/branding';
-import type { Language } from '../../../locales/i18n';
 
 export interface ReleaseManifest {
   readonly metadata: {

@@ -17,7 +17,7 @@ const MOST_PAGES = 10;
 const MOST_PACKS = PAGE_SIZE * MOST_PAGES;
 
 /** What a pack has to be: it is for servers, and has one of each list. */
-export const facetsOf = ({ games, loaders }: PackSearch): readonly (readonly string[])[] => [
+const facetsOf = ({ games, loaders }: PackSearch): readonly (readonly string[])[] => [
   ['server_side!=unsupported'],
   ['project_type:modpack'],
   ...(games.length > 0 ? [games.map((version) => `versions:${version}`)] : []),

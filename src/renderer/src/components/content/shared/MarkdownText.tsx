@@ -1,4 +1,5 @@
 import { Play } from 'lucide-react';
+import { type ComponentProps, useState } from 'react';
 import Markdown, { type Components } from 'react-markdown';
 import rehypeRaw from 'rehype-raw';
 import remarkGfm from 'remark-gfm';
@@ -31,15 +32,19 @@ function Video({ src, title }: { readonly src?: string; readonly title?: string 
   );
 }
 
+/** Drawings (SVG) do not come through: authors use them for badges, whose words say the same. */
+function Picture({ alt = '', ...shown }: ComponentProps<'img'>) {
+  const [isBroken, setIsBroken] = useState(false);
+  return isBroken ? alt : <img {...shown} alt={alt} loading="lazy" onError={() => setIsBroken(true)} />;
+}
+
 const COMPONENTS: Components = {
   a: ({ href, title, children }) => (
     <a href={href} title={title} target="_blank" rel="noopener noreferrer">
       {children}
     </a>
   ),
-  img: ({ src, alt, title, width, height }) => (
-    <img src={src} alt={alt ?? ''} title={title} width={width} height={height} loading="lazy" />
-  ),
+  img: ({ src, alt, title, width, height }) => <Picture {...{ src, alt, title, width, height }} />,
   iframe: ({ src, title }) => <Video src={src} title={title} />,
   table: ({ children }) => (
     <div className="overflow-x-auto">

@@ -12,7 +12,7 @@ export const needsPremium = (kind: TunnelType, { hasPremium }: Pick<PlayitLimits
   !hasPremium && (kind === 'nethernet' || kind.startsWith('raw-'));
 
 /** Why a tunnel of a kind cannot be made. "full" names no way out but a free place. */
-export type KindObstacle = 'bedrockServer' | 'premium' | 'full';
+type KindObstacle = 'bedrockServer' | 'premium' | 'full';
 
 export function kindObstacle(
   kind: TunnelType,

@@ -12,7 +12,7 @@ import type { TunnelUse } from '../links/tunnel-use';
 import { findCompanionTunnelForSameServer, type PlayerKind, playerKindOf } from './companion';
 
 /** What a new server gets instead of new tunnels. */
-export interface TunnelLimitChoice {
+interface TunnelLimitChoice {
   readonly javaTunnelId: string | null;
   readonly bedrockTunnelId: string | null;
   readonly startWithoutTunnel: boolean;

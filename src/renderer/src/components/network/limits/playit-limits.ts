@@ -5,7 +5,7 @@ import type { TunnelAllowance, TunnelGlobalMeta, TunnelInfo } from '#shared/type
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 
 /** What a free account may have of each protocol, for as long as the service has not told. */
-export const FALLBACK_PLAYIT_TUNNEL_LIMIT = 4;
+const FALLBACK_PLAYIT_TUNNEL_LIMIT = 4;
 
 interface Allowance {
   readonly used: number;

@@ -12,7 +12,7 @@ import { type PublicAddress, publicAddressOf, tunnelHasPublicAddress } from '../
 import { isRunning } from '../links/tunnel-use';
 
 /** An address by which players from everywhere join. */
-export interface JoinAddress extends PublicAddress {
+interface JoinAddress extends PublicAddress {
   readonly label: 'Java' | 'Bedrock';
   readonly tunnelId: string;
 }

@@ -4,7 +4,7 @@ import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 
 /** What of a tunnel is copied, as the texts name it. */
-export type Copied = 'bedrockAddress' | 'bedrockPort' | 'ip' | 'port' | 'publicAddress' | 'localPort';
+type Copied = 'bedrockAddress' | 'bedrockPort' | 'ip' | 'port' | 'publicAddress' | 'localPort';
 
 export async function copyText(text: string, what: Copied): Promise<void> {
   const answer = await host().clipboard.writeText(text);

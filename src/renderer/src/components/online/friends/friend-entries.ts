@@ -41,7 +41,7 @@ export function friendEntries({
 }
 
 /** What an empty list means: there is nothing in it, it is on its way, or nobody answers. */
-export type ListState = 'known' | 'awaited' | 'outOfReach';
+type ListState = 'known' | 'awaited' | 'outOfReach';
 
 export const useListState = (table: 'friends' | 'notifications'): ListState =>
   useSupabaseCacheStore(({ snapshot: { complete = [], isOutOfReach } }) => {

@@ -3,7 +3,7 @@ import type { Lookup } from '../../../locales/keys';
 import { usernameOf } from './friend-entries';
 
 /** What others ask of the user, and what the backend may come to tell later, which has no answer here. */
-export type NotificationType = NotificationRow['type'] | 'other';
+type NotificationType = NotificationRow['type'] | 'other';
 
 export interface NotificationItem {
   readonly id: string;

@@ -9,7 +9,7 @@ const MOST_NUMBERS = 1000;
 export const folderNameOf = (path: string): string => path.split(/[/\\]/).filter(Boolean).at(-1) ?? '';
 
 /** The wanted name, or the next one with a number that is not taken; letter case makes no difference. */
-export function freeName(wanted: string, taken: readonly string[]): string {
+function freeName(wanted: string, taken: readonly string[]): string {
   const names = new Set(taken.map((name) => name.toLowerCase()));
   for (let number = 0; number <= MOST_NUMBERS; number++) {
     const name = number === 0 ? wanted : `${wanted}_${number}`;

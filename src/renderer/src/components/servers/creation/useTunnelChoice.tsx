@@ -9,7 +9,7 @@ import { fetchAgentData } from '../../network/tunnel-requests';
 import { needsTunnelLimitPrompt, type TunnelNeeds } from './tunnel-needs';
 
 /** What a new server gets: new tunnels where nothing else is said. */
-export interface TunnelChoice {
+interface TunnelChoice {
   readonly selection?: TunnelSelection;
 }
 

@@ -2,9 +2,9 @@ import { useTranslation } from '../../../locales/useTranslation';
 
 /** In what the intervals of backups and tasks are counted. */
 const TIME_UNITS = {
-  minutes: 'backups.unitMinutes',
-  hours: 'backups.unitHours',
-  days: 'backups.unitDays',
+  minutes: { label: 'backups.unitMinutes', interval: 'backups.minutes' },
+  hours: { label: 'backups.unitHours', interval: 'backups.hours' },
+  days: { label: 'backups.unitDays', interval: 'backups.days' },
 } as const;
 export type TimeUnit = keyof typeof TIME_UNITS;
 
@@ -14,12 +14,8 @@ export function useTimeUnits() {
   const { t } = useTranslation('dashboard');
   return {
     /** For a Select. */
-    unitOptions: IN_ORDER.map((value) => ({ value, label: t(TIME_UNITS[value]) })),
-    /** A unit as it stands in a sentence: "2 hours", "1 hour". */
-    unitText(unit: TimeUnit, amount: number): string {
-      const several = t(TIME_UNITS[unit]).toLowerCase();
-      // In English and in Spanish, one of them has no "s" at its end.
-      return amount === 1 ? several.replace(/s$/, '') : several;
-    },
+    unitOptions: IN_ORDER.map((value) => ({ value, label: t(TIME_UNITS[value].label) })),
+    /** As it stands in a sentence: "2 hours", "1 hour". */
+    intervalText: (count: number, unit: TimeUnit): string => t(TIME_UNITS[unit].interval, { count }),
   };
 }

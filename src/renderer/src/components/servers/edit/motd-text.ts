@@ -32,7 +32,7 @@ export const MINECRAFT_COLORS = [
 
 const STYLES = { k: 'obfuscated', l: 'bold', m: 'strikethrough', n: 'underlined', o: 'italic' } as const;
 
-export interface MotdStyle extends Partial<Record<(typeof STYLES)[keyof typeof STYLES], true>> {
+interface MotdStyle extends Partial<Record<(typeof STYLES)[keyof typeof STYLES], true>> {
   readonly color: string;
 }
 
@@ -111,7 +111,7 @@ export const centered = (motd: string): string =>
 export const hexToMinecraftColorCode = (hex: string): string | undefined =>
   /^#[\da-f]{6}$/i.test(hex) ? `§x${hex.slice(1).toLowerCase().replace(/./g, '§$&')}` : undefined;
 
-export interface Written {
+interface Written {
   readonly text: string;
   /** What is selected, or where the cursor stands. */
   readonly start: number;

@@ -39,7 +39,7 @@ async function saveIcon({ serverPath }: ServerRecord, icon: string): Promise<str
   return saved.iconDataUri;
 }
 
-export interface ServerCardChange {
+interface ServerCardChange {
   /** As it is stored. */
   readonly name: string;
   /** Absent where it stays as it is. */

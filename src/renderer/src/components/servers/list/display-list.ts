@@ -18,7 +18,7 @@ export interface ListView {
 }
 
 /** Lowest and highest place in the list of all versions. */
-export type VersionRange = readonly [low: number, high: number];
+type VersionRange = readonly [low: number, high: number];
 
 const CHIP_OF: Readonly<Record<ServerStatus, StatusFilter>> = {
   online: 'online',

@@ -88,7 +88,7 @@ function draw(seed: string): readonly Colour[] {
   return pixels;
 }
 
-export interface Layer {
+interface Layer {
   readonly colour: Colour;
   /** Every pixel of this colour, as the data of one path. */
   readonly path: string;

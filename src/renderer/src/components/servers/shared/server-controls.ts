@@ -20,7 +20,7 @@ import { askAboutUnsentPlay } from '../../online/shared-world/unsent-play';
  * chosen Java does not run the server, and another one takes its place. `startFromCloud` and
  * `startFromLocal`: a shared world was played on in two places, and this is the one to go on with.
  */
-export type ServerControl =
+type ServerControl =
   | 'start'
   | 'startWithoutMods'
   | 'startWithFittingJava'

@@ -3,7 +3,7 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { portNow, useLiveStatus, useServerProperties } from '../../../hooks/server-hooks';
 import { useLanIPv4Store } from '../../../stores/useLanIPv4Store';
 
-export interface LanAddress {
+interface LanAddress {
   readonly text: string;
   /** Without a network, it leads here from this computer alone. */
   readonly isOnlyHere: boolean;

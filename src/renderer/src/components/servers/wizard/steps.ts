@@ -27,7 +27,7 @@ export interface WizardState {
   readonly goesTogether: boolean;
 }
 
-export interface WizardStep extends StepRule {
+interface WizardStep extends StepRule {
   readonly label: TextKey<'setup'>;
   /** Next waits until this is true; absent where every choice is good. */
   readonly isComplete?: (state: WizardState) => boolean;

@@ -10,7 +10,7 @@ export const scheduler = {
       nextRun: 'Next Run',
       actions: 'Actions',
     },
-    repeatEvery: 'Every {{value}} {{unit}}',
+    repeatEvery: 'Every {{interval}}',
     repeatOnStart: 'On Start',
     repeatOnStop: 'On Stop',
     repeatDaily: 'Daily',

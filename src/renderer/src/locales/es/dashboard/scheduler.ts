@@ -13,7 +13,7 @@ export const scheduler: Translated<typeof english> = {
       nextRun: 'Próxima Ejecución',
       actions: 'Acciones',
     },
-    repeatEvery: 'Cada {{value}} {{unit}}',
+    repeatEvery: 'Cada {{interval}}',
     repeatOnStart: 'Al Iniciar',
     repeatOnStop: 'Al Detener',
     repeatDaily: 'Diario',

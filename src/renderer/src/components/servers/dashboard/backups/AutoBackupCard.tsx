@@ -29,7 +29,7 @@ const OFFERED: readonly BackupFrequency[] = ['hourly', 'every6hours', 'daily', '
 /** When the server is backed up by itself. The fields show its record. */
 export function AutoBackupCard({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
-  const { unitText, unitOptions } = useTimeUnits();
+  const { intervalText, unitOptions } = useTimeUnits();
   const { id, autoBackupEnabled: isOn = false, backupFrequency: frequency = 'daily' } = server;
   const unit = server.customBackupIntervalUnit ?? 'hours';
   const [kept, setKept] = useSettledValue(server.maxBackupsToKeep ?? DEFAULT_BACKUPS_TO_KEEP, (number) =>
@@ -47,7 +47,7 @@ export function AutoBackupCard({ server }: { readonly server: ServerRecord }) {
 
   const labelOf = (one: BackupFrequency) =>
     one === 'custom' && frequency === 'custom'
-      ? t('backups.freqCustomWithVal', { val: amount, unit: unitText(unit, amount) })
+      ? t('backups.freqCustomWithVal', { interval: intervalText(amount, unit) })
       : t(FREQUENCIES[one]);
   // One that is no longer offered stays until the user chooses another.
   const offered = OFFERED.includes(frequency) ? OFFERED : [frequency, ...OFFERED];

@@ -14,7 +14,7 @@ import { controlServer } from '../../shared/server-controls';
 import { isUp, stopCompletely } from '../../shared/stop-completely';
 
 /** Nothing moves while the user chooses where to. */
-export type BackupWork = 'backup' | 'choose' | 'move' | 'restore';
+type BackupWork = 'backup' | 'choose' | 'move' | 'restore';
 
 /** What is done with the backups of each server. It goes on when the tab is left. */
 const useBackupsStore = create<ReadonlyMap<string, BackupWork>>()(() => new Map());

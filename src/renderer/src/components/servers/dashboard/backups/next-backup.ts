@@ -1,5 +1,5 @@
 /** What can be said of the next automatic backup. */
-export type NextBackup =
+type NextBackup =
   | { readonly kind: 'none' }
   /** Its time has come. */
   | { readonly kind: 'due' }
@@ -14,7 +14,7 @@ export type NextBackup =
 const twoDigits = (value: number): string => String(value).padStart(2, '0');
 
 /** "1d 2:03:04", "2:03:04" or "3:04". */
-export function formatCountdown(remainingMs: number): string {
+function formatCountdown(remainingMs: number): string {
   const seconds = Math.floor(remainingMs / 1000);
   const [days, hours] = [Math.floor(seconds / 86_400), Math.floor(seconds / 3600) % 24];
   const minutes = Math.floor(seconds / 60) % 60;

@@ -20,7 +20,7 @@ import { type LogLine, parseLogLine } from './log-parser';
 
 export const CURRENT_LOG = 'latest.log';
 
-export interface ConsoleState {
+interface ConsoleState {
   readonly files: readonly ServerLogFile[];
   /** A name; the one of the current log stands for the live console. */
   readonly selectedFile: string;

@@ -15,7 +15,7 @@ export type LogRow =
   | { readonly kind: 'cut'; readonly id: 'cut'; readonly by: CutBy };
 
 /** Why lines are missing before the first one: there are too many of them, or the file is too large. */
-export type CutBy = 'lines' | 'size';
+type CutBy = 'lines' | 'size';
 
 /** A wish to see a line. Each wish is an object of its own, so that the same line can be wished for again. */
 interface Jump {

@@ -31,14 +31,7 @@ export function withLeaving(shown: readonly ShownMod[], leaving: readonly Leavin
   return cards;
 }
 
-export const modSearchText = ({
-  id,
-  name,
-  modVersion,
-  gameVersion,
-  source,
-  fileName,
-}: InstalledContent): string =>
+const modSearchText = ({ id, name, modVersion, gameVersion, source, fileName }: InstalledContent): string =>
   [id, name, modVersion, gameVersion, source, fileName].filter(Boolean).join(' ').toLowerCase();
 
 /** What the server has, or what its players need. */

@@ -5,7 +5,7 @@ import { withUnheard } from '../../../../lib/unheard';
 import { t } from '../../../../locales/i18n';
 import { changeList, deleteData, type ListChange } from './player-commands';
 
-export interface BulkRun {
+interface BulkRun {
   readonly deletes: boolean;
   /** The player whose turn it is, counted from one. */
   readonly current: number;

@@ -20,7 +20,7 @@ export interface ActionTarget extends Omit<PlayerEntry, 'uuid'> {
 }
 
 /** What of the server decides which actions there are. */
-export interface ActionPlace {
+interface ActionPlace {
   readonly isBedrock: boolean;
   readonly hasWhitelist: boolean;
   /** Another member of the group plays its world at the moment. */

@@ -2,31 +2,18 @@ import { useStore } from 'zustand';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { ChangedDot } from '../../../ui/ChangedDot';
 import { ScrollArea } from '../../../ui/ScrollArea';
-import { PROPERTY_FIELDS, type PropertyField } from './property-fields';
-import type { Changes, RecordSettings } from './save';
+import { PROPERTY_FIELDS } from './property-fields';
+import { RECORD_FIELDS, type RecordSettings, type SettingsGroup } from './record-fields';
+import type { Changes } from './save';
 import { useServerSettings } from './settings-context';
 
-type Group = PropertyField['group'] | 'startup' | 'version';
-
-const GROUP_OF_RECORD: Readonly<Record<keyof RecordSettings, Group>> = {
-  vezorivariveContentEnabled: 'performance',
-  ram: 'performance',
-  enableNogui: 'startup',
-  startOnAppLaunch: 'startup',
-  autoRestartOnCrash: 'startup',
-  visibility: 'security',
-  jvmText: 'startup',
-  javaPath: 'startup',
-  program: 'version',
-};
-
 /** Lines without a field here belong to the resource pack, which is part of the gameplay. */
-const changedGroups = ({ properties, record }: Changes): ReadonlySet<Group> =>
+const changedGroups = ({ properties, record }: Changes): ReadonlySet<SettingsGroup> =>
   new Set([
     ...Object.keys(properties).map(
       (key) => PROPERTY_FIELDS.find((field) => field.key === key)?.group ?? 'gameplay',
     ),
-    ...Object.keys(record).map((key) => GROUP_OF_RECORD[key as keyof RecordSettings]),
+    ...Object.keys(record).map((key) => RECORD_FIELDS[key as keyof RecordSettings].group),
   ]);
 
 /** Ways to the cards where all stand below each other, and which of them hold something unsaved. */
@@ -35,14 +22,14 @@ export function GroupLinks() {
   const { server, edition, session } = useServerSettings();
   const changed = changedGroups(useStore(session.store, ({ changes }) => changes));
   const hasVersion = server.serverType === 'vanilla' || server.serverType === 'paper';
-  const links: readonly (readonly [Group, string])[] = [
+  const links: readonly (readonly [SettingsGroup, string])[] = [
     ['gameplay', t('gameplay.title')],
     ['performance', t('performance.title')],
     ['security', t('security.title')],
     ...(edition === 'java' ? [['startup', t('startupJvm.title')] as const] : []),
     ...(hasVersion ? [['version', t('version.title')] as const] : []),
   ];
-  const go = (group: Group) => {
+  const go = (group: SettingsGroup) => {
     const card = document.getElementById(`settings-${group}`);
     card?.parentElement?.scrollIntoView({ block: 'start' });
     card?.focus({ preventScroll: true });

@@ -12,9 +12,9 @@ import { updateServer } from '../../edit/write-properties';
 import { JavaSelect } from '../../wizard/version/JavaSelect';
 import { isWithin, javaOfNextStart } from '../../wizard/version/java-rules';
 import { useFittingJava } from '../../wizard/version/useFittingJava';
+import { cleanJvmText, RECORD_FIELDS, type StartupSwitch } from './record-fields';
 import { SettingsCard } from './SettingsCard';
 import { useRecordSetting, useServerSettings } from './settings-context';
-import { cleanJvmText } from './stored-settings';
 
 interface Props {
   readonly id: string;
@@ -34,9 +34,9 @@ export function StartupCard(props: Props) {
       icon={Rocket}
     >
       <JavaRow />
-      <SwitchRow field="startOnAppLaunch" text="startupJvm.startOnAppLaunch" />
-      <SwitchRow field="autoRestartOnCrash" text="startupJvm.autoRestartOnCrash" />
-      <SwitchRow field="enableNogui" text="startupJvm.useNogui" locked={scriptNote} />
+      <SwitchRow field="startOnAppLaunch" />
+      <SwitchRow field="autoRestartOnCrash" />
+      <SwitchRow field="enableNogui" locked={scriptNote} />
       <ArgumentsRow locked={scriptNote} />
     </SettingsCard>
   );
@@ -117,17 +117,17 @@ function JavaRow() {
 }
 
 interface SwitchRowProps {
-  readonly field: 'startOnAppLaunch' | 'autoRestartOnCrash' | 'enableNogui';
-  readonly text: 'startupJvm.startOnAppLaunch' | 'startupJvm.autoRestartOnCrash' | 'startupJvm.useNogui';
+  readonly field: StartupSwitch;
   /** Why it cannot be changed. */
   readonly locked?: string;
 }
 
-function SwitchRow({ field, text, locked }: SwitchRowProps) {
+function SwitchRow({ field, locked }: SwitchRowProps) {
   const { t } = useTranslation('dashboard');
+  const { label } = RECORD_FIELDS[field];
   const { value, changed, change } = useRecordSetting(field);
   return (
-    <SettingRow label={t(text)} description={locked} explanation={t(`${text}Desc`)} low changed={changed}>
+    <SettingRow label={t(label)} description={locked} explanation={t(`${label}Desc`)} low changed={changed}>
       <Switch
         checked={value}
         onCheckedChange={change}

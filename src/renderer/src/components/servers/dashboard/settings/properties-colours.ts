@@ -1,5 +1,5 @@
 /** A piece of a line of `server.properties`, and what it is. */
-export interface Token {
+interface Token {
   readonly text: string;
   readonly kind: keyof typeof TOKEN_COLOURS;
 }

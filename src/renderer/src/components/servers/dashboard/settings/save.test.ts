@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
-import type { RecordSettings, Settings, Write } from './save';
+import type { RecordSettings } from './record-fields';
+import type { Settings, Write } from './save';
 import { createSettingsSession } from './settings-session';
 
 const STORED: Settings = {

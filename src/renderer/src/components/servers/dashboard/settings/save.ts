@@ -1,27 +1,10 @@
 import { isSameData } from '../../../../lib/same-data';
+import { RECORD_FIELDS, type RecordSettings } from './record-fields';
 
 /*
  * What the user has changed and not saved yet, and the way of a save through it. A save writes several things, one
  * after the other, while the user goes on changing; each write that succeeds takes away what it wrote, and nothing else.
  */
-
-/** What the record of a server says, as far as it is changed here. */
-export interface RecordSettings {
-  readonly vezorivariveContentEnabled: boolean;
-  readonly enableNogui: boolean;
-  readonly startOnAppLaunch: boolean;
-  readonly autoRestartOnCrash: boolean;
-  /** Whether everybody finds it in the list of public servers. */
-  readonly visibility: 'public' | 'invite';
-  /** The arguments that are the user's affair, as one line. */
-  readonly jvmText: string;
-  /** Empty while none was chosen. */
-  readonly javaPath: string;
-  /** In megabytes. */
-  readonly ram: number;
-  /** A build belongs to one version: without it, the newest one of that version is meant. */
-  readonly program: { readonly version: string; readonly paperBuild?: number };
-}
 
 export interface Settings {
   /** What `server.properties` says, as text. */
@@ -34,24 +17,11 @@ export interface Changes {
   readonly record: Partial<RecordSettings>;
 }
 
-/** The writes of a save in their order, and what each of them takes of the record. */
-const WRITES = {
-  properties: [],
-  record: [
-    'vezorivariveContentEnabled',
-    'enableNogui',
-    'startOnAppLaunch',
-    'autoRestartOnCrash',
-    'visibility',
-    'jvmText',
-    'javaPath',
-  ],
-  memory: ['ram'],
-  version: ['program'],
-} as const satisfies Readonly<Record<string, readonly (keyof RecordSettings)[]>>;
+/** In their order. */
+const WRITES = ['properties', 'record', 'memory', 'version'] as const;
 
 export interface Write {
-  readonly name: keyof typeof WRITES;
+  readonly name: (typeof WRITES)[number];
   readonly changes: Changes;
 }
 
@@ -63,7 +33,7 @@ export interface SaveState {
   readonly writes: readonly Write[];
 }
 
-export type SaveEvent =
+type SaveEvent =
   | { readonly type: 'heard'; readonly stored: Settings }
   | { readonly type: 'changed'; readonly changes: Partial<Changes> }
   | { readonly type: 'reset' }
@@ -93,16 +63,14 @@ const without = ({ properties, record }: Changes, others: Changes): Changes => (
   record: differing(record, others.record),
 });
 
-function writesOf({ properties, record }: Changes): readonly Write[] {
-  const names = Object.keys(WRITES) as Write['name'][];
-  return names
-    .map((name): Write => {
-      const fields: readonly string[] = WRITES[name];
-      const own = Object.fromEntries(Object.entries(record).filter(([field]) => fields.includes(field)));
-      return { name, changes: { properties: name === 'properties' ? properties : {}, record: own } };
-    })
-    .filter(({ changes }) => isChanged(changes));
-}
+const writesOf = ({ properties, record }: Changes): readonly Write[] =>
+  WRITES.map((name): Write => {
+    const own = Object.entries(record).filter(
+      ([field]) => RECORD_FIELDS[field as keyof RecordSettings].write === name,
+    );
+    const changes = { properties: name === 'properties' ? properties : {}, record: Object.fromEntries(own) };
+    return { name, changes };
+  }).filter(({ changes }) => isChanged(changes));
 
 function take(state: SaveState, event: SaveEvent): SaveState {
   const { changes, writes } = state;

@@ -2,7 +2,8 @@ import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import type { ServerRecord } from '#shared/types/server-record';
 import { type Edition, PROPERTY_FIELDS, withCoupled } from './property-fields';
-import type { RecordSettings, SaveState } from './save';
+import type { RecordSettings } from './record-fields';
+import type { SaveState } from './save';
 import type { SettingsSession } from './settings-session';
 
 interface ServerSettingsContext {

@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import { fieldsOf, typedValue, withCoupled } from './property-fields';
-import { cleanJvmText, recordChange, settingsOf } from './stored-settings';
+import { cleanJvmText } from './record-fields';
+import { recordChange, settingsOf } from './stored-settings';
 
 const LOG = '-Dlog4j2.formatMsgNoLookups=true';
 const OLD_LOG = '-Dlog4j.configurationFile=log4j2_17-111.xml';

@@ -1,15 +1,8 @@
 import { valueOfToday } from '#shared/rules/game-settings';
 import type { PropertyValue } from '#shared/rules/server-properties';
 import type { ServerChange, ServerRecord } from '#shared/types/server-record';
-import type { RecordSettings, Settings } from './save';
-
-const USUAL_RAM = 2048;
-
-/** The memory has a setting of its own, and other arguments belong to those who set them. */
-const isUsersWord = (word: string): boolean => /^-x/i.test(word) && !/^-xm[sx]/i.test(word);
-
-/** The line of Java arguments as it counts. */
-export const cleanJvmText = (text: string): string => text.trim().split(/\s+/).filter(isUsersWord).join(' ');
+import { cleanJvmText, isUsersWord, type RecordSettings, recordSettingsOf } from './record-fields';
+import type { Settings } from './save';
 
 /** How a value looks in a field. */
 const textOf = (properties: Readonly<Record<string, PropertyValue>>) =>
@@ -23,17 +16,7 @@ export const settingsOf = (
   properties: Readonly<Record<string, PropertyValue>> = {},
 ): Settings => ({
   properties: textOf(properties),
-  record: {
-    vezorivariveContentEnabled: server.vezorivariveContentEnabled,
-    enableNogui: server.enableNogui ?? true,
-    startOnAppLaunch: server.startOnAppLaunch ?? false,
-    autoRestartOnCrash: server.autoRestartOnCrash ?? false,
-    visibility: server.visibility ?? 'invite',
-    jvmText: cleanJvmText((server.jvmArgs ?? []).join(' ')),
-    javaPath: server.javaPath ?? '',
-    ram: server.ram || USUAL_RAM,
-    program: { version: server.version ?? '', paperBuild: server.paperBuild },
-  },
+  record: recordSettingsOf(server),
 });
 
 const isLogArgument = (word: string): boolean => word.startsWith('-Dlog4j');

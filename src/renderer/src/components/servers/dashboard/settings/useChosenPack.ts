@@ -7,7 +7,7 @@ import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { packFileProblem } from './pack-rules';
 
-export interface ChosenPack {
+interface ChosenPack {
   readonly name: string;
   readonly path: string;
   readonly size: number;

@@ -6,7 +6,8 @@ import { host } from '../../../../lib/host';
 import { useServerListStore } from '../../../../stores/useServerListStore';
 import { updateServer, writeProperties } from '../../edit/write-properties';
 import { typedValue } from './property-fields';
-import type { RecordSettings, Write } from './save';
+import type { RecordSettings } from './record-fields';
+import type { Write } from './save';
 import { recordChange } from './stored-settings';
 
 const serverOf = (serverId: string) => {

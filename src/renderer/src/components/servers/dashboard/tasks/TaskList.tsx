@@ -28,7 +28,7 @@ interface Props {
 
 export function TaskList({ serverId, tasks, onEdit }: Props) {
   const { t, language } = useTranslation('dashboard');
-  const { unitText } = useTimeUnits();
+  const { intervalText } = useTimeUnits();
   const [doomed, setDoomed] = useState<ScheduledTask>();
   const [isAsking, setIsAsking] = useState(false);
 
@@ -53,10 +53,7 @@ export function TaskList({ serverId, tasks, onEdit }: Props) {
         <Icon aria-hidden className="size-4 shrink-0 text-muted" />
         <span className="truncate">
           {repeatType === 'interval'
-            ? t('scheduler.repeatEvery', {
-                value: intervalValue,
-                unit: unitText(intervalUnit, intervalValue),
-              })
+            ? t('scheduler.repeatEvery', { interval: intervalText(intervalValue, intervalUnit) })
             : t(label)}
         </span>
       </span>

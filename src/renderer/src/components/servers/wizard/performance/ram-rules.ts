@@ -14,7 +14,7 @@ const RAM_RECOMMENDATIONS = {
   bedrock: { min: 2048, max: 4096 },
 } as const;
 
-export type RamKind = keyof typeof RAM_RECOMMENDATIONS;
+type RamKind = keyof typeof RAM_RECOMMENDATIONS;
 
 type Server = Pick<WizardConfig, 'serverType' | 'isModpack' | 'isModded'>;
 

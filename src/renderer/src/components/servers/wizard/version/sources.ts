@@ -27,7 +27,7 @@ export interface ProgramSource {
   readonly load: (game: string) => Promise<readonly ProgramVersion[]>;
 }
 
-export interface VersionSource {
+interface VersionSource {
   /** The newest first. */
   readonly games: () => Promise<readonly VersionChoice[]>;
   /** In the order in which they are decided. */

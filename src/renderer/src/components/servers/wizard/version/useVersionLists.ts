@@ -6,7 +6,7 @@ import { host } from '../../../../lib/host';
 import { type ProgramSource, type ProgramVersion, VERSION_SOURCES } from './sources';
 
 /** What is known of a list. While it is fetched anew, what was known before stays. */
-export interface VersionList<Entry> {
+interface VersionList<Entry> {
   readonly entries?: readonly Entry[];
   /** Why nobody answered when it was last asked for. */
   readonly problem?: unknown;

@@ -1,0 +1,48 @@
+import type { PageSession } from './devtools';
+import { isShowable } from './picture-size';
+import type { Events } from './protocol';
+
+const MOST_BYTES = 30_000_000;
+const PIECE = 1_000_000;
+
+/** Reads a picture to its end. Returns nothing of one that is too long. */
+async function readAll(session: PageSession, handle: string): Promise<Buffer | undefined> {
+  const pieces: Buffer[] = [];
+  let length = 0;
+  try {
+    for (;;) {
+      const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: PIECE });
+      const piece = Buffer.from(data, base64Encoded ? 'base64' : 'utf8');
+      pieces.push(piece);
+      length += piece.length;
+      if (length > MOST_BYTES) return undefined;
+      if (eof) return Buffer.concat(pieces);
+    }
+  } finally {
+    session.send('IO.close', { handle }).catch(() => {});
+  }
+}
+
+/** Hands a picture from the web to the page if showing it cannot stop the window. */
+export async function passPicture(
+  session: PageSession,
+  { requestId, responseStatusCode = 200, responseHeaders = [] }: Events['Fetch.requestPaused'],
+): Promise<void> {
+  const taken = await session.send('Fetch.takeResponseBodyAsStream', { requestId }).catch(() => undefined); // the way to another address has no body
+  if (!taken && responseStatusCode >= 300 && responseStatusCode < 400) {
+    await session.send('Fetch.continueRequest', { requestId });
+    return;
+  }
+  const body = taken && (await readAll(session, taken.stream).catch(() => undefined));
+  if (!body || !isShowable(body)) {
+    await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    return;
+  }
+  await session.send('Fetch.fulfillRequest', {
+    requestId,
+    responseCode: responseStatusCode,
+    // It is unpacked already.
+    responseHeaders: responseHeaders.filter(({ name }) => !/^content-(?:encoding|length)$/i.test(name)),
+    body: body.toString('base64'),
+  });
+}
