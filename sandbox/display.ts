@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 
-/** A screen that nobody sees, with a window manager, for trying and measuring real windows. */
+/** An invisible screen with a window manager, to test and measure real windows. */
 export class VirtualDisplay {
   private constructor(
     readonly name: string,
@@ -9,7 +9,7 @@ export class VirtualDisplay {
   ) {}
 
   static async start(): Promise<VirtualDisplay> {
-    // The server writes the number it has found free to the file descriptor named.
+    // Xvfb writes the free display number to this file descriptor.
     const server = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1280x800x24', '-nolisten', 'tcp'], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe'],
     });

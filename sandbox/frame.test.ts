@@ -83,7 +83,7 @@ test('a big file comes from nowhere: whole, in parts and without a length', asyn
   expect(stream.bytes.equals(whole.bytes)).toBe(true);
 });
 
-/** What a client gets: status, bytes until the end or the break, and how long it took. */
+/** Returns the status, the number of bytes received, and the duration. */
 async function download(url: string) {
   const startedAt = performance.now();
   let [status, received, broken] = [0, 0, false];

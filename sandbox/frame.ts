@@ -15,7 +15,7 @@ import type { ServiceAddresses } from '#shared/settings/services';
 import { freePort } from './free-port';
 import { type Disturbance, type Reply, sendReply } from './reply';
 
-/** What a stand-in was asked. The body is unpacked when it came compressed. */
+/** A request that the stand-in has received, with its body decompressed. */
 export interface SeenRequest {
   readonly method: string;
   readonly path: string;
@@ -31,20 +31,20 @@ export type Answer = Reply | ((request: SeenRequest, params: Params) => Reply | 
 export type Routes = Readonly<Record<string, Answer>>;
 
 export interface Behaviour extends Disturbance {
-  /** Waits so long before it answers. */
+  /** Delays each answer. */
   readonly delayMs?: number;
   /** Answers with this status, or closes the connection without an answer. */
   readonly refuse?: number | 'connection';
-  /** Of the refusal. */
+  /** Headers of the refusal. */
   readonly headers?: OutgoingHttpHeaders;
   /**
-   * Closes the connection without an answer, and yet does what it was asked: at once, or only when `catchUp` is called,
-   * as with a request that was on its way for long.
+   * Closes the connection without an answer, but still carries out the request: at once, or only when `catchUp` is
+   * called, as for a request that was delayed on its way.
    */
   readonly unanswered?: 'done' | 'late';
-  /** Only on this route, named as it is in the stand-in. */
+  /** Applies only to this route, named as in the stand-in. */
   readonly route?: string;
-  /** Only for so many requests; then all is well again. */
+  /** Applies only to this number of requests. */
   readonly times?: number;
 }
 
@@ -62,7 +62,7 @@ function compile([name, answer]: [string, Answer]): Route {
   return { name, pattern: new RegExp(`^${pattern}$`), answer };
 }
 
-/** Some addresses of the application's settings, and of a group among them those that are meant. */
+/** Part of the application's service addresses; a group may be incomplete. */
 export type Addresses = {
   readonly [Name in keyof ServiceAddresses]?: ServiceAddresses[Name] extends string | readonly unknown[]
     ? ServiceAddresses[Name]
@@ -70,16 +70,16 @@ export type Addresses = {
 };
 
 /**
- * A small server on loopback that answers as an outside service does. A test starts the ones it needs; each has a
- * free port and a memory of its own.
+ * A small server on loopback that answers like an outside service. Each test starts the stand-ins that it needs; each
+ * one has a free port and a state of its own.
  */
 export class StandIn {
   readonly name: string;
-  /** Everything that it was asked, the oldest first. */
+  /** All received requests, the oldest first. */
   readonly requests: SeenRequest[] = [];
-  /** How often somebody has connected to it. */
+  /** The number of accepted connections. */
   connections = 0;
-  /** Takes over connections that go on in another protocol, such as WebSocket. */
+  /** Handles connections that switch to another protocol, such as WebSocket. */
   protected upgrade?: (request: IncomingMessage, socket: Duplex, head: Buffer) => void;
   readonly #routes: readonly Route[];
   readonly #addresses: (url: string) => Addresses;
@@ -88,7 +88,7 @@ export class StandIn {
   #behaviour: Behaviour = {};
   readonly #late: (() => Promise<Reply>)[] = [];
 
-  /** `addresses` is its part of the services file: how the application is led here. */
+  /** `addresses` returns the entries of the services file that lead to this stand-in. */
   constructor(name: string, routes: Routes, addresses: (url: string) => Addresses = () => ({})) {
     this.name = name;
     this.#routes = Object.entries(routes).map(compile);
@@ -104,7 +104,7 @@ export class StandIn {
     return this.#addresses(this.url);
   }
 
-  /** After a stop, it comes back on the same port. */
+  /** Uses the same port again after a stop. */
   async start(): Promise<this> {
     if (this.#server) return this;
     const port = this.#port || (await freePort());
@@ -125,7 +125,7 @@ export class StandIn {
     return this;
   }
 
-  /** Dies at once: open connections break, new ones are refused. */
+  /** Closes all open connections at once and refuses new ones. */
   async stop(): Promise<void> {
     const server = this.#server;
     if (!server) return;
@@ -136,12 +136,12 @@ export class StandIn {
     await closed;
   }
 
-  /** From now on, in place of what was said before. Without an argument it is well again. */
+  /** Replaces the previous behaviour. Without an argument, all requests are answered normally. */
   behave(behaviour: Behaviour = {}): void {
     this.#behaviour = behaviour;
   }
 
-  /** Does now what it was asked while it was "late", in the order in which it came. */
+  /** Carries out the delayed requests in their order of arrival. */
   async catchUp(): Promise<void> {
     for (const work of this.#late.splice(0)) await work();
   }
@@ -177,7 +177,7 @@ export class StandIn {
       const reply = behaviour.refuse ? { status: behaviour.refuse, headers: behaviour.headers } : await act();
       await sendReply(reply, request, response, behaviour, gone.signal);
     } catch (error) {
-      if (incoming.socket.destroyed) return; // nobody waits for the answer any more
+      if (incoming.socket.destroyed) return; // the client has gone
       console.error(`[Sandbox] "${this.name}" failed on ${incoming.method} ${incoming.url}:`, error);
       response.destroy();
     }

@@ -2,10 +2,10 @@ import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import { createServer } from 'node:net';
 
-/** Above the usual ports of games, and below those that the system gives out to every program and connection. */
+/** Above the usual ports of games, and below those that the system gives to other programs. */
 const FIRST_PORT = 26_000;
 const LAST_PORT = 32_000;
-/** So many for each process before it comes to those of another one. */
+/** The number of ports that each process uses before it reaches those of another one. */
 const OWN_PORTS = 50;
 
 let nextPort = FIRST_PORT + ((process.pid * OWN_PORTS) % (LAST_PORT - FIRST_PORT));
@@ -27,7 +27,7 @@ async function isFree(port: number): Promise<boolean> {
   }
 }
 
-/** A port that stays free while its owner does not listen. Each call returns another one. */
+/** Returns a different port on each call, so that a port stays reserved while its owner does not listen. */
 export async function freePort(): Promise<number> {
   for (;;) {
     const port = nextPort;

@@ -2,7 +2,7 @@ import { createCipheriv, createHash } from 'node:crypto';
 
 const CHUNK = 64 * 1024;
 
-/** A file of any size that is stored nowhere. The same seed gives the same bytes, which do not compress. */
+/** A generated file of any size that is not stored. The same seed gives the same bytes, which do not compress. */
 export class GeneratedFile {
   readonly size: number;
   readonly #key: Buffer;
@@ -27,7 +27,7 @@ export class GeneratedFile {
     return hash.digest('hex');
   }
 
-  /** The key stream of a cipher: random to look at, and any part of it is at hand without the ones before. */
+  /** Uses a cipher as the source, because it can start at any position. */
   #chunk(index: number): Buffer {
     const counter = Buffer.alloc(16);
     counter.writeUInt32BE(index);

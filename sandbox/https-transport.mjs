@@ -1,5 +1,5 @@
-// Leads requests for https addresses to stand-ins on loopback, below everything that the application checks. A Node
-// process loads it through NODE_OPTIONS; SANDBOX_HOSTS says which address leads where.
+// Redirects https requests to stand-ins on loopback, below all checks of the application. Load it into a Node process
+// through NODE_OPTIONS; SANDBOX_HOSTS maps addresses to stand-ins.
 import { Agent, setGlobalDispatcher } from 'undici';
 
 const lead = (origin) =>

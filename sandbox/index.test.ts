@@ -6,9 +6,9 @@ import { join, resolve } from 'node:path';
 import { type BuildOptions, build } from 'esbuild';
 import { expect, test, vi } from 'vitest';
 
-vi.setConfig({ testTimeout: 120_000 }); // it builds the whole sandbox
+vi.setConfig({ testTimeout: 120_000 }); // the test builds the whole sandbox
 
-/** Stands where the application would: tells how it was started and runs until it is asked to end. */
+/** Replaces the application: prints how it was started and runs until it is asked to end. */
 const APPLICATION = `
   const fs = require('node:fs'), file = process.env.VEZORIVARIVE_SERVICES;
   console.log('started ' + JSON.stringify({ args: process.argv.slice(2), file, services: JSON.parse(fs.readFileSync(file)) }));
@@ -23,7 +23,7 @@ test('the application runs among the stand-ins, which can be disturbed, and all 
   const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
   await build({ ...nodeBuild, entryPoints: ['sandbox/index.ts'], outfile: program, packages: 'external' });
   symlinkSync(resolve('node_modules'), join(folder, 'node_modules'), 'junction');
-  symlinkSync(resolve('sandbox'), join(folder, 'sandbox'), 'junction'); // the project's folder, but for its build
+  symlinkSync(resolve('sandbox'), join(folder, 'sandbox'), 'junction'); // the project folder without its build
   writeFileSync(join(folder, 'main.cjs'), APPLICATION);
   await build({
     entryPoints: [join(folder, 'main.cjs')],

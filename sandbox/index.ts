@@ -1,5 +1,5 @@
 // `npm run sandbox`: the application among stand-ins for the outside services. Further arguments go to the
-// application; its user data and the hosted backend's rows last from run to run.
+// application; its user data and the rows of the hosted backend are kept for the next run.
 import { spawn } from 'node:child_process';
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir, userInfo } from 'node:os';
@@ -76,7 +76,7 @@ const order = (carryOut: (standIn: StandIn, body: string) => unknown): Answer =>
   };
 };
 
-/** Lets whoever tries the application make the outside world slow, broken or absent. */
+/** Lets the user of the sandbox make outside services slow, faulty or unreachable. */
 const control = new StandIn('control', {
   'POST /:name': order((standIn, body) => standIn.behave(JSON.parse(body) as Behaviour)),
   'POST /:name/stop': order((standIn) => standIn.stop()),

@@ -7,20 +7,20 @@ import type { GeneratedFile } from './generated-file';
 export interface Reply {
   readonly status?: number;
   readonly headers?: OutgoingHttpHeaders;
-  /** Sent as JSON; `body` goes out as it is. */
+  /** Sent as JSON; `body` is sent unchanged. */
   readonly json?: unknown;
   readonly body?: string | Uint8Array | GeneratedFile;
-  /** Says no size and knows no ranges, as pages made on the fly do. */
+  /** Sends no size and ignores ranges, like a generated page. */
   readonly withoutLength?: boolean;
 }
 
-/** What may happen to the body on its way. */
+/** Faults during the transfer of a body. */
 export interface Disturbance {
-  /** Sends the body no faster. */
+  /** Limits the speed of the body. */
   readonly bytesPerSecond?: number;
-  /** Closes the connection after so many bytes of the body. */
+  /** Closes the connection after this number of bytes. */
   readonly cutAfter?: number;
-  /** Sends nothing more after so many bytes of the body, and leaves the connection open. */
+  /** Stops sending after this number of bytes, but keeps the connection open. */
   readonly stallAfter?: number;
 }
 
@@ -40,7 +40,7 @@ function contentOf({ json, body = '' }: Reply): readonly [Content, type: string]
   return [body instanceof Uint8Array ? inMemory(body) : body, 'application/octet-stream'];
 }
 
-/** The part of the content that the client asks for: from, and up to but without. Undefined without a range. */
+/** The requested range as start and exclusive end, or undefined without a range. */
 function rangeOf(header: string | undefined, size: number): readonly [number, number] | undefined {
   const [, first, last] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
   if (!first && !last) return undefined;
@@ -79,7 +79,7 @@ export async function sendReply(
     return;
   }
   const cut = cutAfter < to - from;
-  if (cut) response.flushHeaders(); // also when no body follows them
+  if (cut) response.flushHeaders(); // also when no body follows the headers
   const body = paced(content.read(from, cut ? from + cutAfter : to), bytesPerSecond, signal);
   await pipeline(Readable.from(body), response, { end: !cut });
   if (cut) response.socket?.destroySoon();

@@ -3,10 +3,10 @@ import { isIP } from 'node:net';
 import { DEFAULT_SERVICES, type ServiceAddresses } from '#shared/settings/services';
 import type { Addresses, StandIn } from './frame';
 
-/** Refuses every connection at once. */
+/** No program listens there. */
 const NOWHERE = '127.0.0.1:1';
 
-/** The same kind of address, leading nowhere. What is no address stays as it is. */
+/** Replaces an address by an unreachable one of the same kind. Other values stay unchanged. */
 function unreachable(value: unknown): unknown {
   if (typeof value !== 'string') return value;
   if (value.includes('://')) return `http://${NOWHERE}`;
@@ -17,7 +17,7 @@ function unreachable(value: unknown): unknown {
 const isGroup = (value: unknown): value is object =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** Several stand-ins may each answer for some addresses of one group. */
+/** Merges groups, because several stand-ins may serve addresses of the same group. */
 function lead(addresses: ServiceAddresses, given: Addresses): ServiceAddresses {
   const groups = Object.entries(given).map(([name, value]) => {
     const before = addresses[name as keyof ServiceAddresses];
@@ -27,14 +27,14 @@ function lead(addresses: ServiceAddresses, given: Addresses): ServiceAddresses {
 }
 
 /**
- * Leads the processes that get this file as `VEZORIVARIVE_SERVICES` to the started stand-ins. A service without one
- * is out of reach: a trial never talks to the real ones.
+ * Writes the file for `VEZORIVARIVE_SERVICES` that leads processes to the started stand-ins. Services without a
+ * stand-in are unreachable, so that no test contacts a real one.
  */
 export function writeServicesFile(standIns: readonly StandIn[], path: string): void {
   const nowhere: ServiceAddresses = JSON.parse(JSON.stringify(DEFAULT_SERVICES), (_key, value) =>
     unreachable(value),
   );
-  // Without an address, the application would look for the real router of this network.
+  // An empty address would make the application search for the real router of this network.
   const start = { ...nowhere, router: `http://${NOWHERE}` };
   const addresses = standIns.map((standIn) => standIn.addresses).reduce(lead, start);
   writeFileSync(path, JSON.stringify(addresses, null, 2));

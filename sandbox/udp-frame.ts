@@ -2,7 +2,7 @@ import { createSocket, type RemoteInfo, type Socket } from 'node:dgram';
 import { once } from 'node:events';
 import { type Addresses, type Routes, StandIn } from './frame';
 
-/** A stand-in that is asked over UDP, and perhaps over HTTP too. */
+/** A stand-in that answers over UDP, and optionally over HTTP. */
 export class UdpStandIn extends StandIn {
   #socket: Socket | undefined;
   #port = 0;

@@ -14,7 +14,7 @@ it('plays the clip of the promotion once in the colours of the theme, then shows
   const isPlaying = (video: HTMLVideoElement) => video.currentTime > 0 && video.currentSrc;
   await expect.poll(() => clip.evaluate(isPlaying), { timeout: 20_000 }).toContain('/quorl-');
   await clip.evaluate((video: HTMLVideoElement) => {
-    video.currentTime = video.duration - 0.1;
+    video.playbackRate = 16;
   });
   const opacity = () => clip.evaluate((video) => getComputedStyle(video).opacity);
   await expect.poll(opacity, { timeout: 10_000 }).toBe('0');

@@ -11,7 +11,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.useRealTimers());
 
-/** How long it takes until the service ends, in steps of the watchdog; at most 200 s. */
+/** Seconds until the watchdog ends the service; at most 200. */
 function secondsToIdle(isServerRunning = () => false): number {
   const end = vi.fn();
   startIdleWatchdog(isServerRunning, end);

@@ -1,9 +1,7 @@
 const IDLE_LIMIT_MS = 60_000;
 const WATCHDOG_TICK_MS = 10_000;
 
-/*
- * The service ends when it has had nothing to do for a minute. Whatever keeps it busy says so here.
- */
+/* The service ends after an idle minute. Each kind of activity is counted here. */
 let lastActivity = Date.now();
 let jobs = 0;
 let requests = 0;
@@ -12,7 +10,7 @@ export function touchActivity(): void {
   lastActivity = Date.now();
 }
 
-/** Counts something as under way until the returned function is called; calling that twice does no harm. */
+/** Counts one activity as running until the returned function is called. Calling that twice is harmless. */
 function count(change: (by: 1 | -1) => void): () => void {
   change(1);
   touchActivity();
@@ -25,7 +23,7 @@ function count(change: (by: 1 | -1) => void): () => void {
   };
 }
 
-/** A job that fills the folder. It keeps the service alive though nobody asks. */
+/** A running job keeps the service alive even when no requests arrive. */
 export const beginJob = (): (() => void) =>
   count((by) => {
     jobs += by;

@@ -1,11 +1,11 @@
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 
-/** What this service was started for. Filled once, before anything else runs. */
+/** The arguments of this service. Set once, before anything else runs. */
 interface SidecarConfig {
   /** The server folder that this process serves. */
   readonly serverDir: string;
-  /** What every request must carry. Empty: no request is let in. */
+  /** The token that every request must carry. When it is empty, every request is refused. */
   readonly authToken: string;
   /** 0 lets the system choose a free port. */
   readonly port: number;
@@ -15,7 +15,7 @@ interface SidecarConfig {
   readonly javaPath: string;
 }
 
-/** Reads `--name value` pairs first, then `MC_SERVER_*` variables. */
+/** Reads `--name value` pairs, then `MC_SERVER_*` variables. */
 export function readConfiguration(argv: readonly string[], env: NodeJS.ProcessEnv): SidecarConfig {
   const setting = (name: string, fallback: string): string => {
     const at = argv.indexOf(`--${name}`);

@@ -70,7 +70,7 @@ test('a game goes on when the host is gone', async () => {
   await orphan.post('/start');
   orphan.process.stdout?.destroy();
   orphan.process.stderr?.destroy();
-  expect((await orphan.post('/restart')).status).toBe(200); // tells of the end on its output
+  expect((await orphan.post('/restart')).status).toBe(200); // logs its end to the closed output
   expect((await orphan.get('/status')).body.running).toBe(true);
-  expect(await orphan.end('SIGHUP')).toBe(0); // its terminal goes too
+  expect(await orphan.end('SIGHUP')).toBe(0); // the terminal closes as well
 });

@@ -25,7 +25,6 @@ import { registerSyncRoute } from './sync';
 import { registerUpdateRoute } from './update';
 import { registerVoiceChatRoutes } from './voice-chat';
 
-/** Everything that the service answers, family by family. */
 const ROUTE_GROUPS: readonly ((app: FastifyInstance) => void)[] = [
   registerCoreRoutes,
   registerUpdateRoute,
@@ -44,12 +43,12 @@ const ROUTE_GROUPS: readonly ((app: FastifyInstance) => void)[] = [
   registerVoiceChatRoutes,
 ];
 
-/** Whole folders come as lists and icons as pictures: more than the framework's 1 MiB. */
+/** Above Fastify's 1 MiB, because requests contain long file lists and pictures. */
 const LONGEST_BODY = 64 * 1024 * 1024;
 
 /**
- * The HTTP application. Routes answer objects and throw: a `Refusal` for what the caller can mend, anything else for
- * a failure of ours. `request.body` is `{}` where none came.
+ * The HTTP application. Route handlers return objects, and throw a `Refusal` for errors that the caller can solve.
+ * `request.body` is `{}` when a request has none.
  */
 export async function buildApp(): Promise<FastifyInstance> {
   const app = fastify({ logger: true, bodyLimit: LONGEST_BODY, forceCloseConnections: true });
@@ -57,7 +56,7 @@ export async function buildApp(): Promise<FastifyInstance> {
   await app.register(websocket);
 
   app.addHook('onRequest', async (request, reply) => {
-    // A stream that is merely watched keeps no idle service alive; an event stream of a job does.
+    // An open console stream does not keep an idle service alive; an event stream of a job does.
     if (request.ws) touchActivity();
     else reply.raw.once('close', beginRequest());
     return hasToken(request) ? undefined : reply.code(401).send({ error: 'Unauthorized' });

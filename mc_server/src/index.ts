@@ -7,7 +7,7 @@ import { logError } from './log';
 import { endAllWork } from './shutdown';
 
 const configuration = readConfiguration(process.argv.slice(2), process.env);
-delete process.env.MC_SERVER_TOKEN; // the game and its plugins inherit the rest
+delete process.env.MC_SERVER_TOKEN; // the game and its plugins inherit the environment
 if (configuration.serverDir === '') {
   console.error('mc_server: --dir argument is required');
   process.exit(1);
@@ -23,7 +23,7 @@ async function shutdownService(reason: string): Promise<void> {
   isShuttingDown = true;
   console.log(`[mc_server] Received ${reason}, shutting down`);
   await endAllWork();
-  // A connection whose other side does not answer is not waited for.
+  // Open connections that do not respond must not delay the end.
   setTimeout(() => process.exit(0), 2000);
   try {
     await app.close();
@@ -37,11 +37,11 @@ async function shutdownService(reason: string): Promise<void> {
 for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
   process.on(signal, () => shutdownService(signal));
 }
-// The host may be gone while players are still on the server.
+// The host may have ended while players are still on the server.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 process.on('uncaughtException', (error) => {
   logError('[mc_server] Unexpected failure:', error);
-  // A fault of ours ends nobody's game; without one, a new service serves the host better.
+  // Our own error must not end a running game. Without a game, the host can start a new service.
   if (!isServerRunning()) process.exit(1);
 });
 

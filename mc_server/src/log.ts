@@ -2,7 +2,7 @@ import { addLine } from './console';
 
 declare const PACKAGED: boolean | undefined;
 
-/** Development builds say more, and packaged ones do when asked to. */
+/** Enabled in development builds, and in packaged ones on request. */
 function isDebugLogEnabled(): boolean {
   const isPackaged = typeof PACKAGED !== 'undefined' && PACKAGED;
   return !isPackaged || ['1', 'true', 'yes'].includes(process.env.QUORL_DEVLOG?.toLowerCase() ?? '');
@@ -10,7 +10,7 @@ function isDebugLogEnabled(): boolean {
 
 function textOf(value: unknown): string {
   if (typeof value === 'string') return value;
-  if (value instanceof Error) return value.stack ?? value.message; // its JSON is "{}"
+  if (value instanceof Error) return value.stack ?? value.message; // JSON.stringify returns "{}" for errors
   try {
     return JSON.stringify(value) ?? String(value);
   } catch {
@@ -20,7 +20,7 @@ function textOf(value: unknown): string {
 
 const wordsOf = (values: readonly unknown[]) => values.map(textOf).join(' ');
 
-/** For those who work on the service. Players do not read it in the console of their server. */
+/** For developers. Not shown in the server's console. */
 export function logDebug(...values: readonly unknown[]): void {
   if (isDebugLogEnabled()) console.log(wordsOf(values));
 }
@@ -29,7 +29,7 @@ export function logWarn(...values: readonly unknown[]): void {
   if (isDebugLogEnabled()) logError(...values);
 }
 
-/** What goes wrong is part of the story, and stands in the console of the server too. */
+/** Also shown in the server's console. */
 export function logError(...values: readonly unknown[]): void {
   const text = wordsOf(values);
   console.error(text);

@@ -12,7 +12,7 @@ import type {
 
 export const done: Done = { success: true };
 
-/** Comes from outside: anything may be missing, and whatever a route relies on it checks. */
+/** External input: any field may be missing, so a route checks the fields that it uses. */
 type Received<Value> = Value extends Uint8Array ? unknown : Value extends object ? Partial<Value> : unknown;
 
 interface RouteRequest<Name extends ControlRoute> {
@@ -23,8 +23,8 @@ interface RouteRequest<Name extends ControlRoute> {
 }
 
 /**
- * Answers a route as the host expects it. A handler throws to refuse, and answers through `reply` only what has a
- * status or a type of its own.
+ * Registers a typed route. A handler throws to refuse a request, and uses `reply` only for special statuses or
+ * content types.
  */
 export function route<Name extends ControlRoute>(
   app: FastifyInstance,

@@ -1,11 +1,11 @@
 const tasks: (() => Promise<void>)[] = [];
 
-/** Whoever must not be cut off when the service ends says here how to bring its work to an end. */
+/** Registers work that must be finished before the service ends. */
 export function onShutdown(task: () => Promise<void>): void {
   tasks.push(task);
 }
 
-/** Ends all work, side by side. What fails is told and holds nobody up. */
+/** Ends all registered work in parallel. Failures are logged and do not delay the rest. */
 export async function endAllWork(): Promise<void> {
   const ends = await Promise.allSettled(tasks.map((task) => task()));
   for (const end of ends) {

@@ -10,7 +10,7 @@ function refuseWhileRunning(): void {
   if (isServerRunning()) throw new Refusal(409, 'Cannot update while server is running');
 }
 
-/** Replaces the program that the server runs. A start waits until that is done. */
+/** Replaces the program of the server. A start waits for the replacement. */
 export function registerUpdateRoute(app: FastifyInstance): void {
   route(app, 'POST /update', ({ body: { serverType, version, paperBuild } }) => {
     if (!serverType) throw new Refusal(400, 'serverType required');
@@ -18,7 +18,7 @@ export function registerUpdateRoute(app: FastifyInstance): void {
     const isBedrock = serverType === 'bedrock';
     if (!isBedrock && !version) throw new Refusal(400, 'version required for paper/vanilla');
     return serializeLifecycle(async () => {
-      refuseWhileRunning(); // a start may have been under way
+      refuseWhileRunning(); // a start may have finished meanwhile
       if (version && !isBedrock) return updateServerJar({ serverType, version, paperBuild });
       return { updated: await updateBedrockServer(config().serverDir), serverType };
     });

@@ -2,22 +2,22 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 
 /**
- * Leads the application to the stand-in launcher in place of the real one. Tests and tools, which may be built to any
- * place, run in the project's folder.
+ * Environment of an application that uses the stand-in launcher. The path is relative to the project folder, because
+ * tests and tools are built elsewhere but run there.
  */
 export const GAME_LAUNCHER = { VEZORIVARIVE_GAME_LAUNCHER: resolve('sandbox/game-launcher/portablemc') };
 
 interface LauncherOrders {
-  /** The lines of the game. */
+  /** The game's output lines. */
   readonly says?: readonly string[];
-  /** Of the game, which is played on when this is absent. */
+  /** The game's exit code. Without one, the game keeps running. */
   readonly exitCode?: number;
   readonly afterMs?: number;
-  /** What the launcher makes of the player's tokens. */
+  /** The new tokens that the launcher gives the player. */
   readonly renewsTo?: { readonly refreshToken: string; readonly accessToken: string };
-  /** Why the launcher does not start the game. */
+  /** The reason why the launcher refuses to start the game. */
   readonly refuses?: string;
-  /** How long it takes to fetch the game. */
+  /** The duration of the game's download. */
   readonly fetchMs?: number;
 }
 
@@ -26,14 +26,14 @@ interface LauncherCall {
   readonly cwd: string;
   readonly account?: {
     readonly accounts: readonly Readonly<Record<string, string>>[];
-    /** The rights of the file. */
+    /** The permissions of the file. */
     readonly mode: number;
   };
   readonly pid: number;
   readonly game: number;
 }
 
-/** Tells the stand-in what to do, and how it was called. */
+/** Controls the stand-in launcher and reads its recorded calls. */
 export class LauncherScript {
   readonly #orders: string;
   readonly #record: string;

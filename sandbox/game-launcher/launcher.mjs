@@ -1,6 +1,6 @@
-// Stands in for the launcher of the game, PortableMC 5: takes the same arguments, notes down how it was called, fetches
-// nothing with much talk, and starts a "game", a process that looks like one from outside and plays nothing. Like the real
-// game, it ends at once when a mod in its folder needs another one that is not there.
+// Stands in for the launcher of the game, PortableMC 5: takes the same arguments, records its calls, reports
+// downloads that do not happen, and starts a "game", a process that only looks like one from outside. Like the real
+// game, it ends at once when a mod in its folder needs a missing one.
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { appendFileSync, existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
@@ -39,7 +39,10 @@ const fail = (reason) => {
 
 if (refuses) fail(refuses);
 
-/** The games of the sandbox for which NeoForge has only previews. The launcher takes these only when they are named. */
+/**
+ * Game versions of the sandbox for which NeoForge has only previews. The launcher uses these only when they are
+ * named.
+ */
 const ONLY_PREVIEWS = /^1\.21\.10$|snapshot/;
 const [loader, game, loaderVersion] = (optionOf('start') ?? '').split(':');
 if (loader === 'neoforge' && !loaderVersion && ONLY_PREVIEWS.test(game))
@@ -62,7 +65,7 @@ if (isVerbose) {
   say(`\r[ INFO ] Arguments: ${[...forJava, ...forGame].join(' ')}`);
 }
 
-/** A trial that was broken off leaves no game for long. */
+/** Ends games that an interrupted test has left behind. */
 const LIFETIME_MS = 600_000;
 const played = spawn(
   process.execPath,
@@ -76,7 +79,7 @@ if (record) {
 }
 say('\r[  OK  ] Launched');
 
-/** What a jar says of itself to Fabric; undefined for one that is no mod for it. */
+/** The Fabric metadata of a jar, or undefined. */
 async function readMod(path) {
   try {
     const zip = await openPromise(path);
@@ -85,7 +88,7 @@ async function readMod(path) {
         return JSON.parse(await text(await zip.openReadStreamPromise(entry)));
       }
     }
-  } catch {} // Fabric leaves out what is no archive
+  } catch {} // Fabric ignores files that are not archives
   return undefined;
 }
 
@@ -105,7 +108,7 @@ async function missingMods() {
   );
 }
 
-/** Ends with 0 whatever the game did, and tells its code only when it is asked to be verbose. */
+/** Always ends with 0, and prints the game's exit code only in verbose mode. */
 function end(code) {
   if (isVerbose) say(`\r[ INFO ] Terminated: ${code}`);
   process.exit(0);

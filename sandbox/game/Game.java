@@ -36,32 +36,34 @@ import java.util.zip.GZIPOutputStream;
 import java.util.zip.ZipFile;
 
 /**
- * A stand-in for the game server: it has the console, files, port and manners of a real one, and no world to play in.
- * `stand-in.properties` in its folder makes it slow or unwilling; index.ts beside this file knows the settings.
+ * A stand-in for the game server: it has the console, files, port and behaviour of a real one, but no world to play
+ * in. `stand-in.properties` in its folder configures delays and faults; index.ts beside this file describes the
+ * settings.
  *
- * Besides the game's own commands it knows "join NAME ADDRESS" (without one: from the same network), "leave NAME", "burst COUNT" (as many lines at once),
- * "write HEX" (those bytes as they are) and "exit CODE" (ends at once, as in a crash).
+ * Besides the game's own commands it accepts "join NAME ADDRESS" (without an address: from the same network), "leave
+ * NAME", "burst COUNT" (prints that number of lines at once), "write HEX" (prints those bytes) and "exit CODE" (ends
+ * at once, like a crash).
  */
 public final class Game {
   final boolean isBedrock;
   final Properties manners = load("stand-in.properties");
   final Properties properties = load("server.properties");
   final Map<String, String> players = new TreeMap<>();
-  /** Where each of them plays from. */
+  /** The players' addresses by name. */
   final Map<String, String> addresses = new TreeMap<>();
   final PlayerLists lists = new PlayerLists(this);
   final File world;
   final OutputStream log;
-  /** What it stands in for, such as "paper-1.12.2-1620.jar": it speaks and behaves as that version does. */
+  /** The imitated server, such as "paper-1.12.2-1620.jar". Its version decides about output and behaviour. */
   final String kind;
   final String version;
   boolean saves = true;
   int port;
-  /** Of a Bedrock server: how many can play. */
+  /** The player limit of a Bedrock server. */
   int places = Integer.MAX_VALUE;
-  /** Whether it tells games outside its own network where to find it. */
+  /** Whether games outside this network can learn the server's address. */
   boolean isFoundOutside = true;
-  /** Of a Bedrock server, which reads them at its start and when it is told to. */
+  /** Operators of a Bedrock server, read at its start and on command. */
   final PlayerLists.Rows operators = new PlayerLists.Rows("permissions.json", "xuid");
 
   Game(String[] arguments) throws Exception {
@@ -78,7 +80,7 @@ public final class Game {
     new Game(arguments).run();
   }
 
-  /** The comment of the archive that we run from; the one in the project's folder has none. */
+  /** Server jars of the sandbox have a comment that names them; game.jar in the project has none. */
   static String nameOfJar() throws Exception {
     URI place = Game.class.getProtectionDomain().getCodeSource().getLocation().toURI();
     try (ZipFile jar = new ZipFile(new File(place))) {
@@ -99,12 +101,12 @@ public final class Game {
     try (InputStream in = new FileInputStream(name)) {
       loaded.load(new InputStreamReader(in, StandardCharsets.UTF_8));
     } catch (IOException missing) {
-      // Then everything is as usual.
+      // Without the file, all settings have their defaults.
     }
     return loaded;
   }
 
-  /** The log of the run before is packed away under its day. */
+  /** The log of the previous run is archived under its date. */
   static OutputStream openLog() throws IOException {
     File folder = new File("logs");
     File latest = new File(folder, "latest.log");
@@ -145,7 +147,7 @@ public final class Game {
     Thread.sleep(Long.MAX_VALUE); // a closed console does not end the game
   }
 
-  /** Some loaders and scripts ask something before they go on. */
+  /** Some loaders and scripts ask a question before they continue. */
   void ask(BufferedReader console) throws IOException {
     String question = manners.getProperty("asks");
     if (question == null) return;
@@ -215,7 +217,7 @@ public final class Game {
       say("ERROR", "Network port occupied, can't start server.");
       System.exit(1);
     }
-    // The games that belong to these versions know nothing else any more.
+    // Games of these versions support only NetherNet.
     if (!speaksNetherNet && !isBefore(26, 60)) places = 0;
     say("IPv4 supported, port: " + port + ": Used for gameplay and LAN discovery");
     say("Server started.");
@@ -227,7 +229,7 @@ public final class Game {
     serve(() -> answerUnconnectedPing(socket));
   }
 
-  /** Games call over TCP, and then each player gets a UDP port. */
+  /** Games connect over TCP first, and then each player gets a UDP port. */
   void listenForNetherNet(int wanted) throws IOException {
     ServerSocket socket = new ServerSocket(wanted);
     port = socket.getLocalPort();
@@ -245,7 +247,7 @@ public final class Game {
     Thread.sleep(Long.parseLong(manners.getProperty("startMs", "0")));
   }
 
-  /** Two games in one world would destroy it; the second one ends here. */
+  /** Two games would destroy a shared world, so the second one ends here. */
   void lockWorld() throws IOException {
     RandomAccessFile file = new RandomAccessFile(new File(world, "session.lock"), "rw");
     file.write("\u2603".getBytes(StandardCharsets.UTF_8));
@@ -263,7 +265,7 @@ public final class Game {
     System.exit(1);
   }
 
-  /** Runs on "stop" and on a signal: nothing is lost while it gets the time it needs. */
+  /** Runs on "stop" and on a signal, and saves everything before the game ends. */
   void end() {
     try {
       if ("everything".equals(manners.getProperty("ignores"))) Thread.sleep(Long.MAX_VALUE);
@@ -295,7 +297,7 @@ public final class Game {
       out.writeUTF(world.getName());
       tag(out, 4, "LastPlayed");
       out.writeLong(System.currentTimeMillis());
-      out.writeShort(0); // the ends of both
+      out.writeShort(0); // ends both compound tags
     }
   }
 
@@ -358,7 +360,7 @@ public final class Game {
   boolean obeyJava(String line, String rest) throws IOException {
     if (line.equals("save-all") || line.equals("save-all flush")) {
       say(isBefore(1, 13) ? "Saving..." : "Saving the game (this may take a moment!)");
-      if (line.endsWith("flush") && isBefore(1, 10)) LockSupport.park(); // it never answers again
+      if (line.endsWith("flush") && isBefore(1, 10)) LockSupport.park(); // these versions never continue
       save();
       say(isBefore(1, 13) ? "Saved the world" : "Saved the game");
     } else if (line.equals("save-off") || line.equals("save-on")) {
@@ -391,7 +393,7 @@ public final class Game {
     } else if (line.matches("(de)?op .+")) {
       String name = line.substring(line.indexOf(' ') + 1).replace("\"", "");
       boolean isGiven = line.startsWith("op");
-      if (!players.containsKey(name)) say("No targets matched selector"); // it knows only those who play
+      if (!players.containsKey(name)) say("No targets matched selector"); // only online players can be kicked
       else if (isGiven) operators.add(operator(name));
       else operators.remove(xuid(name));
       if (players.containsKey(name)) say((isGiven ? "Opped: " : "De-opped: ") + name);
@@ -478,7 +480,7 @@ public final class Game {
     else say("There are " + players.size() + " of a max of " + max + " players online: " + names);
   }
 
-  /** Whom the folder knows keeps the id of before. */
+  /** Known players keep their earlier id. */
   static String uuid(String name) {
     PlayerLists.Rows known = new PlayerLists.Rows("usercache.json", "name");
     known.read();
@@ -518,7 +520,7 @@ public final class Game {
     try {
       log.write(bytes);
     } catch (IOException full) {
-      // The console still tells.
+      // The console still shows the line.
     }
   }
 
@@ -526,20 +528,20 @@ public final class Game {
     void run() throws IOException;
   }
 
-  /** Does the work again and again until it fails, without keeping the game alive. */
+  /** Repeats the work until it fails. Its thread does not keep the game alive. */
   static void serve(Work work) {
     Thread thread = new Thread(() -> {
       try {
         while (true) work.run();
       } catch (IOException ended) {
-        // So has the other side.
+        // The other side has closed the connection.
       }
     });
     thread.setDaemon(true);
     thread.start();
   }
 
-  /** A test that forgot its game takes it along with its folder. */
+  /** Ends the game when a test deletes its folder without stopping the game. */
   static void endWithFolder() throws IOException {
     try {
       Thread.sleep(1000);
@@ -549,18 +551,18 @@ public final class Game {
     if (!new File(System.getProperty("user.dir")).exists()) Runtime.getRuntime().halt(1);
   }
 
-  /** The server list's question: a handshake, a request for the status and a ping. */
+  /** Answers the server list's queries: a handshake, a status request and a ping. */
   void answerPing(Socket client) throws IOException {
     DataInputStream in = new DataInputStream(client.getInputStream());
     byte[] packet = new byte[readNumber(in)];
     in.readFully(packet);
     ByteArrayOutputStream body = new ByteArrayOutputStream();
-    if (packet.length == 1) { // the request
+    if (packet.length == 1) { // status request
       byte[] status = status().getBytes(StandardCharsets.UTF_8);
       writeNumber(body, 0);
       writeNumber(body, status.length);
       body.write(status);
-    } else if (packet[0] == 1) { // the ping, which comes back
+    } else if (packet[0] == 1) { // ping, sent back unchanged
       body.write(packet);
     } else {
       return;
@@ -595,7 +597,7 @@ public final class Game {
   void answerUnconnectedPing(DatagramSocket socket) throws IOException {
     DatagramPacket packet = new DatagramPacket(new byte[64], 64);
     socket.receive(packet);
-    byte[] ping = packet.getData(); // 1, the time, a fixed text, the client's id
+    byte[] ping = packet.getData(); // type 1, time, fixed bytes, id of the client
     if (packet.getLength() < 25 || ping[0] != 1) return;
     String status = String.join(
         ";", "MCPE", properties.getProperty("server-name", "Dedicated Server"), "712", version,

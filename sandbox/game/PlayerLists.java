@@ -11,7 +11,10 @@ import java.util.Map;
 import java.util.regex.Matcher;
 import java.util.regex.Pattern;
 
-/** Whom a Java game lets in and who may command it: its lists, their files and the commands that change them. */
+/**
+ * Decides which players may join a Java game and give commands: its lists, their files and the commands that change
+ * them.
+ */
 final class PlayerLists {
   private static final String BANNED = "Banned by an operator.";
   private static final String UNINVITED = "You are not white-listed on this server!";
@@ -30,7 +33,7 @@ final class PlayerLists {
     for (Rows rows : new Rows[] {invited, operators, banned, bannedAddresses}) rows.read();
   }
 
-  /** Everybody who has ever come in stands in a file with their id. */
+  /** Records the id of each player who has ever joined. */
   void remember(String name) throws IOException {
     Rows known = new Rows("usercache.json", "name");
     known.read();
@@ -40,7 +43,7 @@ final class PlayerLists {
     known.add(row);
   }
 
-  /** Why somebody may not come in, or null. */
+  /** The reason why a player may not join, or null. */
   String refusal(String name, String address) {
     if (banned.has(name)) return "You are banned from this server.\nReason: " + banned.value(name, "reason");
     if (isOn("white-list") && !invited.has(name) && !operators.has(name)) return UNINVITED;
@@ -48,7 +51,7 @@ final class PlayerLists {
     return "Your IP address is banned from this server.\nReason: " + bannedAddresses.value(address, "reason");
   }
 
-  /** False for a command that is not about players, or lacks something. */
+  /** Returns false for a command that is not about players or is incomplete. */
   boolean obey(String command, String rest) throws IOException {
     String[] words = rest.split(" ", 2);
     String who = words[0];
@@ -183,13 +186,13 @@ final class PlayerLists {
     return game.properties.getProperty(property, "false").equals("true");
   }
 
-  /** The name of somebody who plays, as they write it themselves. */
+  /** The name of an online player in its original spelling, or null. */
   private String online(String name) {
     for (String player : game.players.keySet()) if (player.equalsIgnoreCase(name)) return player;
     return null;
   }
 
-  /** The real game asks who keeps the accounts; there, each name that could be one is. */
+  /** The real game asks the account service; this one accepts every valid name. */
   private boolean exists(String name) {
     return name.matches("\\w{1,16}") || online(name) != null;
   }
@@ -221,7 +224,7 @@ final class PlayerLists {
     return '"' + text.replace("\\", "\\\\").replace("\"", "\\\"") + '"';
   }
 
-  /** The rows of one file, in their order. Their values stay as they are written there. */
+  /** The rows of one file in their original order. Values stay as they are written. */
   static final class Rows {
     private static final Pattern ROW = Pattern.compile("\\{(?:[^{}\"]|\"(?:[^\"\\\\]|\\\\.)*\")*\\}");
     private static final Pattern FIELD = Pattern.compile("\"(\\w+)\"\\s*:\\s*(\"(?:[^\"\\\\]|\\\\.)*\"|[\\w.-]+)");
@@ -244,7 +247,7 @@ final class PlayerLists {
           if (values.containsKey(key)) rows.put(keyOf(text(values, key)), values);
         }
       } catch (IOException missing) {
-        // Nobody is on it.
+        // A missing list is empty.
       }
     }
 
@@ -262,7 +265,7 @@ final class PlayerLists {
       return names;
     }
 
-    /** False when they are on it already. */
+    /** Returns false when the player is already on the list. */
     boolean add(Map<String, String> row) throws IOException {
       if (rows.putIfAbsent(keyOf(text(row, key)), row) != null) return false;
       write();

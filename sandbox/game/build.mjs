@@ -1,5 +1,5 @@
-// Packs the sources beside it into game.jar, so that tests need no compiler. Run it after every change of them:
-// `node sandbox/game/build.mjs`. It needs a JDK of version 17 or newer.
+// Packs the sources beside it into game.jar, so that tests need no compiler. Run it after every change of them: `node
+// sandbox/game/build.mjs`. It needs JDK 17 or newer.
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';

@@ -1,33 +1,33 @@
 import { copyFile, mkdir, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 
-/** What makes the stand-in game differ from one that does as it is told, at once. */
+/** Settings that make the stand-in game slow or faulty. */
 export interface GameManners {
-  /** Speaks and behaves as this version does, such as "1.8.8" or "paper-1.21.4". */
+  /** The imitated version, such as "1.8.8" or "paper-1.21.4". */
   readonly version?: string;
-  /** How long it takes until it is ready for players. */
+  /** The time until players can join. */
   readonly startMs?: number;
-  /** How long it saves after "stop", telling of its progress. */
+  /** The duration of the save after "stop", with progress messages. */
   readonly saveMs?: number;
-  /** Asks this before it starts and waits for a line on its console. */
+  /** A question that the game asks before it starts. It waits for a line on its console. */
   readonly asks?: string;
-  /** Ends at once with this on its error output. */
+  /** Ends the game at once with this text on its error output. */
   readonly crash?: string;
-  /** What does not move it to end: "stop" alone, or signals too. */
+  /** Requests to end that the game ignores: "stop" alone, or also signals. */
   readonly ignores?: 'stop' | 'everything';
 }
 
 export interface InstalledGame extends GameManners {
   readonly edition?: 'java' | 'bedrock';
-  /** The file that a Java server is started by: one of the jars, or a script with the Java below it. */
+  /** The file that starts a Java server: one of the jars, or a script that runs Java. */
   readonly start?: 'server.jar' | 'fabric-server-launch.jar' | 'quilt-server-launch.jar' | 'start.sh';
-  /** What `start.sh` does, where RUN stands for the command that runs the game. */
+  /** The text of `start.sh`. RUN stands for the command that runs the game. */
   readonly script?: string;
-  /** Over the port, which is any free one unless it stands here. */
+  /** Added to the port, which is a free one by default. */
   readonly properties?: Readonly<Record<string, string | number | boolean>>;
 }
 
-/** Runs wherever a `server.jar` does. Tests and tools, which may be built to any place, run in the project's folder. */
+/** Relative to the project folder, because tests and tools are built elsewhere but run there. */
 export const GAME_JAR = resolve('sandbox/game/game.jar');
 
 const escaped = (value: unknown) =>
@@ -38,7 +38,7 @@ const propertiesText = (values: object) =>
     .map(([name, value]) => `${name}=${escaped(value)}\n`)
     .join('');
 
-/** Makes a server folder that the control service can start, with the stand-in in place of the game. */
+/** Creates a server folder with the stand-in game, ready for the control service. */
 export async function installGame(folder: string, game: InstalledGame = {}): Promise<void> {
   const { edition = 'java', start = 'server.jar', script, properties, ...manners } = game;
   await mkdir(join(folder, 'libraries'), { recursive: true });

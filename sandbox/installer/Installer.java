@@ -9,8 +9,9 @@ import java.nio.file.Paths;
 import java.util.Arrays;
 
 /**
- * A stand-in for the installers of mod loaders. What it leaves in the folder where it runs looks as theirs does and
- * starts the stand-in game, which it carries with it. Like theirs, it knows its loader and version by its own name.
+ * A stand-in for the installers of mod loaders. It creates the same files as a real installer, but they start the
+ * stand-in game, which the installer contains. Like a real one, it reads its loader and version from its own file
+ * name.
  */
 public final class Installer {
   public static void main(String[] arguments) throws Exception {
@@ -29,7 +30,9 @@ public final class Installer {
     }
   }
 
-  /** Like the real one, it fetches the game last and ends with 0 whatever happens. The vendor is out of its reach here. */
+  /**
+   * Like the real installer, downloads the game last and always ends with 0. The vendor cannot be reached from here.
+   */
   static void installQuilt(String game, String loader, boolean fetchesGame) throws IOException {
     System.out.println("Installing server launcher for " + game + " with loader version " + loader);
     if (!Arrays.asList(read("loaders").split(" ")).contains(loader)) {
@@ -42,7 +45,7 @@ public final class Installer {
     if (fetchesGame) System.err.println("Failed to download server: java.net.ConnectException: Connection refused");
   }
 
-  /** Until game version 1.17 there was a jar to run. */
+  /** Forge used a jar instead of scripts until game version 1.17. */
   static void installForge(String version) throws IOException {
     String game = version.substring(0, version.indexOf('-'));
     if (Integer.parseInt(game.split("\\.")[1]) >= 17) {
@@ -72,7 +75,7 @@ public final class Installer {
     System.out.println("The server installed successfully");
   }
 
-  /** What the maker of this installer has put into it beside the program. */
+  /** Reads an entry that was added to the installer's jar. */
   static String read(String name) throws IOException {
     try (InputStream in = Installer.class.getResourceAsStream(name)) {
       return new BufferedReader(new InputStreamReader(in, StandardCharsets.UTF_8)).readLine();

@@ -1,5 +1,5 @@
-// Packs Installer.java into installer.jar, which lies beside it so that tests need no compiler. Run it after every
-// change of the source: `node sandbox/installer/build.mjs`. It needs a JDK of version 17 or newer.
+// Packs Installer.java into installer.jar beside it, so that tests need no compiler. Run it after every change of the
+// source: `node sandbox/installer/build.mjs`. It needs JDK 17 or newer.
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';

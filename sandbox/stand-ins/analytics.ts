@@ -8,7 +8,7 @@ interface AnalyticsEvent {
   readonly properties: Readonly<Record<string, unknown>>;
 }
 
-/** The intake of the product analytics, which keeps the events it took. */
+/** The product analytics service; keeps the received events. */
 export function analytics() {
   const events: AnalyticsEvent[] = [];
   const standIn = new StandIn(

@@ -2,12 +2,12 @@ import { Accounts } from '../backend/accounts';
 import { StandIn } from '../frame';
 
 /**
- * The hosted backend, as far as it signs users in and keeps them signed in. It takes any password. For its real rows,
- * row rules and live changes there is `HostedBackend`.
+ * The hosted backend, limited to sign-in and its renewal. It accepts any password. `HostedBackend` has real rows,
+ * access rules and live changes.
  */
 export function backend() {
   const accounts = new Accounts();
-  /** What stands in its tables, by their names. A test puts in what it needs. */
+  /** Rows by table name. Tests add the rows that they need. */
   const tables: Record<string, readonly object[]> = {};
 
   const standIn = new StandIn(

@@ -8,12 +8,12 @@ const PROGRAMS: Readonly<Record<string, string>> = {
   win: 'bedrock_server.exe',
 };
 
-/** An archive as the vendor packs it, with the game of this sandbox in place of the program. */
+/** A release archive in the vendor's layout that contains the stand-in game. */
 async function archive(system: string, version: string): Promise<Buffer> {
   const pack = JSON.stringify({ header: { name: 'Vanilla', version } });
   return zipOf({
     [PROGRAMS[system] ?? '']: `#!/bin/sh\nexec java -cp definitions/game.jar Game bedrock ${version}\n`,
-    'definitions/game.jar': await readFile('sandbox/game/game.jar'), // as the server jars, from the project's folder
+    'definitions/game.jar': await readFile('sandbox/game/game.jar'), // relative to the project folder, like the server jars
     'config/default/permissions.json': '{"allowed_modules":["@minecraft/server"]}',
     'behavior_packs/vanilla/manifest.json': pack,
     'resource_packs/vanilla/manifest.json': pack,
@@ -26,9 +26,9 @@ async function archive(system: string, version: string): Promise<Buffer> {
   });
 }
 
-/** The game vendor, as far as it hands out the current Bedrock server. */
+/** The game vendor's service with the current Bedrock server. */
 export function bedrock() {
-  const current: { version: string /** In place of the links. */; answer?: Reply } = {
+  const current: { version: string /** Replaces the list of links. */; answer?: Reply } = {
     version: '1.26.60.2',
   };
   const linkFor = (system: string, version: string) =>

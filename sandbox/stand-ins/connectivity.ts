@@ -1,6 +1,6 @@
 import { StandIn } from '../frame';
 
-/** What the application asks to learn whether the machine is online. */
+/** The addresses that the application uses to check whether the computer is online. */
 export const connectivity = () =>
   new StandIn(
     'connectivity',

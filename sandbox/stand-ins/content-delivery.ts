@@ -7,7 +7,7 @@ const FILES = [
   'vezorivariveitems-geyser-block-mappings.json',
 ];
 
-/** The product's delivery of content for Bedrock players. A release changes every file. */
+/** The product's download service for Bedrock players' content. Each release changes every file. */
 export function contentDelivery() {
   const current = { release: '1.4.0' };
   const standIn = new StandIn(

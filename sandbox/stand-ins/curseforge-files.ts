@@ -5,15 +5,15 @@ export interface CurseForgeFile {
   readonly modId: number;
   readonly fileName: string;
   readonly gameVersions: readonly string[];
-  /** Dates come with and without fractions of a second. */
+  /** Dates may have fractions of a second. */
   readonly fileDate?: string;
-  /** Projects that it cannot do without. */
+  /** Ids of required projects. */
   readonly needs?: readonly number[];
-  /** The number of the file that servers are made of, where this one is for the players. */
+  /** The id of the server pack that belongs to this client pack. */
   readonly serverPack?: number;
-  /** The author allows downloads by browsers alone. */
+  /** The author allows downloads only in browsers. */
   readonly isClosed?: boolean;
-  /** What the catalogue says of its content is wrong. */
+  /** The catalogue returns a wrong digest. */
   readonly hasWrongDigest?: boolean;
   readonly content: () => Promise<Buffer>;
 }
@@ -22,7 +22,7 @@ export interface CurseForgeProject {
   readonly id: number;
   readonly slug: string;
   readonly name: string;
-  /** As the addresses of its pages name it: "mc-mods" when nothing is said. */
+  /** The kind in the address of the project's page; "mc-mods" by default. */
   readonly kind?: 'mc-mods' | 'modpacks' | 'bukkit-plugins';
 }
 
@@ -43,7 +43,7 @@ const forgeFile = (
   ...more,
 });
 
-/** With more files than one page holds. */
+/** Has more files than one page of results. */
 const ATLAS = Array.from({ length: 120 }, (_, index) =>
   forgeFile(5_300_000 + index, 530_000, `atlas-1.${index}.jar`, {
     gameVersions: [index < 60 ? '1.20.1' : '1.19.2', 'Forge'],
@@ -58,11 +58,11 @@ export const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
   forgeFile(5_433_036, 543_000, 'river-boats-1.2+1.20.1.jar', {
     gameVersions: ['1.20.1', 'Forge', 'Server'],
   }),
-  // Ships need sails, sails need caves, and those need nothing; nobody has made wind for this version.
+  // "Ships" needs "sails" and "sails" needs "caves", which needs nothing. "Wind" has no file for this version.
   forgeFile(5_400_001, 540_001, 'tall-ships-1.0.jar', { needs: [540_002, 540_003] }),
   forgeFile(5_400_002, 540_002, 'sails-1.0.jar', { needs: [510_000, 540_001] }),
   forgeFile(5_400_003, 540_003, 'wind-1.0.jar', { gameVersions: ['1.12.2', 'Forge'] }),
-  // Plugins name no loader.
+  // Files of plugins name no loader.
   {
     id: 5_500_001,
     modId: 550_000,
@@ -94,7 +94,7 @@ export const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
       zipOf({
         'Underground/mods/deep-caves-1.4.0.jar': await modJar('deepcaves')(),
         'Underground/config/deepcaves.toml': 'depth = 3\n',
-        // A loader for this version starts the game of this sandbox, which would name another one.
+        // The loader for this version starts the stand-in game, which needs to know the version to imitate.
         'Underground/stand-in.properties': 'version=1.20.1\n',
       }),
   },

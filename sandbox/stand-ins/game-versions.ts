@@ -1,6 +1,9 @@
 const [RELEASE, SNAPSHOT, BETA, ALPHA] = ['release', 'snapshot', 'old_beta', 'old_alpha'] as const;
 
-/** A part of the game vendor's list, the newest first: releases, previews, and the oldest, which have no server. */
+/**
+ * An extract of the game vendor's version list, the newest first. It includes previews, and old versions without a
+ * server.
+ */
 export const GAME_VERSIONS = (
   [
     ['26.1-snapshot-1', SNAPSHOT, '2025-12-16T12:42:29'],

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { StandIn } from '../frame';
 import { zipOf } from '../zip';
 
-/** A build that a test can put out, the newer one the later. */
+/** A build that a test can publish. */
 interface Build {
   readonly version: string;
   readonly build: number;
@@ -13,7 +13,7 @@ const PLATFORMS: Readonly<Record<string, readonly string[]>> = {
   floodgate: ['spigot'],
 };
 
-/** The jar of a build, which describes itself as those of its platform do. */
+/** The jar of a build, with the metadata of its platform. */
 export function geyserJar(project: string, platform: string, { version, build }: Build): Promise<Buffer> {
   const full = `${version}-b${build}`;
   const descriptions: Readonly<Record<string, Record<string, string>>> = {
@@ -26,7 +26,7 @@ export function geyserJar(project: string, platform: string, { version, build }:
   return zipOf(descriptions[platform] ?? {});
 }
 
-/** The download service of Geyser and Floodgate. `newest` is what it offers at the moment. */
+/** The download service of Geyser and Floodgate. `newest` is the current build. */
 export function geyser() {
   const newest: Record<string, Build> = {
     geyser: { version: '2.9.0', build: 985 },

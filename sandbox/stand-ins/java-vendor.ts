@@ -8,7 +8,10 @@ import { createMessage, generateKey, sign } from 'openpgp';
 import { create } from 'tar';
 import { StandIn } from '../frame';
 
-/** The application asks this vendor over https alone. Such an address leads here only with `environment`. */
+/**
+ * The application uses only https for this vendor. With the variables of `environment`, this address leads to the
+ * stand-in.
+ */
 const HTTPS = 'https://java-vendor.sandbox';
 
 const script = (version: string) => `#!/bin/bash
@@ -22,7 +25,7 @@ fi
 exec -a "$0" java "$@"
 `;
 
-/** Puts a runtime into a folder, as the vendor's archives hold it. */
+/** Writes a runtime with the layout of the vendor's archives. */
 export async function writeJdk(folder: string, version: string, os = 'linux'): Promise<void> {
   const java = join(
     folder,
@@ -49,7 +52,7 @@ interface Release {
   readonly signature: Buffer;
 }
 
-/** What the catalogue tells of one release. */
+/** The catalogue's record of a release. */
 export interface JavaVendorEntry {
   readonly release_name: string;
   readonly version: { readonly major: number; readonly openjdk_version: string };
@@ -67,10 +70,10 @@ export interface JavaVendorEntry {
   };
 }
 
-/** Who makes the Java runtimes: the catalogue, signed archives, and the key that signs them. */
+/** The vendor of the Java runtimes: the catalogue, signed archives, and their public key. */
 export async function javaVendor() {
   const { privateKey, publicKey } = await generateKey({ userIDs: [{ name: 'Sandbox' }], format: 'object' });
-  /** By the name of the archive. Callers who ask at the same time get the same one. */
+  /** By archive name. Parallel requests share the same release. */
   const releases = new Map<string, Promise<Release>>();
 
   async function release(version: string, os: string): Promise<Release> {
@@ -84,17 +87,17 @@ export async function javaVendor() {
     return { archive, signature: Buffer.from(signature) };
   }
 
-  /** What a test may change. */
+  /** Settings that tests may change. */
   const options = {
-    /** The newest version of each major one. */
+    /** The newest version by major version. */
     latest: { 8: '1.8.0_472-b08', 17: '17.0.17+10', 21: '21.0.9+10-LTS', 25: '25.0.1+8-LTS' } as Record<
       string,
       string
     >,
-    /** What is told of a release. */
+    /** Returns the catalogue's record of a release. */
     describe: (entry: JavaVendorEntry): unknown => entry,
     key: publicKey.armor(),
-    /** How releases that nobody has asked for yet are signed. */
+    /** The format of signatures for releases that have not been requested yet. */
     signature: 'binary' as 'binary' | 'armored',
   };
 
@@ -153,7 +156,7 @@ export async function javaVendor() {
   );
   return Object.assign(standIn, {
     options,
-    /** With these variables a Node process reaches it. */
+    /** Environment variables that lead a Node process to this stand-in. */
     environment: () => ({
       NODE_OPTIONS: `--import=${pathToFileURL('sandbox/https-transport.mjs')}`,
       SANDBOX_HOSTS: JSON.stringify({ [HTTPS]: standIn.url }),

@@ -2,12 +2,12 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { PING_TARGET_IDS, type PingTargetId } from '#shared/rules/playit-ping';
 import { StandIn } from '../frame';
 
-/** What the tunnel service has in each part of the world to measure the way to it. */
+/** The tunnel service's latency targets in each region. */
 export function latency() {
   const state = {
-    /** How far away a place is, in milliseconds; the others are next door. */
+    /** Latencies in milliseconds; the default is 0. */
     distances: {} as Partial<Record<PingTargetId, number>>,
-    /** How many requests it had to answer at one time. */
+    /** The highest number of parallel requests. */
     mostAtOnce: 0,
   };
   let open = 0;

@@ -5,14 +5,14 @@ import { zipOf } from '../zip';
 import { GAME_VERSIONS } from './game-versions';
 import { serverJar } from './server-jar';
 
-/** The newest first, as the services of both answer. What Quilt has in the making stands among the others. */
+/** The newest first, as both services return them. Quilt lists betas among the releases. */
 const FABRIC = { loaders: ['0.18.4', '0.17.3', '0.16.14'], installers: ['1.1.1', '1.0.3'] };
 const QUILT = {
   loaders: ['0.30.0-beta.2', '0.30.0-beta.1', '0.29.2', '0.28.1'],
   installers: ['0.12.1', '0.12.0'],
 };
 
-/** In no order that could be relied on, as the lists of both repositories are. */
+/** Unsorted, like the lists of both repositories. */
 const FORGE = [
   '1.21.1-52.1.5',
   '1.21.1-52.1.10',
@@ -40,9 +40,9 @@ const NEO_FORGE = [
 ];
 const OLDEST_NEO_FORGE = ['1.20.1-47.1.5', '1.20.1-47.1.106', '47.1.82'];
 
-/** The installer of a loader, which carries the game of this sandbox with it, and what it has to know of itself. */
+/** A loader's installer that contains the stand-in game, and entries with the given names and texts. */
 async function installer(knows: Readonly<Record<string, string>>): Promise<Buffer> {
-  const program = await ZipReader.open('sandbox/installer/installer.jar'); // we run in the project's folder
+  const program = await ZipReader.open('sandbox/installer/installer.jar'); // relative to the project folder
   const files: Record<string, Buffer | string> = {};
   for (const entry of program.entries) if (!entry.isFolder) files[entry.path] = await program.read(entry);
   await program.close();
@@ -52,11 +52,11 @@ async function installer(knows: Readonly<Record<string, string>>): Promise<Buffe
 interface Repository {
   readonly versions: readonly string[];
   readonly knows?: Readonly<Record<string, string>>;
-  /** Versions whose files are not what their digests say. */
+  /** Versions whose files do not match their digests. */
   readonly tampered?: ReadonlySet<string>;
 }
 
-/** A folder of a Maven repository with installers: a list of the versions, and each file with its digest beside it. */
+/** A folder of a Maven repository with installers: the list of versions, and each file with its digest. */
 function maven(folder: string, { versions, knows, tampered }: Repository): Routes {
   let built: Promise<Buffer> | undefined;
   const file: Answer = async (_request, { version = '', file = '' }) => {
@@ -76,19 +76,19 @@ function maven(folder: string, { versions, knows, tampered }: Repository): Route
   };
 }
 
-/** The games that Fabric and Quilt know: all since the first snapshot of 1.14. */
+/** Fabric and Quilt support all game versions since the first snapshot of 1.14. */
 const GAMES = GAME_VERSIONS.filter(({ releaseTime }) => releaseTime > '2018-10-24').map(({ id, type }) => ({
   version: id,
   stable: type === 'release',
 }));
 const isKnown = (game: string | undefined) => GAMES.some(({ version }) => version === game);
 
-/** Only the newest loader counts as stable with Fabric, and Quilt says nothing about it. */
+/** Fabric marks only the newest loader as stable, and Quilt has no such mark. */
 const entries = (versions: readonly string[]) =>
   versions.map((version, index) => ({ version, stable: index === 0 }));
 const forGame = (versions: readonly string[]) => entries(versions).map((loader) => ({ loader }));
 
-/** Fabric, whose service makes a jar for each choice of versions. */
+/** The service of Fabric, which builds a jar for each combination of versions. */
 export const fabric = () =>
   new StandIn(
     'fabric',

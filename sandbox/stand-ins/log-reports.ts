@@ -5,7 +5,7 @@ interface Report {
   readonly logs: Map<string, string>;
 }
 
-/** The product's service that shows shared logs to everybody who has the address of their page. */
+/** The product's service for shared logs. Anyone with the address of a log can read it. */
 export function logReports() {
   const reports = new Map<string, Report>();
   const standIn = new StandIn(

@@ -9,7 +9,7 @@ interface Player {
   readonly xuid: string;
 }
 
-/** Those who can sign in. The last one has no game. */
+/** Players who can sign in. The last one does not own the game. */
 export const PLAYERS: readonly Player[] = [
   { id: playerId('Mara'), name: 'Mara', xuid: '2535400000000001' },
   { id: playerId('Ilja'), name: 'Ilja', xuid: '2535400000000002' },
@@ -30,18 +30,20 @@ const page = (title: string, content: string): Reply => ({
 
 const refusal = (status: number, error: string): Reply => ({ status, json: { error } });
 
-/** The roads from Microsoft's page over Xbox into the game, all on one address. Tokens name the player that they are for. */
+/**
+ * All steps of a sign-in from Microsoft over Xbox to the game, on one address. Each token contains its player's name.
+ */
 export function microsoft() {
   const codes = new Map<string, Player>();
   const refreshTokens = new Map<string, Player>();
   const wishes = {
-    /** Every answer is the page of a network on the way, as in a hotel. */
+    /** Answers every request with the sign-in page of a network, as in a hotel. */
     isHotel: false,
-    /** Whom the page signs in by itself, without a click. */
+    /** The player whom the page signs in without a click. */
     clicks: undefined as Player | undefined,
-    /** Renewals sign somebody else in. */
+    /** The player of renewed sign-ins, if it is a different one. */
     renewsAs: undefined as Player | undefined,
-    /** Xbox lets nobody in, for this reason of its own. */
+    /** The error code with which Xbox refuses every player. */
     xboxRefusal: undefined as number | undefined,
   };
 
@@ -119,7 +121,7 @@ ${wishes.clicks ? `<script>document.querySelector('[value="${wishes.clicks.name}
   );
   return Object.assign(standIn, {
     wishes,
-    /** A sign-in that lasts until it is revoked. */
+    /** Issues a refresh token that is valid until it is revoked. */
     issue,
     revokeAll: () => refreshTokens.clear(),
   });

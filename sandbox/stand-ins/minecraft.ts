@@ -6,7 +6,7 @@ import { serverJar } from './server-jar';
 
 const FIRST_WITH_SERVER = '2012-03-29';
 
-/** The Java that versions need since then, the newest first. */
+/** The required Java by the release date of game versions, the newest first. */
 const JAVA_SINCE = [
   ['2025-12-16', 25],
   ['2024-04-03', 21],
@@ -15,14 +15,14 @@ const JAVA_SINCE = [
   ['', 8],
 ] as const;
 
-/** Settings for the log of old servers, in the place of the vendor's. */
+/** The log settings for old servers that the vendor publishes. */
 const logSettings = (name: string) =>
   Buffer.from(`<?xml version="1.0" encoding="UTF-8"?>\n<Configuration name="${name}"/>\n`);
 const sha1 = (bytes: Buffer) => createHash('sha1').update(bytes).digest('hex');
 
 /**
- * The game vendor: the list of versions, what each consists of, the jars of the servers, and the players. Everybody
- * has an account whose name does not begin with "Nobody".
+ * The game vendor: the list of versions, their metadata, the server jars, and the players. Every name has an account
+ * unless it begins with "Nobody".
  */
 export function minecraft() {
   const standIn: StandIn = new StandIn(

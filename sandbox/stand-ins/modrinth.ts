@@ -9,7 +9,7 @@ interface Version {
   readonly loaders: readonly string[];
   readonly published: string;
   readonly fileName: string;
-  /** Projects that it cannot do without, by their ids; behind an "@", the only version that will do. */
+  /** Ids of required projects. An "@" is followed by the only suitable version. */
   readonly needs?: readonly string[];
 }
 
@@ -17,14 +17,14 @@ interface Project {
   readonly id: string;
   readonly slug: string;
   readonly title: string;
-  /** What its page says, in Markdown. */
+  /** The description in Markdown. */
   readonly body?: string;
-  /** "mod" when nothing is said. */
+  /** "mod" by default. */
   readonly type?: 'mod' | 'modpack' | 'plugin';
   readonly downloads?: number;
-  /** It runs only at the players'. */
+  /** Runs only on the client. */
   readonly isForPlayers?: boolean;
-  /** Those of a pack, by the ids of their versions. */
+  /** The version ids of a pack's mods. */
   readonly mods?: readonly string[];
   /** The newest first. */
   readonly versions: readonly Version[];
@@ -47,7 +47,7 @@ const CONTENT_MOD: Project = {
   })),
 };
 
-/** One that is there to be found or needed. */
+/** A mod with one version, to be found by searches or required by other mods. */
 function simpleMod(id: string, title: string, needs: readonly string[] = [], loader = 'fabric'): Project {
   const slug = title.toLowerCase().replaceAll(' ', '-');
   const version = {
@@ -62,7 +62,10 @@ function simpleMod(id: string, title: string, needs: readonly string[] = [], loa
   return { id, slug, title, versions: [version] };
 }
 
-/** The mill needs gears, they need cogs, and those need axles and the mill. Nobody has made the steam for it. */
+/**
+ * "Mill" needs "gears", "gears" needs "cogs", and "cogs" needs "axles" and "mill". "Steam" has no version for this
+ * game.
+ */
 const MILL: readonly Project[] = [
   simpleMod('MillMod1', 'Water Mill', ['GearsMod', 'SteamMod']),
   simpleMod('GearsMod', 'Gears', ['CogsMod1']),
@@ -71,15 +74,15 @@ const MILL: readonly Project[] = [
   simpleMod('SteamMod', 'Steam', [], 'forge'),
 ];
 
-/** As nearly every mod for Fabric, it does not start without the library. */
+/** Like most Fabric mods, this one requires the API library. */
 const OWLS = simpleMod('OwlsMod1', 'Night Owls', ['P7dR8mSH']);
 
-/** Enough to fill several pages. */
+/** Fills several pages of results. */
 const PEBBLES = Array.from({ length: 45 }, (_, index) =>
   simpleMod(`Pebble${String(index).padStart(2, '0')}`, `Pebble ${index + 1}`),
 );
 
-/** With more versions than one answer holds; the oldest ten are for an older game. */
+/** Has more versions than one response contains; the oldest ten are for an older game. */
 const ALMANAC: Project = {
   id: 'Almanac1',
   slug: 'almanac',
@@ -95,7 +98,7 @@ const ALMANAC: Project = {
   })),
 };
 
-/** As authors write: with pictures, frames, and things that no other page should take over. */
+/** A typical description with pictures and frames, and with content that the application must not run. */
 const VALLEY_PAGE = `# Quiet Valley
 
 A **small** pack for long evenings. See the [handbook](https://example.org/handbook).
@@ -115,7 +118,7 @@ A **small** pack for long evenings. See the [handbook](https://example.org/handb
 | Lantern Lights | \`lamps\` |
 `;
 
-/** Packs enough for several pages. */
+/** Fills several pages of results. */
 const VALLEYS: readonly Project[] = Array.from({ length: 14 }, (_, index) => ({
   id: `Valley${String(index + 1).padStart(2, '0')}`,
   slug: `valley-${index + 1}`,
@@ -127,7 +130,7 @@ const VALLEYS: readonly Project[] = Array.from({ length: 14 }, (_, index) => ({
     {
       id: `ValleyV${String(index + 1).padStart(2, '0')}`,
       number: '1.0',
-      // What a pack is made with stands first; it may be offered for more.
+      // A pack may list more game versions; the first one is the version that the pack was made for.
       games: index % 2 === 0 ? ['1.21.1'] : ['1.20.1', '1.20.4'],
       loaders: [index % 3 === 0 ? 'quilt' : 'fabric'],
       published: '2025-04-01T12:00:00Z',
@@ -293,7 +296,7 @@ const releaseOf = (id: string) => RELEASES.find(({ version }) => version.id === 
 
 type Release = (typeof RELEASES)[number];
 
-/** Whether a version is what a list in the query allows; without one, everything is. */
+/** Whether a version matches a list in the query. Without a list, every version matches. */
 const isAmong = (own: readonly string[], query: string | null) =>
   query === null || own.some((name) => (JSON.parse(query) as string[]).includes(name));
 
@@ -313,13 +316,13 @@ const describeProject = ({ id, slug, title, body, type = 'mod', downloads = 100,
   game_versions: [...new Set(versions.flatMap(({ games }) => games))],
 });
 
-/** Whether a project has what one facet asks for. */
+/** Whether a project matches one facet of a search. */
 function hasFacet(project: Project, facet: string): boolean {
   const [, name = '', operator, value = ''] = /^(\w+)(:|!=)(.*)$/.exec(facet) ?? [];
   const { id, type = 'mod', isForPlayers, versions } = project;
   const own: Readonly<Record<string, readonly string[]>> = {
     project_id: [id],
-    // A project is found as a plugin, too, when it has files for that.
+    // A mod with files for plugin platforms is also found as a plugin.
     project_type: [type, ...(versions.some(({ loaders }) => loaders.includes('paper')) ? ['plugin'] : [])],
     server_side: [isForPlayers ? 'unsupported' : 'required'],
     versions: versions.flatMap(({ games }) => games),

@@ -2,7 +2,7 @@ import { UdpStandIn } from '../udp-frame';
 
 const HEADER = 12;
 
-/** The name that is asked for, and where the question ends. */
+/** The requested name, and the end of the question. */
 function nameIn(question: Buffer): { readonly name: string; readonly end: number } {
   const labels: string[] = [];
   let at = HEADER;
@@ -13,7 +13,7 @@ function nameIn(question: Buffer): { readonly name: string; readonly end: number
   return { name: labels.join('.'), end: at + 5 };
 }
 
-/** An IPv4 address, or word that there is no such name. */
+/** An answer with an IPv4 address, or with the error for an unknown name. */
 function answerTo(question: Buffer, end: number, address: string | undefined): Buffer {
   const header = Buffer.from(question.subarray(0, HEADER));
   header.writeUInt16BE(address ? 0x8180 : 0x8183, 2);
@@ -24,10 +24,7 @@ function answerTo(question: Buffer, end: number, address: string | undefined): B
   return Buffer.concat([header, question.subarray(HEADER, end), Buffer.from(address ? record : [])]);
 }
 
-/**
- * A name server that everybody may ask, with the page that tells whether the way to it is good, and what tells roughly
- * where an address is.
- */
+/** A public name server, its page for a connection check, and a service that locates addresses. */
 export function nameServer() {
   const names = new Map([['google.com', '142.250.74.46']]);
   const standIn = new UdpStandIn(

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { type Answer, StandIn } from '../frame';
 import { serverJar } from './server-jar';
 
-/** The numbers of the builds of each version, the newest first. They begin anew with each version. */
+/** Build numbers by version, the newest first. They restart with each version. */
 const BUILDS: Readonly<Record<string, readonly number[]>> = {
   '26.1-pre-2': [1],
   '1.21.11': [17, 16, 15],
@@ -21,7 +21,7 @@ const BUILDS: Readonly<Record<string, readonly number[]>> = {
   '1.12.2': [1620, 1619],
   '1.8.8': [445],
 };
-/** By version or by build. All others are "STABLE". */
+/** By version or build. The default is "STABLE". */
 const CHANNELS: Readonly<Record<string, string>> = {
   '26.1-pre-2': 'ALPHA',
   '1.21.11': 'ALPHA',
@@ -31,7 +31,7 @@ const CHANNELS: Readonly<Record<string, string>> = {
   '1.13-pre7': 'ALPHA',
 };
 
-/** Who does not say what it is and where its makers are to be found gets nothing. */
+/** Refuses clients whose user agent does not name the program and a contact. */
 const known = (answer: Answer): Answer => {
   return (request, params) => {
     if (!/^\S+\/[\d.]+ \(.*[@/].*\)$/.test(request.headers['user-agent'] ?? '')) return { status: 403 };
@@ -39,7 +39,7 @@ const known = (answer: Answer): Answer => {
   };
 };
 
-/** As the service lists them, by "1.21", "1.20" and so on. */
+/** Versions grouped by "1.21", "1.20" and so on, like the real service. */
 function groups(): Record<string, string[]> {
   const all: Record<string, string[]> = {};
   for (const version of Object.keys(BUILDS)) {

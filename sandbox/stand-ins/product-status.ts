@@ -1,6 +1,6 @@
 import { StandIn } from '../frame';
 
-/** As the status page of the product's services answers when all is well. */
+/** The response of the status page when all services work. */
 const WELL = {
   overallStatus: { name: 'Operational', isOperationalState: true, priority: 1 },
   monitorStatusTimelines: [],

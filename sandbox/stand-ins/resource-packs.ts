@@ -10,8 +10,8 @@ interface HostedPack {
 const digestOf = (bytes: Uint8Array, algorithm = 'sha1') => createHash(algorithm).update(bytes).digest('hex');
 
 /**
- * The product's service that hosts resource packs. It takes archives in parts and gives them to players. The packs are
- * kept by their ids: tests let them expire, or be taken down.
+ * The product's hosting service for resource packs. It accepts archives in parts and offers them to players. Tests
+ * can let the packs expire or remove them by id.
  */
 export function resourcePacks() {
   const uploads = new Map<string, Map<number, Buffer>>();

@@ -11,13 +11,13 @@ const DESCRIPTION = `<?xml version="1.0"?><root xmlns="urn:schemas-upnp-org:devi
 const valueIn = (body: string, name: string) =>
   new RegExp(`<${name}>([^<]*)</${name}>`).exec(body)?.[1] ?? '';
 
-/** A router at home that opens ports for everybody who asks. */
+/** A home router that opens ports on request. */
 export function router() {
   const state = {
     publicAddress: '198.51.100.4',
-    /** Some routers open no port for a limited time. */
+    /** Imitates routers that refuse a time limit for open ports. */
     opensForEver: false,
-    /** What stands open, and where it leads. */
+    /** Open ports and their targets. */
     open: new Map<string, string>(),
   };
   const xml = (body: string, status = 200) => ({ status, body, headers: { 'content-type': 'text/xml' } });
@@ -41,7 +41,7 @@ export function router() {
         const known = state.open.get(port);
         const isLimited = valueIn(asked, 'NewLeaseDuration') !== '0';
         if (action === 'AddPortMapping' && state.opensForEver && isLimited) return refusal(725);
-        // A computer may ask again for the port that it has.
+        // A computer may renew its own port.
         if (action === 'AddPortMapping' && (known ?? target) === target) {
           state.open.set(port, target);
           return answer(action);

@@ -9,8 +9,8 @@ const isListening = (port: number) =>
   });
 
 /**
- * Looks whether an address leads to a server. As the real service, it finds no Bedrock server that speaks what today's
- * games speak, unless a test says that it does.
+ * Checks whether a server answers at an address. Like the real service, it does not find current Bedrock servers,
+ * unless a test sets that.
  */
 export function serverStatus() {
   const state = { findsBedrock: false, holdsMs: 60_000 };

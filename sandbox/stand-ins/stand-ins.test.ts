@@ -13,7 +13,7 @@ import { connectivity } from './connectivity';
 let folder: string;
 const started: StandIn[] = [];
 
-/** Starts the stand-ins and answers the addresses as a process of the application reads them. */
+/** Starts the stand-ins and returns the service addresses as a process of the application reads them. */
 async function open(...standIns: StandIn[]) {
   started.push(...standIns);
   await Promise.all(standIns.map((standIn) => standIn.start()));

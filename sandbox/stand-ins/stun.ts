@@ -2,7 +2,7 @@ import { UdpStandIn } from '../udp-frame';
 
 const COOKIE = 0x2112a442;
 
-/** Tells whoever asks how they look from outside: as if a router with this public address stood before them. */
+/** Returns the client's public address, as if the client were behind a router with this address. */
 export const stun = (publicAddress = '203.0.113.9') =>
   new UdpStandIn(
     'stun',
@@ -13,7 +13,7 @@ export const stun = (publicAddress = '203.0.113.9') =>
       answer.writeUInt16BE(0x0101, 0);
       answer.writeUInt16BE(12, 2);
       question.copy(answer, 4, 4, 20);
-      answer.writeUInt16BE(0x0020, 20); // the mapped address, disguised from routers that rewrite addresses
+      answer.writeUInt16BE(0x0020, 20); // the mapped address, encoded so that routers do not rewrite it
       answer.writeUInt16BE(8, 22);
       answer.writeUInt8(1, 25);
       answer.writeUInt16BE(port ^ (COOKIE >>> 16), 26);

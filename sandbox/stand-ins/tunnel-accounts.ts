@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { freePort } from '../free-port';
 
-/** Guests and free accounts have neither regions nor the kinds of tunnel that cost money. */
+/** Guest and free accounts have no regions and no paid kinds of tunnels. */
 export type Plan = 'guest' | 'free' | 'premium';
 export type PortType = 'tcp' | 'udp' | 'both';
 
@@ -13,9 +13,9 @@ export interface SandboxTunnel {
   localPort: number;
   enabled: boolean;
   region: string;
-  /** On 127.0.0.1, where the stand-in agent listens for it. */
+  /** The public port on 127.0.0.1, where the stand-in agent listens. */
   port: number;
-  /** How often somebody has to ask until it has its address. */
+  /** The number of queries until the tunnel has its address. */
   pollsLeft: number;
   readonly netherNetToken: string | null;
   move?: { readonly target: string; pollsLeft: number; failure?: string };
@@ -28,28 +28,28 @@ export interface SandboxAccount {
   readonly plan: Plan;
   readonly tunnels: SandboxTunnel[];
   readonly allowed: { tcp: number; udp: number };
-  /** An agent has connected with the key; before that, no tunnel can be made. */
+  /** Whether an agent has connected with the key, which is required before the first tunnel. */
   hasConnected: boolean;
-  /** What keeps the account's agent from connecting. */
+  /** The reason why the account's agent cannot connect. */
   status?: 'agent-over-limit' | 'agent-disabled' | 'banned';
   routing?: unknown;
 }
 
 const PLAN_IN_KEY = /^sandbox-(guest|free|premium)-/;
 
-/** What the service remembers. A key says its plan, so that one from an earlier run is known as well. */
+/** The state of the service. A key contains its plan, so that keys of an earlier run stay valid. */
 export class TunnelAccounts {
   readonly #accounts = new Map<string, SandboxAccount>();
   readonly #revoked = new Set<string>();
 
-  /** Makes an agent with a new key. */
+  /** Creates an agent with a new key. */
   issueKey(plan: Plan): string {
     const key = `sandbox-${plan}-${randomUUID()}`;
     this.#accounts.set(key, newAccount(plan, false));
     return key;
   }
 
-  /** As if the agent had been deleted on the service's site. */
+  /** Imitates the deletion of the agent on the service's website. */
   revoke(key: string): void {
     this.#revoked.add(key);
   }
@@ -84,7 +84,7 @@ function removeExpired({ tunnels }: SandboxAccount): void {
 export const claimed = ({ tunnels }: SandboxAccount, protocol: 'tcp' | 'udp') =>
   tunnels.filter(({ portType }) => portType === protocol || portType === 'both').length;
 
-/** Somebody asked after the tunnel: what it waits for comes nearer. */
+/** Each query of a tunnel brings its pending changes one step closer to their end. */
 export async function advance(tunnel: SandboxTunnel): Promise<void> {
   if (tunnel.pollsLeft > 0) tunnel.pollsLeft--;
   const { move } = tunnel;

@@ -12,27 +12,27 @@ import {
   TunnelAccounts,
 } from './tunnel-accounts';
 
-/** How the stand-in agent misbehaves, from its next call on. */
+/** Faults of the stand-in agent from its next request on. */
 interface AgentManners {
-  /** It ends by itself with this code. */
+  /** Ends the agent with this code. */
   readonly exit?: number;
-  /** What it says on its error output. */
+  /** The agent's error output. */
   readonly says?: string;
-  /** It does not end when it is asked to. */
+  /** Makes the agent ignore requests to end. */
   readonly isStubborn?: boolean;
-  /** UDP is blocked, and the agent gives up after this time; the real one after 10 seconds. */
+  /** Imitates blocked UDP: the agent gives up after this time. The real one needs 10 seconds. */
   readonly blockedMs?: number;
 }
 
-/** What a test can change at any time. */
+/** Settings that a test can change at any time. */
 interface Wishes {
-  /** How often one has to ask until a tunnel has its address, or its new region. */
+  /** The number of queries until a tunnel has its address or its new region. */
   pollsUntilReady: number;
-  /** What the service answers with instead of doing it, by path: `{ '/tunnels/create': 'RequiresVerifiedAccount' }`. */
+  /** Errors by path, returned instead of a result: `{ '/tunnels/create': 'RequiresVerifiedAccount' }`. */
   refusals: Readonly<Record<string, string>>;
-  /** Why tunnels cannot be moved to another region; known only after a while. */
+  /** The reason why a move to another region fails, reported after some queries. */
   moveFailure?: string;
-  /** The service makes no guests any more. */
+  /** Refuses to create guest accounts. */
   refusesGuests: boolean;
   agent: AgentManners;
 }
@@ -48,7 +48,7 @@ const refusal = (code: string): Reply => ({ json: { status: 'fail', data: code }
 const keyIn = ({ headers }: SeenRequest) => headers.authorization?.replace(/^Agent-Key /i, '') ?? '';
 const bodyOf = ({ body }: SeenRequest) => JSON.parse(body.toString() || '{}') as Body;
 
-/** Follows names through records that came as JSON. */
+/** Reads a nested field of parsed JSON. */
 const at = (value: unknown, ...path: readonly string[]): unknown =>
   path.reduce<unknown>((inner, name) => (inner as Body | null | undefined)?.[name], value);
 
@@ -103,9 +103,9 @@ const describeV1 = (tunnel: SandboxTunnel) => ({
 });
 
 /**
- * The tunnel service with its interface for agents and its site. Any key that begins with "sandbox-guest-",
- * "sandbox-free-" or "sandbox-premium-" is good. The public addresses of its tunnels are on 127.0.0.1; the stand-in
- * agent leads them to the local ports.
+ * The tunnel service with its agent interface and its website. Any key that begins with "sandbox-guest-",
+ * "sandbox-free-" or "sandbox-premium-" is valid. The public addresses of its tunnels are on 127.0.0.1, where the
+ * stand-in agent forwards them to local ports.
  */
 export function tunnelService() {
   const accounts = new TunnelAccounts();
@@ -243,7 +243,7 @@ export function tunnelService() {
     ),
   };
 
-  /** How an agent gets a key without the product's web interface: the user visits a page, and accepts. */
+  /** Creates an agent key without the product's web interface: the user opens a page and accepts. */
   const claiming: Routes = {
     'POST /claim/setup': (request) => {
       const code = String(bodyOf(request).code);
@@ -268,7 +268,7 @@ export function tunnelService() {
     {
       ...operations,
       ...claiming,
-      // What the stand-in agent asks: where to listen, and where that leads.
+      // Tells the stand-in agent the public ports and their local targets.
       'POST /agent': (request) => {
         if (request.query.has('again')) standIn.requests.splice(standIn.requests.indexOf(request), 1);
         const account = accounts.of(keyIn(request));
@@ -300,7 +300,7 @@ export function tunnelService() {
     wishes,
     issueKey: (plan: Plan) => accounts.issueKey(plan),
     revoke: (key: string) => accounts.revoke(key),
-    /** The account behind a key; its tunnels and allowances may be changed. */
+    /** The account of a key. Tests may change its tunnels and limits. */
     account(key: string): SandboxAccount {
       const account = accounts.of(key);
       if (!account) throw new Error(`The tunnel service does not know the key "${key}"`);

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { StandIn } from '../frame';
 
-/** Offers the packages of a folder, with the files that tell of them. */
+/** Offers the packages of a folder and their metadata files. */
 export const createUpdateFeed = (folder: string, signingKey = ''): StandIn =>
   new StandIn(
     'updates',

@@ -1,13 +1,13 @@
 // Stands in for the tunnel service's agent: takes the same arguments, asks the stand-in service for its tunnels and
-// leads what arrives at their public ports to the local ones. Like the real one, it stays alive with a bad key, writes
-// to its log file in colours and gives up where UDP is blocked.
+// forwards their public ports to the local ones. Like the real agent, it keeps running with an invalid key, writes a
+// coloured log file and gives up when UDP is blocked.
 import { createSocket } from 'node:dgram';
 import { appendFileSync, readFileSync, rmSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { parseArgs } from 'node:util';
 
-// As the real one, it is found among all processes by its name and arguments.
+// The application finds the agent in the process list by this name and its arguments.
 process.title = ['playit', ...process.argv.slice(2)].join(' ');
 
 const HOST = '127.0.0.1';
@@ -38,7 +38,7 @@ const end = () => {
 process.on('SIGTERM', end);
 process.on('SIGINT', end);
 
-/** Whoever holds the socket is the one agent. */
+/** Only one agent can listen on the socket. */
 const control = createServer((connection) => connection.end());
 control.on('error', () => {
   console.error('Error: Another instance is already running');
@@ -114,7 +114,7 @@ function follow(tunnels) {
   for (const [id, tunnel] of wanted) if (!opened.has(id)) opened.set(id, open(tunnel));
 }
 
-/** Nobody needs it once the stand-ins are gone, however they ended. */
+/** Ends the agent after its stand-in service has gone. */
 const LIFETIME_ALONE_MS = 120_000;
 let lastAnswer = Date.now();
 let said = '';
@@ -139,7 +139,7 @@ for (let query = ''; ; query = '?again') {
   }
   if (manners.says && manners.says !== said) {
     console.error(manners.says);
-    logged = ''; // it connects anew
+    logged = ''; // logs the next connection again
   }
   said = manners.says;
   if (manners.exit !== undefined) process.exit(manners.exit);

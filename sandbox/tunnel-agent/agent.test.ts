@@ -18,7 +18,7 @@ interface Answer {
   };
 }
 
-/** Starts the service and an agent with a new key of a paying account. */
+/** Starts the service and an agent with a new key of a premium account. */
 async function open() {
   const folder = mkdtempSync(join(tmpdir(), 'sandbox-agent-'));
   const service = await tunnelService().start();

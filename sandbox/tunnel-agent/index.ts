@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 
 /**
- * Leads the application to the stand-in agent in place of the real one. Tests and tools, which may be built to any
- * place, run in the project's folder.
+ * Environment of an application that uses the stand-in agent. The path is relative to the project folder, because
+ * tests and tools are built elsewhere but run there.
  */
 export const TUNNEL_AGENT = { VEZORIVARIVE_TUNNEL_AGENT: resolve('sandbox/tunnel-agent/playit') };

@@ -4,13 +4,11 @@ import { gzipSync } from 'node:zlib';
 import nbt, { type NBT } from 'prismarine-nbt';
 import { zipOf } from '../zip';
 
-/*
- * Small worlds in the games' own formats: enough for whoever lists, checks and copies them, and none to play in.
- */
+/* Small worlds in the formats of the games, sufficient for listing, checking and copying, but not for playing. */
 
 interface JavaWorld {
   readonly gameType?: number;
-  /** Old worlds name none. */
+  /** Old worlds have no version. */
   readonly version?: string;
   readonly allowCommands?: boolean;
 }
@@ -22,7 +20,7 @@ const int = (value: number) => ({ type: 'int', value }) as const;
 const byte = (value: boolean) => ({ type: 'byte', value: Number(value) }) as const;
 const text = (value: string) => ({ type: 'string', value }) as const;
 
-/** `level.dat` before it is packed. */
+/** The uncompressed `level.dat`. */
 export function javaLevel({ gameType = 0, version, allowCommands = false }: JavaWorld = {}): Buffer {
   const data = {
     GameType: int(gameType),
@@ -49,7 +47,7 @@ function bedrockLevel({ gameType = 0, cheatsEnabled = false }: BedrockWorld): Bu
   const fields = { GameType: int(gameType), cheatsEnabled: byte(cheatsEnabled) } as Fields;
   const data = nbt.writeUncompressed(compound(fields), 'little');
   const header = Buffer.alloc(8);
-  header.writeInt32LE(10, 0); // of the format
+  header.writeInt32LE(10, 0); // format version
   header.writeInt32LE(data.length, 4);
   return Buffer.concat([header, data]);
 }
@@ -64,10 +62,10 @@ export const bedrockWorldFiles = (
   'db/000005.ldb': 'the chunks',
 });
 
-/** A world as the Bedrock Edition exports it. */
+/** A world in the export format of the Bedrock Edition. */
 export const worldArchive = (world?: BedrockWorld): Promise<Buffer> => zipOf(bedrockWorldFiles(world));
 
-/** Writes the files of a world, or of anything else, and answers the folder. */
+/** Writes files by their relative paths and returns the folder. */
 export function putFiles(folder: string, files: Readonly<Record<string, string | Uint8Array>>): string {
   for (const [path, content] of Object.entries(files)) {
     const file = join(folder, path);

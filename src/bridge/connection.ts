@@ -2,9 +2,9 @@ import { type State, withKnownRows } from '#shared/rules/known-rows';
 import type { HostTransport, ToPage } from '#shared/types/core/bridge-protocol';
 
 /*
- * The page's scripts share these built-in functions and may replace any of them later. What decides and what
- * reaches the host therefore rests on none that is looked up after loading: dictionaries have no prototype,
- * and messages neither, so that no `toJSON` of the page can turn one into another.
+ * The page's scripts share these built-in functions and may replace any of them later. Checks and messages to the
+ * host therefore use only functions captured here while loading. Dictionaries and messages have no prototype, so
+ * that a `toJSON` defined by the page cannot change a message.
  */
 const { create } = Object;
 const NativePromise = Promise;
@@ -25,14 +25,14 @@ interface Waiting {
   readonly reject: (error: Error) => void;
 }
 
-/** JSON has no `undefined`. Left out at the end, it lets the host's own defaults apply. */
+/** JSON has no `undefined`. Trailing ones are dropped, so that the host's default values apply. */
 function sendable(args: readonly unknown[]): readonly unknown[] {
   let length = args.length;
   while (length > 0 && args[length - 1] === undefined) length -= 1;
   return args.slice(0, length);
 }
 
-/** What a request that the host has turned down fails with. */
+/** The error with which a request fails when the host refuses it. */
 function refusalOf({ message, failure }: Extract<ToPage, { kind: 'refusal' }>): Error {
   const error: Error & { failure?: typeof failure } = new Error(message);
   if (failure) error.failure = failure;
@@ -43,7 +43,7 @@ type HostEvent = Extract<ToPage, { kind: 'event' }>;
 
 export type Connection = ReturnType<typeof connect>;
 
-/** Requests, one-way messages and subscriptions over the shell's transport. Any channel passes here. */
+/** Requests, one-way messages and subscriptions over the shell's transport, for any channel. */
 export function connect(transport: HostTransport) {
   const waiting = dictionary<Waiting>();
   const subscriptions = dictionary<readonly Subscription[]>();
@@ -67,22 +67,25 @@ export function connect(transport: HostTransport) {
   function deliver(channel: string, payload: readonly unknown[]): void {
     for (const subscription of subscriptions[channel] ?? []) {
       const { callback, ended } = subscription;
-      if (ended) continue; // by a callback before it
+      if (ended) continue; // an earlier callback may have ended this subscription
       try {
         callback(...payload);
       } catch (error) {
-        reportError(error); // the others still hear the event
+        reportError(error); // the other callbacks still receive the event
       }
     }
   }
 
-  /** Nothing when the state before it went to a page that is gone; the whole one follows. */
+  /**
+   * The full state for a shortened event; undefined when the earlier state went to a page that is gone. The
+   * host then sends all of it.
+   */
   function wholeState({ channel, args, isShortened }: HostEvent): readonly unknown[] | undefined {
     const last = states[channel];
     if (isShortened && !last) return undefined;
     const state = withKnownRows(args[0] as State, last ?? {});
     states[channel] = state;
-    return [withKnownRows(state, {})]; // lists of its own: the page may sort them
+    return [withKnownRows(state, {})]; // copies, because the page may sort its lists
   }
 
   transport.onMessage((message) => {
@@ -107,7 +110,7 @@ export function connect(transport: HostTransport) {
           post('request', channel, args, id);
         } catch (error) {
           delete waiting[id];
-          throw error; // the promise fails with it
+          throw error; // the promise rejects with this error
         }
       });
     },
@@ -116,7 +119,7 @@ export function connect(transport: HostTransport) {
       post('message', channel, args);
     },
 
-    /** The returned function ends this subscription and no other. */
+    /** The returned function ends only this subscription. */
     subscribe(channel: string, callback: Callback): () => void {
       const subscription: Subscription = { callback, ended: false };
       subscriptions[channel] = [...(subscriptions[channel] ?? []), subscription];

@@ -3,7 +3,7 @@ import type { FromPage, ToPage } from '#shared/types/core/bridge-protocol';
 import type { HostBridge } from '#shared/types/core/host-bridge';
 import { createHostBridge } from './host-bridge';
 
-/** The bridge with a host in memory: what was said, as it travels, and a way to answer. */
+/** The bridge with an in-memory host: the messages as sent, and a way to answer them. */
 function open(answers: Record<string, unknown> = {}) {
   const said: FromPage[] = [];
   let tell: (message: ToPage) => void = () => {};
@@ -33,7 +33,7 @@ function open(answers: Record<string, unknown> = {}) {
   return { bridge, said, tell, event, answers };
 }
 
-/** The bridge as a script sees it that has no types. */
+/** The bridge without types, as a plain script calls it. */
 type AnyCall = (...args: unknown[]) => Promise<unknown>;
 type Untyped = Record<keyof HostBridge, AnyCall & Record<'getList' | 'checkJava', AnyCall>>;
 const untyped = (bridge: HostBridge) => bridge as unknown as Untyped;
@@ -57,7 +57,7 @@ test('a state is heard whole, though only the news of it travels', () => {
   const heard: unknown[] = [];
   const hear = (state: { friends: readonly unknown[] }) => {
     heard.push(structuredClone(state));
-    (state.friends as unknown[]).reverse(); // a page may do that with what it was given
+    (state.friends as unknown[]).reverse(); // a page may change the lists it receives
   };
   const send = (friends: unknown[], isShortened?: true) =>
     tell({
@@ -68,7 +68,7 @@ test('a state is heard whole, though only the news of it travels', () => {
       ...(isShortened && { isShortened }),
     });
   bridge.ipc.on('supabase-cache-updated', hear as never);
-  send([0, 1], true); // meant for the page before this one
+  send([0, 1], true); // a shortened event for the previous page
   send(['Tom', 'Eve']);
   send([0, 'Ida', 1], true);
   expect(heard).toEqual([{ friends: ['Tom', 'Eve'] }, { friends: ['Tom', 'Ida', 'Eve'] }]);
@@ -205,7 +205,7 @@ test('the local address is asked for once; a failure is not remembered', async (
   const ask = () => Promise.allSettled([bridge.getLanIPv4(), bridge.getLanIPv4(), bridge.getLanIPv4()]);
   expect((await ask()).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected']);
   expect(said).toHaveLength(1);
-  answers['get-lan-ipv4'] = undefined; // the host knows none
+  answers['get-lan-ipv4'] = undefined; // the host knows no address
   expect(await ask()).toEqual(Array(3).fill({ status: 'fulfilled', value: null }));
   expect(await bridge.getLanIPv4()).toBeNull();
   expect(said).toHaveLength(2);

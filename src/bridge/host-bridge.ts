@@ -23,7 +23,7 @@ function messageOf(error: unknown): string {
   return error instanceof Error && error.message ? error.message : String(error);
 }
 
-/** For members that never reject: the failure becomes the answer. */
+/** For members that never reject: they resolve with the failure instead. */
 async function orFailure<Answer>(request: Promise<unknown>): Promise<Answer> {
   try {
     return (await request) as Answer;
@@ -86,7 +86,7 @@ function genericCalls({ request, send, subscribe, unsubscribe, unsubscribeAll }:
   };
 }
 
-/** Asks once for the life of the window; callers who come meanwhile share the request. */
+/** Asks the host once per window; callers during that request share it. */
 function lanAddress(request: Connection['request']): HostBridge['getLanIPv4'] {
   let known: string | null | undefined;
   let asking: Promise<string | null> | undefined;

@@ -1,7 +1,7 @@
 import type { HostTransport } from '#shared/types/core/bridge-protocol';
 import { createHostBridge } from './host-bridge';
 
-/** The shell puts this into the scope of the script; the page never sees it. */
+/** The shell defines this in the scope of the script; the page cannot reach it. */
 declare const hostTransport: HostTransport;
 
 Object.defineProperty(globalThis, 'hostBridge', { value: createHostBridge(hostTransport), enumerable: true });

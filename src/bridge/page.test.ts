@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import type { FromPage, HostTransport, ToPage } from '#shared/types/core/bridge-protocol';
 import { buildStale } from '../../scripts/build.mjs';
 
-/** Keeps whatever the built-in functions, the call stack and its own callbacks give away, and lies to all. */
+/** A page that replaces built-in functions, records everything they receive and returns false results. */
 const NOSY_PAGE = `
   const { apply, ownKeys } = Reflect;
   var loot = [];

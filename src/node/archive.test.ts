@@ -15,13 +15,13 @@ interface Source {
   readonly name: string;
   readonly content?: string;
   readonly mode?: number;
-  /** Where a link leads. */
+  /** The target of a link. */
   readonly link?: string;
 }
 
 async function zip(sources: readonly Source[]): Promise<Buffer> {
   const file = new ZipFile();
-  // The writer refuses bad names, so they stand in under a good one of the same length.
+  // The ZIP library refuses unsafe names, so placeholders of the same length are replaced afterwards.
   const standIn = (index: number, length: number) => String(index).padEnd(length, '_');
   for (const [index, { name, content = '', mode = 0o644, link }] of sources.entries()) {
     if (name.endsWith('/')) file.addEmptyDirectory(`${standIn(index, name.length - 1)}/`);
@@ -55,7 +55,7 @@ async function tarGz(sources: readonly Source[]): Promise<Buffer> {
   return gzipSync(Buffer.concat([...blocks, Buffer.alloc(1024)]));
 }
 
-/** A text that hardly packs. */
+/** A text that hardly compresses. */
 const noise = (length: number) => randomBytes(length / 2).toString('hex');
 
 let folder = '';

@@ -12,7 +12,7 @@ import { Lanes } from './folders/lanes';
 import { ZipReader } from './zip-reader';
 
 export interface ArchiveEntry {
-  /** Relative to the folder extracted into, with forward slashes. */
+  /** Relative to the target folder, with forward slashes. */
   readonly path: string;
   readonly isFolder: boolean;
   readonly size: number;
@@ -20,28 +20,31 @@ export interface ArchiveEntry {
 
 interface ExtractOptions {
   readonly signal?: AbortSignal;
-  /** Answers false for what is to be left out. */
+  /** Returns false for entries to skip. */
   readonly filter?: (entry: ArchiveEntry) => boolean;
-  /** Only for ZIP archives: where an entry goes instead, or undefined to leave it out. */
+  /** ZIP archives only: returns the new name of an entry, or undefined to skip it. */
   readonly rename?: (name: string) => string | undefined;
-  /** Called when an entry is in its place. */
+  /** Called after an entry was written. */
   readonly onEntry?: (entry: ArchiveEntry) => void;
-  /** The rights and times of a file. Without them it is new, and may be run when the archive says so. */
+  /**
+   * Permissions and times of a file. Without them, a file gets the current time, and the execute permission if the
+   * archive sets it.
+   */
   readonly attributes?: (path: string) => FileAttributes;
-  /** For everything unpacked: 1 GiB or 200 times the archive, whichever is more, when nothing is said. */
+  /** Limit for all unpacked data; by default 1 GiB or 200 times the archive's size, whichever is larger. */
   readonly maxBytes?: number;
 }
 
 /**
- * Extracts a ZIP archive into a folder, over what is there. An archive that names anything outside the folder is
- * refused before a file is written, and links in it are left out. After a failure, whole files may have been written.
+ * Extracts a ZIP archive into a folder and replaces existing files. An archive with paths outside the folder is
+ * refused before any file is written, and its links are skipped. After a failure, some files may have been replaced.
  */
 export async function extractZip(file: string, folder: string, options: ExtractOptions = {}): Promise<void> {
   const extraction = await Extraction.begin(file, folder, options);
   const files = new Lanes();
   const zip = await ZipReader.open(file);
   try {
-    const wanted = new Map<string, () => Promise<void>>(); // of two with one name the later one counts
+    const wanted = new Map<string, () => Promise<void>>(); // the last entry of a repeated name counts
     for (const entry of zip.entries) {
       const name = options.rename ? options.rename(entry.path) : entry.path;
       if (name === undefined) continue;
@@ -69,7 +72,7 @@ export async function extractZip(file: string, folder: string, options: ExtractO
 
 const FILE_TYPES = new Set(['File', 'OldFile', 'ContiguousFile']);
 
-/** `extractZip` for gzip-compressed tar archives, whose unsafe names show only when their turn comes. */
+/** `extractZip` for gzip-compressed tar archives. Unsafe names are found only when they are reached. */
 export async function extractTarGz(
   file: string,
   folder: string,
@@ -126,8 +129,8 @@ export async function extractTarGz(
 const DEVICE = /^(con|prn|aux|nul|conin\$|conout\$|(com|lpt)[0-9¹²³])\s*(\.|$)/i;
 
 /**
- * An entry's name as a clean relative path; the empty text is the folder extracted into. Fails for names that lead
- * out of that folder and, on Windows, for those that mean something else there.
+ * An entry's name as a clean relative path; an empty path is the target folder itself. Throws for paths outside the
+ * folder and, on Windows, for names with a special meaning.
  */
 export function entryPath(name: string, platform: NodeJS.Platform = process.platform): string {
   const parts = name.replaceAll('\\', '/').split('/');
@@ -142,9 +145,9 @@ export function entryPath(name: string, platform: NodeJS.Platform = process.plat
   return parts.filter((part) => part !== '' && part !== '.').join('/');
 }
 
-/** Puts entries into a folder, never through a link. */
+/** Writes entries into a folder and never follows links. */
 class Extraction {
-  /** Those known to be folders of their own. */
+  /** Folders that are known not to be links. */
   readonly #folders = new Set<string>();
   #bytes = 0;
 
@@ -162,7 +165,7 @@ class Extraction {
     return new Extraction(resolve(folder), options.maxBytes ?? Math.max(2 ** 30, 200 * size), options);
   }
 
-  /** Counts an entry in, or answers false when it is to be left out. */
+  /** Adds an entry to the total size. Returns false for entries to skip. */
   wants(entry: ArchiveEntry): boolean {
     if (entry.path === '' || this.options.filter?.(entry) === false) return false;
     this.#bytes += entry.size;
@@ -178,7 +181,7 @@ class Extraction {
     this.options.onEntry?.(entry);
   }
 
-  /** Makes the folders that an entry needs, and returns its place. */
+  /** Creates the parent folders of an entry and returns its path. */
   async makeRoom({ path, isFolder }: ArchiveEntry): Promise<string> {
     throwIfAborted(this.options.signal);
     const place = join(this.root, path);
@@ -224,7 +227,7 @@ class Extraction {
   }
 }
 
-/** Opens a new file in the place of what is there. A link there goes, and what it leads to stays. */
+/** Creates a file and replaces an existing one. A link is replaced too; its target stays unchanged. */
 async function openNew(path: string, mode?: number): Promise<FileHandle> {
   try {
     return await open(path, 'wx', mode);

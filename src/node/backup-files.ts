@@ -11,7 +11,7 @@ export function formatBackupSize(bytes: number): string {
   return `${Math.round(size * 10) / 10} ${UNITS[unit]}`;
 }
 
-/** Whatever does not say that it was made by itself was made, or put there, by the user. */
+/** All other backups were made or added by the user. */
 const typeOf = (name: string): BackupType =>
   /backup-.*-(manual|automatic)(?:-[\w.-]+)?\.zip$/.exec(name)?.[1] === 'automatic' ? 'automatic' : 'manual';
 
@@ -31,7 +31,10 @@ export async function describeBackup(path: string): Promise<BackupInfo> {
   };
 }
 
-/** Names the linked folders that a restore is changing, for whoever finds that cut short. No backup holds it. */
+/**
+ * Lists the linked folders that a restore is changing, so that an interrupted restore can be finished. Excluded from
+ * backups.
+ */
 export const RESTORED_LINKS = '.mc_server-restored-links.json';
 
 const SAVED_MEANWHILE = '-saved-meanwhile.zip';
@@ -43,15 +46,15 @@ export function nameOfBackup(at: Date, type: BackupType, isMixed = false): strin
 
 export const isMixedBackup = (name: string): boolean => name.endsWith(SAVED_MEANWHILE);
 
-/** Whether a name is one that the application gives. Files that the user has named are never deleted unasked. */
+/** Whether the application has created the name. Backups that the user has renamed are never deleted automatically. */
 export const isNamedAsMade = (name: string): boolean =>
   /^backup-[\dTZ-]+-(?:manual|automatic)(?:-[\w.-]+)?\.zip$/.test(name);
 
-/** An archive that is being written, or that a crash has left unfinished. */
+/** An archive that is being written or was left unfinished by a crash. */
 export const isUnfinishedBackup = (name: string): boolean =>
   name.startsWith('temp-') && isNamedAsMade(name.slice('temp-'.length));
 
-/** Newest first. Files that cannot be read are left out. */
+/** The newest first, without unreadable files. */
 export async function backupsIn(folder: string): Promise<readonly BackupInfo[]> {
   const names = (await readdir(folder)).filter((name) => name.endsWith('.zip') && !isUnfinishedBackup(name));
   const found = await Promise.all(

@@ -8,14 +8,14 @@ interface Part {
   readonly bytes: Buffer;
 }
 
-/** yauzl asks for an archive's directory entry by entry, and each would be a read of its own. */
+/** yauzl reads an archive's directory entry by entry, which would cause a system call for each. */
 export class BufferedFile extends RandomAccessReader {
   #last: Part = { start: 0, bytes: Buffer.alloc(0) };
 
-  /** Whoever opened the file closes it. */
+  /** The caller closes `file`. */
   constructor(
     private readonly file: FileHandle,
-    /** Of the file; without it, small ones take as much memory as large ones. */
+    /** The size of the file, which limits the buffer for small files. */
     private readonly size = Number.POSITIVE_INFINITY,
   ) {
     super();

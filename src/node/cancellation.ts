@@ -5,16 +5,16 @@ export class AbortError extends Error {
   }
 }
 
-/** Somebody did not answer, or did not finish, in the time given. */
+/** A time limit has passed. */
 export class TimeoutError extends Error {
   override readonly name = 'TimeoutError';
   readonly code = 'ETIMEDOUT';
 }
 
-/** True for our own and for the runtime's cancellation. */
+/** True for our own cancellations and for those of the runtime. */
 export const isAbort = (error: unknown): boolean => error instanceof Error && error.name === 'AbortError';
 
-/** What the work under an aborted signal fails with: a time-out must not pass for the user's own cancellation. */
+/** The error of work under an aborted signal. A time-out must not look like a cancellation by the user. */
 function reasonOf(signal: AbortSignal): Error {
   const reason: unknown = signal.reason;
   return reason instanceof Error && reason.name === 'TimeoutError' ? reason : new AbortError();
@@ -24,7 +24,7 @@ export function throwIfAborted(signal: AbortSignal | undefined): void {
   if (signal?.aborted) throw reasonOf(signal);
 }
 
-/** Waits; a cancellation ends the wait with an `AbortError`. */
+/** Rejects with an `AbortError` when the signal is aborted. */
 export function abortableSleep(ms: number, signal?: AbortSignal): Promise<void> {
   if (ms <= 0) return Promise.resolve();
   return new Promise((resolve, reject) => {
@@ -41,7 +41,10 @@ export function abortableSleep(ms: number, signal?: AbortSignal): Promise<void> 
   });
 }
 
-/** Answers as `work` does, or fails as soon as the signal is aborted; work that knows no signal then goes on unheard. */
+/**
+ * Resolves like `work`, but rejects as soon as the signal is aborted. Work without a signal then continues in the
+ * background.
+ */
 export function abortable<Value>(work: Promise<Value>, signal: AbortSignal | undefined): Promise<Value> {
   if (!signal) return work;
   return new Promise((resolve, reject) => {
@@ -53,8 +56,8 @@ export function abortable<Value>(work: Promise<Value>, signal: AbortSignal | und
 }
 
 /**
- * A signal for one piece of work that both the caller's signal and a time-out abort.
- * Whoever makes one calls `end` when the work is over, however it went.
+ * A signal that is aborted by the caller's signal or by a time-out. Its creator must call `end` after the work, even
+ * after a failure.
  */
 export class Deadline {
   readonly #controller = new AbortController();
@@ -70,12 +73,12 @@ export class Deadline {
     return this.#controller.signal;
   }
 
-  /** Whether it was the time-out that has aborted the signal. */
+  /** Whether the time-out has aborted the signal. */
   get hasRunOut(): boolean {
     return this.#hasRunOut;
   }
 
-  /** Gives the work this long from now, in place of what it had; undefined takes the limit away. */
+  /** Replaces the remaining time, counted from now. Undefined removes the limit. */
   allow(ms: number | undefined, message = `Timed out after ${(ms ?? 0) / 1000} s`): void {
     clearTimeout(this.#timer);
     if (ms === undefined) return;

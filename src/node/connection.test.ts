@@ -11,7 +11,7 @@ import { reliableRetry, withoutWaitingForNetwork } from './retry';
 
 const folder = mkdtempSync(join(tmpdir(), 'connection-test-'));
 const probes = connectivity();
-/** Takes connections and never says anything, as networks do that lead nowhere. */
+/** Accepts connections but never responds, like some broken networks. */
 let mute: Server;
 let asked = 0;
 beforeAll(async () => {

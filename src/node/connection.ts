@@ -1,23 +1,26 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { Deadline, TimeoutError } from './cancellation';
 
-/** A network that is back answers within this time. */
+/** A working network responds within this time. */
 const SHORT_LOOK_MS = 700;
 
-/** What a piece of work has learned of the network, so that not each of its requests has to find out for itself. */
+/** Remembers the state of the network for one operation, so that its requests do not test it one by one. */
 export class Connection {
   #hasAnswered = false;
   readonly #offline = new AbortController();
 
   #confirmation: Promise<unknown> | undefined;
 
-  /** With `isDoubtful`, as after it was found to be offline, the first request waits for a short look. */
+  /**
+   * With `isDoubtful`, the first request waits for a short test, for example after a request that found the computer
+   * offline.
+   */
   constructor(
     private readonly isReachable: (timeoutMs?: number) => Promise<boolean>,
     private readonly isDoubtful = false,
   ) {}
 
-  /** Aborted as soon as the machine is known to be offline. */
+  /** Aborted as soon as the computer is known to be offline. */
   get signal(): AbortSignal {
     return this.#offline.signal;
   }
@@ -26,18 +29,18 @@ export class Connection {
     return this.signal.aborted;
   }
 
-  /** Somebody has answered, and be it with a refusal: whatever fails from now on, the machine is online. */
+  /** Any response, even an error, proves that the computer is online. */
   noteAnswer(): void {
     this.#hasAnswered = true;
   }
 
-  /** Whoever is about to ask somebody calls this first. */
+  /** Call this before each request. */
   async confirm(): Promise<void> {
     if (this.isDoubtful) this.#confirmation ??= this.check(SHORT_LOOK_MS);
     await this.#confirmation;
   }
 
-  /** Finds out whether the machine is online. */
+  /** Tests whether the computer is online. */
   async check(timeoutMs?: number): Promise<boolean> {
     if (this.isOffline) return false;
     const isOnline = (await this.isReachable(timeoutMs)) || this.#hasAnswered;
@@ -46,19 +49,19 @@ export class Connection {
   }
 }
 
-/** How the work that a call is part of may use the network. */
+/** How the current operation may use the network. */
 interface Surroundings {
   readonly connection?: Connection;
-  /** Aborted when the time for everything outside this computer is up. */
+  /** Aborted when the time for outside services is over. */
   readonly budget?: AbortSignal;
 }
 
 const current = new AsyncLocalStorage<Surroundings>();
 
-/** That of the work which this call is part of. Most work has none, and waits until the network is back. */
+/** The connection of the current operation. Most operations have none, and wait until the network is back. */
 export const connection = (): Connection | undefined => current.getStore()?.connection;
 
-/** What ends the requests of the work which this call is part of, besides its own signals. */
+/** Signals that end the requests of the current operation, besides the signals of its own. */
 export function outsideSignals(): readonly AbortSignal[] {
   const { connection: known, budget } = current.getStore() ?? {};
   return [known?.signal, budget].filter((signal) => signal !== undefined);
@@ -68,8 +71,8 @@ export const runWith = <Value>(known: Connection, work: () => Promise<Value>): P
   current.run({ ...current.getStore(), connection: known }, work);
 
 /**
- * Runs work whose requests, retries and downloads together may take this long. When the time is up they fail, and
- * further ones at once; whatever is done on this computer goes on.
+ * Limits the total time for all requests, retries and downloads of an operation. Afterwards they all fail at once,
+ * but local work continues.
  */
 export async function withinBudget<Value>(
   msLeft: number | undefined,
@@ -85,6 +88,6 @@ export async function withinBudget<Value>(
   }
 }
 
-/** Runs a part of such work that is worth waiting for, such as fetching what a server cannot do without. */
+/** Runs a part of an operation without its time limit, such as a download that a server needs. */
 export const beyondBudget = <Value>(work: () => Promise<Value>): Promise<Value> =>
   current.run({ ...current.getStore(), budget: undefined }, work);

@@ -6,8 +6,8 @@ interface Listed {
 }
 
 /**
- * Where the content of an archive begins: packs and worlds are often wrapped in a folder or two of their own. What
- * systems add beside it does not count. Answers a relative path with forward slashes, empty for the top.
+ * The folder in which the content of an archive begins: packs and worlds are often inside one or two further folders.
+ * Files that operating systems add are ignored. Returns a relative path with forward slashes, empty for the top.
  */
 export async function contentRoot(
   list: (folder: string) => readonly Listed[] | Promise<readonly Listed[]>,

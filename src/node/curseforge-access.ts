@@ -3,15 +3,15 @@ import { services } from './services';
 
 type Headers = Readonly<Record<string, string>>;
 
-/** Of a refusal, whoever has put it into words since. */
+/** Returns the status of a failed request, also from the causes of an error. */
 function statusOf(error: unknown): number | undefined {
   if (error instanceof HttpError) return error.status;
   return error instanceof Error && error.cause !== undefined ? statusOf(error.cause) : undefined;
 }
 
 /**
- * Asks for a file of CurseForge by its address. The file hosts answer only who has a key: one of our own, or that of the
- * product's web interface, which hands the files out.
+ * Requests a file of CurseForge by its address. The file hosts require a key: our own, or that of the product's web
+ * interface, which forwards the files.
  */
 export async function askForCurseForgeFile<Answer>(
   fileId: number,
@@ -22,7 +22,7 @@ export async function askForCurseForgeFile<Answer>(
   const { hosts, apiKey } = curseForgeFiles;
   const url = new URL(address);
   const isGuarded = hosts.includes(url.origin);
-  if (isGuarded) url.pathname = url.pathname.replaceAll('+', '%2B'); // a bare one stands for a blank there
+  if (isGuarded) url.pathname = url.pathname.replaceAll('+', '%2B'); // these hosts read a bare plus sign as a space
   try {
     return await ask(url.href, isGuarded && apiKey ? { 'x-api-key': apiKey } : undefined);
   } catch (error) {

@@ -13,7 +13,7 @@ const digest = (algorithm: string) => createHash(algorithm).update(CONTENT).dige
 
 type Handler = (request: IncomingMessage, response: ServerResponse) => unknown;
 
-/** Answers what is asked of the file and breaks off after so many bytes, as long as `cuts` last. */
+/** Serves a file, but breaks the connection after this number of bytes until `cuts` is used up. */
 const breaking =
   (
     cutAfter: number,
@@ -73,7 +73,7 @@ afterAll(() => {
   server.closeAllConnections();
 });
 beforeEach(async () => {
-  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
   folder = await mkdtemp(join(tmpdir(), 'vezorivarive-download-'));
   target = join(folder, 'a.jar');
   ranges = [];
@@ -101,7 +101,7 @@ it('tells progress now and then, and the end', async () => {
 
 describe('a broken connection', () => {
   it.each([
-    // What was still on its way when it broke is lost.
+    // Data that was still in transit at the break is lost.
     ['is taken up where it broke', '/breaks', 1, [undefined, expect.stringMatching(/^bytes=\d{5,6}-$/)]],
     ['begins anew where the server knows no ranges', '/breaks-without-ranges', 1, [undefined, undefined]],
     [

@@ -11,28 +11,28 @@ import { type CommonOptions, exchange, FIRST_ANSWER_MS, HttpError, openAnswer, w
 import { computeDelayMs } from './retry';
 import { type ReplaceOptions, replaceFileWith } from './safe-file';
 
-/** What a file must have, in hexadecimal. */
+/** Expected digests in hexadecimal. */
 export type Digests = Readonly<Partial<Record<'sha1' | 'sha256' | 'sha512' | 'md5', string>>>;
 
 export interface DownloadProgress {
   readonly received: number;
-  /** Undefined when the other side does not say. */
+  /** Undefined when the server sends no size. */
   readonly total: number | undefined;
 }
 
 interface DownloadOptions extends CommonOptions, Pick<ReplaceOptions, 'isPassing'> {
-  /** Every one given is checked. */
+  /** All given digests are checked. */
   readonly digests?: Digests;
-  /** In bytes, when it is known. */
+  /** The expected size in bytes. */
   readonly size?: number;
   readonly maxBytes?: number;
-  /** Looks at the whole file before it takes its place, and throws to refuse it. */
+  /** Called with the complete file before it replaces the target. Throws to refuse the file. */
   readonly check?: (path: string) => Promise<void>;
   /** Called about ten times a second, and at the end. */
   readonly onProgress?: (progress: DownloadProgress) => void;
-  /** Called before each request, with its number from 1. */
+  /** Called before each request with its number, starting at 1. */
   readonly onTry?: (number: number) => void;
-  /** How long nothing may come, over all tries together: 15 s before the first byte, 60 s after it. */
+  /** The longest silence over all attempts together: by default 15 s before the first byte and 60 s after it. */
   readonly firstByteMs?: number;
   readonly silenceMs?: number;
 }
@@ -40,18 +40,17 @@ interface DownloadOptions extends CommonOptions, Pick<ReplaceOptions, 'isPassing
 type Headings = Dispatcher.ResponseData['headers'];
 
 const SILENCE_MS = 60_000;
-/** So many requests in a row may bring next to nothing. */
+/** The number of successive requests that may bring almost no data. */
 const MOST_POOR_TRIES = 3;
 const WORTHWHILE_BYTES = 256 * 1024;
 const SHORTEST_WAIT_MS = 50;
-/** A service that wants to be left alone for longer is not waited for. */
+/** A service that asks for a longer pause counts as failed. */
 const LONGEST_WAIT_MS = 90_000;
 const PROGRESS_MS = 100;
 
 /**
- * Downloads into a file and answers the headers that came with it. A connection that breaks is taken up where it broke.
- * The file is replaced only by a whole and right one: whatever goes wrong before, it stays as it was and nothing is
- * left beside it.
+ * Downloads a file and returns the response headers. An interrupted download is resumed. The target is replaced only
+ * by a complete and verified file; after a failure it is unchanged, and no temporary file remains.
  */
 export function download(url: string, target: string, options: DownloadOptions = {}): Promise<Headings> {
   return exchange(url, options.signal, async (deadline) => {
@@ -66,13 +65,13 @@ export function download(url: string, target: string, options: DownloadOptions =
   });
 }
 
-/** Whether a file is there already and is the right one. False when nothing tells what is right. */
+/** Whether a file exists with the expected digests. False without any digest. */
 export async function isInPlace(file: string, digests: Digests): Promise<boolean> {
   const [algorithm, digest] = Object.entries(digests).find(([, value]) => value) ?? [];
   return digest !== undefined && (await digestOf(file, algorithm)) === digest.toLowerCase();
 }
 
-/** In hexadecimal; undefined for a file that cannot be read. */
+/** In hexadecimal, or undefined for an unreadable file. */
 export async function digestOf(file: string, algorithm = 'sha512'): Promise<string | undefined> {
   const hash = createHash(algorithm);
   try {
@@ -83,7 +82,7 @@ export async function digestOf(file: string, algorithm = 'sha512'): Promise<stri
   return hash.digest('hex');
 }
 
-/** The network or the other side failed, and another request may do better. */
+/** A failure of the network or the server, after which another request may succeed. */
 class Interruption extends Error {
   constructor(override readonly cause: unknown) {
     super('The download was interrupted', { cause });
@@ -93,20 +92,20 @@ class Interruption extends Error {
 const isPassing = (error: unknown) =>
   error instanceof HttpError
     ? [408, 416, 425, 429].includes(error.status) || error.status >= 500
-    : codeOf(error) !== undefined; // a refused redirect and the like have none
+    : codeOf(error) !== undefined; // errors such as a refused redirect have no code
 
 const beginHashes = (digests: Digests = {}) =>
   Object.entries(digests).flatMap(([algorithm, digest]) =>
     digest ? [{ algorithm, digest: digest.toLowerCase(), hash: createHash(algorithm) }] : [],
   );
 
-/** One file on its way, over as many requests as it takes. */
+/** A download over any number of requests. */
 class Transfer {
   #received = 0;
-  /** By the latest request alone. */
+  /** The bytes that the latest request has brought. */
   #brought = 0;
   #total: number | undefined;
-  /** By which the other side knows whether the rest still belongs to what is here. */
+  /** Lets the server detect that the file has changed since the interruption. */
   #version: string | undefined;
   #isPatched = false;
   #hashes: ReturnType<typeof beginHashes> = [];
@@ -132,7 +131,7 @@ class Transfer {
         if (!(error instanceof Interruption)) throw error;
         const gained = this.#received - furthest;
         furthest = Math.max(furthest, this.#received);
-        // An outage in the middle of a file is waited out, as long as silence may last.
+        // An outage in the middle of a download is waited out within the allowed silence.
         const isOutage = furthest > 0 && this.#brought === 0 && !(error.cause instanceof HttpError);
         if (gained >= WORTHWHILE_BYTES) poorTries = 0;
         else if (!isOutage) poorTries += 1;
@@ -152,7 +151,7 @@ class Transfer {
       return abortableSleep(Math.max(SHORTEST_WAIT_MS, computeDelayMs(number)), signal);
     }
     if (askedFor > LONGEST_WAIT_MS) throw failure;
-    this.deadline.allow(undefined); // it is not silent, it has said when to come back
+    this.deadline.allow(undefined); // the service has announced this pause, so it is not counted as silence
     await abortableSleep(askedFor, signal);
     this.#expectMore();
   }
@@ -181,7 +180,7 @@ class Transfer {
     return answer.headers;
   }
 
-  /** Whatever happens on this computer, such as a full disk, is no reason to ask again. */
+  /** Marks errors of the network. Local errors, such as a full disk, are not retried. */
   async #fromOutside<Value>(work: Promise<Value>): Promise<Value> {
     try {
       return await work;
@@ -216,7 +215,7 @@ class Transfer {
     for (;;) {
       const { done, value } = await this.#fromOutside(chunks.next());
       if (done) return;
-      this.deadline.allow(undefined); // a slow disk is not the other side's fault
+      this.deadline.allow(undefined); // time for writing to a slow disk does not count
       await this.#write(value);
       this.#expectMore();
     }
@@ -248,7 +247,7 @@ class Transfer {
     this.#hashes = beginHashes(this.options.digests);
   }
 
-  /** Fails when the file is not what it must be. */
+  /** Throws when the file differs from the expected one. */
   async #check(): Promise<void> {
     const { size = this.#received } = this.options;
     const wrong = [
@@ -261,7 +260,7 @@ class Transfer {
     if (wrong.length === 0) return this.#tell();
     const failure = new Error(wrong.join('. '));
     if (!this.#isPatched) throw failure;
-    await this.#beginAnew(); // its parts may not have belonged together
+    await this.#beginAnew(); // the parts may belong to different versions of the file
     throw new Interruption(failure);
   }
 }

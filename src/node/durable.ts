@@ -4,10 +4,10 @@ import { codeOf } from './errors';
 
 const onWindows = process.platform === 'win32';
 
-/** Some network disks cannot be told to, and keep what they get in their own way. */
+/** Some network drives do not support this and store files in their own way. */
 const CANNOT = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS']);
 
-/** Returns when what was written is on the disk. */
+/** Resolves when the written data is on the disk. */
 export async function flush(file: Pick<FileHandle, 'sync'>): Promise<void> {
   await file.sync().catch((error) => {
     if (!CANNOT.has(codeOf(error) ?? '')) throw error;
@@ -27,14 +27,14 @@ export async function flushFile(path: PathLike): Promise<void> {
   try {
     await flushPath(path, onWindows ? 'r+' : 'r');
   } catch (error) {
-    if (!onWindows || codeOf(error) !== 'EPERM') throw error; // a copy that is write-protected like its source
+    if (!onWindows || codeOf(error) !== 'EPERM') throw error; // a write-protected copy of a write-protected file
   }
 }
 
-/** Returns when the names in a folder are on the disk. Windows sees to that by itself. */
+/** Resolves when changes to the names in a folder are on the disk. Windows does this automatically. */
 export async function flushFolder(path: PathLike): Promise<void> {
   if (!onWindows) await flushPath(path, 'r');
 }
 
-/** A time for `utimes`, which takes seconds. A bare division often ends up a millisecond short. */
+/** A time in seconds for `utimes`. A simple division is often a millisecond too short. */
 export const seconds = (ms: number): number => (ms + 0.0005) / 1000;

@@ -1,6 +1,6 @@
 import { inspect } from 'node:util';
 
-/** What a failure says, whatever was thrown: an error, a backend's plain record, a text. */
+/** The message of anything thrown: an error, a plain record of the backend, or a text. */
 export function messageOf(error: unknown): string {
   if (typeof error !== 'object' || error === null) return String(error);
   const { message } = error as { message?: unknown };
@@ -12,11 +12,11 @@ export function messageOf(error: unknown): string {
   );
 }
 
-/** The code of a system failure, such as "ENOENT". */
+/** The code of a system error, such as "ENOENT". */
 export function codeOf(error: unknown): string | undefined {
   const code = typeof error === 'object' && error !== null ? (error as { code?: unknown }).code : undefined;
   return typeof code === 'string' ? code : undefined;
 }
 
-/** Also when only this user's share of the disk is used up. */
+/** Also true when only the user's quota is used up. */
 export const isDiskFull = (error: unknown): boolean => ['ENOSPC', 'EDQUOT'].includes(codeOf(error) ?? '');

@@ -3,7 +3,7 @@ import { type PhraseArguments, type PhraseValues, wordPhrase } from '#shared/tex
 import type { PlainResult } from '#shared/types/result';
 import { codeOf, isDiskFull, messageOf } from './errors';
 
-/** A failure that a player can meet. It travels to the window as a code with values; logs read it in English. */
+/** A failure for the player. The window receives a code with values; logs contain the English text. */
 export class FailureError<Code extends FailureCode = FailureCode> extends Error {
   override readonly name = 'FailureError';
   readonly failure: Failure;
@@ -15,11 +15,14 @@ export class FailureError<Code extends FailureCode = FailureCode> extends Error 
   }
 }
 
-/** The error of a failure that has come from another program of ours. */
+/** Creates the error for a failure that another program of this application has reported. */
 export const errorOf = ({ code, values }: Failure, options?: ErrorOptions): FailureError =>
   new FailureError(code, values as never, options);
 
-/** What a player can do about an error, where that is known: it says so itself, or the system's own code tells. */
+/**
+ * The failure that tells the player what to do, from the error itself or from its system code. Undefined when there
+ * is none.
+ */
 export function knownFailureOf(error: unknown): Failure | undefined {
   if (!(error instanceof Error)) return undefined;
   const { failure, path = '' } = error as Error & { readonly failure?: Failure; readonly path?: string };
@@ -31,31 +34,31 @@ export function knownFailureOf(error: unknown): Failure | undefined {
   return knownFailureOf(error.cause);
 }
 
-/** What the window is told of anything that was thrown. */
+/** The failure for the window, from anything thrown. */
 export const failureOf = (error: unknown): Failure =>
   knownFailureOf(error) ?? { code: 'unexpected', values: { detail: messageOf(error) } };
 
-/** Names whoever could not be reached: the system itself only tells a code and a number. */
+/** Adds the name of an unreachable service, because the system reports only a code. */
 export const namingSilent = (service: string, error: unknown): unknown =>
   knownFailureOf(error) || !codeOf(error)
     ? error
     : new FailureError('serviceSilent', { service }, { cause: error });
 
-/** Names the drive that is full, of which the system itself tells no path. For the `catch` of what writes there. */
+/** Adds the path of the full drive, which the system does not report. Use it in the `catch` of a write. */
 export const namingFullDrive =
   (folder: string) =>
   (error: unknown): never => {
     throw isDiskFull(error) ? new FailureError('driveFull', { folder }, { cause: error }) : error;
   };
 
-/** The plain answer to a request that has failed. */
+/** The plain response to a failed request. */
 export const refusalOf = (error: unknown) => ({
   success: false as const,
   error: messageOf(error),
   failure: failureOf(error),
 });
 
-/** Answers a request plainly; what the work throws becomes the reason of the refusal. */
+/** Returns a plain result. Errors of the work become the reason of a refusal. */
 export function plainAnswer(work: () => Promise<void>): Promise<PlainResult>;
 export function plainAnswer<Data extends object>(
   work: () => Data | Promise<Data>,

@@ -13,7 +13,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-/** A game that repeats what it is told, and ends a moment after "stop". */
+/** A game that repeats its input and ends a moment after "stop". */
 const GAME = `let heard = '';
 process.stdin.on('data', (typed) => {
   heard += typed;

@@ -8,23 +8,23 @@ import { placeOf } from './places';
 import { startProgram } from './processes';
 
 /*
- * Windows has no signal that lets a game save, and ends a program together with the one that has started it. So a small
- * program stands between the control service and its game. Once the service is gone, or another program asks for it, the
- * keeper has the game save and end.
+ * Windows has no signal that lets a game save, and ends a program together with its parent process. So a small
+ * program, the keeper, runs between the control service and its game. When the service has ended, or another program
+ * asks for it, the keeper lets the game save and end.
  *
- * The keeper listens on a pipe with the name of the server's folder, where Windows lets only one program listen. So no
- * second game begins there, and every other program finds the first one.
+ * The keeper listens on a named pipe for the server's folder, and Windows allows only one listener. This prevents a
+ * second game there, and lets every other program find the first one.
  */
 
-/** The pipe of the keeper whose game runs in a folder. */
+/** The pipe of the keeper for a folder's game. */
 export async function keeperPipe(folder: string): Promise<string> {
   const digest = createHash('sha256').update(await placeOf(folder));
   return `\\\\.\\pipe\\vezorivarive-game-${digest.digest('hex').slice(0, 32)}`;
 }
 
 /**
- * It launches the game on the first line, which is empty, and hands on all others. A script would begin the game anew
- * after "stop", so only the game is left of it by then; the extra pipe closes when that has ended too.
+ * The keeper launches the game on the first line, which is empty, and passes on all others. A script would start the
+ * game again after "stop", so the script is ended first; the extra pipe closes when the game has ended too.
  */
 const PROGRAM = `
 const { spawn } = require('node:child_process');
@@ -62,7 +62,9 @@ require('node:net').createServer((caller) => {
 });
 `;
 
-/** Returns the process number of the keeper that listens on a pipe, if there is one, after asking it for what is wanted. */
+/**
+ * Returns the process id of the keeper that listens on a pipe, or undefined. With `wanted`, also sends that request.
+ */
 export const askKeeper = (pipe: string, wanted?: 'stop'): Promise<number | undefined> =>
   new Promise((resolve, reject) => {
     const connection = connect(pipe);
@@ -71,15 +73,13 @@ export const askKeeper = (pipe: string, wanted?: 'stop'): Promise<number | undef
       resolve(Number(pid));
     });
     connection.on('error', (error) => {
-      // The keeper of another user does not let us in.
+      // The keeper belongs to another user.
       if (/^(?:EPERM|EACCES)$/.test(codeOf(error) ?? '')) reject(error);
     });
     connection.on('close', () => resolve(undefined));
   });
 
-/**
- * Starts the keeper of a game, which launches the game on its first line. Fails when another game runs in the folder.
- */
+/** Starts a keeper, which launches the game on its first line. Throws when another game runs in the folder. */
 export async function startKeeper(
   pipe: string,
   [command, ...args]: readonly [string, ...string[]],
@@ -93,7 +93,7 @@ export async function startKeeper(
   await once(keeper, 'spawn');
   for (;;) {
     const pid = await askKeeper(pipe);
-    if (pid === keeper.pid) return keeper; // from now on, every other program finds the game
+    if (pid === keeper.pid) return keeper; // from here on, every other program finds the game
     if (pid || keeper.exitCode !== null) {
       keeper.kill();
       throw new Error(`Another game runs in ${options.cwd}`);

@@ -22,7 +22,7 @@ test('the list of macOS names the members of a group', () => {
   ]);
 });
 
-/** On a Mac, other programs tell of processes and their folders. */
+/** macOS reads the processes and their folders from other programs. */
 const platforms = [process.platform, ...(existsSync('/usr/bin/lsof') ? (['darwin'] as const) : [])];
 
 test.each(platforms)(

@@ -9,20 +9,20 @@ import { type EndOptions, endGroup, type GroupMember, linuxGroup, runProgram, ru
 import { findGameOnWindows } from './windows-processes';
 
 /*
- * Whether a game runs in a server folder. The folder itself says so: a control service notes there what it is about to
- * launch, and everybody who wants to start, move, copy, restore or remove a server asks here.
+ * Finds the game that runs in a server folder. A control service records a game in the folder before its launch, and
+ * every operation that starts, moves, copies, restores or removes a server checks this record.
  */
 
 const onWindows = process.platform === 'win32';
 
-/** The file of a server folder that holds the note. */
+/** The name of the record in a server folder. */
 export const GAME_NOTE = '.mc_server_state.json';
 
 export interface GameNote {
   readonly status: ServerStatus;
-  /** Of the game, or of the script above it, from just before its launch until its end. */
+  /** The process id of the game or of the script above it, from just before its launch until its end. */
   readonly pid: number | null;
-  /** When this was noted, in milliseconds since 1970. */
+  /** The time of the record, in milliseconds since 1970. */
   readonly ts: number;
 }
 
@@ -30,7 +30,7 @@ const STATUSES: readonly unknown[] = ['starting', 'online', 'stopping', 'offline
 const pidOrNull = (value: unknown) =>
   Number.isSafeInteger(value) && Number(value) > 1 ? Number(value) : null;
 
-/** Undefined when there is none, or none that can be read. */
+/** Undefined when the record is missing or unreadable. */
 export async function readGameNote(folder: string): Promise<GameNote | undefined> {
   try {
     const { status, pid, ts } = JSON.parse(await readFile(join(folder, GAME_NOTE), 'utf8'));
@@ -42,17 +42,17 @@ export async function readGameNote(folder: string): Promise<GameNote | undefined
 }
 
 export interface RunningGame {
-  /** Of the game, or of the script above it. It leads the group of everything that belongs to the game. */
+  /** The process id of the game or of the script above it. It leads the group of all processes of the game. */
   readonly pid: number;
   readonly folder: string;
 }
 
-/** A folder on a drive that is away may never answer. */
+/** A folder on a disconnected drive may never respond. */
 const FOLDER_MS = 10_000;
 
 /**
- * The game that runs in a server folder, or is just being launched there, whoever started it. Fails when the folder
- * does not answer.
+ * The game that runs or is being launched in a server folder, regardless of the program that has started it. Throws
+ * when the folder does not respond.
  */
 export const gameRunningIn = (folder: string): Promise<RunningGame | undefined> =>
   inAnsweringFolder(folder, () => findGame(folder), FOLDER_MS);
@@ -66,12 +66,12 @@ async function findGame(folder: string): Promise<RunningGame | undefined> {
   return pid && (await worksIn(pid, await placeOf(folder))) ? { pid, folder } : undefined;
 }
 
-/** How long a game may save after the signal that asks it to end. */
+/** How long a game may save after the signal that ends it. */
 const SAVE_MS = 5 * 60_000;
 
 /**
- * Ends the game that runs in a folder, if there is one: it saves first, unless `graceMs` is 0. Fails when it cannot be
- * ended. Whoever has the control service of the folder at hand asks that one instead, which also knows the console.
+ * Ends a game that runs in a folder. The game saves first, unless `graceMs` is 0. Throws when the game does not end.
+ * A caller with access to the folder's control service should ask the service instead, since it also has the console.
  */
 export async function endGameIn(folder: string, options: EndOptions = {}): Promise<void> {
   const game = await gameRunningIn(folder);
@@ -82,7 +82,7 @@ export async function endGameIn(folder: string, options: EndOptions = {}): Promi
   await endGroup(game.pid, { ...options, graceMs, wereAsked });
 }
 
-/** Reads what `ps` lists on macOS: process, group and name. */
+/** Parses the output of `ps` on macOS: process id, group and name. */
 export function parseGroup(listing: string, group: number): GroupMember[] {
   return listing.split('\n').flatMap((line) => {
     const [, pid, of, name = ''] = /^\s*(\d+)\s+(\d+)\s+(.*\S)/.exec(line) ?? [];
@@ -95,7 +95,7 @@ async function membersOf(group: number): Promise<readonly GroupMember[]> {
   return parseGroup(await runPs('-A', '-o', 'pid=,pgid=,comm='), group);
 }
 
-/** The Java that was started last of a program that was launched as `pid`, which may be a shell above it. */
+/** The Java process that was started last below `pid`, which may be a shell. */
 export async function findJava(pid: number): Promise<number | undefined> {
   if (onWindows) return findGameOnWindows(pid);
   return (await membersOf(pid)).findLast(({ name }) => /(?:^|\/)java$/.test(name))?.pid;
@@ -108,7 +108,7 @@ async function folderOf(pid: number): Promise<string | undefined> {
   return /^n(.*)$/m.exec(stdout)?.[1];
 }
 
-/** A noted number may belong to somebody else by now, and the script above a game may be gone: where they work tells. */
+/** Compares the working folder, because a recorded process id may belong to another program by now. */
 async function worksIn(group: number, folder: string): Promise<boolean> {
   for (const { pid } of await membersOf(group)) {
     const place = await folderOf(pid);

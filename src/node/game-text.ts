@@ -6,15 +6,15 @@ import { codeOf } from './errors';
 import { type ReplaceOptions, replaceFileWith } from './safe-file';
 
 /*
- * Texts that the game, its plugins or the user's editor have written: most in UTF-8, older ones in Latin-1. The game
- * itself tells them apart in the same way.
+ * Texts written by the game, its plugins or the user's editor: usually UTF-8, in older versions Latin-1. The game
+ * distinguishes them in the same way.
  */
 
 export const decodeGameText = (bytes: Buffer): string => bytes.toString(isUtf8(bytes) ? 'utf8' : 'latin1');
 
 export const readGameText = async (path: string): Promise<string> => decodeGameText(await readFile(path));
 
-/** A log may hold lines in both encodings, and begin in the middle of a letter. */
+/** A log may contain lines in both encodings, and begin in the middle of a character. */
 export const decodeLog = (bytes: Buffer): string =>
   isUtf8(bytes)
     ? bytes.toString('utf8')
@@ -26,10 +26,10 @@ export const decodeLog = (bytes: Buffer): string =>
 
 const BEYOND_LATIN_1 = /\\*[\u0100-\uffff]+/g;
 
-/** A text keeps the encoding of the one that it replaces, so that every letter that was not changed keeps its bytes. */
+/** Keeps the encoding of the replaced text, so that unchanged characters keep their bytes. */
 function encode(path: string, text: string, present: Buffer): Buffer {
   if (isUtf8(present)) return Buffer.from(text);
-  const isProperties = path.endsWith('.properties'); // no other file knows codes for letters
+  const isProperties = path.endsWith('.properties'); // only this format has escapes for characters
   const written = isProperties
     ? text.replace(BEYOND_LATIN_1, (letters) => withCharacterCodes(letters))
     : text;
@@ -38,11 +38,11 @@ function encode(path: string, text: string, present: Buffer): Buffer {
 }
 
 interface ReplaceTextOptions extends ReplaceOptions {
-  /** Called with the text that still stands there, right before the new one takes its place. What it throws stops that. */
+  /** Called with the current text right before it is replaced. Throws to stop the change. */
   readonly check?: (present: string) => void;
 }
 
-/** `replaceFile` for such a text. There need not be one yet. */
+/** `replaceFile` for such a text. The file may be missing. */
 export async function replaceGameText(
   path: string,
   text: string,
@@ -59,7 +59,7 @@ export async function replaceGameText(
     async (file) => {
       await file.writeFile(bytes);
       if (!check) return;
-      await file.sync(); // takes long, and another program may write meanwhile
+      await file.sync(); // slow, so another program may write meanwhile
       check(decodeGameText(await read()));
     },
     options,
@@ -69,8 +69,8 @@ export async function replaceGameText(
 export const SERVER_PROPERTIES = 'server.properties';
 
 /**
- * The text of a server's `server.properties`, empty while there is none. A file that cannot be read fails: a caller that
- * took it for empty would write it anew.
+ * The text of `server.properties`, empty when the file does not exist. Throws for an unreadable file, because a
+ * caller would otherwise overwrite it.
  */
 export async function readServerPropertiesIn(
   serverDir: string,

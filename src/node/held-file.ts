@@ -4,8 +4,8 @@ import { codeOf } from './errors';
 import { runProgram } from './processes';
 
 /**
- * Whether a program holds the lock on a file, as the game does with the lock file of a world for as long as it plays
- * there. That the file exists says nothing. Only looks: taking the lock, even for a moment, would keep the game out.
+ * Whether a program holds a lock on a file, as the game does with a world's lock file. The existence of the file says
+ * nothing. Does not lock the file itself, which would prevent a game from starting.
  */
 export async function isHeld(path: string): Promise<boolean> {
   try {
@@ -14,11 +14,11 @@ export async function isHeld(path: string): Promise<boolean> {
     await readFile(path);
     return false;
   } catch (error) {
-    return codeOf(error) === 'EBUSY'; // Windows keeps everybody out
+    return codeOf(error) === 'EBUSY'; // Windows refuses access to a locked file
   }
 }
 
-/** The system's list names files by their numbers, which only together with a drive mean one file. */
+/** The system's list of locks contains only file numbers, which are not unique across drives. */
 async function isLockedOnLinux(path: string): Promise<boolean> {
   const [{ ino }, place, locks] = await Promise.all([
     stat(path, { bigint: true }),
@@ -37,7 +37,7 @@ async function filesOf(pid: string): Promise<readonly (string | undefined)[]> {
   return Promise.all(handles.map((handle) => readlink(join(folder, handle)).catch(() => undefined)));
 }
 
-/** A Mac lists no locks, but nobody opens such a file for anything else. */
+/** macOS has no list of locks, but only a game opens such a file. */
 async function isOpenOnMac(path: string): Promise<boolean> {
   const { stdout } = await runProgram('/usr/sbin/lsof', ['-t', '--', path]);
   return stdout.trim() !== '';

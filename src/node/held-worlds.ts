@@ -7,15 +7,15 @@ import { readServerPropertiesIn } from './game-text';
 import { isHeld } from './held-file';
 import { exists } from './places';
 
-/** Where the games of both editions lock a world that they have open. */
+/** The lock files of open worlds in both editions. */
 const LOCKS = ['session.lock', join('db', 'LOCK')];
 
 const namesIn = (folder: string): Promise<readonly string[]> => readdir(folder).catch(() => []);
 
-/** Every folder in which a game of this server may keep a world, by its path in the server folder. */
+/** The relative paths of all folders that may contain a world of this server. */
 async function worldsIn(folder: string): Promise<ReadonlySet<string>> {
   const settings = await readServerPropertiesIn(folder).catch(() => '');
-  const name = levelNameOf(parseServerPropertiesRobust(settings)); // may lie deeper than the others
+  const name = levelNameOf(parseServerPropertiesRobust(settings)); // may be nested deeper than the others
   const [beside, ofBedrock] = await Promise.all([namesIn(folder), namesIn(join(folder, 'worlds'))]);
   return new Set([
     ...['', '_nether', '_the_end'].map((suffix) => name + suffix),
@@ -35,13 +35,13 @@ async function findHeldWorld(folder: string): Promise<string | undefined> {
 }
 
 /**
- * The world of a server folder that a game has open, whoever started that game. It also finds those that left no note in
- * the folder: started by hand in a terminal, or by a script that has let go of them.
+ * The world of a server folder that any game has open. Also finds games without a record in the folder, started
+ * manually in a terminal or by a script that has ended.
  */
 export const heldWorldIn = (folder: string): Promise<string | undefined> =>
   inAnsweringFolder(folder, () => findHeldWorld(folder));
 
-/** Fails while a game has a world of the folder open: nobody may start another one there, nor change its files. */
+/** Throws while a game has a world of the folder open: no other game may start there, and the files must not change. */
 export async function checkWorldsAreFree(folder: string): Promise<void> {
   const world = await heldWorldIn(folder);
   if (world) throw new FailureError('worldPlayedElsewhere', { world });

@@ -11,25 +11,25 @@ import { userAgent } from './user-agent';
 
 type HeadersInit = ConstructorParameters<typeof Headers>[0];
 
-/** The library takes its time to load; a process that asks nobody does without it. */
+/** Loaded on demand, because the library takes time to load. */
 export const request: typeof import('undici').request = async (...args) =>
   (await import('undici')).default.request(...args);
 
-/** Addresses may carry keys in their query and a password before their host: neither belongs into a message. */
+/** The query of an address may contain keys and its host part a password, so both are left out of messages. */
 const nameOf = (url: URL) => url.origin + url.pathname;
 
-/** An answer whose status is not a success. */
+/** A response with an error status. */
 export class HttpError extends Error {
   override readonly name = 'HttpError';
-  /** Of a service that can be asked again later. */
+  /** Set for a service that can be asked again later. */
   readonly failure?: Failure;
 
   constructor(
     url: URL,
     readonly status: number,
-    /** What the answer said, which often explains the refusal. */
+    /** The text of the response, which often explains the error. */
     readonly body: string,
-    /** How long the other side wants to be left alone. */
+    /** The pause that the service asks for. */
     readonly retryAfterMs?: number,
   ) {
     super(`${nameOf(url)} answered ${status} ${STATUS_CODES[status] ?? ''}`.trimEnd());
@@ -41,7 +41,7 @@ export class HttpError extends Error {
 
 type Headings = Dispatcher.ResponseData['headers'];
 
-/** How long a service that is asked too often wants to be left alone. Some say it in a header of their own. */
+/** The pause that an overloaded service asks for. Some use a header of their own. */
 function retryAfterOf(status: number, headers: Headings): number | undefined {
   if (![429, 503, 507].includes(status)) return undefined;
   const given = [
@@ -55,17 +55,17 @@ function retryAfterOf(status: number, headers: Headings): number | undefined {
 export interface CommonOptions {
   readonly headers?: HeadersInit;
   readonly signal?: AbortSignal;
-  /** Sees each address before it is asked, those of redirects too, and throws to refuse it. */
+  /** Called before each request, including redirects. Throws to refuse the address. */
   readonly checkUrl?: (url: URL) => void;
 }
 
 export interface RequestOptions extends CommonOptions {
   readonly method?: string;
-  /** Texts and bytes are sent as they are, everything else as JSON. */
+  /** Texts and bytes are sent unchanged, all other values as JSON. */
   readonly body?: unknown;
-  /** How long the other side may be silent, before its answer and in the middle of it: 15 s when nothing is said. */
+  /** The longest silence before and during the response; 15 s by default. */
   readonly timeoutMs?: number;
-  /** For the whole text, unpacked: 32 MB when nothing is said. */
+  /** The limit for the whole decompressed text; 32 MB by default. */
   readonly maxBytes?: number;
 }
 
@@ -82,8 +82,8 @@ export function withDefaults(
 }
 
 /**
- * Runs an exchange with a service under the caller's signal, the limits of the work around it and the time-outs that
- * `work` sets. A service that stays silent is named, and a lost connection is told plainly.
+ * Runs a request under the caller's signal, the limits of the current operation and the time-outs of `work`. Errors
+ * name an unresponsive service and a lost connection.
  */
 export async function exchange<Result>(
   url: string,
@@ -106,7 +106,7 @@ export async function exchange<Result>(
   }
 }
 
-/** After so long without an answer, work that does not wait for the network asks whether there is one. */
+/** After this time without a response, operations that do not wait for the network test the connection. */
 const SILENCE_MS = 3000;
 
 async function answered<Answer>(answer: Promise<Answer>): Promise<Answer> {
@@ -122,14 +122,14 @@ async function answered<Answer>(answer: Promise<Answer>): Promise<Answer> {
   }
 }
 
-/** Longer than any reason for a refusal. */
+/** Longer than any explanation of an error. */
 const LONGEST_EXPLANATION = 1024 * 1024;
 
-/** What a refusal says, as far as anybody reads it: some never end. */
+/** The text of an error response, limited in size: some never end. */
 async function explanationIn({ body }: Dispatcher.ResponseData): Promise<string> {
   const chunks: Buffer[] = [];
   let size = 0;
-  body.on('error', () => {}); // that it was given up
+  body.on('error', () => {}); // the error only reports that the body was discarded
   for await (const chunk of body as AsyncIterable<Buffer>) {
     chunks.push(chunk);
     size += chunk.length;
@@ -138,7 +138,7 @@ async function explanationIn({ body }: Dispatcher.ResponseData): Promise<string>
   return Buffer.concat(chunks).toString('utf8');
 }
 
-/** Asks, follows redirects and answers once a success begins to arrive. */
+/** Sends a request, follows redirects, and returns as soon as a successful response begins. */
 export async function openAnswer(
   address: string,
   { method = 'GET', headers: given, body, checkUrl }: Omit<RequestOptions, 'signal'>,
@@ -155,7 +155,7 @@ export async function openAnswer(
   for (let redirects = 0; ; redirects++) {
     checkUrl?.(url);
     const answer = await answered(
-      // Time-outs come through the signal, which a request that is still connecting does not hear.
+      // undici does not react to the signal while it connects, so the time-out is added here.
       abortable(
         request(url, { method, headers, body: payload, signal, headersTimeout: 0, bodyTimeout: 0 }),
         signal,
@@ -187,13 +187,13 @@ export async function openAnswer(
   }
 }
 
-/** How long a service may take to begin its answer. */
+/** How long a service may take to begin its response. */
 export const FIRST_ANSWER_MS = 15_000;
 
-/** Many times the longest list that anybody is asked for. A text that never ends would fill the memory. */
+/** Many times the longest expected list. An endless text would fill the memory. */
 const LONGEST_TEXT = 32 * 1024 * 1024;
 
-/** Asks and answers the whole text. Fails with an `HttpError` when the status is not a success. */
+/** Returns the whole text of a response. Throws an `HttpError` for an error status. */
 export function requestText(url: string, options: RequestOptions = {}): Promise<string> {
   const { signal, timeoutMs = FIRST_ANSWER_MS, maxBytes = LONGEST_TEXT, ...rest } = options;
   return exchange(url, signal, async (deadline) => {
@@ -202,7 +202,7 @@ export function requestText(url: string, options: RequestOptions = {}): Promise<
     const answer = await openAnswer(url, { ...rest, headers }, deadline.signal);
     const chunks: Buffer[] = [];
     let size = 0;
-    answer.body.on('error', () => {}); // that it was given up
+    answer.body.on('error', () => {}); // the error only reports that the body was discarded
     for await (const chunk of answer.body as AsyncIterable<Buffer>) {
       deadline.allow(timeoutMs);
       chunks.push(chunk);
@@ -216,7 +216,7 @@ export function requestText(url: string, options: RequestOptions = {}): Promise<
   });
 }
 
-/** `requestText` for JSON. An empty answer is undefined; what is in the others is for the caller to check. */
+/** `requestText` for JSON. Returns undefined for an empty response. The caller has to check the content. */
 export async function requestJson(url: string, options: RequestOptions = {}): Promise<unknown> {
   const headers = withDefaults(options.headers, { accept: 'application/json' });
   const text = await requestText(url, { ...options, headers });

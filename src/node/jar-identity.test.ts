@@ -40,7 +40,7 @@ test.each<[string, Record<string, string>, object]>([
   ],
   [
     'of Forge with comments, whose version stands elsewhere',
-    // biome-ignore lint/suspicious/noTemplateCurlyInString: this is how it stands in the file
+    // biome-ignore lint/suspicious/noTemplateCurlyInString: mods use this placeholder
     { 'META-INF/mods.toml': forge('${file.jarVersion}'), 'META-INF/MANIFEST.MF': manifest },
     { name: 'caves', version: '1.4.0', provides: ['caves_extra'] },
   ],

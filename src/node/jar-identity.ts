@@ -5,18 +5,18 @@ import { messageOf } from './errors';
 import { FailureError } from './failure';
 import { ZipReader } from './zip-reader';
 
-/** What a mod or plugin says about itself. */
+/** A mod's or plugin's own metadata. */
 export interface JarIdentity {
-  /** The id of a mod, the name of a plugin. */
+  /** The id of a mod, or the name of a plugin. */
   readonly name?: string;
-  /** As players know it, where it is called otherwise. */
+  /** The display name, if it differs. */
   readonly title?: string;
   readonly version?: string;
-  /** Further ids under which loaders find it. */
+  /** Further ids that loaders accept for this mod. */
   readonly provides?: readonly string[];
-  /** What it does not run without, by such ids. The game, loaders and servers are among them. */
+  /** Ids of required mods. The game, loaders and servers are among them. */
   readonly needs?: readonly string[];
-  /** The libraries inside the jar, by their file names without loader and version. */
+  /** File names of the libraries inside the jar, without loader and version. */
   readonly libraries?: readonly string[];
 }
 
@@ -34,7 +34,7 @@ const withEscapes = (text: string) => text.replace(/[\n\r\t]/g, (sign) => JSON.s
 /** A number, or one of the three words of JSON. */
 const JSON_VALUE = /^(?:-?(?:0|[1-9]\d*)(?:\.\d+)?(?:e[+-]?\d+)?|true|false|null)$/i;
 
-/** JSON as loaders accept it: with line breaks and tabs inside of texts, and with texts that lack their quotes. */
+/** Accepts the same faulty JSON as loaders: line breaks and tabs inside texts, and texts without quotes. */
 const parseLooseJson = (text: string): Fields =>
   fieldsOf(
     JSON.parse(
@@ -46,7 +46,7 @@ const parseLooseJson = (text: string): Fields =>
     ),
   );
 
-/** TOML as loaders accept it: with line breaks inside of texts. */
+/** Accepts the same faulty TOML as loaders: line breaks inside texts. */
 const parseLooseToml = (text: string): Fields =>
   parseToml(
     text.replace(/"""[\s\S]*?"""|'''[\s\S]*?'''|"(?:[^"\\]|\\[\s\S])*"|'[^'\n]*'|#[^\n]*/g, (token) =>
@@ -77,7 +77,7 @@ function readQuilt(text: string): JarIdentity {
   };
 }
 
-/** Forge and NeoForge. A version may stand in the jar's manifest instead. */
+/** Forge and NeoForge. The version may be in the jar's manifest instead. */
 function readForge(text: string): JarIdentity {
   const content = parseLooseToml(text);
   const mods = listOf(content['mods']).map(fieldsOf);
@@ -111,7 +111,7 @@ function readOldForge(text: string): JarIdentity {
 }
 
 function readPlugin(text: string): JarIdentity {
-  const content = fieldsOf(parseYaml(text, { schema: 'failsafe', uniqueKeys: false })); // 1.10 is no number
+  const content = fieldsOf(parseYaml(text, { schema: 'failsafe', uniqueKeys: false })); // keeps the version 1.10 from becoming the number 1.1
   const { name, version, provides, depend, dependencies } = content;
   const { server, bootstrap } = fieldsOf(dependencies);
   const others = Object.entries(fieldsOf(server ?? bootstrap));
@@ -148,13 +148,13 @@ const LIBRARY =
 const MANIFEST: Description = ['META-INF/MANIFEST.MF', readManifest];
 
 /**
- * Reads what a jar says about itself. Of a file that is no mod and no plugin nothing is known. Some are both: what it is
- * for decides which description counts.
+ * Reads a jar's metadata; empty for a file that is neither a mod nor a plugin. Some jars are both: `kind` decides
+ * which description counts.
  */
 export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plugin'): Promise<JarIdentity> {
   const descriptions =
     kind === 'mod'
-      ? // Quilt knows what Fabric calls things, and not the reverse.
+      ? // Quilt also supports Fabric's metadata, but Fabric not Quilt's
         [OF_FABRIC, OF_QUILT, ...OF_OTHER_MODS, ...OF_PLUGINS]
       : [...OF_PLUGINS, OF_QUILT, OF_FABRIC, ...OF_OTHER_MODS];
   const zip = await ZipReader.open(jar).catch(() => undefined);
@@ -167,7 +167,7 @@ export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plu
       if (!entry) continue;
       try {
         found.push(read((await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '')));
-      } catch {} // another description may be whole
+      } catch {} // another description may be valid
       if (found.some(({ name }) => name) && found.some(({ version }) => version)) break;
     }
   } finally {
@@ -178,10 +178,13 @@ export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plu
   return { ...named, version, ...(libraries.length > 0 && { libraries }) };
 }
 
-/** Java reads archives with such names in them, which are only refused because they could be unpacked elsewhere. */
+/**
+ * Java can read archives with such names. The ZIP library refuses them only because of the danger when they are
+ * unpacked.
+ */
 const IS_ODD_NAME = /^(absolute path|invalid relative path|invalid characters in fileName)/;
 
-/** Fails for a file that is named like a jar and is none: a server would not start with it, or leave it out. */
+/** Throws for a file that has the name of a jar but is none: a server would fail to start or ignore the file. */
 export async function checkJar(path: string): Promise<void> {
   try {
     await (await ZipReader.open(path)).close();
@@ -191,7 +194,7 @@ export async function checkJar(path: string): Promise<void> {
   }
 }
 
-/** Every id under which a loader finds what is in a jar. */
+/** All ids under which a loader finds the mods in a jar. */
 export async function readModIds(jar: string): Promise<readonly string[]> {
   const { name, provides = [] } = await readJarIdentity(jar);
   return name === undefined ? [] : [name, ...provides];

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 
 const shortPaths = new Map<string, string>();
 
-/** Has the command interpreter tell the short form of a path, which has only plain letters. */
+/** Asks the command interpreter for the short form of a path, which contains only ASCII letters. */
 function shortPathOf(path: string): string {
   const interpreter = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'cmd.exe');
   const { stdout } = spawnSync(interpreter, ['/d', '/s', '/c', `"for %I in ("${path}") do @echo %~sI"`], {
@@ -18,12 +18,12 @@ function shortPathOf(path: string): string {
 }
 
 /**
- * The path by which a Java is started. Below a folder such as "Őri", Java does not find its own files on a Windows whose
- * language lacks one of the letters.
+ * The path that starts Java. In a folder such as "Őri", Java does not find its own files when the language of Windows
+ * lacks one of the letters.
  */
 export function javaProgram(path: string): string {
   const isPlain = /^[\x20-\x7e]*$/.test(path);
-  // The interpreter would read more than a name into a percent sign.
+  // The command interpreter would expand percent signs.
   if (process.platform !== 'win32' || isPlain || !/\\javaw?(?:\.exe)?$/i.test(path) || path.includes('%')) {
     return path;
   }

@@ -4,25 +4,25 @@ import { renameWhenFree, replaceFile } from './safe-file';
 import { SerialQueue } from './serial-queue';
 
 interface JsonFileOptions<Value> {
-  /** Makes a value of what was read, or answers undefined when it is not one. */
+  /** Converts parsed JSON to a value, or returns undefined when it is invalid. */
   readonly parse: (read: unknown) => Value | undefined;
-  /** What counts as stored while there is no file. */
+  /** The value while the file does not exist. */
   readonly initial: () => Value;
-  /** Finds what is still whole in a damaged text. */
+  /** Returns the part of a damaged text that is still valid. */
   readonly salvage?: (text: string) => string | undefined;
   readonly space?: number;
-  /** 0o600 for what only the user may read. */
+  /** 0o600 for private files. */
   readonly mode?: number;
 }
 
 /**
- * One value kept in one JSON file. Reads and writes follow one another, and a change starts from what is stored.
- * A file that holds something else is set aside under a name of its own, never overwritten; a file that cannot
- * be read at all (no right, a failing disk) is a failure, not an empty one.
+ * A value stored in a JSON file. Reads and writes run one after another, and each change starts from the stored
+ * value. A file with invalid content is renamed and never overwritten. An unreadable file (missing permission, broken
+ * disk) is an error and does not count as empty.
  */
 export class JsonFile<Value> {
   readonly #queue = new SerialQueue();
-  /** True once the file holds what we wrote. */
+  /** True once this process has written the file. */
   #isOurs = false;
 
   constructor(
@@ -36,12 +36,12 @@ export class JsonFile<Value> {
 
   write(value: Value): Promise<void> {
     return this.#queue.run(async () => {
-      if (!this.#isOurs) await this.#read(); // what is damaged is set aside first
+      if (!this.#isOurs) await this.#read(); // renames a damaged file first
       await this.#write(value);
     });
   }
 
-  /** Stores what `change` makes of the stored value, and answers it. */
+  /** Stores the result of `change` and returns it. */
   update(change: (stored: Value) => Value): Promise<Value> {
     return this.#queue.run(async () => {
       const changed = change(await this.#read());

@@ -1,15 +1,15 @@
-/** Functions that hear of something, in the order in which they came. One that fails keeps no other from hearing. */
+/** Event listeners, called in the order of their registration. An error in one does not stop the others. */
 export class Listeners<Args extends readonly unknown[]> {
   readonly #all = new Set<(...args: Args) => unknown>();
 
-  /** `name` says in the log whose listener has failed. */
+  /** `name` appears in the log when a listener fails. */
   constructor(private readonly name: string) {}
 
   get any(): boolean {
     return this.#all.size > 0;
   }
 
-  /** The returned function ends the subscription, also from within a call. */
+  /** The returned function ends the subscription. It may be called inside a listener. */
   add(listener: (...args: Args) => unknown): () => void {
     this.#all.add(listener);
     return () => this.remove(listener);

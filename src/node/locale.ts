@@ -2,7 +2,9 @@ import { spawnSync } from 'node:child_process';
 
 const answers = new Map<string, boolean>();
 
-/** Programs fall back to ASCII when any part of the session's locale is not installed. `locale` complains of it. */
+/**
+ * Programs fall back to ASCII when any part of the session's locale is not installed. `locale` then prints an error.
+ */
 function isInstalled(environment: NodeJS.ProcessEnv): boolean {
   const parts = Object.entries(environment).filter(([name]) => /^(?:LANG$|LC_)/.test(name));
   const key = String(parts);
@@ -15,9 +17,9 @@ function isInstalled(environment: NodeJS.ProcessEnv): boolean {
 }
 
 /**
- * The environment for programs that have to open or to tell names in any script. They pass over such files, or garble
- * them, when the session speaks only ASCII, as it does where no language is set: on a Mac in everything that was not
- * started from a terminal.
+ * The environment for programs that read or print names in any script. Such names are skipped or garbled when the
+ * session uses only ASCII, as it does without a configured language; on macOS this applies to all programs that are
+ * not started from a terminal.
  */
 export function unicodeEnvironment(environment: NodeJS.ProcessEnv = process.env): NodeJS.ProcessEnv {
   if (process.platform === 'win32') return environment;

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-/** The id that a server gives to a name when it does not ask the game vendor who somebody is. */
+/** The player id that a server derives from a name when it does not ask the game vendor. */
 export function offlineUuid(name: string): string {
   const bytes = createHash('md5').update(`OfflinePlayer:${name}`).digest();
   bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x30, 6);

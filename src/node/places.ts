@@ -3,20 +3,20 @@ import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'nod
 import { codeOf } from './errors';
 import { FailureError } from './failure';
 
-/** One text for every way to name a folder, also one that is not there yet. */
+/** Returns the same text for all spellings of a folder's path, even if the folder does not exist yet. */
 export async function placeOf(path: string): Promise<string> {
   const place = await whereItLies(resolve(path));
   return process.platform === 'linux' ? place : place.toLowerCase();
 }
 
-/** Links are followed as far as there is anything. */
+/** Follows links as far as the path exists. */
 async function whereItLies(path: string): Promise<string> {
   const parent = dirname(path);
   if (parent === path) return path;
   return realpath(path).catch(async () => join(await whereItLies(parent), basename(path)));
 }
 
-/** Whether an absolute path is the folder or lies in it, as the two are written. `placeOf` makes them comparable. */
+/** Whether an absolute path is the folder or inside it, by comparing texts. Use `placeOf` on both first. */
 export function isWithin(path: string, folder: string): boolean {
   const way = relative(folder, path);
   return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
@@ -31,21 +31,21 @@ export const exists = (path: string): Promise<boolean> =>
 let isReserved: (folder: string) => boolean = () => false;
 
 /**
- * Names the folders that `makeFolder` never makes. A server's folder that is away, on a drive or by a move, would come back
- * empty with the first file written into it, and pass for the server.
+ * Registers a test for folders that `makeFolder` must not create. When a server's folder is on a disconnected drive
+ * or being moved, writing a file would otherwise create an empty folder that looks like the server.
  */
 export function reserveFolders(test: (folder: string) => boolean): void {
   isReserved = test;
 }
 
 interface MakeOptions {
-  /** For a caller that fills the folder next. */
+  /** For callers that fill the folder next. */
   readonly evenReserved?: boolean;
 }
 
 /**
- * Makes a folder with those above it. Node's own way never returns where nothing can be made, as below `/proc`, and
- * takes one of its few threads with it.
+ * Creates a folder with its parents. Node's recursive function never returns where nothing can be created, as below
+ * `/proc`, and blocks one of its few threads.
  */
 export async function makeFolder(path: string, { evenReserved = false }: MakeOptions = {}): Promise<void> {
   if (!evenReserved && isReserved(path) && !(await exists(path))) {
@@ -58,6 +58,6 @@ export async function makeFolder(path: string, { evenReserved = false }: MakeOpt
   await make().catch(async (error) => {
     if (codeOf(error) !== 'ENOENT') throw error;
     if (!(await exists(dirname(path)))) await makeFolder(dirname(path));
-    await make(); // somebody else may have made the folder above meanwhile
+    await make(); // another process may have created the parent meanwhile
   });
 }

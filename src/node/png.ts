@@ -1,6 +1,6 @@
 import { crc32, deflateSync, inflateSync } from 'node:zlib';
 
-/** A picture with 4 bytes a pixel, in the order red, green, blue, alpha. */
+/** A picture with 4 bytes per pixel: red, green, blue, alpha. */
 export interface Picture {
   readonly width: number;
   readonly height: number;
@@ -8,9 +8,9 @@ export interface Picture {
 }
 
 const SIGNATURE = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
-/** Icons are far below this; a larger one is a damaged file. */
+/** Far above the size of any icon; a larger value is a sign of a damaged file. */
 const MAX_SIDE = 8192;
-/** Samples a pixel, by the file's colour type. */
+/** Samples per pixel by the file's colour type. */
 const CHANNELS: Readonly<Record<number, number>> = { 0: 1, 2: 3, 3: 1, 4: 2, 6: 4 };
 
 interface Chunks {
@@ -44,7 +44,7 @@ function readChunks(file: Buffer): Chunks {
   };
 }
 
-/** Of the neighbours to the left, above and between them, the one nearest to what a smooth slope would give. */
+/** The Paeth predictor of PNG: the neighbour closest to left + above - upper left. */
 function nearest(left: number, up: number, corner: number): number {
   const toLeft = Math.abs(up - corner);
   const toUp = Math.abs(left - corner);
@@ -53,7 +53,7 @@ function nearest(left: number, up: number, corner: number): number {
   return toUp <= toCorner ? up : corner;
 }
 
-/** The file stores bytes as differences from their neighbours, by a rule that each row names. Answers the bytes. */
+/** PNG stores bytes as differences from their neighbours, with a rule for each row. Returns the original bytes. */
 function unfilter(raw: Buffer, rowBytes: number, pixelBytes: number, height: number): Uint8Array {
   const rows = new Uint8Array(rowBytes * height);
   let above = new Uint8Array(rowBytes);
@@ -77,7 +77,7 @@ function unfilter(raw: Buffer, rowBytes: number, pixelBytes: number, height: num
   return rows;
 }
 
-/** Reads a PNG picture of any colour type and depth. Interlaced ones, which no icon is, are refused. */
+/** Reads a PNG picture of any colour type and depth. Interlaced pictures are refused, since icons do not use them. */
 export function decodePng(file: Uint8Array): Picture {
   const { header, palette, transparency, data } = readChunks(Buffer.from(file));
   const width = header.readUInt32BE(0);
@@ -96,7 +96,7 @@ export function decodePng(file: Uint8Array): Picture {
   const rows = unfilter(raw, rowBytes, Math.max(1, (channels * depth) / 8), height);
   if (colourType === 6 && depth === 8) return { width, height, rgba: rows };
 
-  /** One sample as it stands in the file. */
+  /** One sample as stored in the file. */
   const sample = (y: number, index: number): number => {
     if (depth === 8) return rows[y * rowBytes + index] ?? 0;
     if (depth === 16) {
@@ -108,7 +108,7 @@ export function decodePng(file: Uint8Array): Picture {
     return (byte >> (8 - depth - (bit & 7))) & ((1 << depth) - 1);
   };
   const toByte = (value: number): number => Math.round((value * 255) / ((1 << depth) - 1));
-  /** Without an alpha channel, the file may name one colour that is transparent. */
+  /** Without an alpha channel, the file may define one transparent colour. */
   const clear = [0, 2, 4].map((at) => (at + 2 <= transparency.length ? transparency.readUInt16BE(at) : -1));
 
   const rgba = new Uint8Array(width * height * 4);
@@ -149,7 +149,7 @@ export function encodePng({ width, height, rgba }: Picture): Buffer {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(width, 0);
   header.writeUInt32BE(height, 4);
-  header.set([8, 6], 8); // 8 bits a sample, red, green, blue and alpha
+  header.set([8, 6], 8); // 8 bits per sample; red, green, blue and alpha
   const rows = Buffer.alloc((width * 4 + 1) * height);
   for (let y = 0; y < height; y++) {
     rows.set(rgba.subarray(y * width * 4, (y + 1) * width * 4), y * (width * 4 + 1) + 1);

@@ -4,7 +4,7 @@ const PRIVATE = new BlockList();
 for (const [address, prefix] of [
   ['0.0.0.0', 8],
   ['10.0.0.0', 8],
-  ['100.64.0.0', 10], // between a provider and its customers
+  ['100.64.0.0', 10], // between an internet provider and its customers
   ['127.0.0.0', 8],
   ['169.254.0.0', 16],
   ['172.16.0.0', 12],
@@ -16,6 +16,9 @@ PRIVATE.addAddress('::1', 'ipv6');
 PRIVATE.addSubnet('fc00::', 7, 'ipv6');
 PRIVATE.addSubnet('fe80::', 10, 'ipv6');
 
-/** Whether an address leads nowhere, to this computer or into a network of its own: nobody on the internet has it. */
+/**
+ * Whether an address cannot belong to a host on the internet: unassigned, local to this computer, or in a private
+ * network.
+ */
 export const isPrivateAddress = (address: string): boolean =>
   PRIVATE.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4');

@@ -12,7 +12,7 @@ beforeAll(async () => {
 });
 afterAll(() => rm(folder, { recursive: true, force: true }));
 
-/** A program with a child and a grandchild, each of which runs `code`; they print their process ids. */
+/** A program with a child and a grandchild. Each runs `code`, and all print their process ids. */
 const family = (code: string) => `
   const { spawn } = require('node:child_process');
   ${code}

@@ -15,15 +15,15 @@ import { unicodeEnvironment } from './locale';
 const onWindows = process.platform === 'win32';
 
 interface ProgramOptions extends Omit<SpawnOptions, 'shell' | 'detached' | 'windowsHide'> {
-  /** On Windows a program ends with the one that has started it unless this is set. Elsewhere none does. */
+  /** On Windows a program ends together with its parent process unless this is set. Other systems never do that. */
   readonly outlivesUs?: boolean;
-  /** Windows hides the first window of every other program, and their consoles with it. */
+  /** Windows hides the first window of every other program, including consoles. */
   readonly hasWindow?: boolean;
 }
 
 /**
- * Starts a program whose whole family `endGroup` can end. No shell is involved: arguments arrive as they stand.
- * The caller listens to the child's `error`, which tells that it could not be started.
+ * Starts a program that `endGroup` can end together with all of its children. No shell is involved, so arguments
+ * arrive unchanged. The caller must listen to the child's `error` event, which reports a failed start.
  */
 export function startProgram(
   command: string,
@@ -40,7 +40,7 @@ export function startProgram(
   return spawn(javaProgram(command), args, { ...options, shell: false, detached, windowsHide: !hasWindow });
 }
 
-/** What Linux tells about a process. */
+/** The state of a process on Linux. */
 function statusOf(pid: number | string) {
   try {
     const stat = readFileSync(`/proc/${pid}/stat`, 'latin1');
@@ -59,7 +59,7 @@ export interface GroupMember {
   readonly name: string;
 }
 
-/** What runs of a process group on Linux, the oldest first. */
+/** The running processes of a group on Linux, the oldest first. */
 export function linuxGroup(group: number): GroupMember[] {
   return readdirSync('/proc').flatMap((entry) => {
     const status = /^\d+$/.test(entry) ? statusOf(entry) : undefined;
@@ -72,17 +72,17 @@ function answers(pid: number): boolean {
     process.kill(pid, 0);
     return true;
   } catch (error) {
-    return codeOf(error) === 'EPERM'; // it is there, but somebody else's
+    return codeOf(error) === 'EPERM'; // the process exists but belongs to another user
   }
 }
 
-/** Whether a process runs. One that has ended counts as gone, even when its parent has not taken note yet. */
+/** Whether a process runs. An ended process counts as gone even before its parent has collected its exit code. */
 export function isAlive(pid: number): boolean {
   if (!Number.isSafeInteger(pid) || pid <= 0 || !answers(pid)) return false;
   return process.platform !== 'linux' || statusOf(pid)?.finished !== true;
 }
 
-/** Whether anything runs of the process and of the group that it leads. */
+/** Whether a process or any other member of its group runs. */
 function groupRuns(pid: number): boolean {
   if (isAlive(pid)) return true;
   if (onWindows || !answers(-pid)) return false;
@@ -99,7 +99,7 @@ async function goneWithin(pid: number, ms: number): Promise<boolean> {
   return true;
 }
 
-/** Answers false when Windows says that the process cannot be asked, only forced. */
+/** Returns false when Windows reports that the process can only be ended by force. */
 function taskkill(pid: number, force: boolean): Promise<boolean> {
   const program = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
   const args = ['/PID', String(pid), '/T', ...(force ? ['/F'] : [])];
@@ -110,31 +110,31 @@ function taskkill(pid: number, force: boolean): Promise<boolean> {
   });
 }
 
-/** Tells the whole group, or the process alone when it leads none. Answers false when that is of no use. */
+/** Signals the whole group, or only the process if it leads none. Returns false when the signal has no effect. */
 async function tell(pid: number, signal: NodeJS.Signals): Promise<boolean> {
   if (onWindows) return taskkill(pid, signal === 'SIGKILL');
   for (const target of [-pid, pid]) {
     try {
       return process.kill(target, signal);
     } catch {
-      // No such group, or it has ended meanwhile: whether something is left is looked up afterwards.
+      // There is no such group, or it has ended meanwhile. The caller checks for remaining processes afterwards.
     }
   }
   return false;
 }
 
 export interface EndOptions {
-  /** How long the processes may take to end by themselves; 0 forces them at once. */
+  /** How long the processes may take to end after the request; 0 ends them by force at once. */
   readonly graceMs?: number;
-  /** What asks them to. */
+  /** The signal of the request. */
   readonly signal?: NodeJS.Signals;
-  /** They have been asked already, in a way of their own. */
+  /** The processes have already received a request of another kind. */
   readonly wereAsked?: boolean;
 }
 
 /**
- * Ends a program with its children: asks, waits, then forces. Answers when all of them are gone and fails when one
- * cannot be ended. Children that made a group of their own are left alone, except on Windows.
+ * Ends a program with its children: sends a request, waits, and then uses force. Resolves when all of them have
+ * ended, and throws when one cannot be ended. Children with a group of their own are not ended, except on Windows.
  */
 export async function endGroup(
   program: number | ChildProcess,
@@ -142,13 +142,13 @@ export async function endGroup(
 ): Promise<void> {
   const child = typeof program === 'number' ? undefined : program;
   const pid = typeof program === 'number' ? program : program.pid;
-  if (pid === undefined) return; // it never started
-  // 0, 1 and negative numbers would reach our own group, the system or everything.
+  if (pid === undefined) return; // the program has never started
+  // 0, 1 and negative numbers would signal our own group, the system or all processes.
   if (!Number.isSafeInteger(pid) || pid <= 1 || pid === process.pid) {
     throw new Error(`Process ${pid} must not be ended`);
   }
   const hasExited = () => !child || child.exitCode !== null || child.signalCode !== null;
-  if (onWindows && child && hasExited()) return; // its number may already be somebody else's
+  if (onWindows && child && hasExited()) return; // its process id may already belong to another program
 
   const ask = async () => wereAsked || (await tell(pid, signal));
   if (!(await end(pid, graceMs, ask))) throw new Error(`Process ${pid} cannot be ended`);
@@ -164,26 +164,26 @@ async function end(pid: number, graceMs: number, ask: () => Promise<boolean>): P
 
 export interface RunOptions {
   readonly cwd?: string;
-  /** The whole environment, not an addition to ours. */
+  /** Replaces the environment of this process instead of adding to it. */
   readonly env?: NodeJS.ProcessEnv;
-  /** As for `startProgram`. */
+  /** See `startProgram`. */
   readonly hasWindow?: boolean;
   readonly signal?: AbortSignal;
   readonly timeoutMs?: number;
-  /** Characters kept of each of the two outputs, the last ones. */
+  /** The number of characters kept from the end of each output. */
   readonly maxOutput?: number;
 }
 
 export interface ProgramResult {
-  /** Null when a signal ended the program. */
+  /** Null when a signal has ended the program. */
   readonly code: number | null;
   readonly stdout: string;
   readonly stderr: string;
 }
 
 /**
- * Runs a program to its end and answers what it said, whatever its exit code. Fails when it cannot be started, and,
- * after ending it with its children, when it is cancelled or takes longer than `timeoutMs`.
+ * Runs a program and returns its output with any exit code. Throws when the program cannot be started. After a
+ * cancellation or `timeoutMs`, ends the program with its children and throws.
  */
 export async function runProgram(
   command: string,
@@ -204,7 +204,7 @@ export async function runProgram(
   try {
     deadline.allow(timeoutMs, `${command} did not finish within ${(timeoutMs ?? 0) / 1000} s`);
     const code = await abortable(exit, deadline.signal);
-    // Something it left running in the background may hold the outputs open for ever.
+    // A background process of the program may hold the outputs open for ever.
     deadline.allow(500);
     await abortable(closed, deadline.signal).catch(() => {});
     return { code, stdout: stdout(), stderr: stderr() };
@@ -218,7 +218,7 @@ export async function runProgram(
   }
 }
 
-/** What `ps` lists: with whole lines, and with names in any script. */
+/** The output of `ps` with complete lines and with names in any script. */
 export async function runPs(...args: readonly string[]): Promise<string> {
   const options = { env: unicodeEnvironment(), timeoutMs: 10_000 };
   return (await runProgram('ps', ['-ww', ...args], options)).stdout;

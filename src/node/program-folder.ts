@@ -1,4 +1,4 @@
-/** Where the programs for this system lie among those that come with the application; nothing for a system without any. */
+/** The folder with this system's programs among those shipped with the application; undefined for other systems. */
 export const PROGRAM_FOLDER: string | undefined = {
   win32: 'win',
   darwin: 'mac',

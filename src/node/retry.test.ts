@@ -21,7 +21,7 @@ afterAll(() => {
 });
 
 describe('reliableRetry', () => {
-  /** Runs an action that fails `failures` times, without real waits, and tells everything that happened. */
+  /** Runs an action that fails `failures` times, without real waits, and returns all events. */
   async function run(
     options: RetryOptions,
     failures = Number.POSITIVE_INFINITY,
@@ -140,7 +140,7 @@ it.each([
   [[], false],
 ])('takes answers from %j for online: %s', async (paths, online) => {
   const urls = paths.map((path) => base + path);
-  const timeoutMs = online ? 10_000 : 200; // one answer is enough, and nobody waits for the silent
+  const timeoutMs = online ? 10_000 : 200; // one response is enough, so the silent address must not cause a wait
   expect(await defaultHealthCheck([...urls, 'http://127.0.0.1:1/', 'nonsense'], timeoutMs)).toBe(online);
 });
 

@@ -5,26 +5,26 @@ import { HttpError, request } from './http';
 import { services } from './services';
 
 export interface BackoffOptions {
-  /** The wait before the first retry, which `factor` stretches from one retry to the next. */
+  /** The wait before the first retry. `factor` multiplies it for each further one. */
   readonly initialDelayMs?: number;
   readonly factor?: number;
-  /** No wait is longer, whatever the jitter and the offline stretch make of it. */
+  /** The limit for each wait, including jitter and the extension while offline. */
   readonly maxDelayMs?: number;
-  /** "full_jitter" draws from 0 to the whole wait, anything else spreads it by `jitterRatio`. */
+  /** "full_jitter" chooses between 0 and the whole wait; other values vary the wait by `jitterRatio`. */
   readonly backoffStrategy?: string;
   readonly jitterRatio?: number;
   readonly offlineDelayMultiplier?: number;
 }
 
 export interface RetryOptions extends BackoffOptions {
-  /** Retries after the first attempt: 4 when nothing is said. */
+  /** Retries after the first attempt; 4 by default. */
   readonly maxRetries?: number | null;
-  /** No retry begins later than this after the first attempt did; 0 is no limit. */
+  /** The latest start of a retry, counted from the first attempt; 0 for no limit. */
   readonly maxElapsedMs?: number;
   readonly signal?: AbortSignal;
-  /** Asked from the second failure on: what others have failed at is worth one retry. */
+  /** Called from the second failure on: one retry is always worthwhile, except after final errors. */
   readonly shouldRetry?: (error: unknown, attemptNumber: number) => boolean;
-  /** Tells whether the machine is online, in place of `defaultHealthCheck`. */
+  /** Replaces `defaultHealthCheck`, which tests whether the computer is online. */
   readonly healthCheckFn?: () => Promise<boolean>;
   readonly disableDefaultHealthCheck?: boolean;
   readonly onRetry?: (info: RetryInfo) => void;
@@ -33,25 +33,25 @@ export interface RetryOptions extends BackoffOptions {
 
 export interface RetryInfo {
   readonly error: unknown;
-  /** The number of the retry about to be made, from 1. */
+  /** The number of the next retry, starting at 1. */
   readonly attempt: number;
   readonly nextDelayMs: number;
-  /** Null when nobody asked. */
+  /** Null when the connection was not tested. */
   readonly healthOk: boolean | null;
 }
 
 export interface GiveUpInfo {
   readonly error: unknown;
-  /** Retries made. */
+  /** The number of retries. */
   readonly attempts: number;
   readonly elapsedMs: number;
   readonly reason: 'non_retryable' | 'max_elapsed' | 'max_retries';
 }
 
 /**
- * Runs `action` until it succeeds, with growing waits between the attempts, which are longer while the machine is
- * offline. Gives up with the last failure, and at once with one that no waiting mends, such as a full disk. A
- * cancellation ends it with an `AbortError`.
+ * Runs `action` until it succeeds. The waits between attempts grow, and are longer while the computer is offline.
+ * Throws the last failure, or at once one that waiting cannot solve, such as a full disk. Throws an `AbortError`
+ * after a cancellation.
  */
 export async function reliableRetry<Result>(
   action: () => Promise<Result>,
@@ -90,13 +90,13 @@ export async function reliableRetry<Result>(
   }
 }
 
-/** Whether whatever would be asked outside now fails at once. */
+/** Whether all further requests of this operation would fail at once. */
 const isOver = () => outsideSignals().some(({ aborted }) => aborted);
 
-/** A service that wants to be left alone for longer is not asked again. */
+/** A service that asks for a longer pause is not asked again. */
 const LONGEST_REST_MS = 90_000;
 
-/** How long the service that refused wants to be left alone, whoever has put its refusal into words since. */
+/** The pause that a refusing service has asked for, also from the causes of an error. */
 function retryAfterOf(error: unknown): number | undefined {
   if (error instanceof HttpError) return error.retryAfterMs;
   return error instanceof Error && error.cause !== undefined ? retryAfterOf(error.cause) : undefined;
@@ -119,12 +119,12 @@ const FULL = new Set(['ENOSPC', 'EDQUOT', 'EROFS']);
 const FORBIDDEN = new Set(['EACCES', 'EPERM']);
 
 /**
- * Whether another attempt is of no use: it failed on this computer, for want of room or of the right to write, or
- * somebody has had all the time that there was to answer.
+ * Whether another attempt is pointless: a local error such as a full disk or a missing permission, or a time limit
+ * that is used up.
  */
 function isFinal(error: unknown): boolean {
   const code = codeOf(error) ?? '';
-  // A firewall forbids connections with the same words, and may be asked for leave.
+  // A blocked connection has the same error code but no path, and the user may still allow it in the firewall.
   const isForbidden = FORBIDDEN.has(code) && typeof (error as { path?: unknown }).path === 'string';
   if (FULL.has(code) || isForbidden || error instanceof TimeoutError) return true;
   return error instanceof Error && error.cause !== undefined && isFinal(error.cause);
@@ -140,7 +140,7 @@ async function checkHealth(options: RetryOptions): Promise<boolean | null> {
   }
 }
 
-/** The wait before retry number `attemptIndex`, which counts from 1. */
+/** The wait before retry number `attemptIndex`, starting at 1. */
 export function computeDelayMs(
   attemptIndex: number,
   {
@@ -162,7 +162,7 @@ export function computeDelayMs(
   return Math.min(maxDelayMs, Math.max(0, Math.round(offline ? wait * offlineDelayMultiplier : wait)));
 }
 
-/** Whether the machine is online: true as soon as one of the addresses answers. Never fails. */
+/** Whether the computer is online: true as soon as one of the addresses responds. Never throws. */
 export async function defaultHealthCheck(
   urls: readonly string[] = services().connectivityProbes,
   timeoutMs = 2000,
@@ -176,13 +176,13 @@ export async function defaultHealthCheck(
   );
 }
 
-/** How long it is remembered that the machine was offline, for the next piece of work to look first. */
+/** How long a failed connection test is remembered, so that the next operation begins with a test. */
 const REMEMBERED_MS = 30_000;
 let foundOfflineAt = Number.NEGATIVE_INFINITY;
 
 /**
- * Runs work that somebody waits for and that can do without the network, such as getting a server ready for its start.
- * Once it is known that the machine is offline, whatever in it still asks, or would ask again, fails at once.
+ * Runs an operation that the user waits for and that can continue without the network, such as the preparation of a
+ * start. Once the computer is known to be offline, all of its requests and retries fail at once.
  */
 export async function withoutWaitingForNetwork<Value>(work: () => Promise<Value>): Promise<Value> {
   const isDoubtful = performance.now() - foundOfflineAt < REMEMBERED_MS;
@@ -194,12 +194,12 @@ export async function withoutWaitingForNetwork<Value>(work: () => Promise<Value>
   }
 }
 
-/** Asks one address and answers whether it is there. Never fails. */
+/** Whether an address responds. Never throws. */
 export async function httpsHeadOrGet(url: string, timeoutMs: number): Promise<boolean> {
   const signal = AbortSignal.timeout(timeoutMs);
   try {
     const headers = { 'User-Agent': 'vezorivarive/health-check', Accept: '*/*' };
-    // A request that is still connecting does not hear its signal.
+    // undici does not react to the signal while it connects.
     const { statusCode, body } = await abortable(request(url, { headers, signal }), signal);
     body.dump();
     return statusCode < 400;

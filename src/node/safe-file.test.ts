@@ -1,11 +1,11 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmdirSync } from 'node:fs';
 import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import { renameWhenFree, renameWithRetry, replaceFile, replaceFileWith } from './safe-file';
 
 let folder = '';
@@ -69,28 +69,14 @@ describe('replaceFile', () => {
   });
 });
 
-/** Linux lets root mount, which gives real full disks and files that are really busy. */
-function canMount(): boolean {
-  const place = mkdtempSync(join(tmpdir(), 'vezorivarive-mount-'));
-  try {
-    execFileSync('mount', ['-t', 'tmpfs', 'tmpfs', place], { stdio: 'ignore' });
-    execFileSync('umount', [place]);
-    return true;
-  } catch {
-    return false;
-  } finally {
-    rmdirSync(place);
-  }
-}
-
-describe.runIf(process.platform === 'linux' && canMount())('on a small disk', () => {
+describe.runIf(canMount)('on a small disk', () => {
   const busy = (path: string) => execFileSync('mount', ['--bind', path, path]);
   const free = (path: string) => execFileSync('umount', [path]);
   const kilobytes = (count: number, letter: string) => letter.repeat(count * 1024);
 
   beforeEach(() => {
-    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', folder]);
-    return () => execFileSync('umount', ['--recursive', folder]);
+    const disk = smallDisk(folder, '1m');
+    return () => disk[Symbol.dispose]();
   });
   afterEach(() => {
     vi.useRealTimers();

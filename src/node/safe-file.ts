@@ -7,10 +7,10 @@ import { codeOf, isDiskFull } from './errors';
 import { makeFolder } from './places';
 import { isAlive } from './processes';
 
-/** Virus scanners and indexers hold a file for a moment; these say so. */
+/** Errors while a virus scanner or an indexer has a file open for a moment. */
 const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY']);
 
-/** Renames, and tries again while one of the two is busy. */
+/** Renames a file or folder, and retries while one of the paths is busy. */
 export async function renameWhenFree(
   from: PathLike,
   to: PathLike,
@@ -28,8 +28,8 @@ export async function renameWhenFree(
 }
 
 /**
- * Moves a file onto one that may stay busy for long, such as a jar that somebody still runs: after 8 seconds of
- * refused renames it copies. When that fails too, both files are as they were.
+ * Moves a file onto one that may stay busy for long, such as a jar in use. After 8 seconds of failed attempts, copies
+ * the content instead. When that fails too, both files are unchanged.
  */
 export async function renameWithRetry(source: string, destination: string): Promise<void> {
   try {
@@ -43,7 +43,7 @@ export async function renameWithRetry(source: string, destination: string): Prom
   }
 }
 
-/** Copies onto a file that may exist, whose old content comes back when the copy breaks off. */
+/** Copies over an existing file, and restores its old content when the copy fails. */
 async function copyOver(source: string, destination: string): Promise<void> {
   const old = `${destination}.old-${randomBytes(4).toString('hex')}`;
   const existed = await copyFile(destination, old).then(
@@ -66,8 +66,8 @@ const temporaryName = (path: string) => `${path}.${process.pid}-${randomBytes(4)
 const TEMPORARY = /\.\d+-[0-9a-f]{8}\.tmp$/;
 
 /**
- * For whoever copies a folder that others write into: a file that was there a moment ago is no loss when it was a new one
- * on its way into its place. Throws every other error again.
+ * For copies of a folder in which other programs write: ignores a missing file if it was the temporary file of a
+ * replacement. Throws all other errors again.
  */
 export const unlessReplacing =
   (path: string) =>
@@ -75,7 +75,7 @@ export const unlessReplacing =
     if (codeOf(error) !== 'ENOENT' || !TEMPORARY.test(path)) throw error;
   };
 
-/** Removes what processes that ended in the middle of a write have left beside a file. */
+/** Deletes temporary files beside a file whose process ended during a write. */
 async function removeLeftovers(path: string): Promise<void> {
   const prefix = `${basename(path)}.`;
   for (const name of await readdir(dirname(path))) {
@@ -86,17 +86,17 @@ async function removeLeftovers(path: string): Promise<void> {
 }
 
 export interface ReplaceOptions {
-  /** The rights of the file: those of the file replaced, or 0o644, when nothing is said. */
+  /** Permissions of the file; by default those of the replaced file, or 0o644. */
   readonly mode?: number;
-  /** For a file such as a jar that somebody may run: waits longer for its place, and copies in the end. */
+  /** For files such as jars that may be in use: waits longer, and finally copies the content. */
   readonly isOftenBusy?: boolean;
-  /** For a file that nobody looks for after a crash: does not wait until it is on the disk. */
+  /** For files that are not needed after a crash: does not wait until the file is on the disk. */
   readonly isPassing?: boolean;
 }
 
 /**
- * Replaces a file as a whole: whoever reads it, also after a crash at any moment, finds the old content or the
- * new one. When it fails, the old file stands untouched and nothing is left beside it.
+ * Replaces a file as a whole: readers see either the old or the new content, even after a crash. After a failure the
+ * old file is unchanged, and no temporary file remains.
  */
 export const replaceFile = (
   path: string,
@@ -105,8 +105,8 @@ export const replaceFile = (
 ): Promise<void> => replaceFileWith(path, (file) => file.writeFile(content), options);
 
 /**
- * `replaceFile` for content that comes piece by piece: the old file stands until `write` has succeeded, which is also told
- * where the new one lies until then.
+ * `replaceFile` for content that is written in pieces. The old file stays until `write` has succeeded. `write` also
+ * receives the temporary path.
  */
 export async function replaceFileWith(
   path: string,

@@ -1,4 +1,4 @@
-/** Runs tasks one after another, in the order they were handed in. A failed task does not stop the next one. */
+/** Runs tasks one after another in the order of their arrival. A failed task does not stop the next one. */
 export class SerialQueue {
   #last: Promise<unknown> = Promise.resolve();
 
@@ -8,13 +8,13 @@ export class SerialQueue {
     return result;
   }
 
-  /** Resolves when everything handed in so far is done. */
+  /** Resolves when all tasks so far are done. */
   async idle(): Promise<void> {
     await this.#last;
   }
 }
 
-/** A queue for each key: only the tasks of the same one wait for each other. */
+/** A queue for each key: only tasks with the same key wait for each other. */
 export class KeyedQueue {
   readonly #queues = new Map<string, SerialQueue>();
 

@@ -7,14 +7,14 @@ function load(file: string | undefined): ServiceAddresses {
   try {
     return { ...DEFAULT_SERVICES, ...(JSON.parse(readFileSync(file, 'utf8')) as Partial<ServiceAddresses>) };
   } catch (error) {
-    // To go on with the real services would send a trial's data to them.
+    // Using the real services instead would send test data to them.
     throw new Error(`VEZORIVARIVE_SERVICES names ${file}, which cannot be read: ${messageOf(error)}`);
   }
 }
 
 let loaded: ServiceAddresses | undefined;
 
-/** The addresses in force for this process. */
+/** The service addresses of this process. */
 export function services(): ServiceAddresses {
   loaded ??= load(process.env.VEZORIVARIVE_SERVICES);
   return loaded;

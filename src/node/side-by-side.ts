@@ -2,8 +2,8 @@ import { setMaxListeners } from 'node:events';
 import { throwIfAborted } from './cancellation';
 
 /**
- * Works on so many items at a time, and answers in their order. After the first failure nothing more begins, and what is
- * under way is aborted: when this fails, all of it has ended.
+ * Processes this number of items at a time and returns the results in the order of the items. The first failure stops
+ * further items and aborts running ones, and is thrown after all of them have ended.
  */
 export async function sideBySide<Item, Result>(
   items: readonly Item[],
@@ -34,7 +34,7 @@ export async function sideBySide<Item, Result>(
   return results;
 }
 
-/** The items in groups of at most this size. */
+/** Splits items into groups of at most this size. */
 export function inGroups<Item>(items: readonly Item[], size: number): readonly (readonly Item[])[] {
   return Array.from({ length: Math.ceil(items.length / size) }, (_, index) =>
     items.slice(index * size, (index + 1) * size),

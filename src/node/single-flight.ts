@@ -1,4 +1,4 @@
-/** One run at a time for each key: whoever asks while it goes on shares its outcome. */
+/** Runs only one call at a time for each key. Parallel callers share its result. */
 export class SingleFlight<Key, Value> {
   readonly #running = new Map<Key, Promise<Value>>();
 

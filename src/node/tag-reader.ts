@@ -1,4 +1,4 @@
-/** Types of tags in the game's own format (NBT), by the numbers that stand for them in a file. */
+/** Tag types of the game's binary format (NBT) by their numbers in a file. */
 export const END = 0;
 export const BYTE = 1;
 export const INT = 3;
@@ -8,7 +8,7 @@ export const COMPOUND = 10;
 
 type Write = (view: DataView, value: number, isLittle: boolean) => void;
 
-/** Types that hold one number: how many bytes it takes, and how it is written. */
+/** Types of a single number: their size, and how to write them. */
 export const NUMBERS: Readonly<Record<number, { readonly size: number; readonly write: Write }>> = {
   [BYTE]: { size: 1, write: (view, value) => view.setInt8(0, value) },
   2: { size: 2, write: (view, value, isLittle) => view.setInt16(0, value, isLittle) },
@@ -17,24 +17,27 @@ export const NUMBERS: Readonly<Record<number, { readonly size: number; readonly 
   5: { size: 4, write: (view, value, isLittle) => view.setFloat32(0, value, isLittle) },
   6: { size: 8, write: (view, value, isLittle) => view.setFloat64(0, value, isLittle) },
 };
-/** Types that hold many numbers, with the bytes that each takes. */
+/** Types of number lists: the size of each number. */
 const ARRAYS: Readonly<Record<number, number>> = { 7: 1, 11: 4, 12: 8 };
 
-/** The game itself refuses more. */
+/** The game refuses deeper nesting. */
 const DEEPEST = 512;
-/** Many times what the largest packs of mods write into one file. A small file can hold any number when it is packed. */
+/**
+ * Many times more than the largest mod packs need. The limit is necessary because a small compressed file can contain
+ * any number of tags.
+ */
 const MOST_TAGS = 5_000_000;
 
 interface Tag {
   readonly type: number;
-  /** Where its value begins, and where it ends. */
+  /** The offsets of the value's start and end. */
   readonly start: number;
   readonly end: number;
 }
 
 /**
- * Finds its way in a document, which may come from anybody: it takes no more memory than the document has already. Fails
- * with a `RangeError` where that is damaged.
+ * Finds values in a document without building objects, because an untrusted document could fill the memory. Throws a
+ * `RangeError` for damaged data.
  */
 export class TagReader {
   #seen = 0;
@@ -44,13 +47,13 @@ export class TagReader {
     private readonly isLittle: boolean,
   ) {}
 
-  /** Where the value of the outermost tag begins. */
+  /** The start of the outermost tag's value. */
   get root(): number {
     if (this.bytes.readUInt8(0) !== COMPOUND) throw new RangeError('There is no outermost compound');
     return 3 + this.#textLength(1);
   }
 
-  /** Only for names of plain letters. */
+  /** `name` must be ASCII. */
   find(compound: number, name: string): Tag | undefined {
     for (let at = compound; this.bytes.readUInt8(at) !== END; ) {
       const type = this.bytes.readUInt8(at);
@@ -62,7 +65,7 @@ export class TagReader {
     return undefined;
   }
 
-  /** Where the mark lies that ends a compound. */
+  /** The offset of a compound's end mark. */
   endMarkOf(compound: number, depth = 0): number {
     let at = compound;
     for (let type = this.bytes.readUInt8(at); type !== END; type = this.bytes.readUInt8(at)) {
@@ -71,13 +74,13 @@ export class TagReader {
     return at;
   }
 
-  /** Where the value of a compound in another one begins. */
+  /** The start of a nested compound's value. */
   compoundIn(compound: number, name: string): number | undefined {
     const tag = this.find(compound, name);
     return tag?.type === COMPOUND ? tag.start : undefined;
   }
 
-  /** A whole number of up to four bytes. */
+  /** An integer of up to four bytes. */
   numberIn(compound: number, name: string): number | undefined {
     const { type = END, start = 0 } = this.find(compound, name) ?? {};
     const size = type <= INT ? NUMBERS[type]?.size : undefined;

@@ -1,6 +1,6 @@
 import packageJson from '../../package.json' with { type: 'json' };
 import { services } from './services';
 
-/** Who asks, and where somebody who has trouble with that finds us. Some services refuse programs that do not say so. */
+/** Names this program and an address for contact. Some services refuse requests without them. */
 export const userAgent = (): string =>
   `vezorivarive/${packageJson.version} (https://${services().webDomain})`;

@@ -9,7 +9,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Notes when something was done that was due at an instant. */
+/** Returns the times at which a task was run that is due at an instant. */
 function ringing(due: number): number[] {
   const rung: number[] = [];
   new WallClock((now) => {

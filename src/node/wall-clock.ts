@@ -1,16 +1,16 @@
 const LONGEST_WAIT_MS = 30_000;
 
 /**
- * Calls `look` when something is due by the clock on the wall. `look` does what is due and returns when the next thing
- * will be. It is called at least every half minute: so a computer that slept, a clock that was set and instants beyond
- * the reach of a timer need no care of their own.
+ * Calls `look` when a task is due by the system clock. `look` runs due tasks and returns the time of the next one. It
+ * is called at least every half minute, which also covers suspended computers, changed clocks and times beyond the
+ * range of a timer.
  */
 export class WallClock {
   #timer: NodeJS.Timeout | undefined;
 
   constructor(private readonly look: (now: number) => number | undefined) {}
 
-  /** Looks now, because something has changed. The first call starts the clock. */
+  /** Checks at once, because the tasks have changed. The first call starts the clock. */
   readonly wake = (): void => {
     clearTimeout(this.#timer);
     const now = Date.now();

@@ -24,10 +24,10 @@ test('the game is the one furthest below the program that was launched', () => {
   expect(processes[0]).toEqual({ name: 'System Idle Process', parent: 0, pid: 0 });
   expect(findGameBelow(processes, 7300)).toBe(7400);
   expect(findGameBelow(processes, 7304)).toBeUndefined();
-  expect(findGameBelow(processes, 0)).toBeUndefined(); // which is its own parent
+  expect(findGameBelow(processes, 0)).toBeUndefined(); // process 0 is its own parent
 });
 
-/* Scripts in the places of the tools print what those print. */
+/* Replaces the Windows tools by scripts that print recorded output. */
 
 let root: string;
 beforeEach(() => {

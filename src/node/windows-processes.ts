@@ -13,7 +13,7 @@ interface ListedProcess {
   readonly name: string;
 }
 
-/** Reads a listing of all processes: name, parent and number, in this order. */
+/** Parses a list of all processes with name, parent id and process id, in this order. */
 export function parseProcessList(text: string): ListedProcess[] {
   return text.split('\n').flatMap((line) => {
     const [, name, parent, pid] = /^\s*(.*\S)\s+(\d+)\s+(\d+)\s*$/.exec(line) ?? [];
@@ -21,7 +21,7 @@ export function parseProcessList(text: string): ListedProcess[] {
   });
 }
 
-/** The game furthest below a process: launchers start it as the last one. */
+/** The game deepest below a process, since launchers start it last. */
 export function findGameBelow(processes: readonly ListedProcess[], root: number): number | undefined {
   const seen = new Set([root]);
   let level = [root];
@@ -38,7 +38,7 @@ export function findGameBelow(processes: readonly ListedProcess[], root: number)
 const LIST =
   'Get-CimInstance Win32_Process | ForEach-Object { "$($_.Name) $($_.ParentProcessId) $($_.ProcessId)" }';
 
-/** The newest Windows no longer has the first of these tools, which is the quicker one. */
+/** The first of these tools is faster, but the newest Windows no longer includes it. */
 async function listProcesses(): Promise<ListedProcess[]> {
   const ask = async (program: string, args: readonly string[], timeoutMs: number) => {
     if (!existsSync(program)) return [];

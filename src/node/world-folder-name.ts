@@ -1,10 +1,10 @@
-/** A world's name as the name of its folder. */
+/** Converts a world's name to a valid folder name. */
 export function folderNameOf(worldName = '', platform: NodeJS.Platform = process.platform): string {
   const forbidden = platform === 'win32' ? /[<>"/\\|?*:\x00-\x1f]/g : /[<>"/\\|?*\x00-\x1f]/g;
   return worldName.replace(forbidden, '').replace(/^[.\s]+|[.\s]+$/g, '') || 'world';
 }
 
-/** What the game, its loaders, mods and packs, and this application call their own in a server folder. */
+/** Names that the game, loaders, mods, packs and this application use in a server folder. */
 const OF_SERVER = new Set([
   ...['mods', 'mods-disabled', 'plugins', 'plugins-disabled', 'datapacks', 'resourcepacks', 'shaderpacks'],
   ...['config', 'defaultconfigs', 'kubejs', 'scripts', 'libraries', 'versions', 'bundler', 'cache'],
@@ -21,8 +21,8 @@ const OF_SERVER = new Set([
 ]);
 
 /**
- * The folder of a world in a new server. One that is called as something else there gets another name: they would take
- * each other's files.
+ * The folder of a world in a new server. Names that are already used in server folders are changed, to avoid mixed
+ * files.
  */
 export function safeWorldFolderName(worldName?: string, platform?: NodeJS.Platform): string {
   const name = folderNameOf(worldName, platform);

@@ -6,10 +6,10 @@ import { BufferedFile } from './buffered-file';
 import type { PackedFile } from './folders/file-thread';
 
 interface ZipEntry {
-  /** As the archive names it, with forward slashes and none at the end. */
+  /** The path in the archive with forward slashes and without a trailing one. */
   readonly path: string;
   readonly isFolder: boolean;
-  /** Unpacked. */
+  /** The uncompressed size. */
   readonly size: number;
   readonly isExecutable: boolean;
 }
@@ -19,7 +19,7 @@ const REGULAR = 0o100000;
 const STORED = 0;
 const DEFLATED = 8;
 
-/** A ZIP archive opened for reading. Links and special files are not among its entries. */
+/** A ZIP archive that is open for reading. Links and special files are not listed. */
 export class ZipReader {
   private constructor(
     private readonly file: FileHandle,
@@ -27,7 +27,7 @@ export class ZipReader {
     private readonly records: ReadonlyMap<ZipEntry, Entry>,
   ) {}
 
-  /** Reads the list of entries. Whoever opens an archive closes it. */
+  /** Reads the list of entries. The caller must close the archive. */
   static async open(path: string): Promise<ZipReader> {
     const file = await open(path);
     try {
@@ -37,7 +37,7 @@ export class ZipReader {
       });
       const records = new Map<ZipEntry, Entry>();
       for await (const record of zip.eachEntry()) {
-        const mode = record.externalFileAttributes >>> 16; // 0 when no Unix system wrote it
+        const mode = record.externalFileAttributes >>> 16; // 0 for archives from other systems than Unix
         const isFolder = record.fileName.endsWith('/');
         if (!isFolder && (mode & FILE_TYPE) !== 0 && (mode & FILE_TYPE) !== REGULAR) continue;
         const entry = {
@@ -55,12 +55,12 @@ export class ZipReader {
     }
   }
 
-  /** In the order of the archive. */
+  /** In the archive's order. */
   get entries(): readonly ZipEntry[] {
     return [...this.records.keys()];
   }
 
-  /** Where the content of a file lies; nothing for what has none, or is packed in a way that cannot be read. */
+  /** The position of a file's content, or undefined for an empty file or an unsupported compression. */
   packed(entry: ZipEntry): PackedFile | undefined {
     const record = this.records.get(entry);
     if (
@@ -79,7 +79,7 @@ export class ZipReader {
     };
   }
 
-  /** The unpacked content of one of the entries, piece by piece. Fails when it is damaged. */
+  /** The decompressed content of an entry in pieces. Throws when it is damaged. */
   async *content(entry: ZipEntry): AsyncIterable<Buffer> {
     const record = this.records.get(entry);
     if (!record) throw new Error(`${entry.path} is not an entry of this archive`);
@@ -95,7 +95,7 @@ export class ZipReader {
       const isDeflated = record.compressionMethod === DEFLATED;
       for await (const chunk of isDeflated ? pipeline(packed, createInflateRaw(), () => {}) : packed) {
         size += chunk.length;
-        if (size > entry.size) break; // it would never end, or fill the disk
+        if (size > entry.size) break; // a manipulated entry could be endless
         sum = crc32(chunk, sum);
         yield chunk;
       }
@@ -105,7 +105,7 @@ export class ZipReader {
     }
   }
 
-  /** The library's own streams end the process when one of several is given up while it waits for its turn. */
+  /** The streams of the library end the process when one of several is closed while it waits. */
   async *#packed(start: number, end: number): AsyncIterable<Buffer> {
     for (let at = start; at < end; ) {
       const chunk = Buffer.allocUnsafe(Math.min(end - at, 256 * 1024));

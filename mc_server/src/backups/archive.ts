@@ -20,7 +20,7 @@ import { worldNameOf } from './world';
 import { packBlock, ZipWriter } from './zip-writer';
 
 const BLOCK_SIZE = 512 * 1024;
-/** Blocks worked on at a time. The game, and whoever else asks this service, need threads too. */
+/** Blocks compressed at a time. The rest of the threads stay free for the game and for other requests. */
 const LANES = Math.min(4, Math.max(2, Math.floor(availableParallelism() / 2)));
 const FILES_AHEAD = 16;
 
@@ -29,7 +29,7 @@ export interface ArchiveOptions {
   readonly content?: ListedContent;
   /** Aborted when the game writes to its world. */
   readonly signal?: AbortSignal;
-  /** The archive is finished all the same, and its name says what happened. */
+  /** Finishes the archive even if the game has written meanwhile, and marks that in the archive's name. */
   readonly mayMixStates?: boolean;
 }
 
@@ -38,8 +38,8 @@ function throwIfMixed({ signal, mayMixStates }: ArchiveOptions): void {
 }
 
 /**
- * Archives the server folder and answers the path of the archive. It gets its name once it is complete, on the disk
- * and readable; until then, and after a failure, no backup is listed.
+ * Archives the server folder and returns the path of the archive. The archive gets its final name only when it is
+ * complete, on the disk and readable: an unfinished one is never listed as a backup.
  */
 export async function createBackupArchive(
   type: BackupType,
@@ -61,7 +61,7 @@ export async function createBackupArchive(
       await zip.close();
     }
     await assertReadable(aside, zip.entries);
-    throwIfMixed(options); // also when nothing was left to read
+    throwIfMixed(options); // the game may have written after the last read
     path = join(backupsDir, nameOfBackup(begunAt, type, options.signal?.aborted));
     await renameWhenFree(aside, path);
   } catch (error) {
@@ -72,7 +72,7 @@ export async function createBackupArchive(
   return path;
 }
 
-/** Removes what earlier backups have left unfinished. */
+/** Removes unfinished archives of earlier backups. */
 async function removeLeftovers(backupsDir: string): Promise<void> {
   const names = (await readdir(backupsDir)).filter(isUnfinishedBackup);
   for (const name of names) await rm(join(backupsDir, name)).catch(() => {});
@@ -80,25 +80,25 @@ async function removeLeftovers(backupsDir: string): Promise<void> {
   trace('removing stale temp zips before new archive', { backupsDir, names: names.slice(0, 20) });
 }
 
-/** A file that is being archived, as it was when its turn came. */
+/** A file that is being archived, with its state when it was opened. */
 interface OpenFile extends SourceFile {
   readonly stats: Stats;
-  /** Of this file counts only so much. */
+  /** Only this many bytes are archived. */
   readonly size: number;
   readonly start: Buffer;
-  /** Of one that has more than its start. */
+  /** Absent when the first block holds the whole file. */
   readonly handle?: FileHandle;
 }
 
-/** Opens files, and closes those that are still open in the end. */
+/** Opens source files, and closes the remaining ones at the end. */
 class SourceReader {
   readonly #open = new Set<FileHandle>();
-  /** Files that another program keeps everybody from reading, as some databases do on Windows. */
+  /** Files that another program has locked, as some databases do on Windows. */
   readonly busy: string[] = [];
 
   constructor(private readonly savedLengths?: SavedLengths) {}
 
-  /** Undefined for what is not to be archived after all. */
+  /** Returns undefined for files that are not archived after all. */
   async open({ path, name }: SourceFile): Promise<OpenFile | undefined> {
     const saved = savedLength(name, this.savedLengths);
     if (saved === undefined) return undefined;
@@ -130,7 +130,7 @@ class SourceReader {
   }
 }
 
-/** Less than a block at the end, and where a file has become shorter since it was opened. */
+/** Returns less than a block at the end, or when the file has become shorter since it was opened. */
 async function readBlock(handle: FileHandle, from: number, size: number): Promise<Buffer> {
   const block = Buffer.allocUnsafe(Math.min(BLOCK_SIZE, size - from));
   let length = 0;
@@ -146,7 +146,7 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
   const begunAt = new Date();
   const manifest = new ManifestWriter(begunAt);
   const reader = new SourceReader(options.savedLengths);
-  /** By their names in the archive. */
+  /** Folders by their names in the archive. */
   const folders = new Map([[TOP_FOLDER, serverDir]]);
   const world = await worldNameOf(serverDir);
   const realNames = new Map<string, string>();
@@ -205,7 +205,7 @@ async function folderRights(folders: ReadonlyMap<string, string>): Promise<Map<s
   return rights;
 }
 
-/** What a restore would stumble over must show now, while the older backups are still there. */
+/** Checks the archive now, while the older backups still exist. */
 async function assertReadable(path: string, written: number): Promise<void> {
   const { entries, manifest } = await readBackupDirectory(path);
   if (entries !== written || !manifest) throw new Error(`The archive shows ${entries} of ${written} files`);

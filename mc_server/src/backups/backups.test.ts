@@ -12,9 +12,10 @@ import {
 import { basename, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { putFiles } from '#node/folders/testing/files';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import { ZipReader } from '#node/zip-reader';
 import { installGame } from '../../../sandbox/game';
-import { canMount, Stage } from './testing/stage';
+import { Stage } from './testing/stage';
 
 let stage: Stage;
 beforeEach(() => {
@@ -294,7 +295,7 @@ test('a backup that is cut off is none, and leaves nothing for long', async () =
 
 test.skipIf(!canMount)('a full disk costs no backup that is there', async () => {
   const { folder, backupsRoot } = stage;
-  stage.mount(backupsRoot, '3m');
+  using _disk = smallDisk(backupsRoot, '3m');
   putFiles(folder, { 'world/level.dat': 'level' });
   const service = await stage.start();
   const older = basename(await stage.backUp(service, { type: 'automatic', backupsRoot }));

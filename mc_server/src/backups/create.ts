@@ -13,7 +13,7 @@ import { untilStopIsOver, untilWorldIsWritten } from './world-writes';
 
 let isUnderWay = false;
 
-/** Backups and restores never meet: the second one is turned down. */
+/** Only one backup or restore runs at a time; a second one is refused. */
 export async function alone<Result>(work: () => Promise<Result>): Promise<Result> {
   if (isUnderWay) throw new Error('Backup already running');
   isUnderWay = true;
@@ -46,8 +46,8 @@ export async function createBackup(request: BackupRequest): Promise<BackupInfo> 
 const MOST_ATTEMPTS = 3;
 
 /**
- * Archives the world while a running game holds still, and begins anew when the game writes to it meanwhile. The last
- * attempt is finished whatever the game does: a backup that may mix two states is better than none.
+ * Archives the world while a running game pauses its saves, and starts again when the game writes meanwhile. The last
+ * attempt is always finished: a backup that may mix two states is better than none.
  */
 async function archiveStillWorld(
   callerHoldsGame: boolean,
@@ -55,7 +55,7 @@ async function archiveStillWorld(
 ): Promise<string> {
   for (let attempt = 1; ; attempt++) {
     await untilStopIsOver();
-    const isHeldByCaller = callerHoldsGame && attempt === 1; // the caller knows nothing of a later game
+    const isHeldByCaller = callerHoldsGame && attempt === 1; // the caller has paused only the game of the first attempt
     const isHeld = isServerRunning() && !isHeldByCaller;
     const signal = untilWorldIsWritten();
     try {

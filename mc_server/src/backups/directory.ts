@@ -4,15 +4,15 @@ import { type Entry, fromRandomAccessReaderPromise } from 'yauzl';
 import { BufferedFile } from '#node/buffered-file';
 import { BACKUP_MANIFEST_PATH } from './manifest';
 
-/** For some million files. */
+/** Enough for several million files. */
 const LONGEST_MANIFEST = 500_000_000;
 
-/** What an archive tells of its files. */
+/** What an archive says about its files. */
 export interface BackupDirectory {
   readonly entries: number;
-  /** By the name of the entry, as Unix counts them. 0 when the archive was made elsewhere. */
+  /** Unix permissions by entry name; 0 when another program made the archive. */
   readonly rights: ReadonlyMap<string, number>;
-  /** As text: that of a large world takes a moment to parse. */
+  /** Unparsed, because parsing takes a moment for a large world. */
   readonly manifest?: string;
 }
 

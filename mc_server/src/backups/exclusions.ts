@@ -1,12 +1,12 @@
 import { entryPath } from '#node/archive';
 import { escapeRegex } from '#shared/rules/escape-regex';
 
-/** Of no use to anybody once the program that made them has ended. */
+/** Files that are useless once the program that made them has ended. */
 const PASSING = ['session.lock', '*.lck', '.DS_Store', 'Thumbs.db'];
 
-/** What no backup holds. Patterns as in `.gitignore`. */
+/** Excluded from every backup. Patterns as in `.gitignore`. */
 const backupExclusions: readonly string[] = [
-  // the application's own
+  // the application's own files
   'vezorivarive/',
   '.mc_server*',
   '.vezorivarive-work.json',
@@ -29,7 +29,7 @@ const backupExclusions: readonly string[] = [
   'hs_err_pid*.log',
   // backups
   'backups/',
-  'backups/*.zip', // counts where the world has this name
+  'backups/*.zip', // matters for a world called "backups"
   'backup-*-manual.zip',
   'backup-*-automatic.zip',
   'temp-*.zip',
@@ -37,8 +37,8 @@ const backupExclusions: readonly string[] = [
 ];
 
 /**
- * Answers whether one of the patterns names a path, given with forward slashes and one at the end of folders. What lies
- * in a folder that is named needs no question.
+ * Returns a test for paths with forward slashes; folders end with a slash. The contents of a matching folder are not
+ * tested.
  */
 function makeIgnoreMatcher(patterns: readonly string[]): (path: string) => boolean {
   const sources = patterns.map((pattern) => {
@@ -52,25 +52,25 @@ function makeIgnoreMatcher(patterns: readonly string[]): (path: string) => boole
 const isExcluded = makeIgnoreMatcher(backupExclusions);
 const isPassing = makeIgnoreMatcher(PASSING);
 
-/** The `.log` files there are no logs: they hold what a Bedrock world was told last. */
+/** The `.log` files in there are no logs: they hold the latest changes of a Bedrock world. */
 const BEDROCK_WORLD_DATA = /^worlds\/[^/]+\/db\//;
 
-/** Where a world of this name may lie, by edition. */
+/** The possible folders of a world with this name, by edition. */
 export const worldFolders = (world: string): readonly string[] => [`${world}/`, `worlds/${world}/`];
 
-/** Whether a folder is the one of the world, or lies around it. Some systems take large letters for small ones. */
+/** Whether a folder is the world's folder or contains it. Some file systems ignore upper and lower case. */
 const leadsTo = (world: string, path: string): boolean =>
   path.endsWith('/') &&
   worldFolders(world).some((folder) => folder.toLowerCase().startsWith(path.toLowerCase()));
 
 /**
- * Whether a path of the server folder stays out of backups. Folders have a slash at the end. A world may be called "debug"
- * or "logs", and never stays out.
+ * Whether a path of the server folder is excluded from backups. Folders end with a slash. The world itself is always
+ * included, even when its name is "debug" or "logs".
  */
 export const isLeftOut = (path: string, world: string): boolean =>
   isExcluded(path) && !BEDROCK_WORLD_DATA.test(path) && !leadsTo(world, path);
 
-/** Archives write folders with either slash, and name everything in text. */
+/** ZIP readers treat a backslash as a separator, and entry names must be valid Unicode. */
 export function canBeArchived(path: string): boolean {
   const name = path.replace(/\/$/, '');
   try {
@@ -80,7 +80,7 @@ export function canBeArchived(path: string): boolean {
   }
 }
 
-/** Whether a restore leaves it as it is, because no backup can bring it back: a plugin's permissions, its logs. */
+/** Whether a restore leaves a path untouched because no backup contains it, such as a plugin's permissions or logs. */
 export function isKept(path: string, world: string): boolean {
   const isAtTop = !path.slice(0, -1).includes('/');
   return isLeftOut(path, world) && (isAtTop || !isPassing(path));

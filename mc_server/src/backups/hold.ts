@@ -4,18 +4,18 @@ import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { trace } from './trace';
 import { untilStopIsOver, untilWorldIsWritten } from './world-writes';
 
-/** A host that has died lets nobody's world go unsaved for longer. */
+/** After a crash of the host, the game resumes its saves when this time is over. */
 const LEASE_MS = 60_000;
 
 let lease: NodeJS.Timeout | undefined;
-/** The game that was told to hold still. One that has started since knows nothing of it. */
+/** The game that was told to pause its saves. A game that has started since then was not told. */
 let heldGame: ReturnType<typeof getServerProcess>;
-/** Aborted when what the host copies mixes two states of the world. */
+/** Aborted when the host's copy mixes two states of the world. */
 let worldIsWritten: AbortSignal | undefined;
 
 /**
- * Makes a running game save and hold still, so that the host can copy its files. Asked again while it does, it goes on
- * for another minute.
+ * Makes a running game save and then pause its saves, so that the host can copy the files. Each further call extends
+ * the pause by a minute.
  */
 export async function holdWorld(): Promise<WorldHold> {
   if (lease && isServerRunning() && heldGame === getServerProcess()) {
@@ -25,7 +25,7 @@ export async function holdWorld(): Promise<WorldHold> {
   await untilStopIsOver();
   if (!isServerRunning()) return { isHeld: false };
   if (lease) resumeAutosaveAfterBackup();
-  else worldIsWritten = untilWorldIsWritten(); // what was copied under another game stays spoilt
+  else worldIsWritten = untilWorldIsWritten(); // files copied while another game ran stay invalid
   heldGame = getServerProcess();
   beginLease();
   const lengths = await flushWorldForBackup();
@@ -41,7 +41,7 @@ function beginLease(): void {
   }, LEASE_MS);
 }
 
-/** Lets the game go on. Answers whether it has held still all the time. */
+/** Lets the game save again. Returns whether the saves were paused all the time. */
 export function releaseWorld(): boolean {
   if (!lease) return false;
   clearTimeout(lease);

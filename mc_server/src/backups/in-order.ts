@@ -1,6 +1,6 @@
 /**
- * Does some work for each item, with up to `width` under way at a time, and hands on the results in the order of the
- * items. Who takes no more of them does not wait for nothing: what is under way has ended then.
+ * Runs the work for up to `width` items at a time and yields the results in the order of the items. When the caller
+ * stops early, the running work is awaited first.
  */
 export async function* inOrder<Item, Result>(
   items: AsyncIterable<Item> | Iterable<Item>,
@@ -11,7 +11,7 @@ export async function* inOrder<Item, Result>(
   try {
     for await (const item of items) {
       const result = work(item);
-      result.catch(() => {}); // told when its turn comes
+      result.catch(() => {}); // thrown when its turn comes
       underWay.push(result);
       if (underWay.length >= width) yield (await underWay.shift()) as Result;
     }

@@ -9,11 +9,11 @@ import { replaceFile } from '#node/safe-file';
 import { isKept } from './exclusions';
 import { worldNameOf } from './world';
 
-/** A part of a server that a restore exchanges by itself: the server folder, or one that a link in it leads to. */
+/** A part of a server that a restore replaces separately: the server folder, or a folder that a link in it leads to. */
 export interface ServerPart {
-  /** What the names of its files begin with in an archive: nothing, or the path of the link and a slash. */
+  /** The prefix of the part's files in an archive: empty, or the path of the link and a slash. */
   readonly prefix: string;
-  /** The links in it that lead to other parts, from the server folder on. */
+  /** Links inside this part that lead to other parts, relative to the server folder. */
   readonly links: readonly string[];
 }
 
@@ -23,8 +23,8 @@ export const isKeptIn =
     isKept(prefix + path, world);
 
 /**
- * The parts of a server whose files an archive names, those behind links first. A world that was moved to another disk
- * has to stay there: the server's own may have no room for it.
+ * The parts of a server that an archive contains, linked folders first. A world that was moved to another disk is
+ * restored there: the server's own disk may be too small for it.
  */
 export async function partsOf(
   serverDir: string,
@@ -40,7 +40,7 @@ export async function partsOf(
     }
   }
   const parts: ServerPart[] = [];
-  /** Where the parts lie, with their prefixes. */
+  /** The prefixes of the parts by their real paths. */
   const places = new Map([[await realpath(serverDir), '']]);
   const look = async (folder: string, prefix: string) => {
     const links: string[] = [];
@@ -56,7 +56,7 @@ export async function partsOf(
         places.set(target, `${path}/`);
         await look(target, `${path}/`);
       } else if (folders.has(posix.join(its ?? '', relative(around, target).replaceAll(sep, '/')))) {
-        links.push(path); // the archive brings its files back where they lie
+        links.push(path); // the part that holds the target restores its files
       }
     }
     parts.push({ prefix, links });
@@ -65,7 +65,7 @@ export async function partsOf(
   return parts;
 }
 
-/** The folder that a link leads to, if it does. */
+/** The target of a link, if that is a folder. */
 async function targetOf(link: string): Promise<string | undefined> {
   try {
     const target = await realpath(link);
@@ -76,7 +76,7 @@ async function targetOf(link: string): Promise<string | undefined> {
   }
 }
 
-/** Where a file of an archive belongs in a part; nothing when it lies in another one. */
+/** The path of an archived file inside a part, or undefined when the file belongs to another part. */
 export function pathInPart(name: string, { prefix, links }: ServerPart): string | undefined {
   if (!name.startsWith(prefix) || links.some((link) => name === link || name.startsWith(`${link}/`))) {
     return undefined;
@@ -84,7 +84,7 @@ export function pathInPart(name: string, { prefix, links }: ServerPart): string 
   return name.slice(prefix.length);
 }
 
-/** Runs a restore of several parts, which the next service can bring to an end. */
+/** Records the links of a restore while it runs, so that the next service can finish or undo it after a crash. */
 export async function notingLinks(
   serverDir: string,
   parts: readonly ServerPart[],
@@ -97,7 +97,7 @@ export async function notingLinks(
   await restore().finally(() => rm(note, { force: true }));
 }
 
-/** Finishes or undoes what a service was restoring when it ended. */
+/** Finishes or undoes a restore that an earlier service left incomplete. */
 export async function endInterruptedRestore(serverDir: string): Promise<void> {
   const world = await worldNameOf(serverDir);
   await endInterruptedExchanges(serverDir, { isKept: isKeptIn('', world) });

@@ -4,11 +4,11 @@ import type { BackupInfo } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { findBackup, resolveBackupsDir } from './places';
 
-/** A folder that cannot be read holds none; one that must not hold any is a failure. */
+/** An unreadable folder counts as empty; a folder that is not allowed for backups is an error. */
 export async function listBackupArchives(backupsRoot?: unknown): Promise<readonly BackupInfo[]> {
   const folder = resolveBackupsDir(config().serverDir, backupsRoot);
   try {
-    await mkdir(folder).catch(() => {}); // never with the server's own, which may be away
+    await mkdir(folder).catch(() => {}); // never creates the server folder itself, whose drive may be disconnected
     return await backupsIn(folder);
   } catch {
     return [];
@@ -16,8 +16,8 @@ export async function listBackupArchives(backupsRoot?: unknown): Promise<readonl
 }
 
 /**
- * Deletes the oldest automatic backups, and never the one just made, whatever the clock said to the others. Those that may
- * mix two states of the world go first, and push out no sound one.
+ * Deletes the oldest automatic backups, but never the newest one, even if the clock was changed. Backups that may mix
+ * two states of the world are deleted first and never displace a sound one.
  */
 export async function pruneAutomaticBackups(backupsDir: string, keep: number, made: string): Promise<void> {
   const backups = await backupsIn(backupsDir).catch(() => []);

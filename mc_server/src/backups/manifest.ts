@@ -1,6 +1,6 @@
 import type { ListedContent } from '#shared/types/control/backups';
 
-/** Where an archive keeps the exact times of its files, which ZIP itself knows only by the second. */
+/** Stores the exact times of the files, which ZIP rounds to seconds. */
 export const BACKUP_MANIFEST_PATH = '.vezorivarive/backup-manifest.json';
 
 /** In whole milliseconds since the epoch. */
@@ -9,35 +9,35 @@ export interface FileTimes {
   readonly atimeMs?: number;
 }
 
-/** What a manifest calls the server folder itself. */
+/** The name of the server folder itself in a manifest. */
 export const TOP_FOLDER = '.';
-/** What a folder gets when nobody asks for anything else. */
+/** The default permissions of a new folder. */
 const USUAL_RIGHTS = 0o755;
 
 export interface BackupManifest {
   readonly v: 1;
   readonly createdAt: string;
-  /** By the name of the archive's entry. */
+  /** By entry name. */
   readonly files: Readonly<Record<string, FileTimes>>;
-  /** Files that could not be read, if there were any. They are not in the archive. */
+  /** Files that could not be read and are missing from the archive. */
   readonly busy?: readonly string[];
-  /** The rights of folders, as Unix counts them, where they are not the usual ones. */
+  /** Unix permissions of the folders that do not have the usual ones. */
   readonly folders?: Readonly<Record<string, number>>;
   /**
-   * The real names of files and folders that have another one in the archive, by their paths there. Backups of earlier
-   * versions lack such files and say nothing here.
+   * The real names of files and folders that are renamed in the archive, by their paths there. Backups of earlier
+   * versions omit such files.
    */
   readonly names?: Readonly<Record<string, string>>;
-  /** The world that the server played. */
+  /** The world that the server used. */
   readonly world?: string;
   readonly content?: ListedContent;
 }
 
-/** What a manifest says beside its files. */
+/** What a manifest says besides the times of files. */
 type ManifestNotes = Required<Pick<BackupManifest, 'busy' | 'names' | 'world'>> &
   Pick<BackupManifest, 'content'> & { readonly folders: ReadonlyMap<string, number> };
 
-/** Gathers a manifest, which can be as long as a world has files, and hands it out in pieces. */
+/** Builds a manifest in pieces, since it is as long as a world has files. */
 export class ManifestWriter {
   readonly #pieces: string[];
 
@@ -70,7 +70,7 @@ export class ManifestWriter {
   }
 }
 
-/** Undefined for what is no manifest that we know. */
+/** Returns undefined for an unknown format. */
 export function parseManifest(text: string): BackupManifest | undefined {
   try {
     const read = JSON.parse(text);

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { isWithin } from '#node/places';
 
-/** Where the backups of a server lie: in its folder `backups`, or in one that the user chose elsewhere. */
+/** The backup folder of a server: its own `backups`, or a folder that the user has chosen. */
 export function resolveBackupsDir(serverDir: string, backupsRoot?: unknown): string {
   const server = resolve(serverDir);
   const usual = join(server, 'backups');
@@ -16,7 +16,7 @@ export function resolveBackupsDir(serverDir: string, backupsRoot?: unknown): str
   return chosen;
 }
 
-/** Fails unless the path names an archive in the folder of the backups. */
+/** Throws unless the path names an archive in the backup folder. */
 function assertBackupPath(backupPath: string, backupsDir: string): void {
   if (!/\.zip$/i.test(backupPath)) throw new Error('Backup path must be a .zip file');
   if (!isWithin(resolve(backupPath), backupsDir)) {
@@ -24,7 +24,7 @@ function assertBackupPath(backupPath: string, backupsDir: string): void {
   }
 }
 
-/** The archive that a request means, which must be there. */
+/** Returns the archive that a request names. Throws when the file does not exist. */
 export async function findBackup(
   serverDir: string,
   backupPath: string,

@@ -15,9 +15,10 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { filesIn, putFiles } from '#node/folders/testing/files';
 import { isAlive } from '#node/processes';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import { installGame } from '../../../sandbox/game';
 import { zipOf } from '../../../sandbox/zip';
-import { canMount, type Fault, Stage } from './testing/stage';
+import { type Fault, Stage } from './testing/stage';
 
 const OLD_WORLD = {
   'world/level.dat': 'old',
@@ -260,7 +261,7 @@ describe('a restore', () => {
     expect(readFileSync(join(folder, 'Häuser.schematic'), 'utf8')).toBe('another file');
     expect([readdirSync(folder).length, readdirSync(join(folder, 'world')).length]).toEqual([3, 2]);
 
-    // Backups of earlier versions lack such files.
+    // Backups of earlier versions omit such files.
     const earlier = { '.vezorivarive/backup-manifest.json': '{"v":1,"files":{}}', 'world/level.dat': 'old' };
     putFiles(backupsRoot, { 'earlier.zip': await zipOf(earlier) });
     put('new');
@@ -296,9 +297,9 @@ describe('a restore', () => {
     await console.until('offline');
     expect(console.lines.join('\n')).toMatch(/Saved the game[\s\S]*Stopping the server/);
     expect((await service.get('/status')).body.running).toBe(false);
-    expect(existsSync(join(stage.folder, 'world'))).toBe(true); // the backup has none to put in its place
+    expect(existsSync(join(stage.folder, 'world'))).toBe(true); // the backup has no replacement for it
 
-    // The next game saves by itself again after a backup.
+    // After a backup, the next game saves automatically again.
     await service.post('/start', { ramMB: 64 });
     const next = await service.watch();
     await next.until(/Done/);
@@ -348,7 +349,7 @@ describe('a restore', () => {
   test.skipIf(!canMount)('leaves a disk alone that is mounted in the server folder', async () => {
     const { folder } = stage;
     putFiles(folder, OLD_WORLD);
-    stage.mount(join(folder, 'backups'), '5m');
+    using _disk = smallDisk(join(folder, 'backups'), '5m');
     const service = await stage.start();
     const backup = await stage.backUp(service, {});
     const old = filesIn(folder);
@@ -359,7 +360,7 @@ describe('a restore', () => {
   });
 
   test.skipIf(!canMount)('changes nothing when the disk is full', async () => {
-    stage.mount(join(stage.folder, '..'), '5m');
+    using _disk = smallDisk(join(stage.folder, '..'), '5m');
     putFiles(stage.folder, { 'world/r.0.0.mca': randomBytes(3_000_000) });
     const service = await stage.start();
     const backup = await stage.backUp(service);

@@ -56,7 +56,7 @@ const BEDROCK_CONFIG_FILES = [
   'usercache.json',
 ];
 
-/** By the ids of the restores. The wish to cancel one may arrive before the one to begin it. */
+/** By restore id. A cancellation may arrive before the request that starts the restore. */
 const cancellations = new Map<string, AbortController>();
 
 function cancellationOf(restoreId: string): AbortController {
@@ -68,9 +68,9 @@ function cancellationOf(restoreId: string): AbortController {
 export const cancelRestore = (restoreId: string): void => cancellationOf(restoreId).abort();
 
 /**
- * Gives the server folder the content of a backup; what no backup holds stays, and so does a world that this one lacks. The
- * server plays the world of the backup from then on. A running game is stopped first and not started again. After a failure,
- * and when it is cancelled, the folder is as it was.
+ * Replaces the content of the server folder by that of a backup. Files that backups exclude stay, and so does a world
+ * that the archive lacks. The server then uses the backup's world. A running game is stopped first and not started
+ * again. After a failure or a cancellation the folder is unchanged.
  */
 export async function restoreBackupArchive(request: RestoreRequest): Promise<RestoredContent> {
   const { restoreId = randomUUID() } = request;
@@ -115,7 +115,7 @@ async function restoreUnlessCancelled(
     await endLeftoverGame();
     await endInterruptedRestore(serverDir);
     throwIfAborted(signal);
-    // Somebody may have deleted it, and that is why they are here.
+    // The user may have deleted the folder and restore it for that reason.
     const isNew = (await mkdir(serverDir, { recursive: true })) !== undefined;
     const isWanted = (path: string) =>
       !leftOut.includes(path) && (worldsOnly?.some((folder) => path.startsWith(folder)) ?? true);
@@ -146,7 +146,7 @@ async function restoreUnlessCancelled(
     if (worldsOnly) return { isWorldAlone: true, program: await findProgram() };
     await playWorldOf(names, manifest);
     const content = manifest?.content;
-    // The record may no longer list jars that have come back, and the next start would delete them.
+    // The record may no longer list the restored jars, and the next start would delete them.
     if (!content) await unlistInstalledJars();
     return { program: await findProgram(), content };
   };
@@ -160,14 +160,14 @@ async function restoreUnlessCancelled(
   }
 }
 
-/** No backup holds the settings, which may name a world that was begun after it. */
+/** Backups exclude the settings, which may name a world that was created later. */
 async function playWorldOf(archived: readonly string[], manifest: BackupManifest | undefined): Promise<void> {
   const present = await worldNameOf(config().serverDir);
   const played = worldPlayedAfter(archived, present, manifest?.world);
   if (played !== present) await updateServerProperties({ 'level-name': played });
 }
 
-/** The program of the server, as the note says that comes back with it. The player may have put another one there. */
+/** The server program according to the restored record of jars. The user may have replaced the jar itself. */
 async function findProgram(): Promise<RestoredContent['program']> {
   const jar = (await readInstalledJars().catch(() => [])).find(({ path }) => path === 'server.jar');
   if (!jar?.gameVersion) return undefined;
@@ -175,7 +175,7 @@ async function findProgram(): Promise<RestoredContent['program']> {
   return { serverType: source, version: gameVersion, build: Number(versionId) || undefined };
 }
 
-/** What backups of earlier versions left out, because an archive has no such names. */
+/** Backups of earlier versions omit files whose names are not possible in an archive. */
 async function pathsWithoutName(folder: string): Promise<readonly string[]> {
   const paths: string[] = [];
   if (!(await isThere(folder))) return paths;
@@ -192,7 +192,7 @@ interface Backup extends Pick<BackupDirectory, 'rights'> {
   readonly signal: AbortSignal;
 }
 
-/** A server folder that is new gets the rights that the old one had; one that is there keeps its own. */
+/** A new server folder gets the permissions of the archived one; an existing folder keeps its own. */
 async function unpackBackup(
   { archive, rights, manifest, isWanted, signal }: Backup,
   part: ServerPart,
@@ -201,14 +201,14 @@ async function unpackBackup(
 ): Promise<void> {
   await extractZip(archive, folder, {
     signal,
-    maxBytes: Number.POSITIVE_INFINITY, // a world may be mostly air, and then unpacks to a thousand times its archive
+    maxBytes: Number.POSITIVE_INFINITY, // a world may be mostly air and unpack to a thousand times the size of its archive
     rename(name) {
       const path = entryPath(name);
       return path !== BACKUP_MANIFEST_PATH && isWanted(path) ? pathInPart(path, part) : undefined;
     },
     attributes(path) {
       const name = part.prefix + path;
-      // Both are unknown when the archive was made elsewhere.
+      // Both are unknown when another program made the archive.
       return { mode: rights.get(name) || undefined, times: timesOf(manifest?.files[name]) };
     },
   });
@@ -216,10 +216,10 @@ async function unpackBackup(
     if (!Number.isInteger(mode)) continue;
     const inner = name === TOP_FOLDER ? undefined : pathInPart(entryPath(name), part);
     const path = name === TOP_FOLDER ? newServerDir : inner && join(folder, inner);
-    // Something may still have to be put into it.
+    // The folder stays writable, because more files may follow.
     if (path) await chmod(path, (mode & 0o777) | 0o700).catch(unlessGone);
   }
-  // Those in a folder come before the folder itself.
+  // Reversed, so that the contents of a folder are renamed before the folder.
   for (const [name, realName] of Object.entries(manifest?.names ?? {}).reverse()) {
     const inner = pathInPart(entryPath(name), part);
     if (inner && isNameHere(realName)) await giveName(join(folder, inner), realName);
@@ -227,7 +227,7 @@ async function unpackBackup(
   await flushTree(folder);
 }
 
-/** Whether this system can have such a name for a file. */
+/** Whether this system allows such a file name. */
 function isNameHere(name: unknown): name is string {
   if (typeof name !== 'string' || /[/\0]/.test(name) || ['', '.', '..'].includes(name)) return false;
   return process.platform === 'linux' || (process.platform === 'darwin' && !/\p{Surrogate}/u.test(name));
@@ -236,7 +236,7 @@ function isNameHere(name: unknown): name is string {
 const giveName = (path: string, name: string): Promise<void> =>
   rename(path, join(dirname(path), name)).catch(unlessGone);
 
-/** All that was in the folder may be left out of this restore. */
+/** The folder is missing when this restore skipped all of its files. */
 function unlessGone(error: unknown): void {
   if (codeOf(error) !== 'ENOENT') throw error;
 }

@@ -18,13 +18,13 @@ import { trace } from './trace';
 import { findWorldOutside } from './world';
 import { followWorldWrites } from './world-writes';
 
-/** The framework allows ten seconds before the first request. */
+/** Fastify allows ten seconds for start-up hooks. */
 const WAIT_FOR_RECOVERY_MS = 5_000;
 
 export function registerBackupRoutes(app: FastifyInstance): void {
   followWorldWrites();
   let recovery: Promise<void> | undefined;
-  // What a restore left unfinished comes first. When that takes long, requests are answered meanwhile, but no game starts.
+  // An incomplete restore is finished first. If that takes long, requests are answered meanwhile, but no game starts.
   app.addHook('onReady', () => {
     recovery = recover();
     return Promise.race([recovery, sleep(WAIT_FOR_RECOVERY_MS, undefined, { ref: false })]);
@@ -64,7 +64,7 @@ export function registerBackupRoutes(app: FastifyInstance): void {
   });
 }
 
-/** Why a backup is not what the user takes it for. */
+/** A problem of a backup that the user must know about. */
 async function problemOf({ isMixed }: BackupInfo): Promise<Failure | undefined> {
   const folder = await findWorldOutside(config().serverDir);
   if (folder) return { code: 'worldNotInBackup', values: { folder } };
@@ -76,7 +76,7 @@ function requirePath({ backupPath }: Partial<RestoreRequest>): string {
   return backupPath;
 }
 
-/** Leaves the course of a request in the log. */
+/** Logs the start and the result of a request. */
 async function told<Answer>(request: string, body: object, answer: () => Promise<Answer>): Promise<Answer> {
   const begunAt = Date.now();
   trace(`${request} start`, body);

@@ -11,24 +11,24 @@ import { expectOwnSave, untilWorldIsWritten } from './world-writes';
 
 const SAVE_COMMANDS = {
   java: { hold: ['save-off', 'save-all flush'], resume: 'save-on' },
-  /** "flush" would make these stand still for ever. */
+  /** "flush" would block these versions for ever. */
   javaBefore110: { hold: ['save-off', 'save-all'], resume: 'save-on' },
   bedrock: { hold: ['save hold'], query: 'save query', resume: 'save resume' },
 } as const;
 
 const SAVED_LINE_PATTERN = /^(?:Saved the (?:game|world)|ThreadedAnvilChunkStorage: All chunks are saved)$/;
 const JAVA_WAIT_MS = 20_000;
-/** For a Bedrock server that does not answer. One that says that it still saves gets as long as the other. */
+/** For a Bedrock server that does not answer. A server that reports an unfinished save gets the longer limit. */
 const BEDROCK_WAIT_MS = 8_000;
 const QUERY_EVERY_MS = 500;
-/** Characters of what the game says. The list of a large Bedrock world has some hundred thousand. */
+/** Characters of console output. The file list of a large Bedrock world has several hundred thousand. */
 const REMEMBERED = 4 * 1024 * 1024;
 
-/** Whatever the platform: the folder may have come from another one. */
+/** Independent of the platform: the folder may come from another computer. */
 const isBedrockFolder = (folder: string): boolean =>
   ['bedrock_server.exe', 'bedrock_server'].some((name) => existsSync(join(folder, name)));
 
-/** Reads the answer to a query, once all of it is there. */
+/** Parses the answer to a save query once it is complete. */
 export function parseSavedLengths(output: string): SavedLengths | undefined {
   const [, list] = /Data saved\. Files are now ready to be copied\.\s*?\n([^\n]+)\n/.exec(output) ?? [];
   if (list === undefined) return undefined;
@@ -36,13 +36,13 @@ export function parseSavedLengths(output: string): SavedLengths | undefined {
   return new Map(Array.from(files, ([, name, length]) => [`worlds/${name}`, Number(length)]));
 }
 
-/** Whether the game itself says that its world is on the disk. Players can write the same words into the chat. */
+/** Whether the output contains the game's own "saved" line. Players can write the same words into the chat. */
 export const tellsOfSave = (output: string): boolean =>
   physicalLines(output).some(
     (line) => line.includes('aved') && SAVED_LINE_PATTERN.test(normalizeLogLine(line)),
   );
 
-/** What the game says from now on. */
+/** Collects the game's output from now on. */
 class Listener {
   text = '';
   readonly #output = getServerProcess()?.stdout;
@@ -59,7 +59,7 @@ class Listener {
 
   readonly #end = () => this.#heard();
 
-  /** Answers after this time, or as soon as the condition holds or the game has ended. */
+  /** Resolves when the condition holds, when the game has ended, or after this time. */
   async wait(ms: number, isEnough: () => boolean): Promise<void> {
     await new Promise<void>((resolve) => {
       const timer = setTimeout(resolve, ms);
@@ -82,11 +82,13 @@ function send(command: string): void {
   try {
     sendServerCommand(command);
   } catch {
-    // The game has just ended, and what it had to save is saved.
+    // The game has just ended and has saved its world.
   }
 }
 
-/** Asks a Bedrock server that holds still what to copy. Undefined when none runs, or when it does not tell. */
+/**
+ * Asks a Bedrock server with paused saves which files to copy. Returns undefined when no such server runs or answers.
+ */
 export async function askSavedLengths(): Promise<SavedLengths | undefined> {
   if (!isServerRunning() || !isBedrockFolder(config().serverDir)) return undefined;
   const answer = new Listener();
@@ -115,14 +117,14 @@ interface Hold {
   readonly savedLengths: Promise<SavedLengths | undefined>;
 }
 
-/** Backups and uploads may want the game to hold still at the same time. It goes on after the last one. */
+/** Backups and uploads may pause the saves at the same time. The game resumes after the last one. */
 let holders = 0;
 let hold: Hold | undefined;
 
 /**
- * Makes a running game write its world to the disk and hold still. One that does not say in time that it has done so
- * stops nothing. Callers call `resumeAutosaveAfterBackup` afterwards, however things went. A game that holds still already
- * writes nothing anew: that would spoil what another caller is copying.
+ * Makes a running game write its world to the disk and pause its saves. A game that does not confirm this in time
+ * does not stop the backup. Callers always call `resumeAutosaveAfterBackup` afterwards. A game that is paused already
+ * does not save again, since that would spoil another caller's copy.
  */
 export function flushWorldForBackup(): Promise<SavedLengths | undefined> {
   holders += 1;
@@ -154,12 +156,12 @@ async function save(): Promise<SavedLengths | undefined> {
   await answer.wait(JAVA_WAIT_MS, isSaved);
   answer.stop();
   const saveCompleteLineSeen = isSaved();
-  if (!saveCompleteLineSeen) expectOwnSave(false); // what it still writes, it writes during the copy
+  if (!saveCompleteLineSeen) expectOwnSave(false); // later writes of this save happen during the copy and count
   trace('flushWorldForBackup: java done', { ms: Date.now() - begin, saveCompleteLineSeen });
   return undefined;
 }
 
-/** Lets the game save by itself again, unless another caller still copies its world. */
+/** Lets the game save again, unless another caller still copies its world. */
 export function resumeAutosaveAfterBackup(): void {
   holders -= 1;
   if (holders > 0) return;

@@ -10,23 +10,23 @@ const MAX_ARCHIVE_DEPTH = 600;
 /** A file to be archived. */
 export interface SourceFile {
   readonly path: string;
-  /** Its path in the server folder, with forward slashes, as the archive can name it. */
+  /** The path in the server folder with forward slashes, made valid for an archive. */
   readonly name: string;
 }
 
 interface Folder {
   readonly path: string;
-  /** Empty, or with a slash at its end. */
+  /** Empty, or ends with a slash. */
   readonly name: string;
   readonly depth: number;
-  /** Where the links on the way here lie and lead to. */
+  /** The places and targets of all links on the path to this folder. */
   readonly trail: readonly string[];
 }
 
-/** An archive gets one of its own. */
+/** An archive gets a manifest of its own. */
 const isManifest = (name: string) => name.startsWith('.vezorivarive/backup-manifest');
 
-/** A name for an archive that resembles the real one, and that nothing else in the folder has. */
+/** Returns a valid archive name that resembles the real one and is unique in its folder. */
 function nameInArchive(name: string, taken: Set<string>): string {
   const letters = name.replace(/[\udc80-\udcff]/gu, (byte) =>
     String.fromCharCode(byte.charCodeAt(0) - 0xdc00),
@@ -38,8 +38,8 @@ function nameInArchive(name: string, taken: Set<string>): string {
 }
 
 /**
- * Every file that belongs into a backup. A link counts as what it leads to: a world that was moved to another disk
- * is still this server's world. `realNames` gets the names that the archive cannot hold, by the paths that it holds instead.
+ * Every file that belongs into a backup. Links are followed: a world that was moved to another disk still belongs to
+ * this server. `realNames` receives the names that are not possible in an archive, by the paths that replace them.
  */
 export async function* filesForBackup(
   serverDir: string,
@@ -92,7 +92,7 @@ async function follow(path: string, { path: above, trail }: Folder) {
   try {
     const target = await realpath(path);
     const here = [...trail, await realpath(above)];
-    if (here.some((place) => isWithin(place, target))) return NOWHERE; // round in a circle
+    if (here.some((place) => isWithin(place, target))) return NOWHERE; // a circle of links
     const found = await stat(target);
     return { isFolder: found.isDirectory(), isFile: found.isFile(), trail: [...here, target] };
   } catch (error) {

@@ -1,5 +1,5 @@
 import { logDebug } from '../log';
 
-/** A step of a backup, for whoever looks into what happened. */
+/** Logs a step of a backup for support. */
 export const trace = (step: string, details: object = {}): void =>
   logDebug(`[Backup][mc_server] ${step}`, details);

@@ -4,8 +4,8 @@ import { readLines } from '../console';
 import { getServerProcess, watchGame } from '../game';
 
 /*
- * Hears when a game writes to its world although it was told to hold still: because it stops, or because a player, a task
- * or a plugin wants it. What was copied until then may mix two states of the world.
+ * Detects that a game writes to its world although its saves are paused: because it stops, or because a player, a
+ * task or a plugin saves. Files copied until then may mix two states of the world.
  */
 
 type Deed = 'starts' | 'stops' | 'has saved' | 'saves';
@@ -20,10 +20,10 @@ const SIGNS: readonly (readonly [Deed, RegExp])[] = [
     /^(?:Automatic saving is now enabled|Turned on world auto-saving|Changes to the world are resumed)/,
   ],
 ];
-/** What operators read of a command that a player has given. */
+/** The operators' notice about another player's command. */
 const OF_PLAYER = /^\[[^\]:]+: (.*)\]$/;
 
-/** What a line on the console of a game tells of its world. */
+/** What a console line says about the world. */
 export function deedIn(line: string): Deed | undefined {
   if (!/sav|stop|start|resume/i.test(line)) return undefined;
   const text = normalizeLogLine(line).replace(OF_PLAYER, '$1');
@@ -40,7 +40,7 @@ function tellOfWrites(): void {
   writes = new AbortController();
 }
 
-/** The game has started or ended, perhaps below a start script that runs on. */
+/** Also called when a game starts or ends below a start script that continues. */
 function changeState(): void {
   isStopping = false;
   isOwnSave = false;
@@ -60,7 +60,7 @@ function hear(line: string): void {
   else if (deed === 'has saved') isOwnSave = false;
 }
 
-/** To be called once, before the first game starts. */
+/** Must be called once, before the first game starts. */
 export function followWorldWrites(): void {
   watchGame({
     gameStarted() {
@@ -75,15 +75,15 @@ export function followWorldWrites(): void {
 /** Aborted as soon as the game starts, ends or writes to its world. */
 export const untilWorldIsWritten = (): AbortSignal => writes.signal;
 
-/** Around a save that this service asks for: until the game says that it is done, it counts as no other one. */
+/** A save that this service requests does not count as a write by the game. */
 export function expectOwnSave(isExpected: boolean): void {
   isOwnSave = isExpected;
 }
 
-/** More than a large world takes to be saved. */
+/** Longer than a large world needs to save. */
 const LONGEST_STOP_MS = 10 * 60_000;
 
-/** A game that stops saves once more, and obeys no command any more. */
+/** A stopping game saves once more and ignores commands. */
 export async function untilStopIsOver(): Promise<void> {
   if (isStopping) await abortableSleep(LONGEST_STOP_MS, changesOfState.signal).catch(() => {});
 }

@@ -10,14 +10,14 @@ import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-p
 import { worldFolders } from './exclusions';
 import { BACKUP_MANIFEST_PATH } from './manifest';
 
-/** The folder that a server's settings name for its world, with forward slashes. */
+/** The world folder according to the server's settings, with forward slashes. */
 export async function worldNameOf(serverDir: string): Promise<string> {
   const settings = await readServerPropertiesIn(serverDir);
   const name = levelNameOf(parseServerPropertiesRobust(settings)).replaceAll('\\', '/');
   return posix.normalize(name).replace(/\/$/, '');
 }
 
-/** Where a world lies that no backup reaches, because the settings name a place outside the server folder. */
+/** The place of a world outside the server folder, which backups do not include. */
 export async function findWorldOutside(serverDir: string): Promise<string | undefined> {
   const world = await worldNameOf(serverDir);
   for (const folder of worldFolders(world).map((name) => resolve(serverDir, name))) {
@@ -26,12 +26,12 @@ export async function findWorldOutside(serverDir: string): Promise<string | unde
   return undefined;
 }
 
-/** The name or folder of a world without the ending that its other dimensions have. */
+/** The name or folder of a world without the suffix of its other dimensions. */
 const mainWorldOf = (world: string): string => world.replace(/_(?:nether|the_end)(?=\/?$)/, '');
 
 /**
- * The world that a server plays once an archive has been restored: the one that it played when the backup was made, if the
- * archive holds that. Backups of earlier versions do not note it, and may hold only one.
+ * The world that a server uses after a restore: the one it used at the time of the backup, if the archive contains
+ * that. Backups of earlier versions do not record it and may contain only one world.
  */
 export function worldPlayedAfter(archived: readonly string[], present: string, noted?: unknown): string {
   const isArchived = (world: string) =>
@@ -44,7 +44,7 @@ export function worldPlayedAfter(archived: readonly string[], present: string, n
   return only === undefined || others.length > 0 ? present : only;
 }
 
-/** The folders of worlds, with a slash at their ends, that lie in a server folder and of which an archive has nothing. */
+/** World folders of the server, each with a trailing slash, of which the archive contains nothing. */
 export async function worldsMissingIn(
   archived: readonly string[],
   serverDir: string,
@@ -66,14 +66,14 @@ export async function worldsMissingIn(
 
 interface Archive {
   readonly path: string;
-  /** The names of its entries. */
+  /** The names of all entries. */
   readonly names: readonly string[];
 }
 
 /**
- * The folders, with a slash at their ends, to which a restore is confined because the archive holds nothing else of the
- * server. Nothing for the backup of a whole server: it has a manifest or, when it is old, a program beside a world. Fails
- * for an archive that is neither: its content would take the place of the server.
+ * The folders, each with a trailing slash, that a restore is limited to because the archive contains only a world.
+ * Empty for the backup of a whole server, which has a manifest or, if it is old, a program beside a world. Throws for
+ * any other archive: its content would replace the server.
  */
 export function worldsAloneIn({ path, names }: Archive, world: string): readonly string[] | undefined {
   if (names.includes(BACKUP_MANIFEST_PATH)) return undefined;
@@ -89,7 +89,7 @@ export function worldsAloneIn({ path, names }: Archive, world: string): readonly
   return folders.filter((folder) => [...files].some((name) => name.startsWith(folder)));
 }
 
-/** What lies in a part of the server beside these folders. The part's name is empty, or has a slash at its end. */
+/** The paths in a part of the server outside these folders. The part's name is empty or ends with a slash. */
 export async function pathsBeside(
   folders: readonly string[],
   serverDir: string,

@@ -48,7 +48,7 @@ test('a file of more than 4 GB, and one that begins behind as much', async () =>
   expect(big.entries).toMatchObject([{ path: 'big', size: 65 * block.content.length }]);
   big.close();
 
-  truncateSync(path, 5_000_000_000); // takes no space
+  truncateSync(path, 5_000_000_000); // sparse, so it takes no disk space
   const zip = new ZipWriter(await open(path, 'a+'), 5_000_000_000);
   zip.begin(about('far'));
   await zip.write(await packBlock(Buffer.from('here')));

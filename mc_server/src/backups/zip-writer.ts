@@ -7,39 +7,39 @@ interface ZipEntryInfo {
   /** With forward slashes. */
   readonly name: string;
   readonly modifiedAt: Date;
-  /** The rights of the file, as Unix counts them. */
+  /** Unix permissions. */
   readonly mode: number;
-  /** Its content has no more bytes than this. */
+  /** An upper limit for the size of the content. */
   readonly maxSize: number;
 }
 
-/** A part of an entry's content, ready to be written. */
+/** A block of an entry's content, ready to be written. */
 interface PackedBlock {
   readonly content: Buffer;
   readonly packed: Buffer;
 }
 
 const deflate = promisify(deflateRaw);
-/** Less than this is compressed sooner than handed to another thread. */
+/** Below this size, compressing is faster than a hand-over to another thread. */
 const SMALL = 16 * 1024;
 
-/** Compresses a part by itself, so that several can be worked on at a time. */
+/** Compresses a block independently, so that several can be compressed at a time. */
 export async function packBlock(content: Buffer): Promise<PackedBlock> {
   const options = {
     level: 9,
-    chunkSize: Math.max(1024, content.length + 512), // the answer comes in one piece
+    chunkSize: Math.max(1024, content.length + 512), // large enough for the result in one piece
     finishFlush: constants.Z_SYNC_FLUSH,
   };
   const packed = content.length < SMALL ? deflateRawSync(content, options) : await deflate(content, options);
-  return { content, packed: Buffer.from(packed) }; // as a part of its buffer, it would keep the whole
+  return { content, packed: Buffer.from(packed) }; // copied, because a slice would keep the whole buffer in memory
 }
 
-/** Ends compressed content, of however many blocks. */
+/** Ends compressed content after any number of blocks. */
 const LAST_BLOCK = Buffer.from([3, 0]);
 
 const MAX_16 = 0xffff;
 const MAX_32 = 0xffff_ffff;
-/** What cannot be compressed grows a little, and must still fit. */
+/** Leaves room for content that grows when it is compressed. */
 const SURELY_32 = MAX_32 - 0x200_0000;
 const WRITE_SIZE = 1024 * 1024;
 
@@ -47,7 +47,7 @@ interface Entry {
   readonly info: ZipEntryInfo;
   readonly name: Buffer;
   readonly offset: number;
-  /** Its sizes are written as longer numbers. */
+  /** Whether the sizes need 64 bits. */
   readonly isBig: boolean;
   size: number;
   packedSize: number;
@@ -55,8 +55,8 @@ interface Entry {
 }
 
 /**
- * Writes a ZIP archive of any size and any number of entries. yazl compresses on one thread and looks through all
- * entries for each new one; here the blocks come compressed, and the last entry costs no more than the first.
+ * Writes a ZIP archive of any size and any number of entries. yazl compresses on one thread and searches all entries
+ * for each new one; here the blocks arrive compressed, and every entry costs the same.
  */
 export class ZipWriter {
   readonly #directory: Buffer[] = [];
@@ -68,7 +68,7 @@ export class ZipWriter {
   #written: number;
   #sum = 0;
 
-  /** Archives may begin behind something else in their file. */
+  /** `start` is above 0 when the file has other content before the archive. */
   constructor(
     private readonly file: FileHandle,
     private readonly start = 0,
@@ -76,12 +76,11 @@ export class ZipWriter {
     this.#written = start;
   }
 
-  /** Only the user may read it. Fails when there is such a file. Whoever creates an archive closes it. */
+  /** Creates a file that only the user may read. Throws when the file exists. The caller closes it. */
   static async create(path: string): Promise<ZipWriter> {
     return new ZipWriter(await open(path, 'wx+', 0o600));
   }
 
-  /** How many were begun and finished. */
   get entries(): number {
     return this.#entries;
   }
@@ -116,13 +115,13 @@ export class ZipWriter {
     if (this.#newRecords.length === 500) this.#gatherRecords();
   }
 
-  /** Small buffers share their memory with what was made beside them, and would keep all of it. */
+  /** Small buffers would keep the shared memory block around them alive. */
   #gatherRecords(): void {
     this.#directory.push(Buffer.concat(this.#newRecords));
     this.#newRecords = [];
   }
 
-  /** Completes the archive and answers when it is on the disk as it was written. */
+  /** Completes the archive. Resolves when the archive is on the disk. */
   async end(): Promise<void> {
     this.#gatherRecords();
     const start = this.#written + this.#waitingSize;
@@ -197,7 +196,7 @@ const SIZES_FOLLOW = 0x0008;
 const UTF8_NAME = 0x0800;
 const DEFLATED = 8;
 
-/** What the header and the directory both tell of an entry. Numbers that do not fit stand in the extra fields. */
+/** The fields that the header and the directory share. Numbers above 32 bits are in the extra fields. */
 function commonFields(
   { info, name, isBig }: Entry,
   sizes: readonly [crc: number, packed: number, size: number],
@@ -206,7 +205,7 @@ function commonFields(
   const [time, date] = dosTime(info.modifiedAt);
   const [crc, packedSize, size] = sizes;
   return [
-    [2, isBig ? 45 : 20], // the version of the format that a reader needs
+    [2, isBig ? 45 : 20], // the format version that a reader needs
     [2, UTF8_NAME | SIZES_FOLLOW],
     [2, DEFLATED],
     [2, time],
@@ -219,7 +218,7 @@ function commonFields(
   ];
 }
 
-/** The format's own time and date, in the clock's time: from 1980 on, in steps of two seconds. */
+/** The DOS time and date of ZIP: local time since 1980 in steps of two seconds. */
 function dosTime(at: Date): readonly [time: number, date: number] {
   const year = at.getFullYear() - 1980;
   if (year < 0 || year > 127) return [0, (1 << 5) | 1];
@@ -227,7 +226,7 @@ function dosTime(at: Date): readonly [time: number, date: number] {
   return [time, (year << 9) | ((at.getMonth() + 1) << 5) | at.getDate()];
 }
 
-/** The second, whatever the clock of the reader. */
+/** Seconds in UTC, independent of the reader's time zone. */
 function exactTime({ modifiedAt }: ZipEntryInfo): Buffer {
   const seconds = Math.min(0x7fff_ffff, Math.max(0, Math.floor(modifiedAt.getTime() / 1000)));
   return Buffer.concat([record([2, 0x5455], [2, 5]), Buffer.from([1]), record([4, seconds])]);
@@ -262,8 +261,8 @@ function directoryRecord(entry: Entry): Buffer {
     [2, MADE_BY_UNIX],
     ...commonFields(entry, [crc, packedSize, size], extra),
     [2, 0], // no comment
-    [2, 0], // on the first disk
-    [2, 0], // nothing is known of the content
+    [2, 0], // number of the disk
+    [2, 0], // internal attributes
     [4, (REGULAR_FILE | (entry.info.mode & 0o777)) * 0x10000],
     [4, isFar ? MAX_32 : offset],
   );
@@ -273,7 +272,7 @@ function directoryRecord(entry: Entry): Buffer {
 function endOfDirectory(entries: number, size: number, start: number): Buffer {
   const end = record(
     [4, 0x06054b50],
-    [4, 0], // on one disk
+    [4, 0], // number of the disk
     [2, Math.min(entries, MAX_16)],
     [2, Math.min(entries, MAX_16)],
     [4, Math.min(size, MAX_32)],
@@ -283,10 +282,10 @@ function endOfDirectory(entries: number, size: number, start: number): Buffer {
   if (entries < MAX_16 && size < MAX_32 && start < MAX_32) return end;
   const big = record(
     [4, 0x06064b50],
-    [8, 44], // the length of the rest
+    [8, 44], // length of the remaining record
     [2, MADE_BY_UNIX],
     [2, 45],
-    [8, 0], // on one disk
+    [8, 0], // number of the disk
     [8, entries],
     [8, entries],
     [8, size],

@@ -23,7 +23,7 @@ const stage = setStage(vendor);
 
 beforeEach(() => {
   Object.assign(vendor.current, { version: '1.26.50.3', answer: undefined });
-  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
 const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');

@@ -8,7 +8,7 @@ export async function installedVersion(serverDir: string): Promise<string | unde
   try {
     return JSON.parse(await readFile(file(serverDir), 'utf8')).version;
   } catch {
-    return undefined; // never installed by us, or damaged: to install it again mends both
+    return undefined; // unknown or damaged, which a new installation solves
   }
 }
 

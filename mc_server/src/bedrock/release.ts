@@ -9,7 +9,7 @@ import { isBedrockServer } from '../game';
 import { fetchFile, type OnStage, tellProgress } from '../jars';
 import type { BedrockRelease } from './links';
 
-/** What a server takes from a release. Worlds, rights and properties are not among it: they are the user's. */
+/** The files that a server takes from a release. Worlds, permissions and properties are the user's and stay. */
 const BEDROCK_RELEASE_FILES = [
   'bedrock_server.exe',
   'bedrock_server',
@@ -23,17 +23,17 @@ const BEDROCK_RELEASE_FILES = [
   'world_templates/',
 ];
 
-/** Settings that come with a release and are the user's from then on, such as what scripts of packs may do. */
+/** Settings that a release brings but the user may change, such as the rights of scripts in packs. */
 const isSetting = (path: string) => /^(config[/\\]|packetlimitconfig\.json$)/.test(path);
 
 const ARCHIVE = /^bedrock-server-([\d.]+|unknown)\.zip/;
 const WORK_FOLDER = '__bedrock_temp_update_';
-/** In it, what an update has replaced so far. */
+/** A folder inside the work folder for the files that an update replaces. */
 const ASIDE = 'old';
 
 /**
- * Puts a release into a server folder. The files that it replaces stay aside until all are in their places, and come
- * back when one cannot be.
+ * Installs a release into a server folder. Replaced files are kept until all new ones are in place, and are restored
+ * after a failure.
  */
 export async function downloadBedrockServer(
   serverDir: string,
@@ -51,7 +51,7 @@ export async function downloadBedrockServer(
     onStage({ ...stage, progress: { percent: 0 } });
     const progress = tellProgress(stage, onStage);
     await fetchFile(url, archive, {
-      headers: { 'user-agent': 'Mozilla/5.0' }, // the vendor leaves others without an answer
+      headers: { 'user-agent': 'Mozilla/5.0' }, // the vendor does not answer other clients
       isServerPart: true,
       signal,
       refusal: (status) => `HTTP ${status}`,
@@ -65,13 +65,16 @@ export async function downloadBedrockServer(
     if (!isBedrockServer(fresh)) throw new Error('The downloaded archive holds no Bedrock server');
     await mkdir(aside);
     await takeOver(serverDir, fresh, aside, signal);
-    await renameWhenFree(aside, join(work, 'replaced')); // from here on nothing comes back
+    await renameWhenFree(aside, join(work, 'replaced')); // the update is complete, so nothing is restored from here on
   } finally {
     await endBrokenUpdate(serverDir);
   }
 }
 
-/** Moves the files of a release to their places, and those that were there aside. After a failure none is new. */
+/**
+ * Moves the files of a release to their places and the replaced ones aside. After a failure none of the new files
+ * remains.
+ */
 async function takeOver(
   serverDir: string,
   fresh: string,
@@ -105,7 +108,7 @@ async function move(from: string, to: string): Promise<void> {
   await renameWhenFree(from, to);
 }
 
-/** Moves what a folder holds over what another one has. */
+/** Moves all files of a folder into another one and overwrites those that exist there. */
 async function moveBack(from: string, to: string): Promise<void> {
   for (const entry of await readdir(from, { withFileTypes: true })) {
     const [path, place] = [join(from, entry.name), join(to, entry.name)];
@@ -114,10 +117,7 @@ async function moveBack(from: string, to: string): Promise<void> {
   }
 }
 
-/**
- * Clears up after an update. If it did not come to its end, or the service ended in its middle, the server is again
- * what it was before.
- */
+/** Cleans up after an update. If the update failed or the service ended during it, the former server is restored. */
 export async function endBrokenUpdate(serverDir: string): Promise<void> {
   for (const name of await readdir(serverDir).catch(() => [])) {
     const path = join(serverDir, name);

@@ -17,7 +17,7 @@ import { downloadBedrockServer, endBrokenUpdate } from './release';
 import { alignTransport } from './transport';
 import { installBedrockWorld, worldsOf } from './world';
 
-/** What a new server starts with. The program adds the rest at its first start. */
+/** The program adds the missing properties at its first start. */
 async function writeBedrockProperties({
   port,
   worldName,
@@ -70,7 +70,7 @@ export const prepareBedrock: Preparation = async (request, onStage, signal) => {
   onStage(stageOf('bedrockReady'));
 };
 
-/** Brings a server to the current release. Answers false when it was there already. */
+/** Updates a server to the current release. Returns false when it is already installed. */
 export async function updateBedrockServer(serverDir: string, signal?: AbortSignal): Promise<boolean> {
   await endBrokenUpdate(serverDir);
   const release = await fetchBedrockDownloadLink(process.platform, signal);

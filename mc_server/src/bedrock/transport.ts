@@ -8,12 +8,12 @@ import {
 import { changeServerProperties } from '../files';
 import { installedVersion } from './installed-version';
 
-/** Servers speak NetherNet from this version on, and games soon after it speak nothing else. */
+/** Servers support NetherNet from this version on, and later games support nothing else. */
 const FIRST_WITH_NETHERNET = '26.50';
 
 /**
- * Has the server speak what the games of its version do, with a port for each player that it lets in. An older one, or
- * one that we did not install, stays as it is.
+ * Sets the transport that the games of the server's version use, with one port for each player. Older servers and
+ * those with an unknown version stay unchanged.
  */
 export async function alignTransport(serverDir: string): Promise<void> {
   const version = await installedVersion(serverDir);

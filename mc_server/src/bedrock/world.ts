@@ -15,8 +15,8 @@ export const worldsOf = (serverDir: string): string => join(serverDir, 'worlds')
 const isWorld = (folder: string) => ['level.dat', 'db'].every((name) => existsSync(join(folder, name)));
 
 /**
- * Gives a server the user's world: a folder, or an archive as the game exports it. An older world of that name goes
- * only when the new one is whole.
+ * Installs the user's world, given as a folder or an exported archive. An older world of that name is removed only
+ * when the new one is complete.
  */
 export async function installBedrockWorld(
   serverDir: string,
@@ -26,7 +26,7 @@ export async function installBedrockWorld(
 ): Promise<void> {
   const world = join(worldsOf(serverDir), safeWorldFolderName(worldName));
   const [chosen, target] = await Promise.all([placeOf(source), placeOf(world)]);
-  if (chosen === target) return; // it is there already
+  if (chosen === target) return; // the chosen world is already in place
   if (isWithin(chosen, target)) throw new Error('The chosen world lies inside the one it would replace');
 
   const invalid = () => new Error('Not a valid Bedrock world (missing level.dat or db/)');

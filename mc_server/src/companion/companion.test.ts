@@ -11,7 +11,7 @@ const delivery = contentDelivery();
 const stage = setStage(catalogue, delivery);
 
 beforeEach(() => {
-  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
   vi.stubEnv('HOME', join(stage.folder, 'home'));
   delivery.current.release = '1.4.0';
 });
@@ -43,7 +43,7 @@ describe('the content mod', () => {
     const path = join(stage.serverDir, MOD);
     utimesSync(path, 1e9, 1e9);
     await sync('quilt');
-    expect(statSync(path).mtimeMs).toBe(1e12); // it is the same, and nobody has to upload it again
+    expect(statSync(path).mtimeMs).toBe(1e12); // unchanged, so the file sync does not upload it again
     put(stage.serverDir, { [MOD]: 'damaged' });
     await sync('quilt');
     expect(files()[MOD]).toBe(fetched);

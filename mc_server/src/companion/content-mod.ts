@@ -14,14 +14,14 @@ import { recordFileWrite } from '../files';
 import { installLoader } from '../loaders';
 
 const JAR = 'vezorivarive-content-mod.jar';
-/** As an earlier version left it when it was cut short. */
+/** An unfinished download of an earlier version. */
 const LEFTOVER = 'vezorivarive-content-mod.tmp.jar';
 
-/** The builds of the mod, each of which serves several types of servers. */
+/** The builds of the mod. Each build supports several server types. */
 interface Family {
   readonly name: 'fabric' | 'paper' | 'forge';
   readonly folder: 'mods' | 'plugins';
-  /** As Modrinth calls them. */
+  /** Names of loaders in Modrinth. */
   readonly loaders: readonly string[];
 }
 
@@ -38,23 +38,23 @@ const FAMILIES: ReadonlyMap<string, Family> = new Map([
 interface ContentModRequest {
   readonly serverType: string;
   readonly mcVersion: string;
-  /** False removes the mod, and with it whatever it has placed in the world. */
+  /** False removes the mod, and with it all of its blocks in the world. */
   readonly isEnabled: boolean;
 }
 
-/** Whether the mod is in the folder of a server of this type, and so may have placed blocks in its world. */
+/** Whether a server of this type has the mod installed. Its world may then contain the mod's blocks. */
 export function hasContentMod(serverType: string): boolean {
   const family = FAMILIES.get(serverType);
   return family !== undefined && existsSync(join(config().serverDir, family.folder, JAR));
 }
 
-/** Whether the mod, once it is wanted, has a server of this type run on Fabric. */
+/** Whether a server of this type must be converted to Fabric to load the mod. */
 export const convertsToFabric = (serverType: string): boolean =>
   serverType === 'vanilla' && services().contentModProject !== '';
 
 /**
- * Puts the mod into the server, or takes it out. A world that is loaded without the mod loses all that the mod has
- * placed in it: when a build for the game cannot be had, a server that has one stays as it is, loader and all.
+ * Installs or removes the mod. A world that is loaded without the mod loses all of the mod's blocks, so when there is
+ * no build for the game version, a server with the mod keeps both the mod and its loader.
  */
 export async function syncContentMod({ serverType, mcVersion, isEnabled }: ContentModRequest): Promise<void> {
   const family = FAMILIES.get(serverType);
@@ -65,7 +65,7 @@ export async function syncContentMod({ serverType, mcVersion, isEnabled }: Conte
   const fetched = await fetchContentModJar(family, mcVersion).catch((error: unknown) => ({ error }));
   const isMissing = typeof fetched !== 'string';
   if (isMissing && hasContentMod(serverType)) throw fetched.error;
-  if (convertsToFabric(serverType)) await convertToFabric(mcVersion); // also without a build: it is ready for one then
+  if (convertsToFabric(serverType)) await convertToFabric(mcVersion); // also without a build, so that a later build can be loaded
   if (isMissing) throw fetched.error;
   await installJar(fetched, family);
 }
@@ -109,7 +109,7 @@ async function findContentModVersion({ name, loaders }: Family, gameVersion: str
   return { versionId: build.id, downloadUrl: file.url, sha512: file.hashes?.sha512 };
 }
 
-/** Answers where the newest build lies on this computer. All servers of the user share what was fetched. */
+/** Returns the path of the newest build on this computer. All servers of the user share the download. */
 async function fetchContentModJar(family: Family, gameVersion: string): Promise<string> {
   const { versionId, downloadUrl, sha512 } = await findContentModVersion(family, gameVersion);
   if (/[/\\]/.test(gameVersion + versionId)) throw new Error(`${gameVersion} ${versionId} is no file name`);
@@ -126,8 +126,8 @@ async function fetchContentModJar(family: Family, gameVersion: string): Promise<
 }
 
 /**
- * Has a vanilla server run on Fabric, which can load the mod. The vanilla jar is kept aside, as it was before the first
- * time; when Fabric cannot be had, the server keeps the jar that it has.
+ * Converts a vanilla server to Fabric, which can load the mod. Keeps a copy of the first vanilla jar. If Fabric
+ * cannot be downloaded, the server keeps its jar.
  */
 async function convertToFabric(minecraftVersion: string): Promise<void> {
   const { serverDir, javaPath } = config();

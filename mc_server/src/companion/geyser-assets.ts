@@ -8,14 +8,14 @@ import { config } from '../configuration';
 import { recordFileWrite } from '../files';
 import { FLAVOURS, type GeyserFlavour } from '../geyser';
 
-/** Each by its member in the state file: the file in Geyser's folder, which the delivery calls by the same name. */
+/** Files in Geyser's folder by their keys in the state file. The download service uses the same file names. */
 const ASSETS = {
   pack: 'packs/vezorivariveitems-bedrock.zip',
   mappings: 'custom_mappings/vezorivariveitems-geyser-mappings.json',
   blockMappings: 'custom_mappings/vezorivariveitems-geyser-block-mappings.json',
 } as const;
 
-/** What the delivery said with the last answer, by which it knows whether there is something newer. */
+/** Validators from the last answer, which let the service report "not modified". */
 interface AssetRef {
   readonly etag?: string;
   readonly lastModified?: string;
@@ -29,13 +29,13 @@ async function readState(folder: string): Promise<GeyserAssetsState> {
   try {
     const state = JSON.parse(await readFile(join(folder, STATE), 'utf8')) as GeyserAssetsState | null;
     if (state?.v === 1) return state;
-  } catch {} // everything is asked for anew
+  } catch {} // without a readable state, all files are downloaded again
   return { v: 1 };
 }
 
 const hasContent = async (file: string) => ((await stat(file).catch(() => undefined))?.size ?? 0) > 0;
 
-/** Fetches a file unless the one that `ref` tells of is still the newest. */
+/** Downloads a file unless the version in `ref` is still the newest. */
 async function fetchIfChanged(
   url: string,
   destination: string,
@@ -61,7 +61,7 @@ async function fetchIfChanged(
   }
 }
 
-/** Shows Bedrock players the items and blocks of the companion content mod as they are, or no longer. */
+/** Installs or removes the resource pack and the mappings that show the content mod's items to Bedrock players. */
 export async function syncGeyserAssets(flavour: GeyserFlavour, isEnabled: boolean): Promise<void> {
   const { dataFolder } = FLAVOURS[flavour];
   const folder = join(config().serverDir, dataFolder);

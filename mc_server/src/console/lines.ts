@@ -1,11 +1,11 @@
 import type { Readable } from 'node:stream';
 
-/** More than this without a line break is passed on in pieces. */
+/** A longer text without a line break is passed on in pieces. */
 const LONGEST_LINE = 64 * 1024;
 
 /**
- * Hands on what a program writes as whole lines, without their line breaks, however its output was cut on the way.
- * What stands after the last line break comes when the output ends.
+ * Passes on a program's output as whole lines without line breaks. The text after the last line break is passed on
+ * when the output ends.
  */
 export function readLines(output: Readable, onLine: (line: string) => void): void {
   let rest = '';
@@ -22,5 +22,5 @@ export function readLines(output: Readable, onLine: (line: string) => void): voi
     if (rest !== '') onLine(rest);
     rest = '';
   };
-  output.once('end', finish).once('close', finish); // one that is cut off only closes
+  output.once('end', finish).once('close', finish); // an interrupted stream emits only "close"
 }

@@ -1,10 +1,10 @@
 import { readPlayerEvent } from '#shared/rules/player-lines';
 
-/** Who is online, learned from the lines in which the server tells who comes and goes. */
+/** The online players, according to the join and leave lines of the console. */
 export class OnlinePlayers {
   readonly #names = new Set<string>();
 
-  /** In the order in which they came. */
+  /** In the order in which the players joined. */
   get names(): string[] {
     return [...this.#names];
   }

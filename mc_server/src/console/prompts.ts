@@ -4,18 +4,18 @@ import { StringDecoder } from 'node:string_decoder';
 const PAUSE_MS = 7500;
 const CONFIRM = 'fml confirm';
 
-/** What a console line asks for, as the command that answers it. */
+/** The command that answers a question on the console. */
 function answerTo(text: string): string | undefined {
   if (/\/fml confirm|fml confirm or|fml\.queryresult/i.test(text)) return CONFIRM;
   return /press any key|any key to continue/i.test(text) ? '' : undefined;
 }
 
-/** Answers the questions at which a start would wait for ever, and each burst of them once. */
+/** Answers questions that would block a start for ever. A burst of questions is answered once. */
 export class PromptAnswerer {
   #lastAnswerAt = Number.NEGATIVE_INFINITY;
   /**
-   * Forge asks before it removes the blocks of mods that are missing from a world. While some could not be
-   * fetched, that is for the user to answer.
+   * Forge asks before it removes the blocks of missing mods from a world. While some mods could not be downloaded,
+   * the user has to decide.
    */
   isContentComplete = true;
 
@@ -30,13 +30,13 @@ export class PromptAnswerer {
   }
 }
 
-/** The `pause` of Windows speaks the language of the computer, and ends with spaced dots in all of them. */
+/** The `pause` of Windows is translated, but ends with spaced dots in every language. */
 const ANY_KEY = /press\s+(?:any\s+|a\s+)?key\b|\. \. \. ?$/i;
 const KEPT = 1024;
 
 /**
- * Presses a key for a script or an installer that waits for one. Such a prompt ends without a line break, so it is
- * looked for in the raw output.
+ * Presses a key for a script or an installer that waits for one. Such a prompt ends without a line break, so the raw
+ * output is searched.
  */
 export function attachPromptAutoAnswer(child: ChildProcess): void {
   for (const output of [child.stdout, child.stderr]) {

@@ -3,7 +3,7 @@ import { Refusal } from '../refusal';
 import { route } from '../route';
 import { getBuffer, getOnlinePlayers, sendToGame, subscribe } from './stream';
 
-/** `POST /command` and `POST /console/command` are one. */
+/** Serves `POST /command` and `POST /console/command`. */
 export function answerCommand({ command }: { readonly command?: unknown }): { readonly sent: true } {
   if (typeof command !== 'string' || command === '') throw new Refusal(400, 'command required');
   sendToGame(command);

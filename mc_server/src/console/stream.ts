@@ -20,28 +20,28 @@ let writeToGame = (_command: string): void => {
   throw new Error('Server is not running');
 };
 
-/** The owner of the game says how a command reaches it. */
+/** Sets how commands reach the game. */
 export function connectGameInput(write: (command: string) => void): void {
   writeToGame = write;
 }
 
-/** Whoever brings mods into the folder says whether all of them came: see `PromptAnswerer`. */
+/** Sets whether all mods of the server could be downloaded; see `PromptAnswerer`. */
 export function setContentComplete(isComplete: boolean): void {
   prompts.isContentComplete = isComplete;
 }
 
-/** Fails while no game runs. */
+/** Throws while no game runs. */
 export const sendToGame = (command: string): void => writeToGame(command);
 
 const textOf = (entry: ConsoleEntry) =>
   JSON.stringify({ type: 'console', ...entry } satisfies ConsoleLineEvent);
 
-/** Adds an entry to this server's console and shows it to everybody who follows. */
+/** Adds an entry to this server's console and sends it to all subscribers. */
 export function addLine(line: string, stream: ConsoleEntry['stream'] = 'stdout', phrase?: Stage): void {
   try {
     prompts.offer(line, sendToGame);
   } catch {
-    // Nobody is there to be answered.
+    // The game has ended and needs no answer.
   }
   const entry: ConsoleEntry = { stream, line, phrase, timestamp: Date.now() };
   buffer.push(entry);
@@ -51,10 +51,10 @@ export function addLine(line: string, stream: ConsoleEntry['stream'] = 'stdout',
   if (subscribers.any) subscribers.send(textOf(entry));
 }
 
-/** Shows there what the service does at this moment. */
+/** Shows the current stage of the service's work in the console. */
 export const addStage = (stage: Stage): void => addLine(wordStage(stage), 'stdout', stage);
 
-/** Tells everybody who follows at this moment. */
+/** Sends an event to the current subscribers only. */
 export function broadcastEvent(event: ServerStatusEvent): void {
   if (event.status === 'offline') {
     console.error('[mc_server] server_status ? offline', event.reason, event.exitCode);
@@ -62,7 +62,7 @@ export function broadcastEvent(event: ServerStatusEvent): void {
   subscribers.send(JSON.stringify(event));
 }
 
-/** Sends what the buffer holds and then, until the connection closes, everything new. */
+/** Sends the buffered entries, and then all new ones until the connection closes. */
 export function subscribe(connection: WebSocket, socket: Socket): void {
   subscribers.add(connection, socket);
   connection.once('close', () => subscribers.remove(connection));
@@ -71,13 +71,13 @@ export function subscribe(connection: WebSocket, socket: Socket): void {
 
 export const getBuffer = (): readonly ConsoleEntry[] => [...buffer];
 
-/** In the order in which they joined. */
+/** In the order in which the players joined. */
 export const getOnlinePlayers = (): readonly string[] => players.names;
 
-/** Of the game that runs, as it named it at its start. */
+/** The version that the running game printed at its start. */
 export const getGameVersion = (): string | undefined => gameVersion;
 
-/** A new run begins: neither its output nor its players are there yet. */
+/** Clears the output and the players of the previous run. */
 export function clearBuffer(): void {
   buffer.length = 0;
   players.clear();

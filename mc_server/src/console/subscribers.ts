@@ -1,10 +1,10 @@
 import type { Socket } from 'node:net';
 import { WebSocket } from 'ws';
 
-/** With this much waiting, a reader has to show that it still reads. A busy machine makes it slow, but not so slow. */
+/** With this many unsent bytes, a reader must show that it still reads. A slow reader on a busy machine stays below. */
 const MUCH = 4 * 1024 * 1024;
 const PATIENCE_MS = 60_000;
-/** Nobody gets to hold more of the service's memory. */
+/** The limit of memory for a single reader. */
 const TOO_MUCH = 32 * 1024 * 1024;
 
 interface Subscriber {
@@ -14,8 +14,8 @@ interface Subscriber {
 }
 
 /**
- * The connections that follow the console. What they are sent in one turn goes out as one write, each text still a
- * message of its own. A reader that has stopped reading is dropped; the others never wait for it.
+ * The connections that follow the console. Messages of one event-loop turn are written together, but stay separate
+ * messages. A reader that has stopped reading is dropped; the others never wait for it.
  */
 export class Subscribers {
   readonly #all = new Map<WebSocket, Subscriber>();
@@ -24,7 +24,7 @@ export class Subscribers {
     return this.#all.size > 0;
   }
 
-  /** `socket` is what the connection runs over. */
+  /** `socket` is the transport of the connection. */
   add(connection: WebSocket, socket: Socket): void {
     this.#all.set(connection, { socket, isCorked: false, isWatched: false });
   }
@@ -54,7 +54,7 @@ export class Subscribers {
     else connection.send(text, ignore);
   }
 
-  /** Sends, and drops the reader unless it has read up to this text before long. */
+  /** Sends a text, and drops the reader unless the text arrives in time. */
   #watch(connection: WebSocket, subscriber: Subscriber, text: string): void {
     subscriber.isWatched = true;
     const timer = setTimeout(() => connection.terminate(), PATIENCE_MS);
@@ -65,5 +65,5 @@ export class Subscribers {
   }
 }
 
-/** A failed send needs no answer: the connection's end follows it. */
+/** A failed send is followed by the "close" event, which is handled. */
 const ignore = () => {};

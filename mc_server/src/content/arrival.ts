@@ -11,8 +11,8 @@ import { config } from '../configuration';
 const installations = new SerialQueue();
 
 /**
- * Runs one installation after another: each looks at what is there and removes older builds, and two at once would take
- * each other's jars for those. Who gives up waits for nobody.
+ * Runs one installation after another: each removes older builds, and two at once would remove each other's jars. An
+ * aborted caller stops waiting at once.
  */
 export async function inTurn<Value>(work: () => Promise<Value>, signal?: AbortSignal): Promise<Value> {
   let begin = () => {};
@@ -24,15 +24,15 @@ export async function inTurn<Value>(work: () => Promise<Value>, signal?: AbortSi
     throwIfAborted(signal);
     return work();
   });
-  result.catch(() => {}); // nobody hears of it who has given up
+  result.catch(() => {}); // the caller has already been rejected
   await abortable(turn, signal);
   return result;
 }
 
 /**
- * Fetches a jar and puts it into a folder, over one of the same name. What turns out to be no jar, such as the page of a
- * site that is being repaired, never gets there. `note` hears where it lies, and calls `put` when it may take its place.
- * Only for whoever has the turn.
+ * Downloads a jar into a folder and replaces a file of the same name. Anything that is not a jar, such as an error
+ * page, is rejected first. `note` receives the path of the download, and calls `put` to move it into place. Call this
+ * only inside `inTurn`.
  */
 export async function putWholeJar<Value>(
   fileName: string,
@@ -42,7 +42,7 @@ export async function putWholeJar<Value>(
 ): Promise<Value> {
   const arrival = join(config().serverDir, '.vezorivarive', 'arriving');
   const remove = () => rm(arrival, { recursive: true, force: true, maxRetries: 5 });
-  await remove(); // of a service that was killed
+  await remove(); // left behind by a killed service
   await makeFolder(arrival);
   try {
     await fetch(arrival);
@@ -51,7 +51,7 @@ export async function putWholeJar<Value>(
     await makeFolder(folder);
     return await note(from, () =>
       renameWithRetry(from, to).catch((error) => {
-        if (codeOf(error) !== 'EXDEV') throw error; // the folder may lead to another disk
+        if (codeOf(error) !== 'EXDEV') throw error; // a link may lead to another disk
         return replaceWithCopy(to, from, { isOftenBusy: true });
       }),
     );

@@ -16,7 +16,7 @@ const curseForge = webApi();
 const stage = setStage(catalogue, curseForge);
 
 beforeEach(() => {
-  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
 const open = () => TestService.startForTest(stage.serverDir);
@@ -78,7 +78,7 @@ describe('mods and plugins', () => {
     expect((await install(true)).status).toBe(200);
     expect(names('mods')).toEqual(['from-a-friend.jar']);
 
-    // Nor does a chosen one come beside it, unless the user's file is to go.
+    // The chosen mod is not installed beside the user's file either, unless the request replaces that file.
     const refused = { code: 'sameContentThere', values: { name: 'lantern.jar', file: 'from-a-friend.jar' } };
     expect(await install(false)).toMatchObject({ status: 500, body: { failure: refused } });
     expect(names('mods')).toEqual(['from-a-friend.jar']);
@@ -235,8 +235,8 @@ describe('a file of CurseForge', () => {
     await fetchFile({ downloadUrl: 'relative/caves.jar' });
     expect(curseForge.requests.map(({ path }) => path.split('/')[1])).toEqual([
       'api',
-      'files', // which wants a key
-      'api', // which has one
+      'files', // without an API key
+      'api', // with an API key
       'files',
       'api',
       'files',
@@ -264,7 +264,7 @@ describe('a file of CurseForge', () => {
   });
 
   test.each([
-    ['its address fails', () => ({ downloadUrl: caveFile() }), FILES, 4], // and once what it must have
+    ['its address fails', () => ({ downloadUrl: caveFile() }), FILES, 4], // including one retry with the digest from the catalogue
     ['the catalogue fails', () => ({}), 'POST /api/curseforge/batch-files', 1],
     ['the catalogue does not know it', () => ({ fileId: 7 }), 'none', 1],
     ['a copy fails', () => ({ downloadUrl: '/does/not/exist' }), 'none', 0],

@@ -12,18 +12,18 @@ import { isFileName } from './rows';
 interface CurseForgeFileRequest {
   readonly fileId: number;
   readonly fileName: string;
-  /** Where the file is, or its path on this computer when the host has fetched it already. */
+  /** An address, or a path on this computer when the host has already downloaded the file. */
   readonly downloadUrl?: string;
 }
 
-/** The host looks for this in every failure, fetches the file through a browser window and asks again. */
+/** When a failure contains this code, the host downloads the file in a browser window and repeats the request. */
 const NEEDS_BROWSER = 'CF_REQUIRES_BROWSER_RESOLUTION:';
 
 export const isWebAddress = (text: string): boolean => /^https?:\/\//i.test(text);
 
 export const needsBrowser = (reason: string): boolean => reason.includes(NEEDS_BROWSER);
 
-/** Puts a file of CurseForge into a folder and answers its path. Some authors allow downloads by browsers alone. */
+/** Downloads a file of CurseForge into a folder and returns its path. Some authors allow downloads only in browsers. */
 export async function fetchCurseForgeFile(
   { fileId, fileName, downloadUrl }: CurseForgeFileRequest,
   folder: string,
@@ -54,7 +54,7 @@ export async function fetchCurseForgeFile(
   }
 }
 
-/** The catalogue's record of a file. `downloadUrl` is null where only browsers may fetch it. */
+/** The catalogue's record of a file. `downloadUrl` is null for files that only browsers may download. */
 interface FileRecord {
   readonly id?: number;
   readonly downloadUrl?: string | null;
@@ -68,7 +68,7 @@ interface FoundFile {
   readonly digests?: FetchOptions['digests'];
 }
 
-/** Whoever names an address does not always know what the file must have; the catalogue does. */
+/** The catalogue knows the digest of the file, which a caller with an address may not know. */
 async function findFile(
   fileId: number,
   given: string,

@@ -54,7 +54,7 @@ writeFileSync(
   await zipOf({ 'modrinth.index.json': '{"files":[]}', 'overrides/mods/new.jar': BUILDS.new }),
 );
 
-/** What is there first, what is done then, and what there is in the end. */
+/** By test: the first installation, the interrupted one, and the files that must exist in the end. */
 const CASES: Readonly<Record<string, readonly [Ask | undefined, Ask, readonly string[], readonly string[]]>> =
   {
     'a first installation': [undefined, install('new'), [], ['mods/new.jar']],
@@ -119,7 +119,10 @@ it.each(Object.entries(CASES))(
     }
     expect(present(origin)).toEqual(before);
 
-    /** Does the work in a copy, where the service is killed before this change if it ever comes to it. */
+    /**
+     * Runs the work in a copy of the folder and kills the service before the given change to the disk, if it gets
+     * that far.
+     */
     const cut = async (change: number) => {
       const serverDir = join(root, `${name} ${change}`);
       cpSync(origin, serverDir, { recursive: true });
@@ -139,7 +142,7 @@ it.each(Object.entries(CASES))(
       return { serverDir, isCut };
     };
 
-    /** Answers the build that is there for the next service. */
+    /** Starts the next service and returns the build that it finds. */
     const settle = async (serverDir: string) => {
       const hasArrived = present(serverDir).some((path) => after.includes(path) && !before.includes(path));
       configure({ serverDir, authToken: '', port: 0, host: '127.0.0.1', dataDir: root, javaPath: 'java' });
@@ -165,7 +168,7 @@ it.each(Object.entries(CASES))(
   },
 );
 
-/** Loaded into a service: nobody can delete this file, as on Windows while the game has it open. */
+/** Makes a service fail to delete this file, as on Windows while the game has it open. */
 const holding = (file: string) =>
   `--import=data:text/javascript,${encodeURIComponent(`
   import { promises as files } from 'node:fs';

@@ -7,7 +7,7 @@ import { config } from '../configuration';
 import { logWarn } from '../log';
 import { deleteJar, folderOf, MODS } from './jars';
 
-/** Deletes a mod. What cannot be deleted is told and is no failure. */
+/** Deletes a mod. A file that cannot be deleted is reported in the result instead of thrown. */
 export async function deleteModFile(fileName: string): Promise<Deletion> {
   try {
     await deleteJar(MODS, fileName);
@@ -18,7 +18,7 @@ export async function deleteModFile(fileName: string): Promise<Deletion> {
   }
 }
 
-/** Deletes the mods of the pack that the server was made from. */
+/** Deletes the mods of the pack that the server was created from. */
 export async function deletePackMods(): Promise<Deletion> {
   let paths: readonly string[];
   try {

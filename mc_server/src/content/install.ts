@@ -8,7 +8,7 @@ import { installEach, type JarKind, MODS, olderBuilds, PLUGINS, pluginJar, putJa
 import { PresentJars } from './present-jars';
 import { isFileName } from './rows';
 
-/** Puts one jar into its folder, in the place of the build that was installed before it. */
+/** Installs one jar and removes the earlier installed build. */
 async function installJar(kind: JarKind, row: JarRow): Promise<void> {
   const present = await PresentJars.read(kind);
   if (row.givesWay) {
@@ -18,7 +18,7 @@ async function installJar(kind: JarKind, row: JarRow): Promise<void> {
   await putJar(kind, row, (installed) => makeRoom(present, kind, installed, row));
 }
 
-/** What goes when a jar comes. It does not come beside the same thing in a file of the user's own. */
+/** Returns the jars that a new one replaces. Throws when the user's own file contains the same mod. */
 async function makeRoom(
   present: PresentJars,
   kind: JarKind,
@@ -40,10 +40,10 @@ async function makeRoom(
   return [...olderBuilds(installed, await readInstalledJars()), ...leaving];
 }
 
-/** Puts jars into `mods`, over those of the same name. */
+/** Installs jars in `mods` and replaces files of the same name. */
 export const installModJars = (rows: readonly JarRow[]): Promise<void> =>
   inTurn(() => installEach(MODS, rows, (row) => installJar(MODS, row)));
 
-/** Puts jars into `plugins`, over those of the same name. */
+/** Installs jars in `plugins` and replaces files of the same name. */
 export const installPluginJars = (rows: readonly PluginRow[]): Promise<void> =>
   inTurn(() => installEach(PLUGINS, rows.map(pluginJar), (row) => installJar(PLUGINS, row)));

@@ -23,7 +23,7 @@ import { putWholeJar } from './arrival';
 import { fetchCurseForgeFile, needsBrowser } from './curseforge';
 import { curseForgeFileId, isFileName } from './rows';
 
-/** Mods and plugins: the same work in two folders, with words of their own. */
+/** Mods and plugins are handled alike, but have their own folders and texts. */
 export interface JarKind {
   readonly folder: 'mods' | 'plugins';
   readonly noun: 'mod' | 'plugin';
@@ -50,19 +50,19 @@ export const PLUGINS: JarKind = {
 
 export const folderOf = ({ folder }: JarKind): string => join(config().serverDir, folder);
 
-/** Where the jars lie that are switched off. */
+/** The folder of disabled jars. */
 export const folderOff = (kind: JarKind): string => `${folderOf(kind)}-disabled`;
 
 export interface InstallOptions {
   readonly onProgress?: OnStage;
   readonly signal?: AbortSignal;
-  /** The server's own list is why. */
+  /** True when the jar is installed for the server's own list. */
   readonly isListed?: boolean;
 }
 
 const text = (value: unknown): string | undefined => String(value ?? '').trim() || undefined;
 
-/** Puts one jar where it belongs, switched on or off, in the place of what `makeRoom` says, and notes it. */
+/** Installs one jar as enabled or disabled, replaces the jars that `makeRoom` returns, and records the change. */
 export async function putJar(
   kind: JarKind,
   row: JarRow,
@@ -86,7 +86,7 @@ export async function putJar(
   await recordFileWrite({ relPath: path });
 }
 
-/** What brings the file of a row into a folder. Fails when the row does not say where it is. */
+/** Returns the download function for the file of a row. Throws when the row has no source. */
 function fetcherOf(
   kind: JarKind,
   row: JarRow & { readonly fileName: string },
@@ -112,7 +112,10 @@ export const isSameProject = (
   jar.source === source &&
   jar.projectId?.toLowerCase() === projectId.toLowerCase();
 
-/** Loaders may refuse to start with two builds of a mod. What the user has put there or changed stays all the same. */
+/**
+ * The installed builds that a new one replaces, since loaders may refuse to start with two builds of a mod. Files
+ * that the user has added or changed are never replaced.
+ */
 export function olderBuilds(
   installed: InstalledJar,
   known: readonly InstalledJar[],
@@ -127,8 +130,8 @@ export function olderBuilds(
 }
 
 /**
- * Has `put` bring the jars of an unpacked modpack into the server's folder, in the place of the older builds of them.
- * `paths` are theirs in the pack, and will be in the server.
+ * Calls `put` to move the jars of an unpacked modpack into the server folder, and removes older builds of the same
+ * mods. `paths` are relative, and the same in the pack and in the server folder.
  */
 export async function putModpackJars(
   pack: string,
@@ -140,13 +143,13 @@ export async function putModpackJars(
   await putInstalledJars(jars, pack, put, (jar) => olderBuilds(jar, earlier));
 }
 
-/** How Node words what has failed on this computer, such as "ENOSPC: no space left on device". */
+/** Matches Node's messages about local errors, such as "ENOSPC: no space left on device". */
 const OF_DISK = /\bE[A-Z]{3,}: /;
 const DISK_FULL = /\b(?:ENOSPC|EDQUOT): /;
 
-/** Some of the jars that were asked for could not be had. The others are in their places. */
+/** Some of the requested jars could not be downloaded. The others are installed. */
 export class MissingJars extends Error {
-  /** Nothing where a reason says more: that the host can still fetch a jar, or that the disk is full. */
+  /** Undefined when a reason is more precise: the host can still download a jar, or the disk is full. */
   readonly failure?: Failure;
 
   constructor(
@@ -166,13 +169,13 @@ export class MissingJars extends Error {
   }
 }
 
-/** Why a jar that could be had must not come. */
+/** Failures of jars that are available but must not be installed. */
 const REFUSALS: readonly string[] = [
   'sameContentThere',
   'fileNameTaken',
 ] satisfies readonly Failure['code'][];
 
-/** Runs an installation for one row after another. Those that fail are told together, and hold up no other. */
+/** Installs one row after another. Failed rows do not stop the others and are reported together at the end. */
 export async function installEach(
   kind: JarKind,
   rows: readonly JarRow[],
@@ -204,7 +207,7 @@ export async function installEach(
 
 export const pluginJar = (plugin: PluginRow): JarRow => ({ ...plugin, source: plugin?.pluginSource });
 
-/** Deletes a jar, also where it lies while it is switched off. */
+/** Deletes an enabled or disabled jar. */
 export const deleteJar = (kind: JarKind, fileName: string): Promise<void> =>
   deleteInstalledJar(`${kind.folder}/${fileName}`, async () => {
     const ends = await Promise.allSettled(

@@ -38,7 +38,7 @@ async function fetchLoaderApiRow(
   };
 }
 
-/** The first of some libraries that there is for a game version. Without Modrinth there is none. */
+/** The first of these libraries that Modrinth offers for a game version. */
 export async function findLoaderApi(
   apis: readonly LoaderApi[],
   minecraftVersion: string,

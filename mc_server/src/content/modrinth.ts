@@ -2,7 +2,7 @@ import { HttpError, requestJson } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 
-/** What the catalogue says may lack anything. */
+/** All fields are optional, because the catalogue may omit any of them. */
 interface ModrinthFile {
   readonly url?: string;
   readonly filename?: string;
@@ -18,7 +18,7 @@ export interface ModrinthVersion {
 const isGone = (error: unknown) =>
   error instanceof Error && error.cause instanceof HttpError && error.cause.status === 404;
 
-/** Asks Modrinth; `path` begins behind the version of its interface. `refusal` words the failure of a status. */
+/** Sends a request to Modrinth; `path` follows the API version. `refusal` returns the text for a failed status. */
 export function askModrinth(
   path: string,
   refusal: (status: number) => string,
@@ -37,14 +37,13 @@ export function askModrinth(
   return reliableRetry(ask, { maxRetries: 3, signal, shouldRetry: (error) => !isGone(error) });
 }
 
-/** One version of a project, with its files. */
 export const fetchModrinthVersion = (
   versionId: string,
   refusal: (status: number) => string,
   signal?: AbortSignal,
 ) => askModrinth(`version/${encodeURIComponent(versionId)}`, refusal, signal) as Promise<ModrinthVersion>;
 
-/** The jar of a version, or nothing when there is none. */
+/** The primary jar of a version, or undefined when the version has none. */
 export async function fetchModrinthPrimaryJar(
   versionId: string,
   signal?: AbortSignal,

@@ -15,20 +15,20 @@ import {
   putJar,
 } from './jars';
 
-/** Servers do not tell plugins apart by their capitals, and neither do most computers their files. */
+/** Servers ignore upper and lower case in the names of plugins, and most computers do so in the names of files. */
 const isSameName = (one: string | undefined, other: string): boolean =>
   one?.toLowerCase() === other.toLowerCase();
 
-/** What lies in `mods` or `plugins`, and who has put it there. */
+/** The jars in `mods` or `plugins`, and who installed each of them: this application, the user or a pack. */
 export class PresentJars {
   readonly #ids = new Map<string, readonly string[]>();
 
   private constructor(
     private readonly kind: JarKind,
     private readonly names: readonly string[],
-    /** Those that the user has switched off, which lie in a folder beside. */
+    /** Disabled jars, which have a folder of their own. */
     private readonly namesOff: readonly string[],
-    /** Everything that was ever installed here, also what is gone or changed. */
+    /** All jars ever installed here, including changed and deleted ones. */
     private readonly installed: readonly InstalledJar[],
   ) {}
 
@@ -39,12 +39,12 @@ export class PresentJars {
     return new PresentJars(kind, names, namesOff, installed);
   }
 
-  /** Whether a file is there, switched off or not. A user who switched it off wants no other in its place. */
+  /** Whether a file exists, enabled or disabled. A jar that the user has disabled must not be installed again. */
   hasFile(name: string): boolean {
     return [...this.names, ...this.namesOff].some((present) => isSameName(present, name));
   }
 
-  /** Whether an older build of a wanted mod has its name: some authors never change that. */
+  /** Whether an older build of a wanted mod has the same file name: some authors never change the name. */
   async isOutdated({ fileName, source = 'modrinth', projectId, versionId }: JarRow): Promise<boolean> {
     const path = `${this.kind.folder}/${fileName}`;
     const project = { source, projectId: String(projectId ?? '') };
@@ -54,8 +54,8 @@ export class PresentJars {
   }
 
   /**
-   * Answers the files that a new jar would leave beside it, because their names differ from its own in capitals alone.
-   * Fails when another mod or plugin has the name, which must not get lost.
+   * Returns files of the same mod whose names differ from the new one only in upper and lower case, to be replaced.
+   * Throws when a different mod or plugin has the name.
    */
   async leaveName(jar: InstalledJar, name: string): Promise<readonly LeavingJar[]> {
     const fileName = jar.path.slice(this.kind.folder.length + 1);
@@ -79,7 +79,7 @@ export class PresentJars {
     return leaving;
   }
 
-  /** Whether the user has switched off a jar that carries one of the ids. */
+  /** Whether the user has disabled a jar with one of these mod ids. */
   async isSwitchedOff(ids: readonly string[]): Promise<boolean> {
     for (const name of this.namesOff) {
       const own = await readModIds(join(folderOff(this.kind), name));
@@ -89,8 +89,9 @@ export class PresentJars {
   }
 
   /**
-   * Whether a build of a wanted mod is there that nobody is to replace, whatever it is called: the user or a pack has
-   * chosen it, or it is the wanted one. A mod of which no build was ever installed here is not known by its id.
+   * Whether the wanted mod is present in a build that must not be replaced: the wanted build, or one that the user or
+   * a pack has chosen. Builds are recognised by mod id, which is known once a build of the project was installed
+   * here.
    */
   async satisfies(row: JarRow): Promise<boolean> {
     const project = { source: row.source ?? 'modrinth', projectId: String(row.projectId ?? '') };
@@ -103,10 +104,10 @@ export class PresentJars {
     );
   }
 
-  /** Whether a jar carries one of the ids, apart from untouched ones of ours that are to be replaced. */
+  /** Whether a jar contains one of these mod ids. Unchanged jars for which `isReplaced` returns true are ignored. */
   async hasMod(ids: readonly string[], isReplaced: (jar: InstalledJar) => boolean): Promise<boolean> {
     if (ids.length === 0) return false;
-    // Most jars are named after what is in them, and reading hundreds takes a moment.
+    // Reads the likely files first: most jars are named after their mod, and reading hundreds takes a moment.
     const likely = (name: string) =>
       ids.some((id) => name.toLowerCase().startsWith(id.slice(0, 4).toLowerCase()));
     const names = this.names.filter((name) => /\.jar$/i.test(name));
@@ -118,7 +119,7 @@ export class PresentJars {
     return false;
   }
 
-  /** Whether a build of a mod that was just installed was there already, chosen by the user or a pack. */
+  /** Whether the user or a pack had already chosen another build of a mod that is being installed. */
   private hasOtherBuild(jar: InstalledJar): Promise<boolean> {
     return this.hasMod(
       jar.modIds?.slice(0, 1) ?? [],
@@ -126,7 +127,7 @@ export class PresentJars {
     );
   }
 
-  /** The user's own jar, if there is one, that is the same mod or plugin as one that was just installed. */
+  /** The user's own jar with the same mod or plugin as an installed one. */
   async findOwnBuild({ modIds = [] }: InstalledJar): Promise<string | undefined> {
     const [id] = modIds;
     if (id === undefined) return undefined;
@@ -138,7 +139,7 @@ export class PresentJars {
     return undefined;
   }
 
-  /** Installs a jar in the place of an older build that was installed before, unless the user or a pack has chosen one. */
+  /** Installs a jar in place of an older installed build, unless the user or a pack has chosen a build. */
   install(row: JarRow, options?: InstallOptions): Promise<void> {
     const makeRoom = async (jar: InstalledJar) => {
       if (await this.hasOtherBuild(jar)) return undefined;

@@ -17,14 +17,14 @@ function requireFileName(fileName: unknown): asserts fileName is string {
   if (!isFileName(fileName)) throw new Refusal(400, 'invalid fileName');
 }
 
-/** Whoever asks gets to see nothing that an earlier service has left half done. */
+/** Finishes interrupted changes of an earlier service before the files are listed. */
 async function listFiles(kind: JarKind) {
   await readInstalledJars();
   return { files: await listJars(kind) };
 }
 
 export function registerModRoutes(app: FastifyInstance): void {
-  // What an earlier service was killed over is ended now. The start does not wait for it: the drive may be slow.
+  // Finishes changes that an earlier service was killed in. The start does not wait, because the drive may be slow.
   app.addHook('onReady', async () => {
     readInstalledJars().catch((error) => logWarn('[Mods] What is installed cannot be read:', error));
   });

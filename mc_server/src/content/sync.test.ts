@@ -15,7 +15,7 @@ const curseForge = webApi();
 const stage = setStage(catalogue, curseForge);
 
 beforeEach(() => {
-  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
 const names = (folder: string) => readdirSync(join(stage.serverDir, folder)).sort();

@@ -19,7 +19,7 @@ import { fetchModrinthPrimaryJar } from './modrinth';
 import { PresentJars } from './present-jars';
 
 interface SyncResult {
-  /** Whether the folder is other than before. */
+  /** Whether any file in the folder was changed. */
   readonly changed: boolean;
   readonly installedCount: number;
   readonly removedCount: number;
@@ -27,8 +27,8 @@ interface SyncResult {
 
 interface SyncOptions {
   /**
-   * A server's record may have been written on other members' machines, so paths in its rows are not read here. The
-   * rows of a request come from this machine's own host, which names files that it has fetched.
+   * "record": the server's record may come from other members' computers, so local paths in its rows are ignored.
+   * "request": the rows come from this computer's host, which may name files that it has downloaded.
    */
   readonly rowsFrom: 'record' | 'request';
   readonly onProgress?: OnStage;
@@ -37,7 +37,7 @@ interface SyncOptions {
 
 interface RequiredModsSync extends SyncOptions, LoaderContext {
   readonly required_mods?: readonly RequiredModRow[];
-  /** Leaves every jar in its place, as those that came with a pack. */
+  /** Keeps all jars, since they came with a pack. */
   readonly skipStaleJarRemoval?: boolean;
 }
 
@@ -49,7 +49,7 @@ const lower = (text: unknown): string => String(text ?? '').toLowerCase();
 const trimmed = (text: unknown): string => String(text ?? '').trim();
 const isRecord = (row: unknown): boolean => typeof row === 'object' && row !== null;
 
-/** Makes `mods` hold what the server needs, with the library of its loader. */
+/** Synchronises `mods` with the server's list, and adds the API library of its loader. */
 export async function syncRequiredMods({
   required_mods: given,
   skipStaleJarRemoval = false,
@@ -57,7 +57,7 @@ export async function syncRequiredMods({
 }: RequiredModsSync): Promise<SyncResult> {
   await discardList('required-client-mods.json');
   const listed = Array.isArray(given) ? (given as readonly RequiredModRow[]).filter(isRecord) : [];
-  // The library follows the game's version by itself, also where the list still names the build for the former one.
+  // The library always follows the game version, even when the list still names the build for the former one.
   const known = listed.filter((row) => !isApiOfOtherGame(row, trimmed(options.minecraftVersion)));
   const api = await findMissingLoaderApi(known, options);
   const rows = (api ? [...known, api] : known).filter(
@@ -77,7 +77,7 @@ export async function syncRequiredMods({
   });
 }
 
-/** The library of the server's loader, unless there is one already or the server's list names its own. */
+/** The API library of the server's loader, unless it is present or on the server's list. */
 async function findMissingLoaderApi(
   rows: readonly RequiredModRow[],
   options: LoaderContext & SyncOptions,
@@ -96,7 +96,7 @@ async function findMissingLoaderApi(
 
 const PLUGIN_SOURCES = ['modrinth', 'curseforge', 'custom'];
 
-/** Makes `plugins` hold what was chosen for the server. Without a list nothing is known, and nothing is removed. */
+/** Synchronises `plugins` with the plugins chosen for the server. Without a list, no plugin is removed. */
 export async function syncSelectedPlugins({
   selectedPlugins: given,
   ...options
@@ -116,21 +116,21 @@ export async function syncSelectedPlugins({
   });
 }
 
-/** Earlier versions kept the list in the folder, where it says what is no longer so. */
+/** Earlier versions kept an outdated copy of the list in the folder. */
 const discardList = (name: string) => rm(join(config().serverDir, name), { force: true }).catch(() => {});
 
 interface JarsSync extends SyncOptions {
   readonly removesStaleJars: boolean;
-  /** Asked for jars that the list does not name. */
+  /** Called for jars that the list does not name. */
   readonly isKept?: (jar: InstalledJar) => boolean;
-  /** Asked for jars that the list names, and that somebody else puts into their place. */
+  /** Called for listed jars; true when another part of the service installs them. */
   readonly isFetchedElsewhere?: (row: JarRow) => boolean;
 }
 
-/** A jar that is to be fetched, or why it cannot be. */
+/** A jar to download, or the reason why that is impossible. */
 type WantedJar = JarRow & { readonly failure?: unknown };
 
-/** Without its jars the server is not what it was: they are worth the wait. */
+/** A start waits for the jars even when its time for downloads is over: the server needs them. */
 const syncJars = (kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> =>
   beyondBudget(() => inTurn(() => syncInTurn(kind, rows, options), options.signal));
 
@@ -170,7 +170,7 @@ async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsS
   return { changed: installedCount + removedCount > 0, installedCount, removedCount };
 }
 
-/** The same mod may have been chosen in both catalogues. */
+/** The same mod may have been chosen from both catalogues. */
 const isOtherProject = (one: JarRow, other: JarRow): boolean =>
   one.source === other.source &&
   trimmed(one.projectId) !== '' &&
@@ -184,7 +184,7 @@ const nameTaken = ({ name, fileName = '' }: JarRow, other: JarRow) =>
     other: other.name || fileName,
   });
 
-/** Where a jar can be had. One that nobody offers any more is missing all the same: its installation says so. */
+/** The download source of a jar. A row without a source stays unchanged, and its installation reports the failure. */
 async function findSource(
   row: JarRow,
   { rowsFrom, signal }: SyncOptions,
@@ -197,7 +197,7 @@ async function findSource(
   return fileUrl ? { fileUrl, sha512 } : fetchModrinthPrimaryJar(trimmed(row.versionId), signal);
 }
 
-/** Removes jars that were installed for the list and that it no longer names, unless the user has changed them. */
+/** Removes unchanged jars that were installed for the list and are no longer on it. */
 async function removeStaleJars(
   kind: JarKind,
   rows: readonly JarRow[],

@@ -9,10 +9,10 @@ import { replaceFile } from '#node/safe-file';
 import { config } from '../configuration';
 import { logDebug } from '../log';
 
-/** Relative paths among these operations have forward slashes and none in front. */
+/** Relative paths have forward slashes and no leading slash here. */
 const normalizeRelPath = (path: string): string => path.replaceAll('\\', '/').replace(/^\/+/, '');
 
-/** Every regular file below a folder. One that cannot be read holds nothing. */
+/** Every regular file below a folder. An unreadable folder counts as empty. */
 export async function listFilesRecursive(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const files: string[] = [];
@@ -30,21 +30,24 @@ async function listFolder(folder: string) {
 }
 
 interface ExtractZipOptions {
-  /** Leaves out a folder, or two, that hold all the rest. */
+  /** Skips up to two top-level folders that contain everything else. */
   readonly stripRedundantTopLevel?: boolean;
-  /** Hears the relative path of every file once all are in place; the next one waits for it. */
+  /** Called with the relative path of every file after all are in place, one after another. */
   readonly onFile?: (relPath: string) => void | Promise<void>;
   readonly signal?: AbortSignal;
 }
 
-/** Extracts an archive over what is in a folder. With stripping, a damaged one leaves the folder as it was. */
+/**
+ * Extracts an archive over the contents of a folder. With `stripRedundantTopLevel`, a damaged archive changes
+ * nothing.
+ */
 export async function extractZip(
   zipPath: string,
   targetDir: string,
   { stripRedundantTopLevel = true, onFile, signal }: ExtractZipOptions = {},
 ): Promise<void> {
   if (!stripRedundantTopLevel) return unpack(zipPath, targetDir, { signal });
-  const scratch = join(targetDir, '.unpacking'); // what a killed service leaves goes with the folder, or next time
+  const scratch = join(targetDir, '.unpacking'); // left by a killed service; removed with the folder or by the next extraction
   let files: string[];
   try {
     await rm(scratch, { recursive: true, force: true });
@@ -63,7 +66,7 @@ export async function extractZip(
   for (const file of files) await onFile?.(file);
 }
 
-/** A time as file systems and ledgers agree on it: whole milliseconds, or none. */
+/** Whole milliseconds, as file systems and ledgers store them, or undefined. */
 const floorMtimeMs = (value: unknown): number | undefined =>
   typeof value === 'number' && Number.isFinite(value) ? Math.floor(value) : undefined;
 
@@ -77,7 +80,7 @@ interface FileWrite {
   readonly mtimeMs: number;
 }
 
-/** Marks a file of the server folder as written by the service: its time is the one that is answered. */
+/** Marks a file of the server folder as written by the service. Returns the file's new modification time. */
 export async function recordFileWrite(write: {
   readonly relPath: string;
   readonly mtimeMs?: number;
@@ -97,7 +100,7 @@ interface LedgerLine {
   readonly mtimeMs?: unknown;
 }
 
-/** The times that the ledger of a server folder has for its files. */
+/** The modification times in the ledger of a server folder. */
 export async function readFileChangeHistory(serverDir: string): Promise<Map<string, number>> {
   const ledger = join(serverDir, 'vezorivarive', 'file-change-history.jsonl');
   const times = new Map<string, number>();
@@ -106,7 +109,7 @@ export async function readFileChangeHistory(serverDir: string): Promise<Map<stri
     try {
       line = JSON.parse(text);
     } catch {
-      continue; // blank, or cut off by a crash
+      continue; // a blank line, or one that a crash cut off
     }
     const relPath = typeof line?.relPath === 'string' ? normalizeRelPath(line.relPath) : '';
     if (!line || relPath === '') continue;
@@ -117,7 +120,7 @@ export async function readFileChangeHistory(serverDir: string): Promise<Map<stri
   return times;
 }
 
-/** Replaces a JSON file of a server as a whole, in a folder that is there. */
+/** Replaces a JSON file in an existing server folder as a whole. */
 export async function writeJsonListFile(path: string, data: unknown): Promise<void> {
   await access(dirname(path));
   await replaceFile(path, JSON.stringify(data, null, 2));

@@ -3,12 +3,12 @@ import { SerialQueue } from '#node/serial-queue';
 import { type PropertyValue, withProperties } from '#shared/rules/server-properties';
 import { config } from '../configuration';
 
-/** A change starts from what the one before it has written. */
+/** Each change starts from the result of the previous one. */
 const changes = new SerialQueue();
 
 export const readServerProperties = (): Promise<string> => readServerPropertiesIn(config().serverDir);
 
-/** Writes what `change` makes of the text, unless that is the same. */
+/** Writes the result of `change`, unless the text stays the same. */
 export const changeServerProperties = (change: (text: string) => string): Promise<void> =>
   changes.run(async () => {
     const text = await readServerProperties();
@@ -16,13 +16,13 @@ export const changeServerProperties = (change: (text: string) => string): Promis
     if (changed !== text) await writeServerPropertiesIn(config().serverDir, changed);
   });
 
-/** Sets properties, and leaves every other line as it stands. */
+/** Sets properties and keeps all other lines unchanged. */
 export const updateServerProperties = (updates: Readonly<Record<string, PropertyValue>>): Promise<void> =>
   changeServerProperties((text) => withProperties(text, updates));
 
 const CONTROLS: Readonly<Record<string, string>> = { n: '\n', r: '\r', t: '\t', f: '\f' };
 
-/** What a written value means to the game, which itself writes more backslashes than others do. */
+/** The value as the game reads it. The game itself writes more backslashes than other programs. */
 export const readPropertyValue = (written: string): string =>
   written
     .replace(/\\(u[\da-f]{4}|.)/gi, (_, escaped: string) =>
@@ -32,14 +32,14 @@ export const readPropertyValue = (written: string): string =>
     )
     .trim();
 
-/** The key and the written value of a line. Comments and the like have none. */
+/** The key and the written value of a line; undefined for comments and blank lines. */
 function splitPropertyLine(line: string): readonly [key: string, written: string] | undefined {
   const equals = line.indexOf('=');
   if (equals < 0 || line.trimStart().startsWith('#')) return undefined;
   return [line.slice(0, equals).trim(), line.slice(equals + 1)];
 }
 
-/** The properties as the game reads them: of a key that stands there twice, the later value counts. */
+/** The properties as the game reads them: the last value of a repeated key counts. */
 export function parsePropertiesText(text: string): ReadonlyMap<string, string> {
   const values = new Map<string, string>();
   for (const line of text.split(/\r?\n/)) {
@@ -49,11 +49,11 @@ export function parsePropertiesText(text: string): ReadonlyMap<string, string> {
   return values;
 }
 
-/** What this server's properties say, or nothing where they cannot be read. */
+/** A property of this server, or undefined when the file cannot be read. */
 export const readServerProperty = async (key: string): Promise<string | undefined> =>
   parsePropertiesText(await readServerProperties().catch(() => '')).get(key);
 
-/** The port of this server, or the game's own where none is named. */
+/** The port of this server, or the game's default port. */
 export async function readServerPort(): Promise<number> {
   const port = Number.parseInt((await readServerProperty('server-port')) ?? '', 10);
   return port > 0 ? port : 25565;

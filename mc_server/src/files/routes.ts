@@ -10,8 +10,8 @@ import { writeJsonListFile } from './operations';
 import { changeServerProperties, readServerProperties } from './properties';
 
 /**
- * Where a world keeps a player, in its older layout and in the one of game version 26. The game takes the older state,
- * `.dat_old`, when the other one is missing.
+ * A world's files of a player, in the older layout and in that of game version 26. The game falls back to the old
+ * state, `.dat_old`.
  */
 function playerDataFiles(playerId: string): string[] {
   if (playerId.trim() === '') return [];
@@ -29,7 +29,7 @@ function playerDataFiles(playerId: string): string[] {
 
 const iconFile = () => join(config().serverDir, 'server-icon.png');
 
-/** Deletes what a world keeps about a player, and answers the paths of the files that were there. */
+/** Deletes a player's files in a world and returns the paths of the deleted ones. */
 export async function deletePlayerFiles(playerId: string, worldName: string): Promise<string[]> {
   const { serverDir } = config();
   const world = join(serverDir, worldName);
@@ -39,14 +39,14 @@ export async function deletePlayerFiles(playerId: string, worldName: string): Pr
   for (const path of playerDataFiles(playerId).map((file) => join(world, file))) {
     const isDeleted = await unlink(path).then(
       () => true,
-      () => false, // mostly because it does not exist
+      () => false, // usually because the file does not exist
     );
     if (isDeleted) deleted.push(path);
   }
   return deleted;
 }
 
-/** The files that the host changes as a whole. */
+/** Files that the host replaces as a whole. */
 export function registerFileRoutes(app: FastifyInstance): void {
   route(app, 'GET /properties', async () => ({ content: await readServerProperties() }));
 

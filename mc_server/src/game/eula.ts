@@ -6,6 +6,6 @@ const EULA = `#By changing the setting below to TRUE you are indicating your agr
 eula=true
 `;
 
-/** Accepts the licence for the server in this folder, without which it ends right after its start. */
+/** Accepts the game's licence, without which the server ends right after its start. */
 export const writeEulaFile = (serverDir: string): Promise<void> =>
   writeFile(join(serverDir, 'eula.txt'), EULA);

@@ -4,12 +4,13 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { isAlive } from '#node/processes';
 
 const CLAIM = /^\.mc_server\.(\d+)\.claim$/;
-/** No start takes so long; the process number of an older claim belongs to somebody else by now. */
+/** No start takes longer; the process id of an older claim may belong to another program by now. */
 const LONGEST_MS = 20 * 60_000;
 
 /**
- * Waits until no other service starts or ends a game in this folder, keeps them from it, and answers what lets them.
- * Each lays down a claim of its own before it looks for others, so of two at least one sees the other and gives way.
+ * Waits until no other service starts or ends a game in this folder, and locks the folder. Returns the function that
+ * unlocks it. Each service writes its own claim before it looks for others, so at least one of two sees the other and
+ * waits.
  */
 export async function lockFolder(folder: string): Promise<() => Promise<void>> {
   const own = join(folder, `.mc_server.${process.pid}.claim`);

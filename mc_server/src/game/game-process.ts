@@ -13,13 +13,13 @@ import { logError } from '../log';
 import type { LaunchPlan } from './launch';
 import { ScriptWatch } from './script-watch';
 
-/** How long a game may take to end after it was asked to. */
+/** How long a game may take to end after a stop command. */
 export interface StopLimits {
-  /** Without a word on its console. */
+  /** Without any console output. */
   readonly quietMs: number;
-  /** In all, however much it still says. */
+  /** In total, even with console output. */
   readonly longestMs: number;
-  /** For the signal that follows, before it is forced. */
+  /** After the termination signal, before the game is killed. */
   readonly graceMs: number;
 }
 
@@ -28,12 +28,14 @@ const LIMITS: StopLimits = { quietMs: 30_000, longestMs: 5 * 60_000, graceMs: 10
 const onWindows = process.platform === 'win32';
 
 /**
- * Waits for a line and becomes the program, which keeps its process number: so the number can be noted before the game
- * runs. A service that dies in between closes the input, and nothing is launched.
+ * Waits for a line and then becomes the program, which keeps its process id: so the id can be recorded before the
+ * game runs. If the service dies in between, the input closes and nothing is launched.
  */
 const HELD = 'read -r go && exec "$0" "$@"';
 
-/** Fails as a launch would; the waiting shell could tell of a missing program only by its exit. */
+/**
+ * Throws the same error as a launch, because the waiting shell could report a missing program only by its exit code.
+ */
 export async function checkProgram(command: string, folder: string): Promise<void> {
   const folders = /[\\/]/.test(command) ? [folder] : (process.env.PATH ?? '').split(delimiter);
   const names = onWindows && !/\.exe$/i.test(command) ? [`${command}.exe`] : [command];
@@ -49,8 +51,8 @@ export async function checkProgram(command: string, folder: string): Promise<voi
 }
 
 /**
- * Makes the process of a game, which runs as soon as it gets a first line. On Windows it is a keeper, since a game would
- * end there together with its service.
+ * Starts the process of a game, which runs once it receives a first line. On Windows that process is a keeper, since
+ * a game would otherwise end together with its service.
  */
 async function prepareGame({ command, args, script }: LaunchPlan, folder: string) {
   const options = { cwd: folder, env: unicodeEnvironment({ ...process.env, ...script?.env }) };
@@ -60,11 +62,11 @@ async function prepareGame({ command, args, script }: LaunchPlan, folder: string
   return child;
 }
 
-/** A game from its launch on: a program and whatever it starts, such as the Java below a start script. */
+/** A launched game: a program and all processes that it starts, such as the Java below a start script. */
 export class GameProcess {
   /** The exit code, once the program and its outputs have ended. */
   readonly closed: Promise<number | null>;
-  /** Everything that it had started has ended too. */
+  /** Resolves when all processes that the program started have ended too. */
   readonly gone: Promise<void>;
   readonly #script?: ScriptWatch;
   #isKilled = false;
@@ -72,7 +74,7 @@ export class GameProcess {
 
   private constructor(
     readonly child: ChildProcessWithoutNullStreams,
-    /** What was launched: the game, or the shell of a start script. */
+    /** The launched program: the game, or the shell of a start script. */
     readonly command: string,
     hasScript: boolean,
   ) {
@@ -80,7 +82,7 @@ export class GameProcess {
     const closed = new Promise<number | null>((resolve) => this.child.once('close', resolve));
     this.closed = this.#script ? this.#endWithGame(this.#script, closed) : closed;
     this.gone = this.closed.then(() => endGroup(this.child)).catch(() => {});
-    // `launch` and `closed` tell what there is to tell.
+    // `launch` and `closed` report the error.
     this.child.on('error', () => {});
     this.child.stdin.on('error', () => {});
     this.#readLines('stdout');
@@ -88,7 +90,7 @@ export class GameProcess {
     attachPromptAutoAnswer(this.child);
   }
 
-  /** Returns a game that has a process number, and runs as soon as `letGo` is called. Fails when it cannot be started. */
+  /** Returns a game that has a process id but runs only after `letGo`. Throws when the process cannot be started. */
   static async launch(plan: LaunchPlan, folder: string): Promise<GameProcess> {
     return new GameProcess(await prepareGame(plan, folder), plan.command, plan.script !== undefined);
   }
@@ -98,7 +100,7 @@ export class GameProcess {
     this.child.stdin.write('\n');
   }
 
-  /** A script ends with its game, whatever it would do afterwards. */
+  /** Ends a script together with its game, even if the script would continue. */
   async #endWithGame(script: ScriptWatch, closed: Promise<number | null>): Promise<number | null> {
     let hasClosed = false;
     let wasEnded = false;
@@ -131,24 +133,27 @@ export class GameProcess {
     });
   }
 
-  /** It may take a little longer until it is gone. */
+  /** True as soon as the game is killed; its processes may take a moment to end. */
   get isKilled(): boolean {
     return this.#isKilled;
   }
 
-  /** Writes one line to its console. Answers false when it no longer listens. */
+  /** Writes one line to the game's console. Returns false when the game no longer reads. */
   write(line: string): boolean {
     const { stdin } = this.child;
     if (stdin.writable) stdin.write(`${line}\n`);
     return stdin.writable;
   }
 
-  /** At once, and without a chance to save. */
+  /** Ends the game at once, without saving. */
   kill(): void {
     this.#force(0).catch(() => {});
   }
 
-  /** Asks it to save and end, and forces it when it falls silent without doing so. Answers when it has closed. */
+  /**
+   * Asks the game to save and end. Ends it by force when it no longer writes to its console. Resolves when the game
+   * has closed.
+   */
   async stop({ quietMs, longestMs, graceMs }: StopLimits = LIMITS): Promise<void> {
     this.write('stop');
     const askedAt = performance.now();
@@ -165,7 +170,7 @@ export class GameProcess {
     this.#isKilled = true;
     await endGroup(this.child, { graceMs, wereAsked: onWindows });
     if (await this.#closesWithin(1000)) return;
-    // Something that has left the group still holds the outputs.
+    // A process that has left the group still holds the outputs open.
     for (const output of [this.child.stdout, this.child.stderr]) output.destroy();
     await this.closed;
   }

@@ -8,16 +8,16 @@ import { isAlive } from '#node/processes';
 import { installGame } from '../../../sandbox/game';
 import { TestService } from '../testing/service';
 
-/** Their scripts and signals are those of Unix. */
+/** These scripts and signals exist only on Unix. */
 const onUnix = test.skipIf(process.platform === 'win32');
 
-/** A server folder of its own for each test, and services that end with it. */
+/** Each test gets a server folder of its own, and services that end with the test. */
 async function stage({ onTestFinished }: TestContext) {
   const folder = join(await mkdtemp(join(tmpdir(), 'game-test-')), 'My server & more');
   const services: TestService[] = [];
   onTestFinished(async () => {
     await Promise.all(services.map((service) => service.end()));
-    // On Windows the last game still saves.
+    // On Windows, the last game may still be saving.
     await rm(dirname(folder), { recursive: true, force: true, maxRetries: 20, retryDelay: 100 });
   });
   return {
@@ -132,7 +132,7 @@ onUnix.concurrent(
     expect((await service.get('/status')).body.running).toBe(false);
     await watch.until('offline');
 
-    // The world is free for the next one, which it would not be with a Java left behind.
+    // A Java process left behind would still lock the world.
     expect((await service.post('/start', { allowUnprotectedJava: true })).status).toBe(200);
     await watch.until('starting');
     watch.messages.length = 0;
@@ -142,7 +142,7 @@ onUnix.concurrent(
   },
 );
 
-/** The first two Javas are none of the game. */
+/** The first two Java processes are not the game. */
 const SLOW_SCRIPT = `java -version; echo "[$(date +%H:%M:%S)] Starting"; java -jar missing.jar; sleep 2; RUN`;
 const ENDLESS = 'while true; do RUN; echo "Restarting in 10 seconds"; sleep 10; done';
 
@@ -256,7 +256,7 @@ test.concurrent.for(['server.jar', 'start.sh'] as const)(
   'a game that outlived its service (%s) saves and ends before the next one starts',
   async (start, context) => {
     const { folder, startService } = await stage(context);
-    // On Windows it begins to save as soon as its service is gone, so it has to take longer than the next start.
+    // On Windows the game begins to save when its service ends, so the save has to take longer than the next start.
     const onWindows = process.platform === 'win32';
     const script = onWindows ? ':again\nRUN\ngoto again\n' : undefined;
     await installGame(folder, { start, script, saveMs: onWindows ? 8000 : 300 });

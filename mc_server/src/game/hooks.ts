@@ -1,19 +1,19 @@
 import type { ManagedJavaUpdateResult } from '#shared/types/control/game';
 
-/** What a start asks of the managed Java runtimes. */
+/** What a start needs from the managed Java runtimes. */
 interface JavaRuntimes {
   findInstalledJava(major: number): Promise<string | undefined>;
-  /** Never fails: the answer names a runtime in any case. */
+  /** Never throws: the result always names a runtime. */
   ensureLatest(javaPath: string): Promise<ManagedJavaUpdateResult>;
 }
 
-/** What was launched: the game, or the shell of a start script above it. */
+/** The launched process: the game, or the shell of a start script above it. */
 export interface LaunchedGame {
   readonly pid: number | undefined;
   readonly command: string;
 }
 
-/** Hears of each game from its start to its end. What it throws is ignored. */
+/** Called at the start and the end of each game. Its errors are ignored. */
 interface GameWatcher {
   gameStarted(game: LaunchedGame): void;
   gameEnded(): void;

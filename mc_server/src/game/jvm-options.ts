@@ -7,13 +7,13 @@ export interface JvmArgOptions {
   readonly ramMB?: number;
   /** The user's own. */
   readonly extraJvmArgs?: readonly string[];
-  /** What the protection of the runtime asks for; nothing overrides them. */
+  /** Required by the runtime's protection; no other option overrides them. */
   readonly requiredJvmArgs?: readonly string[];
 }
 
 const KEYS = [/^(-XX:)[+-](\w+)$/, /^(-XX:)(\w+)=(?:true|false)$/, /^(-D)([^=]+)=/, /^(-X)(ms|mx|ss)\S+$/];
 
-/** Options with the same key say something about the same thing. Undefined for those that may stand more than once. */
+/** Options with the same key set the same thing. Undefined for options that may be repeated. */
 export function jvmArgKey(option: string): string | undefined {
   for (const pattern of KEYS) {
     const found = pattern.exec(option);
@@ -22,7 +22,10 @@ export function jvmArgKey(option: string): string | undefined {
   return undefined;
 }
 
-/** The options of a start: the memory, the user's and the required ones, each thing said once, by the last to say it. */
+/**
+ * All options of a start, without duplicates: memory, then the user's options, then the required ones. The last one
+ * of a key counts.
+ */
 export function buildJvmArgs({ ramMB, extraJvmArgs = [], requiredJvmArgs = [] }: JvmArgOptions): string[] {
   const memory = typeof ramMB === 'number' ? [`-Xms${ramMB}M`, `-Xmx${ramMB}M`] : [];
   const extra = extraJvmArgs
@@ -47,7 +50,7 @@ const ESCAPES: Readonly<Record<string, string>> = {
   '\t': '\\t',
 };
 
-/** An option as it stands in a file of arguments. */
+/** Quotes an option for a file of arguments. */
 export function quoteArgFileArg(option: string): string {
   if (!/[\s\\"'#]/.test(option)) return option;
   return `"${option.replace(/[\\"\n\r\t]/g, (character) => ESCAPES[character] ?? character)}"`;
@@ -55,7 +58,7 @@ export function quoteArgFileArg(option: string): string {
 
 const MEMORY = /(["']?)-Xm[sx]\s*\d+\s*[mMgG]\b\1\s*/g;
 
-/** A line of the user's without the memory options, which are the service's; no line when nothing else stood there. */
+/** Removes memory options, which the service sets, from a user's line. Returns no line when nothing else remains. */
 function withoutMemory(line: string): readonly string[] {
   const rest = line.replace(MEMORY, '');
   if (rest === line) return [line];
@@ -76,7 +79,7 @@ function withBlock(text: string, options: JvmArgOptions): string {
   return [...kept, BLOCK_BEGIN, ...buildJvmArgs(options).map(quoteArgFileArg), BLOCK_END, ''].join('\r\n');
 }
 
-/** Brings the service's part of a server's `user_jvm_args.txt` up to date. The rest of it is the user's. */
+/** Updates the service's part of `user_jvm_args.txt`. The rest of the file is the user's. */
 export async function writeManagedJvmArgsBlock(file: string, options: JvmArgOptions): Promise<void> {
   const found = await lstat(file).catch((error) => {
     if (codeOf(error) !== 'ENOENT') throw error;

@@ -18,13 +18,13 @@ export interface GameLaunchOptions {
   readonly allowUnprotectedJava: boolean;
 }
 
-/** What to run in the server's folder. */
+/** The command to run in the server folder. */
 export interface LaunchPlan {
   readonly command: string;
   readonly args: readonly string[];
-  /** Absent where no Java runs. */
+  /** Absent for servers without Java. */
   readonly javaSecurityStatus?: JavaSecurityStatus;
-  /** Present where a script of the pack or of the user starts the game. */
+  /** Present when a script of the pack or of the user starts the game. */
   readonly script?: { readonly env: NodeJS.ProcessEnv };
 }
 
@@ -34,8 +34,8 @@ const bedrockProgram = (folder: string) =>
 export const isBedrockServer = (folder: string): boolean => existsSync(bedrockProgram(folder));
 
 /**
- * Gets ready what the folder holds: a Bedrock program, a jar, or the script of a loader or of the user. Fails with a
- * `JavaSecurityAdvisoryError` for what the user has to agree to first.
+ * Prepares the launch of the Bedrock program, the jar or the start script in the folder. Throws a
+ * `JavaSecurityAdvisoryError` when the user has to agree first.
  */
 export async function planLaunch(options: GameLaunchOptions): Promise<LaunchPlan> {
   const { serverDir } = options;
@@ -54,7 +54,7 @@ export async function planLaunch(options: GameLaunchOptions): Promise<LaunchPlan
   return planScript(file, options);
 }
 
-/** Unpacking may have lost the right to run it. */
+/** Unpacking may have lost the execute permission. */
 async function ensureExecutable(path: string): Promise<void> {
   try {
     if (((await stat(path)).mode & 0o100) === 0) await chmod(path, 0o755);
@@ -65,7 +65,7 @@ async function ensureExecutable(path: string): Promise<void> {
 
 const ENCODINGS = ['-Dfile.encoding=UTF-8', '-Dsun.stdout.encoding=UTF-8', '-Dsun.stderr.encoding=UTF-8'];
 
-/** The user's options, and the console in UTF-8 unless they say otherwise. */
+/** The user's options, plus UTF-8 for the console unless they set another encoding. */
 export function withEncodings(extraJvmArgs: readonly string[]): string[] {
   const missing = ENCODINGS.filter((option) => {
     const [name = ''] = option.split('=');
@@ -79,7 +79,7 @@ interface ProtectedLaunch {
   readonly jvmOptions: JvmArgOptions;
 }
 
-/** Looks at the runtime, which may go unprotected only when the user has agreed. */
+/** Checks the runtime. An unprotected one may start only with the user's agreement. */
 async function protect(options: GameLaunchOptions): Promise<ProtectedLaunch> {
   const extraJvmArgs = withEncodings(options.extraJvmArgs);
   const jvmOptions = { ramMB: options.ramMB, extraJvmArgs };
@@ -92,7 +92,7 @@ async function protect(options: GameLaunchOptions): Promise<ProtectedLaunch> {
   }
 }
 
-/** The status of a start that the service cannot vouch for: the user has agreed to it, or it fails. */
+/** The status of a start that cannot be verified. Throws unless the user has agreed to it. */
 function unverified(
   { allowUnprotectedJava }: GameLaunchOptions,
   reason: JavaSecurityAdvisoryError['reason'],
@@ -125,23 +125,23 @@ async function planScript(script: string, options: GameLaunchOptions): Promise<L
     const protection = await protect(options);
     const scriptOptions = { ...protection.jvmOptions, nogui: !noNogui };
     const [java, ...args] = (await rewriteManagedStartScript(path, javaPath, scriptOptions)) ?? [];
-    // Without the shell: consoles of Windows misread a Java below a folder with an accent.
+    // Started without a shell: the Windows console misreads a Java path with accents.
     if (java) return { command: java, args, javaSecurityStatus: protection.javaSecurityStatus };
     javaSecurityStatus = unverified(options, 'verification-failed');
   } else {
     javaSecurityStatus = unverified(options, 'custom-script');
   }
   const scriptPlan = { javaSecurityStatus, script: { env: scriptEnvironment(text, options) } };
-  // By its bare name: a shell would read more than a name into the path of some folders.
+  // Started by its bare name, because a shell would interpret special characters in the folder's path.
   return script.endsWith('.bat')
     ? { command: 'cmd', args: ['/c', script], ...scriptPlan }
     : { command: 'bash', args: [script], ...scriptPlan };
 }
 
-/** Scripts that look at their Java's version read the first line, in which Java tells of options from outside. */
+/** Scripts that check the Java version read the first line, but with `_JAVA_OPTIONS` Java prints a notice there. */
 const ASKS_FOR_VERSION = /-(?:full|show)?version\b/;
 
-/** Lets a script of the pack or of the user find the chosen Java, and run it with the chosen memory. */
+/** Makes a script of the pack or of the user use the chosen Java and memory. */
 function scriptEnvironment(text: string, { javaPath, ramMB }: GameLaunchOptions): NodeJS.ProcessEnv {
   const env: NodeJS.ProcessEnv = {};
   if (isAbsolute(javaPath)) {

@@ -4,8 +4,9 @@ import { config } from '../configuration';
 import { addLine } from '../console';
 
 /**
- * Ends a game that another service left running in this folder, so that never two write one world. Its console is
- * lost with that service; a signal makes it save and end. Fails while there is a game that nobody here can end.
+ * Ends a game that another service left running in this folder, because two games must never write to one world. The
+ * console of such a game is lost, so a signal makes it save and end. Throws when the world is still in use
+ * afterwards.
  */
 export async function endLeftoverGame(): Promise<void> {
   const { serverDir } = config();

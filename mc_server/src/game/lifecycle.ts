@@ -23,28 +23,28 @@ import { readStateFile, writeStateFile } from './state-file';
 
 const lifecycle = new SerialQueue();
 let game: GameProcess | undefined;
-/** The last game's processes are gone, and its end is told and noted. */
+/** Resolves when the last game's processes have ended, and its end is reported and recorded. */
 let lastEnd: Promise<void> = Promise.resolve();
 let isShuttingDown = false;
 
-/** Starts, stops, restarts and whatever replaces the server's files run one after another. */
+/** Serialises starts, stops, restarts and all work that replaces the server's files. */
 export const serializeLifecycle = <Value>(task: () => Value | Promise<Value>): Promise<Value> =>
   lifecycle.run(task);
 
-/** False as soon as the game was killed. */
+/** False as soon as the game is killed. */
 export const isServerRunning = (): boolean => game?.isKilled === false;
 
-/** What was launched. `findGamePid` looks for the game itself where that is a shell. */
+/** The launched process. When that is a shell, `findGamePid` finds the game itself. */
 export const getServerProcess = (): ChildProcess | undefined => game?.child;
 
-/** The process to measure: below a start script, the Java that it runs. */
+/** The process to measure: the Java process below a start script, or the game itself. */
 export async function findGamePid(): Promise<number | undefined> {
   const pid = game?.child.pid;
   const isShell = game?.command === 'bash' && process.platform !== 'win32';
   return (pid && isShell && (await findJava(pid))) || pid;
 }
 
-/** Writes one command to the game's console. Fails while no game runs. */
+/** Writes one command to the game's console. Throws while no game runs. */
 export function sendServerCommand(command: string): void {
   const line = command.trim().replace(/^\//, '');
   if (/[\r\n]/.test(line)) throw new Refusal(400, 'A command is a single line');
@@ -52,8 +52,8 @@ export function sendServerCommand(command: string): void {
 }
 
 /**
- * Launches the server of this folder. Callers come through `serializeLifecycle`, and other services wait meanwhile.
- * A start that fails is told as "offline" to everybody who follows the console.
+ * Launches the server of this folder. Call this inside `serializeLifecycle`. Other services wait until the launch is
+ * over. After a failed start, all console subscribers receive the status "offline".
  */
 export async function startGameServer(body: StartServerBody): Promise<StartedServer> {
   await lastEnd;
@@ -85,13 +85,13 @@ async function launch(body: StartServerBody): Promise<StartedServer> {
     const chosen = await chooseJava(body);
     const update = isBedrockServer(serverDir) ? undefined : updateJava(chosen);
     managedJavaUpdate = await abortable(update ?? Promise.resolve(undefined), timeForOutside()).catch(
-      () => undefined, // it goes on beside the game, and serves the next start
+      () => undefined, // the update continues beside the game and serves the next start
     );
     const planned = await plan(managedJavaUpdate?.javaPath ?? chosen).catch(async (error) => {
       const isUnprotected =
         error instanceof JavaSecurityAdvisoryError && error.reason === 'verification-failed';
       if (!isUnprotected || managedJavaUpdate || !update) throw error;
-      managedJavaUpdate = await update; // worth waiting for: the newest one may be protected
+      managedJavaUpdate = await update; // the start waits, because the newest runtime may be protected
       return plan(managedJavaUpdate?.javaPath ?? chosen);
     });
     const { pid } = await run(planned);
@@ -104,10 +104,10 @@ async function launch(body: StartServerBody): Promise<StartedServer> {
   }
 }
 
-/** Aborted when the start may no longer wait for anything outside this computer. */
+/** Aborted when the start's time for downloads is over. */
 const timeForOutside = () => AbortSignal.any([...outsideSignals()]);
 
-/** Never fails. */
+/** Never throws. */
 const updateJava = (javaPath: string) =>
   beyondBudget(() => withoutWaitingForNetwork(async () => javaRuntimes()?.ensureLatest(javaPath)));
 
@@ -122,7 +122,7 @@ function checkWhetherWanted(): void {
   if (isHostGone()) throw new Error('Nobody is left who wants this game');
 }
 
-/** Returns once the game runs and everybody knows. */
+/** Resolves once the game runs and all subscribers know. */
 async function run(plan: LaunchPlan): Promise<ChildProcess> {
   const { serverDir } = config();
   await checkProgram(plan.command, serverDir);
@@ -130,7 +130,7 @@ async function run(plan: LaunchPlan): Promise<ChildProcess> {
   const started = await GameProcess.launch(plan, serverDir);
   const { child } = started;
   try {
-    // Before the game runs: whoever looks for one in this folder finds it, also when this service dies now.
+    // Written before the game runs, so that other services find it even if this service dies now.
     await writeStateFile({ status: 'online', pid: child.pid });
     checkWhetherWanted();
   } catch (error) {
@@ -155,10 +155,10 @@ async function finish(ended: GameProcess): Promise<void> {
   await ended.gone;
 }
 
-/** How long a folder may take to answer, such as one on a network drive that is away. */
+/** How long a folder may take to respond, such as one on a disconnected network drive. */
 const FOLDER_MS = 5000;
 
-/** A state that cannot be written, as on a full disk, stands in nobody's way: the game runs, stops and ends. */
+/** Records the state. A failure, as on a full disk, is only logged: the game can still run, stop and end. */
 async function note(status: GameStatus, of?: GameProcess): Promise<void> {
   const written = writeStateFile({ status, pid: of?.child.pid ?? null });
   await abortable(written, AbortSignal.timeout(FOLDER_MS)).catch((error) =>
@@ -166,7 +166,7 @@ async function note(status: GameStatus, of?: GameProcess): Promise<void> {
   );
 }
 
-/** Another service may have ended this game to start its own, whose state then stands there. */
+/** Another service may have ended this game to start its own, and that game's state must stay. */
 async function noteEnd(ended: GameProcess): Promise<void> {
   const release = await lockFolder(config().serverDir).catch(() => undefined);
   const noted = (await readStateFile())?.pid;
@@ -174,7 +174,7 @@ async function noteEnd(ended: GameProcess): Promise<void> {
   await release?.();
 }
 
-/** Asks the game to save and end, and answers when it has; a forced one is killed and not waited for. */
+/** Asks the game to save and end, and resolves when it has ended. With `force`, kills the game and does not wait. */
 export async function stopGameServer(force = false): Promise<void> {
   if (!game) return;
   const noted = note('stopping', game);
@@ -183,21 +183,21 @@ export async function stopGameServer(force = false): Promise<void> {
   await noted;
 }
 
-/** `stopGameServer` for who stops the game in passing: nobody is told that it is stopping. */
+/** Like `stopGameServer`, but without reporting the status "stopping". */
 export async function stopServerAndWait(force = false): Promise<void> {
   if (force) return game?.kill();
   await game?.stop();
   await lastEnd;
 }
 
-/** Nothing starts any more, and a running game saves and ends. */
+/** Prevents further starts, and lets a running game save and end. */
 export async function shutdownCleanup(): Promise<void> {
   isShuttingDown = true;
   if (isServerRunning()) await stopGameServer();
   else await lastEnd;
 }
 
-/** Tells of a service that ended before its game was known to have ended. */
+/** Reports a game whose service ended before it could record the game's end. */
 export async function reportOrphanedState(): Promise<void> {
   const state = await readStateFile();
   if (!state || state.status === 'offline') return;

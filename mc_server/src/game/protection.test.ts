@@ -10,12 +10,12 @@ interface Runtime {
   readonly arch?: string;
   readonly version?: string;
   readonly avx?: number;
-  /** Undefined: it knows no such flag. */
+  /** Undefined for a runtime without this flag. */
   readonly intrinsics?: boolean;
   readonly ignoresOption?: boolean;
 }
 
-/** What a runtime prints, as `java` does on the machines of players. */
+/** Prints the output that `java` writes on players' computers. */
 const say =
   ({ arch = 'amd64', version = '21.0.5', avx, intrinsics, ignoresOption }: Runtime) =>
   async (_java: string, args: readonly string[]) => {

@@ -1,7 +1,7 @@
 import { runProgram } from '#node/processes';
 import type { JavaSecurityStatus, ManagedJavaUpdateResult } from '#shared/types/control/game';
 
-/** A start that needs the user's agreement: its protection cannot be verified, or a script of theirs decides. */
+/** A start that needs the user's agreement, because the protection cannot be verified or the user's own script runs. */
 export class JavaSecurityAdvisoryError extends Error {
   override readonly name = 'JavaSecurityAdvisoryError';
   managedJavaUpdate?: ManagedJavaUpdateResult;
@@ -13,7 +13,7 @@ export class JavaSecurityAdvisoryError extends Error {
 
 interface JavaSecurityProbeResult {
   readonly status: JavaSecurityStatus;
-  /** What a start has to add. */
+  /** Options that the start has to add. */
   readonly jvmArgs: readonly string[];
 }
 
@@ -21,7 +21,7 @@ const MITIGATION = '-XX:-UseBASE64Intrinsics';
 const CARRIED = /^-XX:(?:[+-]UseBASE64Intrinsics|UseAVX=\d+)$/;
 const PROBE = ['-Xms16m', '-Xmx64m', '-XshowSettings:properties', '-XX:+PrintFlagsFinal', '-version'];
 
-/** Runs a Java and answers everything it says. */
+/** Runs Java and returns all of its output. */
 async function runJavaProbe(javaPath: string, args: readonly string[]): Promise<string> {
   const { code, stdout, stderr } = await runProgram(javaPath, args, {
     timeoutMs: 10_000,
@@ -32,8 +32,8 @@ async function runJavaProbe(javaPath: string, args: readonly string[]): Promise<
 }
 
 /**
- * The fast Base64 code of Java runtimes is faulty on some x86-64 processors. Finds out whether this runtime uses it,
- * and makes sure that the option against it works. Fails with an advisory when that cannot be told.
+ * The fast Base64 code of Java runtimes is faulty on some x86-64 processors. Checks whether this runtime uses it, and
+ * whether the option that disables it works. Throws an advisory when the check fails.
  */
 export async function checkJavaIntrinsicProtection(
   javaPath: string,

@@ -15,7 +15,7 @@ import {
 } from './lifecycle';
 import { JavaSecurityAdvisoryError } from './protection';
 
-/** Answers 428 for a start that the user has to agree to first. */
+/** Returns status 428 for a start that needs the user's agreement. */
 async function answerStart<Answer>(
   reply: FastifyReply,
   start: () => Promise<Answer>,
@@ -54,7 +54,7 @@ export function registerCoreRoutes(app: FastifyInstance): void {
 
   route(app, 'POST /stop', async ({ body }) => {
     const force = body.force === true;
-    // A kill waits for nothing, least of all for the polite stop that it is to cut short.
+    // A kill does not wait for a running stop, since its purpose is to cut that short.
     const isKilled = force && isServerRunning();
     if (isKilled) await stopGameServer(true);
     return serializeLifecycle(async () => {

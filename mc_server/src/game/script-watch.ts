@@ -2,56 +2,62 @@ import { abortableSleep } from '#node/cancellation';
 import { findJava } from '#node/game-process';
 import { isAlive } from '#node/processes';
 
-/** Windows and macOS start a program to look for a Java. */
+/** In milliseconds. Windows and macOS have to start a program for each look. */
 const LOOK_MS = { linux: 250, win32: 3000 }[process.platform as string] ?? 1000;
-/** A script may ask a Java for its version before it runs the game. */
+/** A Java process that ends sooner may only have printed its version. */
 const SHORTEST_GAME_MS = 1000;
-/** What a script may take for its last words once its game has ended. */
+/** The time for a script's remaining output after its game has ended. */
 const LAST_WORDS_MS = 1000;
-/** A script that neither speaks nor runs a Java for so long waits for a key: the question needs a terminal to be seen. */
+/**
+ * A script without output and without Java for this long probably waits for a key; its question is visible only in a
+ * terminal.
+ */
 const SILENCE_MS = 10_000;
 
-/** Games and their loaders put the time first; installers and the scripts themselves do not. */
+/** Games and loaders print the time first; installers and scripts do not. */
 const GAME_LINE = /^\[[^\]]*\d\d:\d\d:\d\d|^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d \[/;
 const JAVA_GAVE_UP =
   /UnsupportedClassVersionError|Could not create the Java Virtual Machine|Unable to access jarfile|Could not find or load main class/;
 const STOPS = /Stopping (?:the )?server/;
 const CRASHES = /This crash report has been saved to|Encountered an unexpected exception/;
 
-/** What the watch needs of the script that it follows. */
+/** The process of a start script as `ScriptWatch` needs it. */
 export interface WatchedScript {
   readonly pid: number;
   readonly hasEnded: () => boolean;
-  /** Without a word on its console, in milliseconds. */
+  /** Milliseconds since the last console output. */
   readonly silence: () => number;
   readonly pressKey: () => void;
 }
 
-/** Tells when the game below a start script has ended: many scripts go on, to wait for a key or to start it again. */
+/**
+ * Detects the end of the game below a start script: many scripts continue, to wait for a key or to start the game
+ * again.
+ */
 export class ScriptWatch {
   #gameLines = 0;
-  /** How often a Java could not run what it was given. Some scripts install a server after the first time. */
+  /** How often Java failed to launch. Some scripts install the server after the first failure. */
   #failedLaunches = 0;
   #isStopping = false;
   #hasCrashed = false;
   #hasEnded = false;
 
   readLine(line: string): void {
-    if (this.#hasEnded) return; // what comes now is not of this game
+    if (this.#hasEnded) return; // later output does not belong to this game
     this.#gameLines += Number(GAME_LINE.test(line));
     this.#failedLaunches += Number(JAVA_GAVE_UP.test(line));
     this.#isStopping ||= STOPS.test(line);
     this.#hasCrashed ||= CRASHES.test(line);
   }
 
-  /** The script's own code tells of its last command, which seldom is the game. */
+  /** A script's exit code is that of its last command, which is seldom the game. */
   exitCodeOf(script: number | null, wasEnded: boolean): number | null {
     if (this.#gameLines + this.#failedLaunches === 0) return script;
     if (this.#isStopping && !this.#hasCrashed) return 0;
     return script === 0 || wasEnded ? 1 : script;
   }
 
-  /** Resolves when the game has ended, and the script either had a moment to do the same or begins another one. */
+  /** Resolves when the game has ended, and the script has ended too, had a moment to do so, or starts another game. */
   async gameEnd({ pid, hasEnded, silence, pressKey }: WatchedScript): Promise<void> {
     let java: number | undefined;
     let foundAt = 0;

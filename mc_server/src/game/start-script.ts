@@ -7,11 +7,11 @@ import { buildJvmArgs, type JvmArgOptions, jvmArgKey, writeManagedJvmArgsBlock }
 type ScriptKind = 'sh' | 'bat';
 
 interface ScriptOptions extends JvmArgOptions {
-  /** False leaves the game's own window to it. */
+  /** False lets the game open its own window. */
   readonly nogui?: boolean;
 }
 
-/** A script that the service keeps up to date from then on, around one command that runs Java. */
+/** A script with one command that runs Java. The service updates it at each start. */
 export function managedStartScript(command: readonly string[], kind: ScriptKind): string {
   const line = command.map((argument) => quoteScriptArg(argument, kind)).join(' ');
   return kind === 'sh'
@@ -19,10 +19,10 @@ export function managedStartScript(command: readonly string[], kind: ScriptKind)
     : `REM ${START_SCRIPT_MARK}\r\n@echo off\r\n${line}\r\n`;
 }
 
-/** What a shell does more with than hand it on. */
+/** Characters that a shell interprets. */
 const EXPRESSION = /[&|<>$%`;^!]/;
 
-/** The arguments of a plain command line. Fails where a shell would do more than cut it into words. */
+/** Splits a plain command line into arguments. Throws when a shell would interpret any part of it. */
 export function tokenizeScriptLine(line: string, kind: ScriptKind): string[] {
   if (EXPRESSION.test(line)) throw new Error('Unsupported script expression');
   const words: string[] = [];
@@ -55,7 +55,7 @@ export function quoteScriptArg(argument: string, kind: ScriptKind): string {
   return /[\s'\\*?[\]#(){}]/.test(argument) ? `"${escaped}"` : escaped;
 }
 
-/** Whether a text switches one of the required flags the other way. */
+/** Whether a text sets one of the required flags to the opposite value. */
 export function hasConflictingXXFlag(text: string, required: readonly string[]): boolean {
   const wanted = new Map(required.map((option) => [jvmArgKey(option), option]));
   return (text.match(/-XX:[^\s"']*/g) ?? []).some((option) => {
@@ -71,7 +71,7 @@ const leadsOutOf = (folder: string, file: string) => {
 
 const namesFurtherOptions = (text: string) => /-XX:(?:Flags|VMOptionsFile)=/.test(text);
 
-/** Fails unless a loader's file of arguments lies in the server's folder and leaves the required options alone. */
+/** Throws unless a loader's argument file is inside the server folder and keeps the required options. */
 async function verifyBootstrapArgFile(
   file: string,
   folder: string,
@@ -87,8 +87,8 @@ async function verifyBootstrapArgFile(
 }
 
 /**
- * Brings a managed script up to date with the start's Java and options, and returns the one command that it runs.
- * Undefined when that cannot be vouched for: the script is the user's, or holds more than one plain Java command.
+ * Updates a managed script with the start's Java and options, and returns its command. Returns undefined for scripts
+ * that cannot be verified: the user's own, and those with more than one plain Java command.
  */
 export async function rewriteManagedStartScript(
   script: string,
@@ -136,7 +136,7 @@ async function rewrite(script: string, javaPath: string, options: ScriptOptions)
 
 export const ARGS_FILE = 'user_jvm_args.txt';
 
-/** The arguments of the command with the given Java and options. Fails where they cannot be told apart or trusted. */
+/** The arguments of the command with the given Java and options. Throws when they cannot be parsed or trusted. */
 async function renewCommand(
   command: string,
   kind: ScriptKind,

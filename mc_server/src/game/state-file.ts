@@ -7,11 +7,11 @@ import { config } from '../configuration';
 
 const writes = new SerialQueue();
 
-/** Notes in the server's folder what runs there: for the next service, and for everybody who wants to change it. */
+/** Records in the server folder what runs there, for the next service and for every program that changes the folder. */
 export function writeStateFile(note: Pick<GameNote, 'status'> & Partial<GameNote>): Promise<void> {
   return writes.run(async () => {
     const { serverDir } = config();
-    // Writing would bring back the folder of a server that was deleted.
+    // Writing would create the folder of a deleted server again.
     if (!existsSync(serverDir)) throw new Error(`There is no folder ${serverDir}`);
     const state: GameNote = { pid: null, ts: Date.now(), ...note };
     await replaceFile(join(serverDir, GAME_NOTE), JSON.stringify(state));

@@ -10,17 +10,17 @@ import type { GeyserFlavour, Project } from './flavours';
 
 export interface GeyserBuild {
   readonly version: string;
-  /** 0 where builds are not counted. */
+  /** 0 when the source does not number its builds. */
   readonly build: number;
   readonly url: string;
   readonly digests: Digests;
 }
 
-/** What the download service of Geyser says about the newest build of a project. */
+/** The newest build of a project in the answer of Geyser's download service. */
 interface ServiceBuild {
   readonly version: string;
   readonly build: number;
-  /** "spigot" is the plugin, for Paper too. */
+  /** "spigot" is the plugin, also for Paper. */
   readonly downloads?: { readonly spigot?: { readonly sha256?: string } };
 }
 
@@ -35,7 +35,7 @@ interface CatalogueVersion extends ModrinthVersion {
   readonly version_number?: string;
 }
 
-/** The newest build that Modrinth lists for a game version, or nothing when it lists none. */
+/** The newest build in Modrinth for a game version, or undefined. */
 async function fetchFromCatalogue(
   project: Project,
   loader: string,
@@ -57,8 +57,8 @@ async function fetchFromCatalogue(
 }
 
 /**
- * The newest build of a project that a server can run, or nothing when there is none or nobody tells. A plugin runs on
- * any version of Paper, but a mod for another game version keeps its server from starting.
+ * The newest build of a project that a server can run. Undefined when there is none or no source answers. A plugin
+ * runs on any version of Paper, but a mod for another game version prevents its server from starting.
  */
 export async function fetchNewestBuild(
   project: Project,
@@ -81,7 +81,7 @@ export async function fetchNewestBuild(
   }
 }
 
-/** Whether Geyser needs a translator on a server of this version. While nobody tells, it counts as a new one. */
+/** Whether Geyser needs a translator on a server of this version. False when no source answers. */
 export async function isOlderGame(gameVersion: string, signal?: AbortSignal): Promise<boolean> {
   try {
     const list = await reliableRetry(() => requestJson(services().minecraftVersions, { signal }), { signal });
@@ -99,7 +99,7 @@ export const LABELS: Readonly<Record<Project, string>> = {
   viaversion: 'ViaVersion',
 };
 
-/** Puts a build into a file, which stays as it was until the new one is whole. */
+/** Downloads a build to a file. The old file stays until the download is complete. */
 export async function downloadBuild(
   project: Project,
   { url, digests }: GeyserBuild,

@@ -16,7 +16,7 @@ import { moddedGeyserConfig, paperGeyserConfig, productMotd } from './templates'
 import { isTunnelOfOurs, noteTunnel } from './tunnel-note';
 import type { Setting } from './yaml';
 
-/** The library's own messages quote the file, which may hold the key to a tunnel. */
+/** The messages of the YAML library quote the file, which may contain the key to a tunnel. */
 export async function parseConfig(text: string, relPath: string): Promise<Document> {
   const document = (await import('./yaml')).parseDocument(text, { prettyErrors: false });
   const [error] = document.errors;
@@ -28,7 +28,7 @@ export async function parseConfig(text: string, relPath: string): Promise<Docume
   });
 }
 
-/** Sets values in a configuration, unless they stand there already. `present`: what the file says, if there is one. */
+/** Sets values in a configuration unless they are already set. `present` is the current text, if the file exists. */
 async function writeSettings(
   relPath: string,
   settings: readonly Setting[],
@@ -41,7 +41,7 @@ async function writeSettings(
   await recordFileWrite({ relPath });
 }
 
-/** Undefined when there is none. */
+/** Returns undefined when the file does not exist. */
 export async function readConfig(relPath: string): Promise<string | undefined> {
   try {
     return await readGameText(join(config().serverDir, relPath));
@@ -56,7 +56,7 @@ const authType = (value: 'floodgate' | 'online'): readonly Setting[] => [
   [['remote', 'auth-type'], value],
 ];
 
-/** Games call over TCP, as the Java server is called: the two cannot share a port. */
+/** Bedrock games connect over TCP, like Java games, so the two cannot share a port. */
 function bedrockPortFor(javaPort: number, present?: unknown): number {
   const { usualPort } = SERVER_KINDS.bedrock;
   const wanted = Number(present) > 0 ? Number(present) : usualPort;
@@ -64,7 +64,7 @@ function bedrockPortFor(javaPort: number, present?: unknown): number {
   return javaPort === usualPort ? usualPort + 1 : usualPort;
 }
 
-/** What lets the games of today in, which speak nothing but NetherNet and call this server itself. */
+/** Settings for a direct connection. Current games support only NetherNet. */
 const bedrockSettings = (port: number, mode: 'builtin' | 'nxs' = 'builtin'): readonly Setting[] => [
   [['bedrock', 'port'], port],
   [['bedrock', 'clone-remote-port'], false],
@@ -72,7 +72,7 @@ const bedrockSettings = (port: number, mode: 'builtin' | 'nxs' = 'builtin'): rea
   [['bedrock', 'signaling', 'mode'], mode],
 ];
 
-/** Behind a tunnel the games ask its service for the way. An address named here would lead them past it. */
+/** Behind a tunnel, games ask the tunnel service for the address. An address here would bypass the tunnel. */
 const tunnelSettings = (port: number, { token }: NetherNetTunnel): readonly Setting[] => [
   ...bedrockSettings(port, 'nxs'),
   [['bedrock', 'address'], '0.0.0.0'],
@@ -85,7 +85,7 @@ const tunnelSettings = (port: number, { token }: NetherNetTunnel): readonly Sett
 
 const GEYSER_MOTD = ['Geyser', 'Another Geyser server.'];
 
-/** In the place of what Geyser says by itself. What the user has written stays. */
+/** Replaces Geyser's default texts, but not those of the user. */
 const motdSettings = (document: Document): readonly Setting[] =>
   Object.entries(productMotd(services().webDomain))
     .map(([key, line]) => [['motd', key], line] as const)
@@ -94,14 +94,14 @@ const motdSettings = (document: Document): readonly Setting[] =>
 const templateFor = (flavour: GeyserFlavour): string =>
   (flavour === 'paper' ? paperGeyserConfig : moddedGeyserConfig)(services().webDomain);
 
-/** The configuration of a Paper server that gets Geyser. One that is there from before keeps its other settings. */
+/** Writes Geyser's configuration for a Paper server. An existing file keeps its other settings. */
 export async function writePaperGeyserConfig(javaPort: number): Promise<void> {
   const relPath = configPathOf('paper');
   const present = await readConfig(relPath);
   let text = present ?? templateFor('paper');
   const document = await parseConfig(text, relPath).catch(async () => {
     const path = join(config().serverDir, relPath);
-    await copyFile(path, `${path}.unreadable`); // the user may have put work into it
+    await copyFile(path, `${path}.unreadable`); // keeps a copy, because the user may have edited the file
     text = templateFor('paper');
     return parseConfig(text, relPath);
   });
@@ -113,20 +113,23 @@ export async function writePaperGeyserConfig(javaPort: number): Promise<void> {
   await writeSettings(relPath, settings, text, present);
 }
 
-/** Whether the user has brought Geyser behind a tunnel that we know nothing of. */
+/** Whether the user has set up a tunnel that this application did not create. */
 async function hasOwnTunnel(document: Document): Promise<boolean> {
   const { mode, nxs } = document.toJS()?.bedrock?.signaling ?? {};
   return mode === 'nxs' && Boolean(nxs?.token) && !(await isTunnelOfOurs(nxs.token));
 }
 
 interface Way {
-  /** Where Geyser is to listen for Bedrock players. */
+  /** The port for Bedrock players. */
   readonly port?: number;
-  /** Null when players come without one. While nobody knows, the way that is set stays. */
+  /** Null: players connect without a tunnel. Undefined: unknown, so the current settings stay. */
   readonly tunnel?: NetherNetTunnel | null;
 }
 
-/** Has Geyser call the Java server where that listens, and let Bedrock players in the way they come. Returns their port. */
+/**
+ * Sets the port of the Java server and the way in which Bedrock players connect. Returns the port for Bedrock
+ * players.
+ */
 export async function placeGeyser(
   serverType: unknown,
   { port: wanted, tunnel }: Way,
@@ -138,7 +141,7 @@ export async function placeGeyser(
   const text = present ?? templateFor(flavour);
   const document = await parseConfig(text, relPath);
   const javaPort = await readServerPort();
-  // Players behind a tunnel come to the usual port, whatever else is said.
+  // Behind a tunnel, Geyser listens on the default port, whatever the configuration says.
   const kept = tunnel ? undefined : document.getIn(['bedrock', 'port']);
   const port = bedrockPortFor(javaPort, wanted ?? kept);
   if (tunnel) await clearStaleProvider(relPath, document, tunnel);
@@ -148,14 +151,14 @@ export async function placeGeyser(
   const settings = [
     ...(isWayKept ? way.slice(0, 1) : way),
     ...motdSettings(document),
-    ...(flavour === 'paper' ? [[['remote', 'port'], javaPort] as const] : []), // as a mod it runs inside the server
+    ...(flavour === 'paper' ? [[['remote', 'port'], javaPort] as const] : []), // as a mod, Geyser runs inside the server
     ...(present === undefined ? authType((await hasFloodgate(flavour)) ? 'floodgate' : 'online') : []),
   ];
   await writeSettings(relPath, settings, text, present);
   return port;
 }
 
-/** Where Geyser listens for Bedrock players, as its configuration says. */
+/** The port for Bedrock players in Geyser's configuration. */
 export async function readGeyserPort(serverType: unknown): Promise<number | undefined> {
   const flavour = await detectInstalledGeyser(serverType);
   const relPath = flavour && configPathOf(flavour);
@@ -166,11 +169,11 @@ export async function readGeyserPort(serverType: unknown): Promise<number | unde
   return Number(document.getIn(['bedrock', 'port'])) || undefined;
 }
 
-/** Bedrock players cannot sign their messages, and a server that asks for that keeps them from chatting. */
+/** Bedrock players cannot sign messages, and a server that requires signatures would block their chat. */
 export const letBedrockPlayersChat = (): Promise<void> =>
   updateServerProperties({ 'enforce-secure-profile': false });
 
-/** Gives Geyser on Fabric or NeoForge a configuration before it makes its own. */
+/** Writes a configuration for Geyser on Fabric or NeoForge before Geyser creates its own. */
 export async function ensureModdedGeyserConfig(serverType: unknown): Promise<void> {
   const flavour = await detectInstalledGeyser(serverType);
   if (!flavour || flavour === 'paper') return;
@@ -187,7 +190,7 @@ interface ContentLists {
 
 const FIELDS = ['slug', 'projectId', 'fileName', 'name', 'modName', 'id'];
 
-/** Whether a list has Floodgate on it, and not switched off. */
+/** Whether a list contains Floodgate as enabled. */
 const namesFloodgate = (list: unknown): boolean =>
   Array.isArray(list) &&
   list.some(
@@ -195,8 +198,8 @@ const namesFloodgate = (list: unknown): boolean =>
   );
 
 /**
- * Has Geyser sign players in as the server can: through Floodgate where that is wanted or installed. Geyser refuses to
- * start when it is told of one that is not there.
+ * Sets how Geyser signs players in: through Floodgate when that is wanted or installed. With a missing Floodgate in
+ * its settings, Geyser refuses to start.
  */
 export async function patchGeyserAuthType(
   serverType: unknown,
@@ -208,6 +211,6 @@ export async function patchGeyserAuthType(
   if (!text) return;
   const hasIt =
     namesFloodgate(selectedPlugins) || namesFloodgate(required_mods) || (await hasFloodgate(flavour));
-  await parseConfig(text, relPath); // fails for a file that makes no sense
+  await parseConfig(text, relPath); // throws for an invalid file
   await writeSettings(relPath, authType(hasIt ? 'floodgate' : 'online'), text, text);
 }

@@ -5,18 +5,18 @@ import { config } from '../configuration';
 import { readJarIdentity } from '../jars';
 
 /**
- * Geyser speaks to the Java server as the newest game does. Floodgate signs Bedrock players in, and ViaVersion
- * translates for a server of an older version.
+ * Geyser behaves like the newest game version. Floodgate signs Bedrock players in, and ViaVersion translates for
+ * servers of an older version.
  */
 export type Project = 'geyser' | 'floodgate' | 'viaversion';
 
-/** The builds of Geyser that a server folder can hold, named by the server that each is for. */
+/** The editions of Geyser, named after the server software. */
 export type GeyserFlavour = 'paper' | 'fabric' | 'neoforge';
 
 interface Flavour {
-  /** Where Geyser keeps its configuration, from the server folder. */
+  /** Geyser's configuration folder, relative to the server folder. */
   readonly dataFolder: string;
-  /** One of these stands in the name of its jars. */
+  /** The names of its jars contain one of these. */
   readonly marks: readonly string[];
 }
 
@@ -32,7 +32,7 @@ export const FLAVOURS: Readonly<Record<GeyserFlavour, Flavour>> = {
   },
 };
 
-/** The flavour that a server of this type takes, installed or not. */
+/** The edition for a server type, whether installed or not. */
 export function flavourOf(serverType: unknown): GeyserFlavour | undefined {
   const type = String(serverType ?? '')
     .trim()
@@ -49,7 +49,7 @@ const listJars = async (folder: string) =>
     .filter((name) => name.toLowerCase().endsWith('.jar'))
     .sort();
 
-/** The installed jar of a project, from the server folder. */
+/** The installed jar of a project, relative to the server folder. */
 export async function findGeyserJar(flavour: GeyserFlavour, project: Project): Promise<string | undefined> {
   const { marks } = FLAVOURS[flavour];
   const isWanted = (name: string) =>
@@ -59,11 +59,11 @@ export async function findGeyserJar(flavour: GeyserFlavour, project: Project): P
   return found && `${folder}/${found}`;
 }
 
-/** Other plugins carry the names of these two in theirs, such as those that serve skins to Bedrock players. */
+/** Other plugins contain these names too, such as those that serve skins to Bedrock players. */
 export const isNamedAs = (project: Project, name: string): boolean =>
   new RegExp(`^${project}([-_ ]?(spigot|bukkit|paper|fabric|neo-?forge))?$`, 'i').test(name);
 
-/** Whether a plugin lies there in another file than the given one: the user's, or one from a catalogue. */
+/** Whether the plugin exists in a file other than the given one, from the user or from a catalogue. */
 export async function hasOtherJar(project: Project, path: string): Promise<boolean> {
   for (const name of await listJars('plugins')) {
     const other = `plugins/${name}`;
@@ -74,11 +74,11 @@ export async function hasOtherJar(project: Project, path: string): Promise<boole
   return false;
 }
 
-/** Whether Floodgate is there, under whatever name: on Fabric and NeoForge it is a mod that users bring. */
+/** Whether Floodgate is installed under any name: on Fabric and NeoForge, users add the mod themselves. */
 export const hasFloodgate = async (flavour: GeyserFlavour): Promise<boolean> =>
   (await listJars(folderOf(flavour))).some((name) => /floodgate/i.test(name));
 
-/** The Geyser that is installed in the folder of a server of this type. */
+/** The edition of Geyser that is installed on a server of this type. */
 export async function detectInstalledGeyser(serverType: unknown): Promise<GeyserFlavour | undefined> {
   const flavour = flavourOf(serverType);
   return flavour && (await findGeyserJar(flavour, 'geyser')) ? flavour : undefined;

@@ -28,7 +28,7 @@ const NEWEST = structuredClone(vendor.newest);
 
 beforeEach(() => {
   Object.assign(vendor.newest, structuredClone(NEWEST));
-  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
 const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
@@ -95,7 +95,7 @@ describe('installed jars', () => {
       const isUpdated = await updateInstalledGeyser(serverType, game);
       return [isUpdated, (await readJarIdentity(join(stage.serverDir, path))).version];
     };
-    expect(await versionAt('1.20.6')).toEqual([false, '2.0.0-b1']); // there is none for it
+    expect(await versionAt('1.20.6')).toEqual([false, '2.0.0-b1']); // there is no build for that version
     expect(await versionAt('1.21.1')).toEqual([true, '2.4.3-b690']);
     expect(await versionAt('1.21.1')).toEqual([false, '2.4.3-b690']);
     expect(await versionAt('26.1')).toEqual([true, '2.9.5-b1010']);
@@ -230,7 +230,7 @@ describe('a Paper server', () => {
 
   test.each([
     [20000, 20000],
-    [25565, 19132], // both listen for TCP
+    [25565, 19132], // both use TCP
   ])('keeps what the user has set in Geyser before, and of the port %i makes %i', async (port, kept) => {
     put(stage.serverDir, {
       [CONFIG]: `# mine\nbedrock:\n  port: ${port} # first\nmotd:\n  primary-motd: Mine\nremote:\n`,
@@ -273,6 +273,6 @@ describe('the configuration on Fabric', () => {
     await patchGeyserAuthType('fabric', lists);
     expect(parse(read(path))).toEqual({ java: { 'auth-type': authType }, remote: { 'auth-type': authType } });
     expect(read(path)).toContain(`# ${'mine '.repeat(30).trim()}`);
-    if (authType === 'floodgate') expect(read(path)).toBe(text('floodgate')); // it was right, so nobody touched it
+    if (authType === 'floodgate') expect(read(path)).toBe(text('floodgate')); // the setting was right, so the file is unchanged
   });
 });

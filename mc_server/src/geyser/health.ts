@@ -40,7 +40,7 @@ function addressesIn(document: Document): readonly string[] {
     .filter((address) => address !== '');
 }
 
-/** Whether Geyser's settings let Bedrock players in through a tunnel. Without one there is nothing to hold against them. */
+/** Whether Geyser's settings let Bedrock players in through a tunnel. True when there is no Geyser or no tunnel. */
 export async function checkGeyserHealth(
   serverType: unknown,
   tunnel?: NetherNetTunnel | null,

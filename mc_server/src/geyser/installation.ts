@@ -13,7 +13,7 @@ import { writePaperGeyserConfig } from './configuration';
 import { hasOtherJar, type Project } from './flavours';
 import { noteAsInstalled, noteJar } from './state';
 
-/** Where each plugin lies, from the server folder. */
+/** Paths relative to the server folder. */
 const PLACES: Readonly<Record<Project, string>> = {
   geyser: 'plugins/Geyser-Spigot.jar',
   floodgate: 'plugins/Floodgate-Spigot.jar',
@@ -21,8 +21,8 @@ const PLACES: Readonly<Record<Project, string>> = {
 };
 
 /**
- * Puts the newest builds of some plugins into a Paper server: all of them, or none. Paper does not take a plugin twice, so
- * one that is there in another file stays. Answers whether a jar is new.
+ * Installs the newest builds of some plugins on a Paper server: all of them or none. Paper refuses to load a plugin
+ * twice, so an existing copy in another file stays. Returns whether a jar is new.
  */
 export async function installPlugins(
   projects: readonly Project[],
@@ -59,8 +59,8 @@ export async function installPlugins(
 }
 
 /**
- * Lets Bedrock players join this Paper server, whose Java port is given. Geyser would come up without its companions
- * and settle on a configuration of its own, so nothing is put in place before all of them are there.
+ * Sets up a Paper server for Bedrock players. All downloads finish before the first jar is installed, because Geyser
+ * without its companions would create a wrong configuration.
  */
 export async function installPaperGeyserAndFloodgate(
   port: number,

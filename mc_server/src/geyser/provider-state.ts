@@ -6,13 +6,13 @@ import type { NetherNetTunnel } from '#shared/types/control/geyser';
 import { config } from '../configuration';
 
 /*
- * Beside its configuration Geyser notes how it registered itself last, and goes by that. After a change of service or
- * tunnel the note leads players nowhere.
+ * Geyser stores its last registration beside its configuration and reuses it. After a change of service or tunnel,
+ * that registration is invalid.
  */
 
 const folderBeside = (relPath: string) => join(config().serverDir, dirname(relPath), 'nethernet');
 
-/** The service that Geyser used last. */
+/** The service of Geyser's last registration. */
 export async function readProvider(relPath: string): Promise<string | undefined> {
   const file = join(folderBeside(relPath), 'provider-state', 'provider-state.json');
   try {
@@ -23,7 +23,7 @@ export async function readProvider(relPath: string): Promise<string | undefined>
   }
 }
 
-/** Takes Geyser's note away unless it fits the tunnel. To be called before the configuration changes. */
+/** Deletes Geyser's registration unless it fits the tunnel. Call this before the configuration changes. */
 export async function clearStaleProvider(
   relPath: string,
   document: Document,

@@ -18,7 +18,7 @@ function refuseWhileRunning(): void {
 export function registerGeyserRoutes(app: FastifyInstance): void {
   route(app, 'POST /geyser/update', ({ body: { serverType, version = '' } }) =>
     serializeLifecycle(async () => {
-      // A jar is not changed below a running game. The next start asks again.
+      // A jar is not replaced while the game runs. The next start checks again.
       if (!isServerRunning()) {
         await withoutWaitingForNetwork(() => updateInstalledGeyser(serverType?.trim() || 'paper', version));
       }
@@ -41,7 +41,7 @@ export function registerGeyserRoutes(app: FastifyInstance): void {
   route(app, 'POST /paper/geyser-first-setup', ({ body: { port, version = '' } }) => {
     refuseWhileRunning();
     return serializeLifecycle(async () => {
-      refuseWhileRunning(); // a start may have been under way
+      refuseWhileRunning(); // a start may have finished meanwhile
       const javaPort = typeof port === 'number' ? port : await readServerPort();
       await installPaperGeyserAndFloodgate(javaPort, version);
       return done;

@@ -6,10 +6,10 @@ import { noteInstalledJars, readInstalledJars } from '../jars';
 import { logWarn } from '../log';
 import type { Project } from './flavours';
 
-/** The jar that the service last installed, or found and accepted. */
+/** The jar that the service last installed or accepted. */
 export interface KnownJar {
   readonly version: string;
-  /** Absent when the jar was accepted and does not say. */
+  /** Absent for an accepted jar without a build number. */
   readonly build?: number;
   readonly sha256?: string;
   readonly updatedAt: number;
@@ -23,11 +23,11 @@ export async function readGeyserState(): Promise<GeyserState> {
   try {
     return { ...JSON.parse(await readFile(file(), 'utf8')) };
   } catch {
-    return {}; // without it a jar is judged by itself
+    return {}; // without a note, the jar itself is examined
   }
 }
 
-/** Notes the jar of a project. That it cannot be noted costs a download at worst. */
+/** Records the jar of a project. A failure only causes another download later. */
 export async function noteJar(project: Project, jar: Omit<KnownJar, 'updatedAt'>): Promise<void> {
   const state: GeyserState = { ...(await readGeyserState()), [project]: { ...jar, updatedAt: Date.now() } };
   await replaceFile(file(), JSON.stringify(state, null, 2)).catch((error) =>
@@ -35,7 +35,7 @@ export async function noteJar(project: Project, jar: Omit<KnownJar, 'updatedAt'>
   );
 }
 
-/** Notes a jar as one that we have put there, so that the same plugin from a catalogue can take its place. */
+/** Records a jar as installed by this application, so that the same plugin from a catalogue can replace it. */
 export async function noteAsInstalled(path: string): Promise<void> {
   const known = (await readInstalledJars()).find((jar) => jar.path === path);
   await noteInstalledJars([{ source: 'geyser', ...known, path }]);

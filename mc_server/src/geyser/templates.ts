@@ -1,12 +1,12 @@
-/** What Bedrock players see in their list of servers. */
+/** The server's texts in the list of Bedrock players. */
 export const productMotd = (webDomain: string) => ({
   'primary-motd': 'Created using VezorIvarive',
   'secondary-motd': `Self host your own server today at ${webDomain}`,
 });
 
 /**
- * Geyser's own configuration file, in its seventh form. The game's players see the product's name in their list.
- * `remote` is its last section: how Geyser reaches the Java server. Mods run inside it and need nothing.
+ * Geyser's configuration in format version 7, with the product's name in the players' server list. `remote` is its
+ * last section: how Geyser reaches the Java server. Mods run inside the server and need no such section.
  */
 const configText = (webDomain: string, remote: string) => `# --------------------------------
 # Geyser Configuration File

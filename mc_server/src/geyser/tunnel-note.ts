@@ -6,8 +6,7 @@ import { config } from '../configuration';
 import { logWarn } from '../log';
 
 /*
- * Users may register Geyser with a tunnel of their own. We remember which one we have set, without its secret, and take
- * back no other.
+ * Users may set up a tunnel of their own. We store which tunnel we have set, without its secret, and remove no other.
  */
 
 const file = () => join(config().serverDir, 'vezorivarive', 'geyser-tunnel.json');

@@ -67,7 +67,7 @@ unknown: [ 1, 2 ]
   expect(read()).toMatch(/^# mine\nbedrock:\n {2}port: 19132 # first\n/);
 
   const tunnelled = read();
-  // Its service may not have told the token this time, or nobody knows anything yet.
+  // The service may have returned no token this time, or the tunnel is not known yet.
   await placeGeyser('paper', { tunnel: {} });
   await placeGeyser('paper', {});
   expect(read()).toBe(tunnelled);

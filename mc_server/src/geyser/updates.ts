@@ -19,13 +19,13 @@ interface LocalJar extends JarIdentity {
   readonly sha256?: string;
 }
 
-/** The first one to three numbers of a version, as in "2.4.0-b600". */
+/** The first one to three numbers of a version such as "2.4.0-b600". */
 function numbersOf(version = ''): readonly number[] | undefined {
   const [numbers] = /\d+(\.\d+){0,2}/.exec(version) ?? [];
   return numbers?.split('.').map(Number);
 }
 
-/** Negative when `a` is the older one, and undefined when one of them has no numbers. */
+/** Negative when `a` is older. Undefined when one of them has no numbers. */
 function compareVersions(a?: string, b?: string): number | undefined {
   const [one, other] = [numbersOf(a), numbersOf(b)];
   if (!one || !other) return undefined;
@@ -34,8 +34,8 @@ function compareVersions(a?: string, b?: string): number | undefined {
 }
 
 /**
- * What is to be done with an installed jar: "replace" it by the newest build, "keep" it, or "accept" it, which keeps
- * it and notes that it is as new as can be told. What the user has put there is never replaced by something older.
+ * Decides about an installed jar: "replace" it by the newest build, "keep" it, or "accept" it, which keeps and
+ * records it as up to date. A jar from the user is never replaced by an older build.
  */
 export function judgeJar(
   local: LocalJar,
@@ -53,7 +53,7 @@ export function judgeJar(
   return age === 0 ? 'accept' : 'replace';
 }
 
-/** Replaces an installed jar when there is a newer build. Answers whether it did. */
+/** Replaces an installed jar when a newer build exists. Returns whether the jar was replaced. */
 async function updateJarIfNewer(
   project: Project,
   flavour: GeyserFlavour,
@@ -67,7 +67,7 @@ async function updateJarIfNewer(
   if (local.name && !isNamedAs(project, local.name)) return false;
   const { version, build } = newest;
   const known = (await readGeyserState())[project];
-  // A mod that we installed for another game version has to go, be it newer or older.
+  // A mod that we installed for another game version is replaced, even by an older build.
   const isOurMod = flavour !== 'paper' && known?.sha256 !== undefined && known.sha256 === local.sha256;
   const verdict = isOurMod ? 'replace' : judgeJar(local, newest, known);
   if (verdict === 'accept') {
@@ -82,7 +82,7 @@ async function updateJarIfNewer(
 }
 
 /**
- * Brings the installed Geyser to the newest build that fits the server, and on Paper what it needs beside it. Answers
+ * Updates the installed Geyser, and on Paper also its companions, to the newest builds for the server. Returns
  * whether a jar is new.
  */
 export async function updateInstalledGeyser(serverType: unknown, gameVersion: string): Promise<boolean> {

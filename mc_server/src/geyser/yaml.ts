@@ -1,4 +1,4 @@
-// Loaded when a configuration is read or changed: an idle service does without it.
+// Loaded on demand, to save memory in idle services.
 import {
   type Document,
   isCollection,
@@ -12,10 +12,10 @@ import {
 
 export { parseDocument };
 
-/** Without a value the setting is taken out. */
+/** Undefined removes the setting. */
 export type Setting = readonly [path: readonly string[], value: string | number | boolean | undefined];
 
-/** A piece of a text, and what takes its place. */
+/** A range of a text, and its replacement. */
 interface Edit {
   readonly from: number;
   readonly to: number;
@@ -27,14 +27,14 @@ const rangeOf = (node: unknown): readonly number[] | undefined =>
 
 const written = (value: Setting[1]) => stringify(value, { lineWidth: 0 }).trimEnd();
 
-/** The lines of a setting and of the sections around it. */
+/** The lines of a setting and of its enclosing sections. */
 const linesFor = (keys: readonly string[], value: Setting[1], indent: number): string =>
   `${keys.map((key, depth) => `${' '.repeat(indent + 2 * depth)}${key}:`).join('\n')} ${written(value)}`;
 
 const pairAt = (map: YAMLMap, key: string) =>
   map.items.find((pair) => (isScalar(pair.key) ? pair.key.value : pair.key) === key);
 
-/** Where the last value below a node ends. */
+/** The end of the last value below a node. */
 function endOf(node: unknown): number | undefined {
   if (isPair(node)) return endOf(node.value) ?? endOf(node.key);
   if (isCollection(node) && node.items.length > 0 && !node.flow) return endOf(node.items.at(-1));
@@ -80,7 +80,10 @@ function findEdit(text: string, document: Document, [path, value]: Setting): Edi
   return undefined;
 }
 
-/** For what cannot be edited in its place. Comments stay, and the text gets the usual spacing. */
+/**
+ * Writes the whole document anew, for settings that cannot be edited in place. Comments stay; spacing becomes
+ * standard.
+ */
 function writeAnew(document: Document, [path, value]: Setting): string {
   if (value === undefined) document.deleteIn(path);
   else {
@@ -104,7 +107,7 @@ function change(text: string, setting: Setting): string {
   return edited !== undefined && isRight ? edited : writeAnew(document, setting);
 }
 
-/** Sets values in a text, and leaves everything else in it as it is written. */
+/** Sets values in a YAML text and keeps all other text unchanged. */
 export function changeYaml(text: string, settings: readonly Setting[]): string {
   const isOfWindows = text.includes('\r\n') && !/(?<!\r)\n/.test(text);
   const changed = settings.reduce(change, isOfWindows ? text.replaceAll('\r\n', '\n') : text);

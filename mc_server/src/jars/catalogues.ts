@@ -4,7 +4,7 @@ import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 import { isFinishedPaperBuild } from '#shared/rules/loader-versions';
 
-/** Where a server jar is, and what its source says that it must have. */
+/** The address of a server jar, with the expected size and digest. */
 export interface JarSource {
   readonly downloadUrl: string;
   readonly digests: Digests;
@@ -12,7 +12,7 @@ export interface JarSource {
   readonly size?: number;
 }
 
-/** Catalogues come from outside: whatever is read from them may be missing. */
+/** Catalogues are external, so any field may be missing. */
 interface VersionList {
   readonly latest?: { readonly release?: string };
   readonly versions?: readonly { readonly id?: string; readonly url: string }[];
@@ -53,8 +53,8 @@ function fetchJson(
 }
 
 /**
- * The vendor's server jar of a version. `unknown` and `clientOnly` say what is wrong with a version that the vendor
- * does not know, or for which it has no server.
+ * The vendor's server jar of a version. `unknown` and `clientOnly` are the error texts for an unknown version and for
+ * one without a server.
  */
 export async function findVendorJar(
   version: string,
@@ -80,7 +80,7 @@ export async function findVendorJar(
   return { downloadUrl: server.url, digests: { sha1: server.sha1 }, size: server.size };
 }
 
-/** The jar of a vanilla server; "latest" is the newest release. */
+/** The jar of a vanilla server; "latest" means the newest release. */
 export const resolveVanillaServerUrl = (version: string, signal?: AbortSignal): Promise<JarSource> =>
   findVendorJar(
     version,
@@ -95,7 +95,9 @@ const newest = (builds: readonly PaperBuild[]): PaperBuild | undefined =>
     undefined,
   );
 
-/** The build asked for, or else the newest: of all when it does not exist, of the stable ones when none was named. */
+/**
+ * Returns the requested build. Without a request the newest stable build, and for a missing build the newest of all.
+ */
 function chooseBuild(builds: readonly PaperBuild[], wanted: number | undefined): PaperBuild | undefined {
   if (wanted !== undefined) return builds.find(({ id }) => id === wanted) ?? newest(builds);
   return newest(builds.filter(({ channel }) => isFinishedPaperBuild(channel))) ?? newest(builds);

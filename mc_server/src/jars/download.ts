@@ -6,33 +6,33 @@ import { checkJar } from '#node/jar-identity';
 import { type OnStage, type Stage, stageOf } from '#shared/texts/stages';
 
 export interface FetchOptions {
-  /** What the source says the file must have. */
+  /** The expected digests of the file. */
   readonly digests?: Digests;
   readonly size?: number;
-  /** A jar or an archive of a server. What turns out to be something else does not take its place. */
+  /** Whether the file is a jar or an archive of a server. Other content, such as a web page, is rejected. */
   readonly isServerPart?: boolean;
   readonly signal?: AbortSignal;
 }
 
 interface RequestOptions extends FetchOptions {
-  /** What the failure says when the other side refuses. */
+  /** Returns the error text for a failed status. */
   readonly refusal: (status: number) => string;
   readonly headers?: Readonly<Record<string, string>>;
   readonly onProgress?: (progress: DownloadProgress) => void;
   readonly onTry?: (number: number) => void;
 }
 
-/** Ten times the largest server. */
+/** Ten times the size of the largest server. */
 const LARGEST_SERVER_PART = 512 * 1024 * 1024;
 
-/** Some networks answer everything with the page on which one signs in. */
+/** Some networks answer every request with a sign-in page. */
 const refusePages = (url: string, file: string) => (path: string) =>
   checkJar(path).catch((cause) => {
     const values = { service: new URL(url).host, file: basename(file) };
     throw new FailureError('downloadIsOther', values, { cause });
   });
 
-/** Puts a whole and right file in its place, or leaves what is there. */
+/** Downloads a file. The old file stays until the download is complete and verified. */
 export async function fetchFile(
   url: string,
   file: string,
@@ -53,7 +53,7 @@ export async function fetchFile(
 const BLOCK = 256 * 1024;
 const MEGABYTE = 1024 * 1024;
 
-/** Tells how far a download is: each new percent or, while nobody says how long the file is, each further block. */
+/** Reports the progress of a download: each new percent or, when the length is unknown, each further block. */
 export function tellProgress(stage: Stage, onStage: OnStage): (progress: DownloadProgress) => void {
   let told: number | undefined;
   return ({ received, total }) => {
@@ -64,7 +64,7 @@ export function tellProgress(stage: Stage, onStage: OnStage): (progress: Downloa
   };
 }
 
-/** Fetches one file of an installation. A refusal fails with its bare status. */
+/** Downloads one file of an installation. A failed request throws only its status. */
 export async function downloadWithProgress(
   url: string,
   file: string,
@@ -76,13 +76,16 @@ export async function downloadWithProgress(
   await fetchFile(url, file, { ...options, refusal: String, onProgress: tellProgress(stage, onStage) });
 }
 
-/** Some hosts of mods answer only what looks like a browser. */
+/** Some hosts of mods answer only browsers. */
 const BROWSER_HEADERS = {
   'user-agent': 'Mozilla/5.0 (compatible; VezorIvarive/1.0)',
   accept: 'application/octet-stream,*/*',
 };
 
-/** Fetches a file into a folder and answers its path. An older file of that name stays until the new one is whole. */
+/**
+ * Downloads a file into a folder and returns its path. An older file of that name stays until the new one is
+ * complete.
+ */
 export async function downloadToFolder(
   url: string,
   name: string,

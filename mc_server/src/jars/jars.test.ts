@@ -1,14 +1,13 @@
-import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
 import { StandIn } from '../../../sandbox/frame';
 import { GeneratedFile } from '../../../sandbox/generated-file';
 import { serverJar } from '../../../sandbox/stand-ins/server-jar';
 import { zipOf } from '../../../sandbox/zip';
-import { canMount } from '../backups/testing/stage';
 import {
   downloadServerJar,
   downloadToFolder,
@@ -21,7 +20,7 @@ import { setStage } from './testing/stage';
 
 const stage = setStage();
 beforeEach(() => {
-  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
 const inFolder = () => readdirSync(stage.serverDir).sort();
@@ -144,7 +143,7 @@ describe('a download', () => {
   test('tells megabytes while nobody says how long it is', async () => {
     await downloadServerJar(jar('unmeasured.jar'), stage.serverDir, onStage);
     expect(stages[1]).toMatch(/^Downloading server \(0\.\d MB\)$/);
-    expect(stages.at(-1)).toMatch(/^Downloading server \(1\.[34] MB\)$/); // somewhere in its last block
+    expect(stages.at(-1)).toMatch(/^Downloading server \(1\.[34] MB\)$/); // the last report is within the last block
   });
 
   test('that breaks off twice goes on where it broke', async () => {
@@ -186,18 +185,14 @@ describe('a download', () => {
 
   test.runIf(canMount)('ends at once when the disk is full, and the old jar stays', async () => {
     const { serverDir } = stage;
-    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', serverDir]);
-    try {
-      writeFileSync(join(serverDir, 'server.jar'), 'old');
-      await expect(downloadServerJar(jar('file.jar'), serverDir, onStage)).rejects.toThrow(
-        /^Failed to download paper-1\.21-7: ENOSPC: no space left/,
-      );
-      expect(files.requests).toHaveLength(1);
-      expect(inFolder()).toEqual(['server.jar']);
-      expect(jarInPlace().toString()).toBe('old');
-    } finally {
-      execFileSync('umount', ['-l', serverDir]);
-    }
+    using _disk = smallDisk(serverDir, '64k');
+    writeFileSync(join(serverDir, 'server.jar'), 'old');
+    await expect(downloadServerJar(jar('file.jar'), serverDir, onStage)).rejects.toThrow(
+      /^Failed to download paper-1\.21-7: ENOSPC: no space left/,
+    );
+    expect(files.requests).toHaveLength(1);
+    expect(inFolder()).toEqual(['server.jar']);
+    expect(jarInPlace().toString()).toBe('old');
   });
 
   test('ends at once when the work is cancelled, and leaves nothing', async () => {

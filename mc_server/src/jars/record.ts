@@ -10,9 +10,9 @@ import { config } from '../configuration';
 import { logWarn } from '../log';
 
 /*
- * Which jars of a server folder this application has installed. What else lies there is the user's, and so is a jar
- * that they have changed since: neither is ever removed or replaced by itself. The record lies beside the jars, so that
- * it is saved, restored and moved with them.
+ * Records which jars of a server folder this application has installed. All other jars, and those that were changed
+ * since, are the user's and are never removed or replaced automatically. The record is stored beside the jars, so
+ * that it is backed up, restored and moved with them.
  */
 
 const NAME = join('.vezorivarive', 'installed-content.json');
@@ -54,19 +54,19 @@ async function record(): Promise<JsonFile<ContentRecord>> {
   try {
     await isSettled;
   } catch (error) {
-    if (opened?.file === file) opened = undefined; // the next one tries again
+    if (opened?.file === file) opened = undefined; // the next call tries again
     throw error;
   }
   return file;
 }
 
-/** Finds out how far the changes came that an earlier service did not end, and ends them. */
+/** Finishes changes that an earlier service left incomplete. */
 async function settleAll(file: JsonFile<ContentRecord>): Promise<void> {
   const { changing = [] } = await file.read();
   if (changing.length > 0) await settle(file, changing);
 }
 
-/** Tries again to delete what could not be deleted when other builds took its place: the game had it open. */
+/** Deletes replaced jars that could not be deleted earlier, because the game had them open. */
 export async function removeLeftJars(): Promise<void> {
   const file = await record();
   const { changing = [] } = await file.read();
@@ -76,13 +76,13 @@ export async function removeLeftJars(): Promise<void> {
 
 const placeOf = (path: string) => join(config().serverDir, path);
 
-/** A jar that is switched off lies in a folder beside, and is noted as if it were not. */
+/** Disabled jars are recorded under the path of an enabled one, but stored in a folder beside. */
 const pathsOf = (path: string): readonly string[] => [path, path.replace('/', '-disabled/')];
 
-/** Of a jar that is there, but that another program holds: it may be any. */
+/** Stands for the digest of a jar that another program has locked. */
 const UNREADABLE = 'unreadable';
 
-/** Undefined only where no jar lies. */
+/** Returns undefined only when the jar does not exist. */
 async function digestAt(path: string): Promise<string | undefined> {
   const place = placeOf(path);
   return (await digestOf(place)) ?? ((await exists(place)) ? UNREADABLE : undefined);
@@ -102,7 +102,7 @@ async function settle(file: JsonFile<ContentRecord>, changes: readonly JarChange
   await end(file, ended);
 }
 
-/** What cannot be deleted stays on record, and the next service tries again. */
+/** Deletes replaced jars. A jar that cannot be deleted stays on record, and the next service tries again. */
 async function removeLeaving(leaving: readonly LeavingJar[]): Promise<void> {
   for (const { path, sha512 } of leaving) {
     try {
@@ -115,7 +115,7 @@ async function removeLeaving(leaving: readonly LeavingJar[]): Promise<void> {
 
 const listedPath = (path: string) => path.replace('-disabled/', '/');
 
-/** Notes what has become of changes. */
+/** Records the results of changes. */
 async function end(file: JsonFile<ContentRecord>, changes: readonly EndedChange[]): Promise<void> {
   const gone = new Set<string>();
   const unfinished: JarChange[] = [];
@@ -144,7 +144,7 @@ async function end(file: JsonFile<ContentRecord>, changes: readonly EndedChange[
   });
 }
 
-/** Notes changes before they are made. What comes back is no longer to go for something else. */
+/** Records changes before they are made. A jar that is installed again is no longer marked for deletion. */
 async function begin(changes: readonly JarChange[]): Promise<JsonFile<ContentRecord>> {
   const file = await record();
   const changed = new Set(changes.map(({ path }) => path));
@@ -160,7 +160,7 @@ async function begin(changes: readonly JarChange[]): Promise<JsonFile<ContentRec
   return file;
 }
 
-/** Changes a jar together with what is noted of it: whenever the service is killed, the next one finds both alike. */
+/** Changes a jar together with its record. When the service is killed meanwhile, the next one makes both agree. */
 async function changeJar(change: JarChange, work: () => Promise<void>): Promise<void> {
   const file = await begin([change]);
   try {
@@ -185,7 +185,7 @@ async function identified(jar: KnownOfJar, file: string): Promise<InstalledJar |
   return sha512 ? { ...jar, modIds, sha512 } : undefined;
 }
 
-/** Notes jars that are in their places now, in place of what was noted of the same paths. */
+/** Records jars that are in place, and replaces earlier records of the same paths. */
 export async function noteInstalledJars(jars: readonly KnownOfJar[]): Promise<void> {
   const found = await Promise.all(jars.map((jar) => identified(jar, pathOf(jar))));
   const noted = found.filter((jar) => jar !== undefined);
@@ -201,14 +201,14 @@ async function noteJars(noted: readonly InstalledJar[]): Promise<void> {
 }
 
 /**
- * Decides about a jar that has come and is not in its place yet, when it shows what is in it. Answers the files that go
- * for it; nothing when it is not to come, because something else does as well.
+ * Called with the ids of a downloaded jar before it is installed. Returns the files that the jar replaces, or
+ * undefined when it must not be installed because another file contains the same mod.
  */
 export type MakeRoom = (jar: InstalledJar) => Promise<readonly LeavingJar[] | undefined>;
 
 /**
- * Notes a jar that lies in `file`, and has `put` bring it to its place. One that is not to come is noted all the same, by
- * which its mod is known from then on.
+ * Records the jar in `file` and calls `put` to move it into place. A jar that is not installed is recorded too,
+ * because its mod id is needed later.
  */
 export async function putInstalledJar(
   known: KnownOfJar,
@@ -230,14 +230,14 @@ const changeOf = (jar: InstalledJar, leaving: readonly LeavingJar[]): JarChange 
   ...(leaving.length > 0 && { leaving: leaving.map(({ path, sha512 }) => ({ path, sha512 })) }),
 });
 
-/** Notes the jars that lie below a folder, and has `put` bring all of them to their places. */
+/** Records the jars below a folder, and calls `put` to move all of them into place. */
 export async function putInstalledJars(
   known: readonly KnownOfJar[],
   folder: string,
   put: () => Promise<void>,
   makeRoom: (jar: InstalledJar) => readonly LeavingJar[],
 ): Promise<void> {
-  const limit = createLimiter(8); // a pack may have hundreds
+  const limit = createLimiter(8); // a pack may contain hundreds of jars
   const found = await Promise.all(known.map((jar) => limit(() => identified(jar, join(folder, jar.path)))));
   const changes = found.flatMap((jar) => (jar ? [changeOf(jar, makeRoom(jar))] : []));
   const file = await begin(changes);
@@ -248,13 +248,13 @@ export async function putInstalledJars(
   }
 }
 
-/** The files of a name that are there, switched on or off. */
+/** The existing files of a jar, enabled or disabled. */
 export async function findJars(path: string): Promise<readonly LeavingJar[]> {
   const found = pathsOf(path).map(async (place) => ({ path: place, sha512: await digestOf(placeOf(place)) }));
   return (await Promise.all(found)).flatMap(({ path, sha512 }) => (sha512 ? [{ path, sha512 }] : []));
 }
 
-/** Has `remove` delete a jar, and forgets it if it was installed. */
+/** Calls `remove` to delete a jar, and removes its record. */
 export async function deleteInstalledJar(path: string, remove: () => Promise<void>): Promise<void> {
   const isInstalled = (await readInstalledJars()).some((jar) => jar.path === path);
   await (isInstalled ? changeJar({ path }, remove) : remove());
@@ -268,7 +268,7 @@ export async function forgetInstalledJars(paths: readonly string[]): Promise<voi
   }));
 }
 
-/** Lets every jar stay until the user removes it, whatever the server's list names. */
+/** Keeps every jar until the user removes it, even if the server's list does not name it. */
 export async function unlistInstalledJars(): Promise<void> {
   if (!(await readInstalledJars()).some(({ isListed }) => isListed)) return;
   await (await record()).update((stored) => ({
@@ -277,17 +277,17 @@ export async function unlistInstalledJars(): Promise<void> {
   }));
 }
 
-/** Whether a jar lies where it was installed, as it was installed. */
+/** Whether an installed jar still exists unchanged. */
 export const isUntouched = async (jar: InstalledJar): Promise<boolean> =>
   (await digestOf(pathOf(jar))) === jar.sha512;
 
-/** Removes a jar that was installed, unless the user has changed it. Answers whether it did. */
+/** Deletes an installed jar unless the user has changed it. Returns whether the jar was deleted. */
 export async function removeInstalledJar(jar: InstalledJar): Promise<boolean> {
   if (!(await isUntouched(jar))) return false;
   try {
     await deleteInstalledJar(jar.path, () => unlink(pathOf(jar)));
     return true;
   } catch {
-    return false; // in use: the next time
+    return false; // in use, so the next call tries again
   }
 }

@@ -26,7 +26,7 @@ const isJar = (path: string): Promise<boolean> =>
 const labelOf = (serverType: string, version: string, build?: number) =>
   [serverType, version, ...(build === undefined ? [] : [build])].join('-');
 
-/** Fetches a jar that a server cannot do without. `failure` begins the text of a failure. */
+/** Downloads a required jar. The error text begins with `failure`. */
 async function downloadJar(
   url: string,
   file: string,
@@ -53,13 +53,13 @@ async function downloadJar(
 }
 
 interface ServerJar extends JarSource {
-  /** As texts name the download, together with version and build. */
+  /** The name in texts, followed by version and build. */
   readonly serverType: string;
   readonly version: string;
   readonly build?: number;
 }
 
-/** Puts the jar into a new server folder. */
+/** Downloads the jar into a new server folder. */
 export async function downloadServerJar(
   { downloadUrl, digests, size, serverType, version, build }: ServerJar,
   serverDir: string,
@@ -90,8 +90,8 @@ interface UpdatedJar {
 }
 
 /**
- * Makes the jar of this service's folder the one asked for. The old one stays until the new one is whole; one that is
- * known to be right already needs nobody outside.
+ * Replaces the server's jar by the requested one. The old jar stays until the new one is complete. A jar that is
+ * already right needs no network.
  */
 export async function updateServerJar(
   update: ServerJarUpdate,
@@ -102,14 +102,14 @@ export async function updateServerJar(
   const isNoted = jar?.source === serverType && jar.gameVersion === version;
   const isVersion = isNoted && (await isUntouched(jar));
   const isSameBuild = typeof paperBuild !== 'number' || jar?.versionId === String(paperBuild);
-  // A jar that the player has put in its place since is theirs, until they choose another version or build.
+  // A jar that the player has replaced since is kept until they choose another version or build.
   if (isNoted && isSameBuild && !isVersion && (await isJar(jarOf(config().serverDir)))) {
     return { updated: true, version, build: paperBuild ?? undefined };
   }
   const isLasting = serverType === 'paper' ? jar?.versionId === String(paperBuild) : version !== 'latest';
   if (isVersion && isLasting) return { updated: true, version, build: paperBuild ?? undefined };
   const replace = () => replaceServerJar(update, options);
-  // A newer build of the same version can wait. Another version of the game is what the player has asked for.
+  // A newer build of the same version can wait; another game version is what the player has requested.
   return isVersion || (!jar && existsSync(jarOf(config().serverDir))) ? replace() : beyondBudget(replace);
 }
 

@@ -5,12 +5,12 @@ import { javaMajorOf } from '#shared/rules/java-versions';
 import type { OnStage } from '#shared/texts/stages';
 import { javaRoot } from './root';
 
-/** Those that the application installs, the usual one first. */
+/** Java versions that the application installs, the preferred one first. */
 const MAJORS = [21, 25, 17];
 
 /**
- * The given Java where it is new enough or does not tell its version, and otherwise one of the application's own, which
- * is installed when there is none yet.
+ * Returns the given Java if it is new enough or its version is unknown. Otherwise returns one of the application's
+ * own, and installs it if necessary.
  */
 export async function javaAtLeast(oldest: number, javaPath: string, onProgress: OnStage): Promise<string> {
   const version = await readJavaVersion(javaPath).catch(() => undefined);

@@ -9,7 +9,7 @@ import { TestService } from '../testing/service';
 const stage = setJavaStage();
 const services: TestService[] = [];
 
-/** A service for a server of its own, which shares the managed runtimes with the others. */
+/** Starts a service for a new server that shares the managed runtimes with the others. */
 async function start(name: string): Promise<TestService> {
   const folder = join(stage.dataDir, name);
   await installGame(folder);
@@ -58,7 +58,7 @@ test('the routes list, find and install runtimes', async () => {
 
   const failed = { status: 500, body: { error: 'Java installation failed' } };
   expect(await service.post('/java/21x/install')).toEqual(failed);
-  expect(await service.post('/java/18/install')).toEqual(failed); // the vendor has none
+  expect(await service.post('/java/18/install')).toEqual(failed); // the vendor does not offer this version
   expect(readdirSync(stage.root)).toEqual(['jdk-21']);
   const installs = await Promise.all([service.post('/java/17/install'), service.post('/java/17/install')]);
   expect(installs).toEqual(Array(2).fill({ status: 200, body: { installed: true } }));

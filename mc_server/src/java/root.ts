@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
 import { config } from '../configuration';
 
-/** Where the managed runtimes lie, which all services of this user share with the host. */
+/** The folder of the managed runtimes, shared by the host and all services of this user. */
 export const javaRoot = (): string => resolve(config().dataDir, 'java');

@@ -24,7 +24,7 @@ beforeEach(async () => {
   await writeJdk(join(stage.root, 'jdk-21'), '21.0.3+9');
 });
 
-/** An update that an earlier start has left. */
+/** Creates an update that an earlier start has downloaded. */
 async function leaveUpdate(id: string, version: string, isCurrent = false): Promise<string> {
   const directory = `jdk-21-quorl-${id.repeat(16)}-${id.repeat(8)}`;
   await writeJdk(join(stage.root, directory), version);
@@ -124,7 +124,7 @@ test('an update removes what nobody uses any more, and nothing else', async () =
     });
     const left = [unused, running, current, javaPath, old, young].filter((path) => existsSync(path));
     expect(left).toEqual([running, current, javaPath, young]);
-    // A server whose record still names the removed one starts all the same.
+    // A server whose record still names the removed runtime starts nevertheless.
     expect(await updater.ensureLatest(unused)).toMatchObject({ status: 'current', version: NEWEST });
   } finally {
     await endGroup(game, { graceMs: 0 });

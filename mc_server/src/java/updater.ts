@@ -20,12 +20,12 @@ interface Present extends JavaRuntime {
 }
 
 /**
- * How long a start waits, if it has no limit of its own. An update that takes longer goes on beside the game and serves
- * the next start.
+ * How long a start waits without a limit of its own. A slower update continues beside the game and serves the next
+ * start.
  */
 const PATIENCE_MS = 120_000;
 
-/** Keeps the application's own Java runtimes at the newest patch of their major version. */
+/** Updates the application's own Java runtimes to the newest patch of their major version. */
 export class ManagedJavaUpdater {
   readonly #runs = new SingleFlight<string, ManagedJavaUpdateResult>();
 
@@ -34,7 +34,7 @@ export class ManagedJavaUpdater {
     private readonly patienceMs = PATIENCE_MS,
   ) {}
 
-  /** Answers the runtime to use in place of the given one. Never fails, and leaves runtimes that are not ours alone. */
+  /** Returns the runtime to use instead of the given one. Never throws, and leaves other runtimes unchanged. */
   async ensureLatest(javaPath: string, onProgress: OnStage = () => {}): Promise<ManagedJavaUpdateResult> {
     const major = await managedMajorOf(this.root(), javaPath).catch(() => undefined);
     if (major === undefined) return { status: 'external', javaPath };
@@ -42,7 +42,7 @@ export class ManagedJavaUpdater {
   }
 
   async #ensure(given: string, major: number, onProgress: OnStage): Promise<ManagedJavaUpdateResult> {
-    // Replaced runtimes are removed in time, while a server may still name one.
+    // Replaced runtimes are removed after some time, even if a server still names one.
     let javaPath = existsSync(given) ? given : ((await findInstalledJava(this.root(), major)) ?? given);
     let version: string | undefined;
     try {
@@ -73,7 +73,7 @@ export class ManagedJavaUpdater {
     if (!isNewerThan(present)) return keep(present);
 
     return withUpdateLock(this.root(), major, async () => {
-      const newest = await this.#newest(major, present); // another service may have been quicker
+      const newest = await this.#newest(major, present); // another service may have installed it first
       if (!isNewerThan(newest)) return keep(newest);
       await removeUnused(this.root(), major, newest.javaPath);
       onProgress(stageOf('updatingJava', { major, version: release.version }));
@@ -83,7 +83,7 @@ export class ManagedJavaUpdater {
     });
   }
 
-  /** The current runtime of a major version, or the present one when that is newer. */
+  /** The current runtime of a major version, or the present one if that is newer. */
   async #newest(major: number, present: Present): Promise<Present> {
     const javaPath = await readCurrentPointer(this.root(), major);
     if (!javaPath || javaPath === present.javaPath) return present;

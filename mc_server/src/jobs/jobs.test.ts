@@ -9,7 +9,7 @@ const stage = setStage();
 
 const open = () => TestService.startForTest(stage.serverDir);
 
-/** What the job has made, without the service's own notes. */
+/** The created files without the service's own notes. */
 const inFolder = () =>
   readdirSync(stage.serverDir)
     .filter((name) => name !== '.vezorivarive')
@@ -21,7 +21,7 @@ async function post(service: TestService, request: object, kind = 'create'): Pro
   return body.jobId;
 }
 
-/** Opens the stream of a job and reads it to its end. */
+/** Reads the event stream of a job to its end. */
 async function follow(service: TestService, jobId: string, kind = 'create', signal?: AbortSignal) {
   const { headers, url } = service;
   const answer = await fetch(`${url}/${kind}/${jobId}/stream`, { headers, signal });
@@ -31,7 +31,7 @@ async function follow(service: TestService, jobId: string, kind = 'create', sign
   return events.map((event) => JSON.parse(event.replace(/^data: /, '')));
 }
 
-/** The stages without the progress of downloads, which depends on the connection. */
+/** Without download progress, which depends on the connection. */
 const stagesOf = (events: readonly { stage?: string }[]) =>
   events.flatMap(({ stage: text }) => (text && !/(%|MB\))$/.test(text) ? [text] : []));
 
@@ -118,7 +118,7 @@ describe('a service that ends in the middle of a download', () => {
       await vi.waitFor(() => expect(inFolder().join()).toMatch(/server\.jar\..+\.tmp/), 60_000);
       const begin = performance.now();
       await service.end(signal);
-      expect(performance.now() - begin).toBeLessThan(20_000); // the download would take much longer
+      expect(performance.now() - begin).toBeLessThan(20_000); // the whole download would take much longer
       if (signal === 'SIGTERM') expect(inFolder()).toEqual([]);
 
       stage.minecraft.behave();

@@ -11,7 +11,7 @@ import { isServerRunning, serializeLifecycle } from '../game';
 import { logDebug, logError } from '../log';
 import { prepareServer } from './prepare-server';
 
-/** One filling of the server folder, as those see it who follow it. */
+/** A job that fills the server folder. Its events can be followed. */
 export class PrepareJob {
   readonly stages: Stage[] = [];
   done = false;
@@ -31,7 +31,7 @@ export class PrepareJob {
     this.#news.emit('news');
   }
 
-  /** Everything from the first stage to the end, as it happens. */
+  /** Yields all events from the first stage to the end, as they happen. */
   async *follow(): AsyncGenerator<JobEvent> {
     for (let next = 0; ; next++) {
       while (next === this.stages.length && !this.done) await once(this.#news, 'news');
@@ -43,9 +43,9 @@ export class PrepareJob {
   }
 }
 
-/** How long the end of a job waits for somebody to hear it. */
+/** How long the events of a finished job are kept for a reader. */
 const KEPT_MS = 60 * 60 * 1000;
-/** How long stopped work may take to remove what is half done. */
+/** How long cancelled work may take to remove unfinished files. */
 const TIDY_MS = 2000;
 
 export class PrepareJobs {
@@ -61,7 +61,7 @@ export class PrepareJobs {
     this.#jobs.delete(jobId);
   }
 
-  /** Begins a job and answers its id at once. A creation tells its beginning and its success as stages too. */
+  /** Starts a job and returns its id at once. A "create" job also reports its beginning and its success as stages. */
   start(kind: 'prepare' | 'create', request: PrepareRequest): string {
     const name = `${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
     const jobId = `${kind === 'create' ? 'create' : 'job'}-${name}`;
@@ -95,7 +95,7 @@ export class PrepareJobs {
     return jobId;
   }
 
-  /** One job at a time, and none beside a start or a running game, whose files it would replace. */
+  /** Runs one job at a time, and never during a start or while a game runs, because jobs replace the game's files. */
   #fillFolder(request: PrepareRequest, job: PrepareJob): Promise<void> {
     return serializeLifecycle(async () => {
       throwIfAborted(this.#ending.signal);
@@ -104,7 +104,7 @@ export class PrepareJobs {
     });
   }
 
-  /** Stops all work at once, for good. */
+  /** Cancels all jobs and accepts no new ones. */
   async end(): Promise<void> {
     this.#ending.abort();
     await Promise.race([Promise.all(this.#running), abortableSleep(TIDY_MS)]);

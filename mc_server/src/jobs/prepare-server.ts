@@ -7,7 +7,7 @@ import { logDebug, logError } from '../log';
 import { prepareMrpack } from '../modpacks';
 import { type Preparation, preparePaper, prepareVanilla } from '../new-server';
 
-/** How a folder is filled, by server type. "modpack" also serves loaders with a pack. */
+/** Preparations by server type. "modpack" also serves loaders with a pack. */
 const PREPARATIONS: ReadonlyMap<string, Preparation> = new Map([
   ['vanilla', prepareVanilla],
   ['paper', preparePaper],
@@ -23,7 +23,7 @@ const MODPACK_TYPES = new Set(['modpack', 'mrpack']);
 
 const isGiven = (value: unknown): boolean => String(value ?? '').trim() !== '';
 
-/** What decides about the preparation: a loader's server for which a pack is named is that pack's server. */
+/** The kind of preparation. A loader's server with a pack in its request is prepared as a modpack. */
 export function kindOfRequest({ serverType, modpackPath, modpackVersionId }: PrepareRequest) {
   const normalized = String(serverType).toLowerCase();
   const hasModpackInputs = isGiven(modpackPath) || isGiven(modpackVersionId);
@@ -32,7 +32,7 @@ export function kindOfRequest({ serverType, modpackPath, modpackVersionId }: Pre
   return { normalized, hasModpackInputs, useMrpackPipeline };
 }
 
-/** Fills this service's folder with the server that is wanted. */
+/** Fills this service's folder with the requested server. */
 export async function prepareServer(
   request: PrepareRequest,
   onStage: OnStage,

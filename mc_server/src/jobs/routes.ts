@@ -34,7 +34,7 @@ export function registerJobRoutes(app: FastifyInstance): void {
     try {
       await pipeline(Readable.from(eventTexts(job)), reply.raw, { end: false });
     } catch {
-      return; // the reader has gone; another may read everything again
+      return; // the reader has disconnected; another one may read all events again
     }
     jobs.forget(jobId);
     reply.raw.end();

@@ -45,7 +45,7 @@ interface LoaderInstallation {
 
 interface ChosenLoader {
   readonly loaderVersion: string;
-  /** What was downloaded. */
+  /** The file name of the download. */
   readonly filename: string;
 }
 
@@ -55,11 +55,11 @@ type InstallResult =
 
 interface Work extends LoaderInstallation {
   readonly onProgress: OnStage;
-  /** A folder of its own, which is gone afterwards. */
+  /** An own folder, which is removed afterwards. */
   readonly staging: string;
 }
 
-/** By loader: installs it and answers what it chose. */
+/** Installation functions by loader; each returns the chosen versions. */
 const INSTALLATIONS: Readonly<Record<string, (work: Work) => Promise<InstallResult>>> = {
   fabric: installFabric,
   quilt: installQuilt,
@@ -67,14 +67,14 @@ const INSTALLATIONS: Readonly<Record<string, (work: Work) => Promise<InstallResu
   neoforge: (work) => installForge(work, 'neoforge'),
 };
 
-/** Puts a loader with its server into a folder. A failure is in the answer. */
+/** Installs a loader with its server into a folder. Failures are returned, not thrown. */
 export async function installLoader(installation: LoaderInstallation): Promise<InstallResult> {
   const { loader, destDir, onProgress = () => {} } = installation;
   const staging = join(destDir, '.orvane-setup-staging');
   try {
     const install = INSTALLATIONS[loader];
     if (!install) throw new Error(`Unsupported loader: ${loader}`);
-    await rm(staging, { recursive: true, force: true }); // of a service that was killed
+    await rm(staging, { recursive: true, force: true }); // left behind by a killed service
     await makeFolder(staging);
     const { javaPath } = await managedJavaUpdater.ensureLatest(installation.javaPath, onProgress);
     throwIfAborted(installation.signal);
@@ -87,7 +87,7 @@ export async function installLoader(installation: LoaderInstallation): Promise<I
   }
 }
 
-/** `installLoader` into this service's folder, in the versions that the request for the server names. */
+/** Runs `installLoader` for this service's folder with the versions in the request. */
 export function installRequestedLoader(
   loader: string,
   request: PrepareRequest,
@@ -107,7 +107,7 @@ export function installRequestedLoader(
   });
 }
 
-/** The digest that a repository keeps beside a file. Some files have none. */
+/** The digest that a repository publishes beside a file. Some files have none. */
 async function publishedDigest(url: string, signal?: AbortSignal): Promise<string | undefined> {
   const ask = async () => {
     try {
@@ -138,11 +138,11 @@ async function fetchInstaller(
   return file;
 }
 
-/** Installers fetch a whole server and its libraries, on slow connections too. */
+/** Installers download a whole server and its libraries, also on slow connections. */
 const LONGEST_MS = 45 * 60_000;
 const KEPT_LINES = 8;
 
-/** Answers the last lines that the installer wrote, which tell more than its exit code. */
+/** Returns the last lines of the installer's output, which say more than its exit code. */
 async function runJava(name: string, args: readonly string[], cwd: string, work: Work): Promise<string> {
   const lines: string[] = [];
   const code = await runInstaller(work.javaPath, ['-jar', ...args], {
@@ -160,7 +160,7 @@ async function runJava(name: string, args: readonly string[], cwd: string, work:
   return lastLines;
 }
 
-/** Forge and NeoForge, whose installers are alike. */
+/** The installers of Forge and NeoForge work alike. */
 async function installForge(work: Work, loader: 'forge' | 'neoforge'): Promise<InstallResult> {
   const { minecraftVersion, destDir, onProgress, signal } = work;
   const version = work.loaderVersion
@@ -177,7 +177,7 @@ async function installForge(work: Work, loader: 'forge' | 'neoforge'): Promise<I
   return { success: true, message: 'Installer run completed', chosen: { loaderVersion: version, filename } };
 }
 
-/** Forge for old games leaves a jar under its own name and no script that starts it. */
+/** Old versions of Forge create a jar with a name of their own and no start script. */
 async function nameServerJar(folder: string): Promise<void> {
   const names = await readdir(folder);
   if (names.includes('server.jar') || (await hasLauncherScript(folder))) return;
@@ -201,12 +201,12 @@ async function installFabric(work: Work): Promise<InstallResult> {
   const options = { isServerPart: true, signal };
   await downloadWithProgress(url, join(destDir, 'server.jar'), stage, onProgress, options);
   await recordFileWrite({ relPath: 'server.jar' });
-  await forgetInstalledJars(['server.jar']); // or the jar would pass for one that the user has put there
+  await forgetInstalledJars(['server.jar']); // the old record would mark the new jar as the user's
   const chosen = { loaderVersion: loader, filename: 'server.jar' };
   return { success: true, message: 'Fabric server jar installed', chosen };
 }
 
-/** The oldest that runs the installer, whatever the game runs on. */
+/** The oldest Java that runs the installer, independent of the game's Java. */
 const QUILT_INSTALLER_JAVA = 17;
 
 async function installQuilt(work: Work): Promise<InstallResult> {
@@ -224,7 +224,7 @@ async function installQuilt(work: Work): Promise<InstallResult> {
   const repository = `${quiltMaven}/repository/release/org/quiltmc/quilt-installer`;
   const jar = await fetchInstaller(repository, installer, filename, 'Quilt', work);
   onProgress(stageOf('runningLoaderInstaller', { loader: 'Quilt' }));
-  // It makes a folder "server", which is what a world may be called as well.
+  // A folder of its own, because the installer creates a folder "server", which may also be the name of a world.
   const place = join(staging, 'quilt');
   await mkdir(place);
   const javaPath = await abortable(javaAtLeast(QUILT_INSTALLER_JAVA, work.javaPath, onProgress), signal);
@@ -234,10 +234,10 @@ async function installQuilt(work: Work): Promise<InstallResult> {
   });
   const made = join(place, 'server');
   const hasLauncher = [made, place].some((folder) => existsSync(join(folder, 'quilt-server-launch.jar')));
-  // Its exit code is 0 whatever happened.
+  // The installer's exit code is always 0.
   if (!hasLauncher) throw new Error(`Quilt installer left no server behind${lastLines}`);
   const folder = existsSync(made) ? made : place;
-  // The installer would fetch the game as well, but not tell when that fails.
+  // Downloaded here, because the installer would not report a failed download of the game.
   const source = await resolveVanillaServerUrl(game, signal);
   await downloadServerJar({ ...source, serverType: 'vanilla', version: game }, folder, onProgress, signal);
   await copyTree(folder, destDir, { signal });

@@ -5,18 +5,18 @@ import { endGroup, startProgram } from '#node/processes';
 import { attachPromptAutoAnswer, readLines } from '../console';
 
 interface InstallerRun {
-  /** The folder it works in. */
+  /** The working directory. */
   readonly cwd: string;
   readonly timeoutMs: number;
   readonly onLine: (line: string, stream: 'stdout' | 'stderr') => void;
   readonly signal?: AbortSignal;
-  /** For Windows: the arguments are a command line already. */
+  /** For Windows: the arguments already form a command line. */
   readonly windowsVerbatimArguments?: boolean;
 }
 
 /**
- * Runs an installer and answers its exit code. However it ends, by itself, by the time-out or with the work that it
- * is part of, nothing that it started writes on into the folder.
+ * Runs an installer and returns its exit code. After its end, a time-out or a cancellation, no process of the
+ * installer remains that could still write to the folder.
  */
 export async function runInstaller(
   command: string,
@@ -39,8 +39,8 @@ export async function runInstaller(
     return code;
   } finally {
     deadline.end();
-    await endGroup(child, { graceMs: 0 }); // it has nothing to save, and the service may be ending
-    await Promise.race([closed, abortableSleep(500)]); // its last words may still be on their way
+    await endGroup(child, { graceMs: 0 }); // an installer has nothing to save, and the service may be ending
+    await Promise.race([closed, abortableSleep(500)]); // the last output may still be arriving
     for (const output of [child.stdout, child.stderr]) output.destroy();
   }
 }

@@ -20,7 +20,7 @@ const standIns = { fabric: fabric(), quilt: quilt(), forge: forge(), neoforge: n
 const vendor = minecraft();
 const stage = setStage(...Object.values(standIns), modrinth(), vendor);
 beforeEach(() => {
-  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
   standIns.forge.tampered.clear();
 });
 
@@ -33,7 +33,7 @@ const PREPARATIONS = {
 
 const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
 
-/** A program in the place of Java. */
+/** Writes a program that replaces Java. */
 function program(script: string): string {
   const path = join(stage.folder, 'java');
   writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });

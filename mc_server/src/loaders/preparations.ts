@@ -5,7 +5,7 @@ import { beginServerFolder } from '../worlds';
 import { installRequestedLoader } from './install-loader';
 import { syncPrepareRequiredMods } from './required-mods';
 
-/** What the player reads. */
+/** Texts for the player. */
 interface Texts {
   readonly withoutVersion: string;
   readonly stage: Stage;

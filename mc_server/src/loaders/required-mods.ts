@@ -3,7 +3,7 @@ import type { PrepareRequest } from '#shared/types/prepare-request';
 import { syncRequiredMods } from '../content';
 import type { OnStage } from '../jars';
 
-/** Puts the chosen mods, and the library of the loader, into a new server. */
+/** Installs the chosen mods and the loader's API library on a new server. */
 export async function syncPrepareRequiredMods(
   request: PrepareRequest,
   onProgress: OnStage,

@@ -3,19 +3,19 @@ import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 import { managedStartScript } from '../game';
 
-/** Whether a file is called as the scripts that start servers are. */
+/** Whether a file has the name of a start script. */
 export const isLauncherScript = (name: string): boolean =>
   /^(?:run|start|startserver)\.(?:bat|sh)$/i.test(name);
 
 const ofThisSystem = process.platform === 'win32' ? /\.bat$/i : /\.sh$/i;
 
-/** Whether a folder has a script that starts its server on this computer. */
+/** Whether a folder contains a start script for this computer. */
 export const hasLauncherScript = async (folder: string): Promise<boolean> =>
   (await readdir(folder)).some((name) => isLauncherScript(name) && ofThisSystem.test(name));
 
 /**
- * Replaces the scripts that an installer has just written by such as the service keeps up to date. Theirs would count
- * as the user's own: every start would ask for an approval, and no memory setting would reach the game.
+ * Replaces the scripts that an installer has just written by managed ones. Otherwise they would count as the user's
+ * own: every start would need the user's agreement, and the memory setting would not reach the game.
  */
 export async function manageStartScripts(folder: string): Promise<void> {
   for (const kind of ['sh', 'bat'] as const) {

@@ -6,7 +6,7 @@ import { newestVersion } from '#shared/rules/loader-versions';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import type { LoaderType } from '#shared/types/server-record';
 
-/** A version as part of an address or of a file's name. Those of some old games have blanks in them. */
+/** Returns a version that is safe in an address and in a file name. Versions of some old games contain spaces. */
 export function checkVersion(version: string): string {
   if (!/^[a-z\d][\w.+ -]*$/i.test(version)) throw new Error(`${JSON.stringify(version)} is not a version`);
   return version;
@@ -15,7 +15,7 @@ export function checkVersion(version: string): string {
 export const addressOf = (base: string, ...parts: readonly string[]): string =>
   [base, ...parts.map(encodeURIComponent)].join('/');
 
-/** The version that an entry of a list names, itself or in the part about the loader or the installer. */
+/** The version in an entry of a list: its own, or that of its loader or installer part. */
 function versionIn(entry: unknown): string | undefined {
   if (typeof entry === 'string') return entry;
   if (typeof entry !== 'object' || entry === null) return undefined;
@@ -23,7 +23,7 @@ function versionIn(entry: unknown): string | undefined {
   return versionIn(version ?? loader ?? installer);
 }
 
-/** Asks those who make a loader. The player reads their name when they do not answer. */
+/** Sends a request to the makers of a loader. When they do not answer, the error text for the player names them. */
 const askMakers = <Answer>(
   loader: keyof typeof SERVER_KINDS,
   ask: () => Promise<Answer>,
@@ -33,7 +33,7 @@ const askMakers = <Answer>(
     throw namingSilent(SERVER_KINDS[loader].label, error);
   });
 
-/** The newest version of a list as the services of Fabric and Quilt have them. */
+/** The newest version in a list of Fabric's or Quilt's service. */
 export async function fetchNewestVersion(
   loader: 'fabric' | 'quilt',
   url: string,
@@ -44,8 +44,8 @@ export async function fetchNewestVersion(
 }
 
 /**
- * The folder with the installers of Forge or NeoForge for a game version. Those of NeoForge for 1.20.1 were made before
- * it had a name of its own.
+ * The address of the Forge or NeoForge installers for a game version. NeoForge for 1.20.1 was published under Forge's
+ * name.
  */
 export function installersOf(loader: 'forge' | 'neoforge', gameVersion: string): string {
   const { forgeMaven, neoForgeMaven } = services();
@@ -53,7 +53,7 @@ export function installersOf(loader: 'forge' | 'neoforge', gameVersion: string):
   return `${neoForgeMaven}/releases/net/neoforged/${gameVersion === '1.20.1' ? 'forge' : 'neoforge'}`;
 }
 
-/** The versions for a game version in the list that stands beside the installers. */
+/** The versions for a game version in the list beside the installers. */
 async function fetchInstallerVersions(
   loader: 'forge' | 'neoforge',
   gameVersion: string,
@@ -68,8 +68,8 @@ async function fetchInstallerVersions(
 }
 
 /**
- * A chosen version as its installer is called. Packs name Forge 47.4.10, which is 1.20.1-47.4.10 there, and for the
- * oldest games the game version stands behind it once more.
+ * The version in the name of its installer. Packs write 47.4.10 for Forge's 1.20.1-47.4.10, and the oldest installers
+ * repeat the game version at the end.
  */
 export async function fullInstallerVersion(
   loader: 'forge' | 'neoforge',
@@ -85,7 +85,7 @@ export async function fullInstallerVersion(
   return versions.find((version) => version === whole || version.startsWith(`${whole}-`)) ?? whole;
 }
 
-/** The newest version of a loader for a game version, or nothing when there is none. */
+/** The newest version of a loader for a game version, or undefined. */
 export async function fetchLoaderVersion(
   loader: LoaderType,
   gameVersion: string,
@@ -100,7 +100,7 @@ export async function fetchLoaderVersion(
   try {
     return await fetchNewestVersion(loader, addressOf(lists[loader], game), signal);
   } catch (error) {
-    // The answer for a game version that the loader does not serve.
+    // The status for a game version without this loader.
     if (error instanceof HttpError && [400, 404].includes(error.status)) return undefined;
     throw error;
   }

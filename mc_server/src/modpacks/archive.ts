@@ -2,7 +2,7 @@ import type { PrepareRequest } from '#shared/types/prepare-request';
 import { fetchCurseForgeFile, fetchModrinthVersion } from '../content';
 import { downloadToFolder, type OnStage } from '../jars';
 
-/** The archive of the pack that a request names: on this computer, or fetched into a folder. */
+/** The path of a requested pack's archive, which is downloaded into a folder if necessary. */
 export async function resolveModpackArchivePath(
   { modpackPath, modpackVersionId, modpackZipUrl, isModrinth }: PrepareRequest,
   folder: string,

@@ -10,7 +10,7 @@ import { stageOf } from '#shared/texts/stages';
 import { fetchCurseForgeFile } from '../content';
 import type { OnStage } from '../jars';
 
-/** Where the host has found files that the service cannot fetch itself: addresses or paths, by their numbers. */
+/** Addresses or paths, by file id, of files that the service cannot download itself. */
 type ResolvedFiles = ReadonlyMap<number, string>;
 
 export const normalizeResolvedUrls = (given: unknown): ResolvedFiles =>
@@ -53,7 +53,7 @@ function failureOf(error: unknown): string {
   return `Batch file fetch failed: ${messageOf(error)}`;
 }
 
-/** What CurseForge knows of files, all asked for at once. Fails unless it knows every one of them. */
+/** Fetches the records of several files in one request. Throws unless all of them exist. */
 export async function batchFetchFileObjects(
   ids: readonly number[],
   signal?: AbortSignal,
@@ -93,7 +93,7 @@ async function isUsableResolvedUrl(source: string): Promise<boolean> {
   return /^https?:\/\//i.test(source) || (isAbsolute(source) && (await sizeOf(source)) > 0);
 }
 
-/** Whether one of the folders holds the file already, as far as its size tells. */
+/** Whether one of the folders already contains the file, judged by name and size. */
 async function isPackFilePresent({ fileName, fileLength }: CfFileObject, folders: readonly string[]) {
   const sizes = await Promise.all(folders.map((folder) => sizeOf(join(folder, fileName))));
   return sizes.some((size) => size > 0 && (fileLength === 0 || size === fileLength));
@@ -102,14 +102,14 @@ async function isPackFilePresent({ fileName, fileLength }: CfFileObject, folders
 export interface PackFilesOptions {
   readonly onStage: OnStage;
   readonly resolved: ResolvedFiles;
-  /** A folder whose files need not be fetched again, besides the one they are put into. */
+  /** A second folder whose files need not be downloaded again. */
   readonly modsInPlace?: string;
   readonly signal?: AbortSignal;
 }
 
 /**
- * Puts the files of a pack into a folder. Before it fetches the first one it knows a way to each: those without one
- * are told together, and the host lets the user fetch them in a browser window.
+ * Downloads the files of a pack into a folder. All sources are determined before the first download: files without
+ * one are reported together, so that the host can let the user download them in a browser window.
  */
 export async function fetchPackFiles(
   files: readonly CfFileObject[],

@@ -1,4 +1,4 @@
-/** What a pack of CurseForge says about itself. All of it comes from outside. */
+/** The manifest of a CurseForge pack. All fields are external and unchecked. */
 export interface PackManifest {
   readonly name?: unknown;
   readonly minecraftVersion?: unknown;
@@ -7,9 +7,9 @@ export interface PackManifest {
     readonly modLoaders?: readonly { readonly id?: unknown }[];
   };
   readonly modloader?: unknown;
-  /** The folder of what lies over the rest. */
+  /** The name of the folder that is copied over the rest. */
   readonly overrides?: unknown;
-  /** Files to fetch from CurseForge, or the paths of those that the pack holds already. */
+  /** File ids to download from CurseForge, or paths of files in the pack. */
   readonly files?: unknown;
 }
 
@@ -18,7 +18,7 @@ const entriesOf = ({ files }: PackManifest): readonly unknown[] => (Array.isArra
 const isRecord = (entry: unknown): entry is Readonly<Record<string, unknown>> =>
   typeof entry === 'object' && entry !== null;
 
-/** A number above 0, also one that is written as a text. */
+/** Returns a positive integer, also from its text form, or undefined. */
 function toPositiveInt(value: unknown): number | undefined {
   const number = typeof value === 'number' ? value : Number(text(value));
   return Number.isFinite(number) && number > 0 ? Math.trunc(number) : undefined;
@@ -46,18 +46,18 @@ export function identityOf(manifest: PackManifest, archiveName: string): PackIde
   };
 }
 
-/** Whether the manifest is the list of what the pack holds, as a tool for server packs writes it. */
+/** Whether the manifest only lists the pack's own contents, as a tool for server packs writes it. */
 export function isServerPackCreatorManifest(manifest: PackManifest | undefined): boolean {
   const entries = entriesOf(manifest ?? {});
   return entries.length > 0 && entries.every((entry) => typeof entry === 'string');
 }
 
-/** What the entries of a manifest are for a server. */
+/** The entries of a manifest that a server needs. */
 interface FileRows {
-  /** The numbers of the files to fetch, in their order. */
+  /** Ids of the files to download, in the manifest's order. */
   readonly ids: readonly number[];
   readonly clientOnly: number;
-  /** Entries that name no file. */
+  /** The number of entries without a file. */
   readonly nameless: number;
 }
 
@@ -76,11 +76,11 @@ export function cfManifestFileRows(manifest: PackManifest): FileRows {
 export const hasActionableManifest = (manifest: PackManifest): boolean =>
   isServerPackCreatorManifest(manifest) || cfManifestFileRows(manifest).ids.length > 0;
 
-/** How many mods the pack itself holds, by its list. */
+/** The number of mods inside the pack according to its list. */
 export const countPackModJars = (manifest: PackManifest): number =>
   entriesOf(manifest).filter((path) => /^mods[/\\].*\.jar$/i.test(String(path))).length;
 
-/** Fails for a list of files that names none of them, which would make a server without its mods. */
+/** Throws when none of the listed files has an id, which would create a server without its mods. */
 export function checkFileEntries(manifest: PackManifest): void {
   const { ids, nameless } = cfManifestFileRows(manifest);
   if (ids.length > 0 || nameless === 0) return;

@@ -22,9 +22,9 @@ import { findSingleFolderRoot } from './folders';
 import { runPackInstallers } from './pack-installer';
 
 interface UnpackedPack {
-  /** Where its content begins. */
+  /** The folder in which the pack's content begins. */
   readonly root: string;
-  /** As the pack is called when it has no name of its own. */
+  /** Replaces the pack's name when the manifest has none. */
   readonly archiveName: string;
 }
 
@@ -40,13 +40,13 @@ export async function unpackPack(
   };
 }
 
-/** Fails when the folder has none, or a broken one. */
+/** Throws when the folder has no manifest or a broken one. */
 export async function readPackManifest(root: string): Promise<PackManifest> {
   const text = await readFile(join(root, 'manifest.json'), 'utf8');
   return (JSON.parse(text.replace(/^\uFEFF/, '')) ?? {}) as PackManifest;
 }
 
-/** The folder of a pack that lies over the rest, if it has one. Its name comes from the pack as well. */
+/** The pack's folder of overrides, if it exists. Its name is external input. */
 function overridesIn(root: string, name: unknown): string | undefined {
   try {
     const path = entryPath(typeof name === 'string' ? name : 'overrides');
@@ -68,7 +68,7 @@ export interface AppliedManifest extends PackIdentity {
   readonly totalMods: number;
 }
 
-/** Completes an unpacked pack with what its manifest names. */
+/** Downloads the files that the manifest of an unpacked pack names. */
 export async function applyCfManifestFromExtractedRoot(
   { root, archiveName }: UnpackedPack,
   manifest: PackManifest,
@@ -109,7 +109,10 @@ export async function applyCfManifestFromExtractedRoot(
 
 const hasMods = async (root: string) => (await readdir(root)).some((name) => /^mods$/i.test(name));
 
-/** Makes a server of a pack's archive, in a folder of its own, and answers where it begins. */
+/**
+ * Unpacks a pack's archive into a folder of its own and prepares it as a server. Returns the folder in which its
+ * content begins.
+ */
 export async function prepareCurseForgeServerPack(
   archive: string,
   workspace: string,
@@ -137,7 +140,7 @@ export async function prepareCurseForgeServerPack(
   return root;
 }
 
-/** The names that packs give the script that starts them, the clearest first. */
+/** Common names of start scripts, the clearest first. */
 const START_NAMES = [/^server[-_ ]?start/i, /^(?:start|launch)/i, /^run/i, /(?<!re)start|run/i];
 
 async function nameStartScripts(root: string): Promise<void> {

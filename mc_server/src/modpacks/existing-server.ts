@@ -19,8 +19,8 @@ import { installMrpack } from './mrpack';
 import { inScratchFolder } from './scratch-folder';
 
 /*
- * Packs for a server that is there already. Nothing changes in its folder until the whole pack is at hand, and then
- * its worlds and settings stay.
+ * Installs packs on existing servers. The server folder stays unchanged until the whole pack is prepared, and its
+ * worlds and settings are kept.
  */
 
 async function whatIsTheUsers(serverDir: string): Promise<IsKept> {
@@ -34,7 +34,7 @@ async function putInto(serverDir: string, pack: string): Promise<void> {
   await (isWholeServer ? putModpackJars(pack, await jarsIn(pack), put) : put());
 }
 
-/** Installs a pack of CurseForge and answers what it is. */
+/** Installs a CurseForge pack and returns its name and version. */
 export const processCurseForgeModpack = (
   archive: string,
   serverDir: string,
@@ -50,7 +50,7 @@ export const processCurseForgeModpack = (
     return applied;
   });
 
-/** Installs a pack of Modrinth. */
+/** Installs a Modrinth pack. */
 export const processMrpack = (
   archive: string,
   serverDir: string,

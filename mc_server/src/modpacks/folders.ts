@@ -1,12 +1,12 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** Packs often lie in folders of their own inside the archive, deeper than this never. */
+/** Packs are often nested in folders of the archive, but never deeper. */
 const DEEPEST = 6;
 
 /**
- * Where the content of an unpacked archive begins: behind folders that hold nothing beside the next one, or that hold
- * one of their own name.
+ * The folder in which an unpacked archive's content begins. Skips folders that contain only one folder, or one with
+ * their own name.
  */
 export async function findSingleFolderRoot(folder: string): Promise<string> {
   let root = folder;
@@ -25,7 +25,7 @@ export async function findSingleFolderRoot(folder: string): Promise<string> {
   return root;
 }
 
-/** The mods and plugins of an unpacked pack, by their paths in it. */
+/** The relative paths of all mods and plugins in an unpacked pack. */
 export async function jarsIn(root: string): Promise<readonly string[]> {
   const folders = ['mods', 'plugins'].map(async (folder) => {
     const names = await readdir(join(root, folder)).catch(() => []);

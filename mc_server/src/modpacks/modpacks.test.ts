@@ -1,8 +1,8 @@
-import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import type { OnStage } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { StandIn } from '../../../sandbox/frame';
@@ -12,7 +12,6 @@ import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { serverJar } from '../../../sandbox/stand-ins/server-jar';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
-import { canMount } from '../backups/testing/stage';
 import { put, setStage, tree } from '../jars/testing/stage';
 import { create, createAndStart } from '../loaders/testing/creation';
 import { TestService } from '../testing/service';
@@ -24,7 +23,7 @@ const curseForge = webApi();
 const fabricLoader = fabric();
 const stage = setStage(catalogue, curseForge, fabricLoader, forge());
 beforeEach(() => {
-  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
 const inFolder = (path = '') => readdirSync(join(stage.serverDir, path)).sort();
@@ -103,7 +102,7 @@ describe('a server made of', () => {
     const place = put(join(stage.serverDir, '.quorl-modpack-prep/cf-browser-resolved'), {
       'gates.jar': 'gates',
     });
-    curseForge.behave({ refuse: 502, times: 3 }); // one more failure, and the file stays
+    curseForge.behave({ refuse: 502, times: 3 }); // fails all attempts; the file that the user has downloaded must stay
     expect((await create(service, request)).at(-1)).toBe('Batch file fetch failed: HTTP 502');
     await service.end();
 
@@ -153,7 +152,7 @@ describe('a server made of', () => {
   });
 });
 
-/** Prepares without a service. What is left in the folder besides the basic files is what the pack has brought. */
+/** Runs the preparation without a service. */
 const prepare = (request: PrepareRequest, onStage: OnStage = () => {}) =>
   prepareMrpack({ serverType: 'modpack', ...request }, onStage, new AbortController().signal);
 
@@ -163,7 +162,7 @@ interface ModrinthFile {
   readonly hashes: { readonly sha512: string; readonly sha1: string };
 }
 
-/** A file as a pack's index names it. */
+/** The entry of a file in a pack's index. */
 async function indexed(versionId: string) {
   const answer = await fetch(`${catalogue.url}/v2/version/${versionId}`);
   const { files } = (await answer.json()) as { files: ModrinthFile[] };
@@ -244,15 +243,13 @@ test.runIf(canMount)('a pack that finds the disk full says so', async () => {
   await big.start();
   const files = [{ path: 'mods/big.jar', downloads: [`${big.url}/big.jar`, `${big.url}/big.jar`] }];
   put(extracted, { 'modrinth.index.json': JSON.stringify({ files }) });
-  mkdirSync(small);
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', small]);
+  using _disk = smallDisk(small, '64k');
   try {
     await expect(installMrpack(extracted, small)).rejects.toThrow(
       /^Failed to download big\.jar: ENOSPC: no space left/,
     );
     expect(big.requests).toHaveLength(1);
   } finally {
-    execFileSync('umount', ['-l', small]);
     await big.stop();
   }
 });

@@ -12,7 +12,7 @@ import { stageOf } from '#shared/texts/stages';
 import { extractZip } from '../files';
 import type { OnStage } from '../jars';
 
-/** Comes from outside. */
+/** External data, so any field may be missing. */
 interface PackFile {
   readonly path?: string;
   readonly downloads?: readonly string[];
@@ -20,18 +20,18 @@ interface PackFile {
   readonly env?: { readonly server?: string };
 }
 
-/** What lies over the files of a pack on a server, the later over the earlier. */
+/** Folders copied over a pack's files on a server; later ones replace files of earlier ones. */
 const OVERRIDES = ['overrides', 'server-overrides'];
 
-/** Most are small: alone, each would mostly wait for its answer. */
+/** Most files are small, so that one at a time would mostly wait for responses. */
 const FILES_AT_ONCE = 16;
 
 /** The versions of game and loader that a pack was made with, by names such as "fabric-loader". */
 export type PackDependencies = Readonly<Record<string, unknown>>;
 
 /**
- * Puts an unpacked Modrinth pack into a folder, as far as it is for servers, and answers what it was made with. `onFile`
- * hears the name of each file.
+ * Installs the server files of an unpacked Modrinth pack and returns the pack's dependencies. `onFile` is called with
+ * the name of each file.
  */
 export async function installMrpack(
   extractedDir: string,
@@ -59,7 +59,7 @@ export async function installMrpack(
         onFile(basename(file.path));
         await fetchPackFile(file, join(targetDir, file.path), signals);
       }).catch((error) => {
-        failed.abort(error); // the others are of no use without it
+        failed.abort(error); // a failed file makes the pack useless, so the other downloads end
         throw error;
       }),
     ),
@@ -88,7 +88,7 @@ async function fetchPackFile(
       return;
     } catch (error) {
       throwIfAborted(signal);
-      // Another address is no help when this computer has no room for the file.
+      // Another address does not help when the disk is full.
       if (FULL.has(codeOf(error) ?? '')) {
         throw new Error(`Failed to download ${basename(path)}: ${messageOf(error)}`, { cause: error });
       }

@@ -10,7 +10,7 @@ import { runInstaller } from '../loaders';
 const LONGEST_MS = 10 * 60_000;
 const onWindows = process.platform === 'win32';
 
-/** The percent sign means something to the interpreter of Windows even between quotation marks. */
+/** The Windows command interpreter expands percent signs even inside quotation marks. */
 const INSTALLER = onWindows ? /^[^%]+\.(?:bat|exe)$/i : /\.sh$/i;
 
 interface Way {
@@ -19,7 +19,10 @@ interface Way {
   readonly windowsVerbatimArguments?: boolean;
 }
 
-/** How to start an installer in its folder, so that no name is read as a command. The second way is for a retry. */
+/**
+ * Commands that start an installer in its folder, with its name protected from interpretation. The second one is for
+ * a retry.
+ */
 function waysToStart(path: string): readonly Way[] {
   const name = basename(path);
   if (!onWindows) return [{ command: 'sh', args: ['-c', '"$0"', `./${name}`] }];
@@ -27,7 +30,7 @@ function waysToStart(path: string): readonly Way[] {
   return [{ command: 'cmd', args: ['/d', '/s', '/c', `"".\\${name}""`], windowsVerbatimArguments: true }];
 }
 
-/** Runs the installer that a pack brings, in the pack's folder. */
+/** Runs the pack's own installer in the pack's folder. */
 async function runPackInstaller(path: string, label: string, signal?: AbortSignal): Promise<void> {
   if (!onWindows) await chmod(path, 0o755).catch(() => {});
   let failure = '';
@@ -53,15 +56,15 @@ async function runPackInstaller(path: string, label: string, signal?: AbortSigna
   throw new Error(failure);
 }
 
-/** Such as run.sh, ServerStart.bat and restart.sh. */
+/** Matches names such as run.sh, ServerStart.bat and restart.sh. */
 const STARTS_SERVER = /start|launch|^run/i;
 
 const installersIn = async (folder: string) =>
   (await readdir(folder)).filter((name) => INSTALLER.test(name)).sort();
 
 /**
- * Lets a pack without mods fetch them itself, and runs the installer that its installer leaves. What starts the
- * server is none: it would run until the time is up.
+ * Runs the installers of a pack without mods, including an installer that the first one creates. Start scripts are
+ * skipped: they would run the server until the time-out.
  */
 export async function runPackInstallers(
   folder: string,

@@ -27,7 +27,7 @@ import { jarsIn } from './folders';
 import { extractAndInstallMrpack, type PackDependencies } from './mrpack';
 import { inScratchFolder } from './scratch-folder';
 
-/** Makes a server of a modpack, of either kind. */
+/** Creates a server from a Modrinth or CurseForge pack. */
 export const prepareMrpack: Preparation = async (request, onStage, signal) => {
   const { serverDir } = config();
   const { serverType, isModrinth, modpackVersionId, loaderType } = request;
@@ -74,7 +74,7 @@ async function unpack(
   return { pack, dependencies: {} };
 }
 
-/** The version of a loader that a pack was made with. Its mods may not run on a newer one. */
+/** The loader version in the pack's dependencies. Its mods may not run on a newer one. */
 function loaderVersionOf(
   loader: string,
   dependencies: PackDependencies,
@@ -86,7 +86,7 @@ function loaderVersionOf(
   return ids.find((id) => id.startsWith(`${loader}-`))?.slice(loader.length + 1);
 }
 
-/** The user's world, and their properties where the request spares them, are not for the pack to change. */
+/** Keeps the user's imported world, and the properties if the request says so, when the pack is copied. */
 function whatStays(request: PrepareRequest): IsKept {
   const { isImportedWorld, worldPath, worldName, skipServerProperties } = request;
   const kept = [
@@ -102,7 +102,7 @@ async function removeLauncherScripts(serverDir: string): Promise<void> {
   }
 }
 
-/** Many packs hold mods alone, and no server that runs them. */
+/** Installs a loader for packs that contain only mods. */
 async function ensureLoader(
   serverDir: string,
   request: PrepareRequest,
@@ -113,7 +113,7 @@ async function ensureLoader(
   if (existsSync(join(serverDir, 'server.jar')) || (await hasLauncherScript(serverDir))) return;
   const loader = loaderAmong(request.loaderType, request.serverType);
   if (!loader) throw new Error('The modpack brings no server, and no mod loader was chosen for it');
-  // Of no use without the game's jar beside them, but a start would prefer them to what is installed now.
+  // These launchers do not work without the game's jar, but a start would prefer them to the new installation.
   for (const name of ['fabric-server-launch.jar', 'quilt-server-launch.jar']) {
     await rm(join(serverDir, name), { force: true });
   }
@@ -121,11 +121,11 @@ async function ensureLoader(
   const wanted = { ...request, loaderVersion: versionOf(loader) };
   const installed = await installRequestedLoader(loader, wanted, onStage, signal);
   if (installed.success) return;
-  await removeLauncherScripts(serverDir); // an installer's own, which would pass for a server next time
+  await removeLauncherScripts(serverDir); // a script left by an installer would be mistaken for a server at the next start
   throw new Error(`${loader} installation failed: ${installed.message}`, { cause: installed.cause });
 }
 
-/** Mods that many packs hold by mistake and with which no server starts. */
+/** Client mods that many packs include by mistake and that prevent a server from starting. */
 const CLIENT_SIDE_MOD = /^(?:betterchunkloading|cull-less-leaves|legendarytooltips|tickprofiler).*\.jar$/i;
 
 async function removeClientSideMods(serverDir: string): Promise<void> {

@@ -12,7 +12,7 @@ import { onShutdown } from '../shutdown';
 import { normalizeResolvedUrls } from './curseforge-files';
 import { processCurseForgeModpack, processMrpack } from './existing-server';
 
-/** Installs packs into servers that are there already. */
+/** Routes that install packs on existing servers. */
 export function registerModpackRoutes(app: FastifyInstance): void {
   const ending = new AbortController();
   const { signal } = ending;

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { makeFolder } from '#node/places';
 
 /**
- * Gives work on a pack a folder inside the server's, so that its result needs no copying. Beside it lie the files that
- * the user has fetched by hand: they stay until the pack has succeeded.
+ * Runs work on a pack in a temporary folder inside the server folder, so that the result can be moved instead of
+ * copied. Files that the user has downloaded manually lie beside that folder, and stay until the pack is installed.
  */
 export async function inScratchFolder<Result>(
   serverDir: string,
@@ -14,13 +14,13 @@ export async function inScratchFolder<Result>(
   const scratch = join(place, 'scratch');
   const remove = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
   try {
-    await remove(scratch); // of a service that was killed
+    await remove(scratch); // left behind by a killed service
     await makeFolder(scratch);
     const result = await work(scratch);
     await remove(place).catch(() => {});
     return result;
   } finally {
     await remove(scratch).catch(() => {});
-    await rmdir(place).catch(() => {}); // unless it holds something
+    await rmdir(place).catch(() => {}); // fails while the folder contains files
   }
 }

@@ -14,7 +14,7 @@ import {
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { writeEulaFile } from '../game';
 
-/** What the user has chosen for a new Java server. */
+/** Properties that the user has chosen for a new Java server. */
 const chosenProperties = ({ port, worldSeed, worldName, worldType, minecraftVersion }: PrepareRequest) => ({
   'server-port': port ?? 25565,
   ...(worldSeed && { 'level-seed': worldSeed }),
@@ -22,7 +22,7 @@ const chosenProperties = ({ port, worldSeed, worldName, worldType, minecraftVers
   ...(worldType && { 'level-type': valueForGame('level-type', worldType, minecraftVersion) }),
 });
 
-/** What it starts with where neither the user nor its modpack says otherwise. The game adds the rest at its first start. */
+/** Defaults for properties that neither the user nor the modpack sets. The game adds the rest at its first start. */
 const usualProperties = ({ minecraftVersion }: PrepareRequest) => ({
   'level-type': 'default',
   difficulty: valueForGame('difficulty', 'normal', minecraftVersion),
@@ -34,10 +34,13 @@ const usualProperties = ({ minecraftVersion }: PrepareRequest) => ({
   'enforce-whitelist': false,
 });
 
-/** Addresses and secrets of the author's computer; and no pack lets players in whose names nothing has checked. */
+/**
+ * Excludes addresses and secrets of the pack author's computer. A pack must not turn off the check of players'
+ * accounts either.
+ */
 const isNotForPack = (key: string): boolean => isOfOneComputer(key) || key === 'online-mode';
 
-/** `ofPack`: the text that a modpack brings. Its lines stay, but for what the user has chosen. */
+/** `ofPack` is the modpack's own text. Its lines stay, except for properties that the user has chosen. */
 function newServerProperties(request: PrepareRequest, ofPack: string): string {
   const brought = parseServerPropertiesRobust(ofPack);
   const pack = withoutServerProperties(brought, Object.keys(brought.properties).filter(isNotForPack));
@@ -50,7 +53,7 @@ function newServerProperties(request: PrepareRequest, ofPack: string): string {
   return propertiesTextFor(game, serializeServerPropertiesRobust(changed), ofPack).trimStart();
 }
 
-/** The properties, unless the request has its own, and the accepted licence. */
+/** Writes `server.properties`, unless the request excludes them, and accepts the game's licence. */
 export async function writeBasicFiles(
   serverDir: string,
   request: PrepareRequest,

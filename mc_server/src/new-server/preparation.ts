@@ -2,8 +2,8 @@ import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { OnStage } from '../jars';
 
 /**
- * Fills this service's folder with one type of server. It tells its stages, fails with a text for the player, and
- * stops its work as soon as the signal is aborted. No start and no other job runs beside it, so it must not wait for
- * one.
+ * Fills this service's folder with one type of server. Reports its stages, throws errors with a text for the player,
+ * and stops as soon as the signal is aborted. Starts and other jobs wait for a preparation, so a preparation must not
+ * wait for them.
  */
 export type Preparation = (request: PrepareRequest, onStage: OnStage, signal: AbortSignal) => Promise<void>;

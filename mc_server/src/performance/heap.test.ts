@@ -16,7 +16,7 @@ test.runIf(process.platform !== 'win32')('only a file of our own is read, and no
   expect(readOwnFile(at('pipe'))).toBeUndefined();
   symlinkSync(at('own'), at('link'));
   expect(() => readOwnFile(at('link'))).toThrow();
-  if (process.getuid?.() !== 0) return; // nobody else may give a file away
+  if (process.getuid?.() !== 0) return; // only root may change the owner of a file
   writeFileSync(at('foreign'), 'counters');
   chownSync(at('foreign'), 12_345, 12_345);
   expect(readOwnFile(at('foreign'))).toBeUndefined();

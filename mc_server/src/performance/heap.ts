@@ -3,13 +3,13 @@ import { tmpdir, userInfo } from 'node:os';
 import { delimiter, join } from 'node:path';
 
 /*
- * What `jstat -gc` tells of a running Java, read from where it reads it: the file in which each Java keeps its own
- * counters. The program itself would be a second Java beside the game, with its memory and processor time.
+ * Reads the same values as `jstat -gc`, from the file in which each Java process keeps its counters. Running `jstat`
+ * itself would need the memory and processor time of a second Java process.
  */
 
 const SPACES_IN_USE = /^sun\.gc\.generation\.(?:0\.space\.[012]|1\.space\.0)\.used$/;
 
-/** The bytes in use of all spaces of the heap. Undefined while nothing was counted yet. */
+/** The used bytes of all heap spaces. Undefined before the first count. */
 function heapInUse(counters: Buffer): number | undefined {
   const isLittleEndian = counters[4] === 1;
   if (counters.length < 32 || counters.readUInt32BE(0) !== 0xcafec0c0 || !isLittleEndian) return undefined;
@@ -25,7 +25,7 @@ function heapInUse(counters: Buffer): number | undefined {
   return sum || undefined;
 }
 
-/** Only where the JDK's tools are on the search path; elsewhere the memory of the whole process is what counts. */
+/** The heap is read only where the JDK tools are installed; elsewhere the memory of the whole process counts. */
 function hasJstat(): boolean {
   const name = process.platform === 'win32' ? 'jstat.exe' : 'jstat';
   return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, name)));
@@ -35,19 +35,19 @@ let folder: string | undefined;
 
 const { O_RDONLY, O_NONBLOCK = 0, O_NOFOLLOW = 0 } = constants;
 
-/** The folder is open to everybody on this computer, who could place a pipe or a link there, or figures of their own. */
+/** Any user of this computer can write to this folder, so links, pipes and other users' files are ignored. */
 export function readOwnFile(path: string): Buffer | undefined {
   const file = openSync(path, O_RDONLY | O_NONBLOCK | O_NOFOLLOW);
   try {
     const found = fstatSync(file);
     const isOwn = process.getuid === undefined || found.uid === process.getuid();
-    return found.isFile() && isOwn ? readFileSync(file) : undefined; // small, and it lies in memory
+    return found.isFile() && isOwn ? readFileSync(file) : undefined; // fast, because the file is small and in memory
   } finally {
     closeSync(file);
   }
 }
 
-/** Undefined for whatever is no Java, and for one that does not tell. */
+/** Undefined when the process is not Java or publishes no counters. */
 export function readHeapInUse(pid: number): number | undefined {
   const temporary = process.platform === 'linux' ? '/tmp' : tmpdir();
   folder ??= hasJstat() ? join(temporary, `hsperfdata_${userInfo().username}`) : '';

@@ -1,7 +1,7 @@
 import type { PerformancePoint } from '#shared/types/contract/servers/live';
 import type { PerformanceScale } from '#shared/types/control/performance';
 
-/** How far each history reaches back, and how many seconds lie between its points. */
+/** The length of each history and the distance of its points, in seconds. */
 const SCALES = {
   '5m': { minutes: 5, step: 1 },
   '30m': { minutes: 30, step: 5 },
@@ -14,7 +14,7 @@ export const isPerformanceScale = (value: unknown): value is PerformanceScale =>
 
 const SCALE_NAMES = Object.keys(SCALES).filter(isPerformanceScale);
 
-/** The oldest points come first. */
+/** Each starts with the oldest point. */
 const rings: Readonly<Record<PerformanceScale, PerformancePoint[]>> = {
   '5m': [],
   '30m': [],
@@ -26,7 +26,7 @@ export function clearPerformanceRings(): void {
   for (const scale of SCALE_NAMES) rings[scale].length = 0;
 }
 
-/** A coarser history takes the points that fall on its seconds. */
+/** A coarser history takes only the points at its own interval. */
 export function recordSample(point: PerformancePoint): void {
   const second = Math.floor(point.timestamp / 1000);
   for (const scale of SCALE_NAMES) {
@@ -42,5 +42,5 @@ export function getPerformanceHistory(scale: PerformanceScale = '5m', now = Date
   return rings[scale].filter(({ timestamp }) => timestamp >= begin);
 }
 
-/** Stays after the game has ended, until the next one begins. */
+/** Remains available after the game has ended, until the next start. */
 export const getLatestPerformancePoint = (): PerformancePoint | null => rings['5m'].at(-1) ?? null;

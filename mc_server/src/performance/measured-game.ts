@@ -5,9 +5,8 @@ const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 15_000;
 
 /**
- * Knows which process to measure: what was launched, or the Java that a start script runs, which may come late and
- * may be followed by another one. Looking for it costs much more than a measurement, so it is looked for ever less
- * often while there is none.
+ * Finds the process to measure: the launched program, or the Java process below a start script, which may start late
+ * and may be replaced. A search costs much more than a measurement, so the pauses between searches grow.
  */
 export class MeasuredGame {
   #java: number | undefined;
@@ -19,10 +18,10 @@ export class MeasuredGame {
     private readonly findJava: (script: number) => Promise<number | undefined>,
   ) {}
 
-  /** Undefined while a script has not launched any Java. */
+  /** Returns undefined while a script has not launched Java yet. */
   async find(now = Date.now()): Promise<number | undefined> {
     const { pid, command } = this.launched;
-    // On Windows a small program of ours stands above each game.
+    // On Windows the launched process is the keeper, not the game.
     const isGame = process.platform !== 'win32' && !['bash', 'cmd'].includes(command);
     if (!pid || isGame) return pid;
     if (this.#java && isAlive(this.#java)) return this.#java;

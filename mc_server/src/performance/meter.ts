@@ -12,7 +12,7 @@ type Usage = Pick<PerformancePoint, 'cpuUsage' | 'memoryUsage'>;
 
 /** Measures one game from its launch to its end. */
 export interface Meter {
-  /** Fails when the game cannot be measured at this moment. */
+  /** Throws when the game cannot be measured at the moment. */
   read(): Promise<Usage>;
   end?(): void;
 }

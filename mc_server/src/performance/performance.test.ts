@@ -21,7 +21,7 @@ afterEach(async () => {
 
 type Message = { type: 'history'; history: PerformancePoint[] } | { type: 'update'; point: PerformancePoint };
 
-/** Follows the stream and answers its messages one by one. */
+/** Opens the stream and returns a function that reads its next message. */
 async function follow() {
   const socket = new WebSocket(`${service.url.replace('http', 'ws')}/performance/stream`, {
     headers: service.headers,
@@ -56,7 +56,7 @@ test('a running game is measured every second, and its last points stay until th
   await console.until(/Done \(/);
   await service.post('/command', { command: 'join Mara' });
   await console.until(/joined/);
-  await service.post('/command', { command: 'burst 100000' }); // which keeps its processor busy for a moment
+  await service.post('/command', { command: 'burst 100000' }); // keeps the game's processor busy for a moment
 
   const points: PerformancePoint[] = [];
   while (points.at(-1)?.players !== 1 || points.length < 3 || !points.some(({ cpuUsage }) => cpuUsage > 0)) {
@@ -67,7 +67,7 @@ test('a running game is measured every second, and its last points stay until th
   const timestamps = points.map(({ timestamp }) => timestamp);
   expect(timestamps).toEqual([...new Set(timestamps)].sort((a, b) => a - b));
   const begins = points.map(({ timestamp, uptime }) => timestamp - uptime * 1000);
-  expect(Math.max(...begins) - Math.min(...begins)).toBeLessThanOrEqual(1000); // it counts whole seconds
+  expect(Math.max(...begins) - Math.min(...begins)).toBeLessThanOrEqual(1000); // the start time has a precision of one second
   expect(Math.min(...points.map(({ memoryUsage }) => memoryUsage))).toBeGreaterThan(0);
 
   await service.post('/stop');
@@ -79,7 +79,7 @@ test('a running game is measured every second, and its last points stay until th
   await expect.poll(async () => (await latest())?.uptime, { timeout: 60_000 }).toBe(1);
 });
 
-/** The heap in use as the JDK's own tool tells it, in megabytes. */
+/** The used heap in megabytes according to `jstat`. */
 async function heapOf(pid: number): Promise<number> {
   const { stdout } = await runProgram('jstat', ['-gc', String(pid)]);
   const columns = stdout.trim().split('\n')[1]?.trim().split(/\s+/).map(Number) ?? [];
@@ -87,7 +87,7 @@ async function heapOf(pid: number): Promise<number> {
 }
 
 test('below a start script the Java is measured', async () => {
-  // This collector counts its heap all the time.
+  // This garbage collector updates its heap counters all the time.
   await installGame(folder, {
     start: 'start.sh',
     script: 'java -XX:+UseSerialGC -jar libraries/game.jar nogui; true',
@@ -97,7 +97,7 @@ test('below a start script the Java is measured', async () => {
   const { pid: script } = (await service.post('/start', { allowUnprotectedJava: true })).body;
   await console.until(/Done \(/);
   const java = Number((await runProgram('pgrep', ['-P', String(script)])).stdout);
-  expect(await heapOf(java)).toBeGreaterThan(5); // more than the shell takes
+  expect(await heapOf(java)).toBeGreaterThan(5); // more than the shell uses
   const difference = async () => Math.abs((await latest()).memoryUsage - (await heapOf(java)));
   await expect.poll(difference, { timeout: 60_000 }).toBeLessThan(1);
 });

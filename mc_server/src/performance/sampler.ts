@@ -15,7 +15,7 @@ interface Sampling {
 let sampling: Sampling | undefined;
 const listeners = new Listeners<[point: PerformancePoint]>('Performance');
 
-/** Measures a game once a second until `stopPerformanceSampling`. What was measured of the one before is dropped. */
+/** Measures a game once a second until `stopPerformanceSampling`, and clears the previous game's history. */
 export function startPerformanceSampling(game: LaunchedGame): void {
   if (sampling) return;
   clearPerformanceRings();
@@ -29,11 +29,11 @@ export function stopPerformanceSampling(): void {
   sampling = undefined;
 }
 
-/** Hears of every new point until the returned function is called. */
+/** Calls the listener for each new point until the returned function is called. */
 export const addPerformanceListener = (listener: (point: PerformancePoint) => void): (() => void) =>
   listeners.add(listener);
 
-/** A slow measurement lets the next ones fall out, and one that fails leaves a gap of a second. */
+/** Seconds are skipped while a slow measurement runs; a failed measurement leaves a gap. */
 async function tick(): Promise<void> {
   const current = sampling;
   if (!current || current.isBusy) return;
@@ -42,7 +42,7 @@ async function tick(): Promise<void> {
     const point = await samplePerformance(current);
     if (current === sampling) publish(point);
   } catch {
-    // The next second brings another chance.
+    // The next second tries again.
   } finally {
     current.isBusy = false;
   }

@@ -1,15 +1,13 @@
-/*
- * What the tools of Windows print, made into values.
- */
+/* Parsers for the output of Windows tools. */
 
 const ROW = /^"?\d{1,2}\/\d{1,2}\/\d{4}\s+\d{1,2}:/;
 
-/** Makes rows of what `typeperf` prints, which breaks long ones. A row is whole when the next one begins. */
+/** Joins the output of `typeperf` into rows, since long rows are broken. A row is complete when the next one begins. */
 export class TypeperfRows {
   #text = '';
   #row: string | undefined;
 
-  /** Answers the rows that this piece completes. */
+  /** Returns the rows that this piece completes. */
   take(piece: string): string[] {
     const lines = (this.#text + piece).split(/\r?\n/);
     this.#text = lines.pop() ?? '';
@@ -19,7 +17,7 @@ export class TypeperfRows {
         if (this.#row) whole.push(this.#row);
         this.#row = line;
       } else if (this.#row) {
-        this.#row += `,${line}`; // an empty value more does no harm
+        this.#row += `,${line}`; // an additional empty value is harmless
       }
     }
     return whole;
@@ -29,12 +27,12 @@ export class TypeperfRows {
 export interface CounterReading {
   /** Percent of all processors together. */
   readonly cpuUsage: number;
-  /** Whole megabytes. */
+  /** In whole megabytes. */
   readonly memoryUsage: number;
 }
 
 /**
- * Finds one process in a row: after the time it holds the numbers of several processes, then the processor time of
+ * Finds one process in a row. After the time, a row contains the ids of several processes, then the processor time of
  * each, then the memory of each.
  */
 export function parseTypeperfRow(row: string, pid: number, processors: number): CounterReading | undefined {

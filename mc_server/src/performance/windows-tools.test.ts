@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 
-/* Scripts in the places of the tools print what those print. */
+/* Replaces the Windows tools by scripts that print recorded output. */
 
 let root: string;
 beforeEach(() => {

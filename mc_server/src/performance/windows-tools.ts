@@ -8,7 +8,7 @@ const system = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', '
 const POWERSHELL = system('WindowsPowerShell/v1.0/powershell.exe');
 const SCRIPT = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command'];
 
-/** `typeperf` knows its counters only by their names in the language of the system. This prints the same rows. */
+/** The counters of `typeperf` have translated names, so this script prints the same rows in any language. */
 const follow = (pid: number) => `
 $game = Get-Process -Id ${pid}
 while (-not $game.HasExited) {
@@ -19,7 +19,10 @@ while (-not $game.HasExited) {
   '"01/01/2000 00:00:00","${pid}","' + $cpu + '","' + $game.WorkingSet64 + '"'
 }`;
 
-/** Follows one process through a tool that runs as long as it does, and not anew for each reading. */
+/**
+ * Measures one process with a tool that runs as long as the process does, since starting one for each reading would
+ * be slow.
+ */
 export class WindowsCounters {
   reading: CounterReading | undefined;
   #tool: ChildProcess | undefined;
@@ -34,7 +37,7 @@ export class WindowsCounters {
     this.#run('typeperf', args, () => this.#run(POWERSHELL, [...SCRIPT, follow(pid)]));
   }
 
-  /** `otherwise` follows when the tool ends without having told anything. */
+  /** `otherwise` is called when the tool ends without any reading. */
   #run(program: string, args: readonly string[], otherwise?: () => void): void {
     const rows = new TypeperfRows();
     const tool = startProgram(program, args, { stdio: ['ignore', 'pipe', 'ignore'] });

@@ -20,8 +20,8 @@ const UNFINISHED_MS = 1000;
 const STEP_MS = 100;
 
 /**
- * The text of a list, empty while there is no file. The game may be writing it at this moment, so that one that makes no
- * sense is read again for a while; if it stays like that, it is never written over.
+ * The text of a list, or an empty text when the file does not exist. The game may be writing the file at this moment,
+ * so an invalid one is read again for a while. A file that stays invalid is never overwritten.
  */
 async function readText(name: ListFile): Promise<string> {
   const read = async () => {
@@ -50,7 +50,7 @@ async function readRows(name: ListFile): Promise<readonly PlayerRow[]> {
   return (JSON.parse(await readText(name)) as readonly unknown[]).filter(isRow);
 }
 
-/** For those who only look: what cannot be read has nobody on it. */
+/** For reading only: an unreadable list counts as empty. */
 export const readJsonList = (name: ListFile): Promise<readonly PlayerRow[]> => readRows(name).catch(() => []);
 
 const changes = new SerialQueue();
@@ -62,7 +62,7 @@ const changeList = (name: ListFile, change: (text: string) => string): Promise<v
     if (changed !== text) await replaceFile(join(config().serverDir, name), changed);
   });
 
-/** Adds a row, unless somebody on the list is `known` already. */
+/** Adds a row unless the list already contains a `known` one. */
 export const addToList = (
   name: ListFile,
   row: PlayerRow,

@@ -91,7 +91,7 @@ describe('a service', () => {
     expect(tree(stage.serverDir)).toEqual(files);
 
     expect(await claim('Bo', '12')).toEqual(done);
-    expect(await claim('Mara', profile)).toEqual(done); // the name was that of somebody else before
+    expect(await claim('Mara', profile)).toEqual(done); // another player had this name before
     expect(await claim('Bo', uuid, true)).toEqual(done);
     put(stage.serverDir, { 'server.properties': 'online-mode=false' });
     expect(await claim('Zoe', uuid)).toEqual(done);

@@ -12,7 +12,7 @@ import { isServerRunning, sendServerCommand } from '../game';
 import { Refusal } from '../refusal';
 import { addToList, type ListFile, readJsonList, removeFromList } from './lists';
 
-/** A name that can stand in a list and in a command, without blanks around it. */
+/** A player's name without surrounding spaces, valid in lists and commands. */
 export function checkedName(name: string): string {
   if (!isValidPlayerName(name)) throw new Refusal(400, 'invalid player name');
   return name.trim();
@@ -20,20 +20,20 @@ export function checkedName(name: string): string {
 
 const sameName = (one = '', other = '') => one.toLowerCase() === other.toLowerCase();
 
-/** The game's own lists follow the files only when it starts. */
+/** The running game reads the files only at its start, so it also gets a command. */
 function tellGame(command: string): void {
   if (!isServerRunning()) return;
   try {
     sendServerCommand(command);
-  } catch {} // it has just ended
+  } catch {} // the game has just ended
 }
 
-/** A Bedrock game takes the right from players who are away only when it reads the file anew. */
+/** A Bedrock game removes an absent player's permission only when it reads the file again. */
 const tellPermissions = (isBedrock: boolean): void => {
   if (isBedrock) tellGame('permission reload');
 };
 
-/** What the server knows of a player by name. */
+/** The player's row in the server's cache of names. */
 const findCached = async (name: string, id: 'uuid' | 'xuid'): Promise<PlayerRow | undefined> =>
   (await readJsonList('usercache.json')).find((row) => sameName(row.name, name) && row[id]);
 
@@ -41,7 +41,7 @@ const withoutDashes = (uuid: string): string => uuid.replaceAll('-', '').toLower
 const withDashes = (uuid: string): string =>
   uuid.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
 
-/** Asks the game vendor. */
+/** Asks the game vendor for the id of a player. */
 async function lookupProfileUuid(name: string): Promise<string | undefined> {
   try {
     const url = `${services().minecraftProfiles}/users/profiles/minecraft/${encodeURIComponent(name)}`;
@@ -55,19 +55,19 @@ async function lookupProfileUuid(name: string): Promise<string | undefined> {
 const CACHED_MS = 30 * 24 * 60 * 60 * 1000;
 
 /**
- * The ids of somebody who is to be put on a list. A player on Bedrock is known only from having been here. Whoever claims
- * an id gets on it only if the name belongs to that id.
+ * The ids of a player for a list. A Bedrock player is known only after a visit to this server. A claimed id is
+ * accepted only when the name belongs to it.
  */
 async function identify(name: string, isBedrock: boolean, claimedId?: string): Promise<PlayerRow> {
   const cached = await findCached(name, isBedrock ? 'xuid' : 'uuid');
   if (isBedrock) {
     if (!cached) throw new FailureError('playerNeverJoined', { player: name });
-    // The id of a Java account says nothing here.
+    // The id of a Java account is not comparable with Bedrock ids.
     const isOther = /^\d+$/.test(claimedId ?? '') && claimedId !== cached.xuid;
     if (isOther) throw new FailureError('playerIsSomebodyElse', { player: name });
     return cached;
   }
-  // Such a server believes everybody's name, so that there is no id to compare.
+  // A server in offline mode accepts any name, so there is no id to compare.
   const isOffline = (await readServerProperty('online-mode')) === 'false';
   const isClaimed = (uuid = '') =>
     claimedId === undefined || isOffline || withoutDashes(uuid) === withoutDashes(claimedId);
@@ -84,7 +84,7 @@ async function identify(name: string, isBedrock: boolean, claimedId?: string): P
 interface List {
   readonly java: ListFile;
   readonly bedrock: ListFile;
-  /** The row of a player beside the name and the id. */
+  /** Returns further fields beside the name and the id. */
   readonly rowOf: (player: PlayerRow, isBedrock: boolean, reason: string) => PlayerRow;
 }
 
@@ -129,13 +129,13 @@ const CHANGES: ReadonlyMap<string, { readonly list: List; readonly adds: boolean
 ]);
 
 interface Particulars {
-  /** Of a ban. */
+  /** The reason for a ban. */
   readonly reason?: string;
-  /** Who the player claims to be. */
+  /** The id that the caller claims for the player. */
   readonly playerId?: string;
 }
 
-/** Changes a list as a console command says, and has a running game do the same. */
+/** Changes a list according to a console command, and sends the command to a running game. */
 export async function modifyPlayerList(
   text: string,
   isBedrock: boolean,
@@ -168,16 +168,16 @@ export async function modifyPlayerList(
 const LONGEST_LEAVE_MS = 5000;
 const STEP_MS = 100;
 
-/** The game saves a player once more who leaves: whatever is deleted before comes back. */
+/** Kicks a player and waits until the game has saved their data, which would otherwise restore deleted files. */
 async function kick(name: string): Promise<void> {
   tellGame(`kick ${nameInCommand(name)} Player data has been deleted.`);
   const isOnline = () => isServerRunning() && getOnlinePlayers().some((player) => sameName(player, name));
   if (!isOnline()) return;
   for (let waited = 0; isOnline() && waited < LONGEST_LEAVE_MS; waited += STEP_MS) await sleep(STEP_MS);
-  await sleep(3 * STEP_MS); // it tells that somebody has left just before it saves them
+  await sleep(3 * STEP_MS); // the game reports that a player has left just before it saves their data
 }
 
-/** Removes everything that the folder keeps about a player. The name may be unknown. */
+/** Deletes all data about a player in the server folder. The name may be unknown. */
 export async function deletePlayerData(
   name: string | undefined,
   playerId: string,
@@ -186,7 +186,7 @@ export async function deletePlayerData(
   if (/[/\\]/.test(playerId)) throw new Refusal(400, 'invalid playerId');
   if (name !== undefined) {
     await kick(name);
-    // It keeps its lists in mind, and would write them anew.
+    // The running game keeps its lists in memory and would write them again.
     for (const command of ['whitelist remove', 'deop', ...(isBedrock ? [] : ['pardon'])]) {
       tellGame(`${command} ${nameInCommand(name)}`);
     }
@@ -200,5 +200,5 @@ export async function deletePlayerData(
   tellPermissions(isBedrock);
   if (isBedrock) return;
   const world = (await readServerProperty('level-name')) || 'world';
-  await deletePlayerFiles(playerId, world).catch(() => {}); // a world elsewhere is not ours to change
+  await deletePlayerFiles(playerId, world).catch(() => {}); // a world outside the server folder must not be changed
 }

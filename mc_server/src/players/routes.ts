@@ -24,7 +24,7 @@ export function registerPlayerRoutes(app: FastifyInstance): void {
 
   route(app, 'DELETE /players/:playerName', async ({ params, body: { playerId, isBedrock } }) => {
     if (typeof playerId !== 'string' || playerId === '') throw new Refusal(400, 'playerId required');
-    // Somebody whose name is not known is called by the id.
+    // The host sends the id as the name when the name is unknown.
     const name = params.playerName === playerId ? undefined : checkedName(params.playerName);
     await deletePlayerData(name, playerId, isBedrock === true);
     return done;

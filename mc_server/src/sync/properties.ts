@@ -19,7 +19,7 @@ interface GameOfServer {
 
 type Field = Exclude<keyof PropertyFields, 'skipServerProperties'>;
 
-/** Where each field stands in the file. */
+/** The keys of the fields in the file. */
 const SERVER_PROPERTY_FIELDS: readonly (readonly [Field, key: string])[] = [
   ['port', 'server-port'],
   ['maxPlayers', 'max-players'],
@@ -35,8 +35,8 @@ const SERVER_PROPERTY_FIELDS: readonly (readonly [Field, key: string])[] = [
 const FLAGS: readonly Field[] = ['whitelist', 'pvp', 'onlineMode'];
 
 /**
- * The text in the form that the game of the server reads, which may be older than the one that has written it. A world whose
- * name an old game has misread lies under the misread name, and stays the one that is played.
+ * Converts the text for the game version of the server, which may be older than the one that has written it. When an
+ * old game has misread the name of its world, the world is stored under the misread name, and that name is kept.
  */
 function readableText(game: GameOfServer, text: string): string {
   const readable = propertiesTextFor(game, text);
@@ -48,7 +48,7 @@ function readableText(game: GameOfServer, text: string): string {
   return propertiesTextFor(game, withProperties(text, { 'level-name': misread }));
 }
 
-/** Brings `server.properties` in line with the record and its game, and answers the keys that had another value. */
+/** Writes the fields of the record to `server.properties`, and returns the keys whose values have changed. */
 export async function applyPropertyFields(
   request: PropertyFields,
   game: GameOfServer,

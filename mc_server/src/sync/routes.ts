@@ -4,10 +4,10 @@ import { serializeLifecycle } from '../game';
 import { route } from '../route';
 import { syncConfig, touchesPrograms } from './sync-config';
 
-/** A start waits until the folder is as its record says, and the other way round. */
+/** Starts and synchronisations wait for each other. */
 export function registerSyncRoute(app: FastifyInstance): void {
   route(app, 'POST /sync-config', async ({ body }, reply) => {
-    const sync = () => withoutWaitingForNetwork(() => syncConfig(body)); // a start follows, online or not
+    const sync = () => withoutWaitingForNetwork(() => syncConfig(body)); // a start follows, with or without network
     const result = await (touchesPrograms(body) ? serializeLifecycle(sync) : sync());
     const grave = result.failures.find(({ step }) => step === 'properties' || step === 'geyser');
     return grave ? reply.code(500).send({ error: grave.message, ...result }) : result;

@@ -28,14 +28,17 @@ import { updateServerJar } from '../jars';
 import { logError } from '../log';
 import { applyPropertyFields } from './properties';
 
-/** Shows in the console what a start waits for, but not each percent of it. */
+/** Shows the stages of the synchronisation in the console, but not their progress. */
 const tell = (stage: Stage) => {
   if (!stage.progress) addStage(stage);
 };
 
 const isOff = (row: PluginRow) => row.enabled === false;
 
-/** Geyser and Floodgate come from their own service, whatever catalogue the record names. Switched off they stay so. */
+/**
+ * Geyser and Floodgate have a download service of their own, whatever catalogue the record names. Disabled rows stay
+ * disabled.
+ */
 function effectiveSelectedPlugins(serverType: string, plugins: unknown): readonly PluginRow[] | undefined {
   if (!Array.isArray(plugins)) return undefined;
   const rows: readonly PluginRow[] = plugins.filter((row) => typeof row === 'object' && row !== null);
@@ -47,13 +50,13 @@ function effectiveSelectedPlugins(serverType: string, plugins: unknown): readonl
   );
 }
 
-/** Whether the request asks for more than settings, which are changed beside a running game or a start. */
+/** Whether the request changes programs. Settings alone can be changed during a start or while the game runs. */
 export const touchesPrograms = (request: SyncConfigRequest): boolean =>
   request.propsOnly !== true || typeof request.vezorivariveContentEnabled === 'boolean';
 
 /**
- * Brings the folder in line with the server's record, step by step. A step that fails holds up none of the others.
- * Below a running game only settings are changed, which it reads at its next start.
+ * Synchronises the folder with the server's record, step by step. A failed step does not stop the others. While the
+ * game runs, only settings are changed, which the game reads at its next start.
  */
 export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfigResult> {
   const { loaderType, required_mods, vezorivariveContentEnabled } = request;

@@ -32,7 +32,7 @@ const stage = setStage(
 );
 
 beforeEach(() => {
-  vi.spyOn(Math, 'random').mockReturnValue(0); // the shortest wait before each retry
+  vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
   vi.stubEnv('HOME', join(stage.folder, 'home'));
   vi.stubEnv('QUORL_DISABLE_CONTENT_SYNC', undefined);
 });
@@ -47,7 +47,7 @@ async function play(service: TestService): Promise<void> {
   expect(await service.post('/stop')).toMatchObject({ status: 200 });
 }
 
-/** Asks the route itself, without a service around it. */
+/** Calls the route without a whole service. */
 async function sync(request: SyncConfigRequest, headers = {}) {
   const app = fastify();
   registerSyncRoute(app);

@@ -7,11 +7,11 @@ import type { BuildOptions } from 'esbuild';
 
 const PREFIX = 'mc-server-for-tests-';
 const NAME = 'mc_server.mjs';
-/** Somebody who takes longer has died over it. */
+/** A build that takes longer must have crashed. */
 const LONGEST_BUILD_MS = 60_000;
 const KEPT_MS = 60 * 60_000;
 
-/** A digest of everything that the service is built from, so that a build fits the sources as they stand. */
+/** A digest of all sources, so that a changed source causes a new build. */
 function digestOfSources(): string {
   const hash = createHash('sha256');
   for (const folder of ['mc_server/src', 'src/node', 'src/shared']) {
@@ -37,12 +37,12 @@ async function buildInto(outdir: string): Promise<void> {
   const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
   const entryPoints = { mc_server: 'mc_server/src/index.ts' };
   await build({ ...nodeBuild, entryPoints, outdir, splitting: true, outExtension: { '.js': '.mjs' } });
-  await stop(); // it would stay beside every test file, with its memory
+  await stop(); // its process would otherwise stay in memory during the test file
 }
 
 /**
- * Builds the service as it stands, apart from the application's own build, which tests must not disturb. Files that
- * run side by side share one build: the first makes it, the others wait.
+ * Builds the service separately from the application's own build, which tests must not disturb. Test files that run
+ * in parallel share one build: the first one builds, the others wait.
  */
 export async function buildService(): Promise<string> {
   const place = join(tmpdir(), PREFIX + digestOfSources());

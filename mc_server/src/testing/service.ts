@@ -9,7 +9,7 @@ const TOKEN = 'a token for tests';
 
 let program: Promise<string> | undefined;
 
-// On a busy machine a Java alone may take many seconds to come up.
+// On a busy machine, starting Java alone may take many seconds.
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
 export interface Answer {
@@ -20,7 +20,7 @@ export interface Answer {
 
 type ConsoleMessage = ConsoleLineEvent | ServerStatusEvent;
 
-/** Follows the console from the moment it is opened. */
+/** Records the console from the moment of its opening. */
 export class ConsoleWatch {
   readonly messages: ConsoleMessage[] = [];
 
@@ -51,13 +51,13 @@ export class ConsoleWatch {
     return this.messages.flatMap((message) => (message.type === 'server_status' ? [message.status] : []));
   }
 
-  /** Answers when another message has come. Fails once the console has ended. */
+  /** Resolves at the next message. Throws once the console has closed. */
   async change(): Promise<void> {
     if (this.socket.readyState !== WebSocket.OPEN) throw new Error('The console has ended');
     return new Promise((resolve) => this.#waiting.push(resolve));
   }
 
-  /** Answers the first line, or status, that fits: one that was there already counts. */
+  /** Returns the first message that matches, including earlier ones. */
   async until(wanted: RegExp | ServerStatusEvent['status']): Promise<ConsoleMessage> {
     const fits = (message: ConsoleMessage) =>
       message.type === 'console'
@@ -93,13 +93,13 @@ export class TestService {
     process.stderr?.on('data', take);
   }
 
-  /** Further variables and switches may change or add to what a service usually gets. */
+  /** `env` and `args` are added to the usual ones. */
   static async start(
     folder: string,
     { env = {}, args = [] }: { readonly env?: NodeJS.ProcessEnv; readonly args?: readonly string[] } = {},
   ): Promise<TestService> {
     program ??= buildService();
-    // The first switch of a name counts.
+    // The service uses the first occurrence of an argument.
     const child = spawn(process.execPath, [await program, ...args, '--dir', folder], {
       env: { ...process.env, MC_SERVER_TOKEN: TOKEN, MC_SERVER_DATA_DIR: `${folder}-data`, ...env },
     });
@@ -116,7 +116,7 @@ export class TestService {
     return service;
   }
 
-  /** A service for the current test, which it ends with, together with its game. */
+  /** Starts a service that ends together with the current test and its game. */
   static async startForTest(folder: string): Promise<TestService> {
     const service = await TestService.start(folder);
     onTestFinished(async () => void (await service.end()));
@@ -139,12 +139,12 @@ export class TestService {
   get = (path: string) => this.request('GET', path);
   post = (path: string, body?: unknown) => this.request('POST', path, body);
 
-  /** What the buffer holds comes first, as for everybody. */
+  /** Starts with the buffered entries, as for every subscriber. */
   watch(): Promise<ConsoleWatch> {
     return ConsoleWatch.open(`${this.url.replace('http', 'ws')}/console/stream`, this.headers);
   }
 
-  /** Ends the service, which lets its game save first unless it is killed. Answers its exit code. */
+  /** Ends the service and returns its exit code. Unless it is killed, the service first lets its game save. */
   async end(signal: NodeJS.Signals = 'SIGTERM'): Promise<number | null> {
     const { process } = this;
     if (process.exitCode === null && process.signalCode === null) {

@@ -4,7 +4,7 @@ import { Refusal } from '../refusal';
 import { route } from '../route';
 import { readVoiceChatPort, writeVoiceChatSettings } from './settings';
 
-/** An address with its port, and nothing that would begin another line of the file. */
+/** An address with an optional port; line breaks would add settings to the file. */
 const IS_HOST = /^[\w.:[\]-]{1,255}$/;
 
 export function registerVoiceChatRoutes(app: FastifyInstance): void {

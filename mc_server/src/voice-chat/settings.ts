@@ -13,13 +13,13 @@ import { voiceChatSettings } from './template';
 
 const USUAL_PORT = TUNNEL_KINDS['mc-simple-voice-chat'].usualPort;
 
-/** As a plugin and as a mod. */
+/** The folder of the plugin, and that of the mod. */
 const TOP_FOLDERS = ['plugins', 'config'] as const;
 
 const pathIn = (folder: string) => `${folder}/voicechat/voicechat-server.properties`;
 const inServer = (path: string) => join(config().serverDir, path);
 
-/** Undefined when there is none. */
+/** Returns undefined when the file does not exist. */
 async function read(path: string): Promise<string | undefined> {
   try {
     return await readGameText(inServer(path));
@@ -44,7 +44,7 @@ export async function readVoiceChatPort(): Promise<number | undefined> {
 
 const lineBreakOf = (text: string) => (text.includes('\r\n') ? '\r\n' : '\n');
 
-/** The files that are there, else those that the voice chat of this server will look for. */
+/** The existing settings files, or else the ones that this server's voice chat will look for. */
 function filesToWrite(): readonly string[] {
   const present = TOP_FOLDERS.map(pathIn).filter((path) => existsSync(inServer(path)));
   if (present.length > 0) return present;
@@ -52,7 +52,7 @@ function filesToWrite(): readonly string[] {
   return (folders.length > 0 ? folders : TOP_FOLDERS).map(pathIn);
 }
 
-/** Notes the address that we have set, to take it back when its tunnel is gone. */
+/** Stores the address that we have set, so that it can be removed together with its tunnel. */
 const note = () => inServer('vezorivarive/voice-chat.json');
 
 async function readSetHost(): Promise<unknown> {
@@ -64,15 +64,15 @@ async function readSetHost(): Promise<unknown> {
 }
 
 /**
- * Sets the port, and the address at which players look for the voice chat. Null takes back the one that we have set.
- * Everything else in these files stays as it is. Returns the first of them.
+ * Sets the port, and the address at which players reach the voice chat. Null removes the address that we have set.
+ * All other settings stay. Returns the path of the first settings file.
  */
 export async function writeVoiceChatSettings(port: number, voiceHost?: string | null): Promise<string> {
   const formerHost = voiceHost === null ? await readSetHost() : undefined;
   const paths = filesToWrite();
   for (const path of paths) {
     const text = await read(path);
-    if (text === undefined && !voiceHost && port === USUAL_PORT) continue; // it writes the same itself
+    if (text === undefined && !voiceHost && port === USUAL_PORT) continue; // the voice chat writes the same defaults itself
     const isOurs = Boolean(formerHost) && parsePropertiesText(text ?? '').get('voice_host') === formerHost;
     const written = text?.trimEnd();
     const changed = written

@@ -1,5 +1,6 @@
 /**
- * The settings of Simple Voice Chat as it writes them itself, with ours in them. It adds what later versions need.
+ * The default settings of Simple Voice Chat with our port and address. The voice chat adds the settings of later
+ * versions.
  */
 export const voiceChatSettings = (port: number, voiceHost: string): string => `\
 # Simple Voice Chat server config v2.6.16

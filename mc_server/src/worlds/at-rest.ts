@@ -4,15 +4,15 @@ import { look, walkTree } from '#node/folders/tree';
 import { isHeld } from '#node/held-file';
 
 interface WorldAtRest {
-  /** As the player knows it. */
+  /** The world's name for the player. */
   readonly world: string;
-  /** The file that the game locks while it has the world open. */
+  /** The file that the game locks while the world is open. */
   readonly lock: string;
-  /** Everything that is copied of the world. */
+  /** All folders that are copied. */
   readonly folders: readonly string[];
 }
 
-/** The files of folders with their sizes and times. The same text again means that nobody has written there since. */
+/** The names, sizes and times of all files. An unchanged text means that no program has written there. */
 async function stateOf(folders: readonly string[]): Promise<string> {
   const files: string[] = [];
   for (const folder of folders) {
@@ -27,8 +27,8 @@ async function stateOf(folders: readonly string[]): Promise<string> {
 }
 
 /**
- * Fails while a game has the world open. Answers a function that runs the work of copying it, and fails when a game has
- * opened the world since: the copy would hold some files of before and some of after.
+ * Throws while a game has the world open. Returns a function that runs the copy and throws when a game has opened the
+ * world meanwhile, since the copy would mix old and new files.
  */
 export async function copyingAtRest({
   world,
@@ -45,7 +45,7 @@ export async function copyingAtRest({
       () => undefined,
       (error: unknown) => ({ error }),
     );
-    // Files that come and go under a copy make it fail as well.
+    // The copy also fails when files appear or disappear during it.
     if ((await isHeld(lock)) || (await stateOf(folders)) !== before) refuse();
     if (failure) throw failure.error;
   };

@@ -16,7 +16,7 @@ import { copyingAtRest } from './at-rest';
 
 export { copyingAtRest } from './at-rest';
 
-/** Removes a world, so that the game makes a new one. Without a name there is none to remove. */
+/** Removes a world, so that the game creates a new one. Does nothing without a name. */
 export async function resetWorldFolder(serverDir: string, worldName?: string): Promise<void> {
   if (!worldName) return;
   await removeTree(join(serverDir, safeWorldFolderName(worldName)));
@@ -42,8 +42,8 @@ async function isFolder(path: string): Promise<boolean> {
 }
 
 /**
- * The same for a folder that the user has not chosen and that only lies beside what was. A link is none: whoever made a
- * downloaded world could bring any folder of the user into the server.
+ * Whether a folder beside the chosen world is a real folder. Links are refused: the author of a downloaded world
+ * could copy any folder of the user into the server.
  */
 async function isOwnFolder(path: string): Promise<boolean> {
   const found = await lstat(path).catch(() => undefined);
@@ -51,10 +51,10 @@ async function isOwnFolder(path: string): Promise<boolean> {
   return found?.isDirectory() === true;
 }
 
-/** Without them the game would begin another world. */
+/** Without these files the game would create a new world. */
 const ESSENTIAL = ['level.dat', 'region', 'dimensions/minecraft/overworld/region'];
 
-/** Parts that are only linked were not copied. */
+/** Linked parts are not copied. */
 async function checkIsWhole(copy: string, world: string): Promise<void> {
   for (const part of ESSENTIAL) {
     if ((await exists(join(copy, part))) || !(await exists(join(world, part)))) continue;
@@ -63,8 +63,8 @@ async function checkIsWhole(copy: string, world: string): Promise<void> {
 }
 
 /**
- * Copies a world of the user into the server folder, with its nether and end where the server looks for them. The
- * user's world stays as it is. The copy takes the place of an older world only when it is complete.
+ * Copies a world of the user into the server folder, with its nether and end in the places that the server expects.
+ * The original stays unchanged. An older world is replaced only when the copy is complete.
  */
 async function copyImportedWorld(
   serverDir: string,
@@ -73,7 +73,7 @@ async function copyImportedWorld(
 ): Promise<void> {
   const name = safeWorldFolderName(worldName);
   const [chosen, target] = await Promise.all([placeOf(worldPath), placeOf(join(serverDir, name))]);
-  if (isWithin(target, chosen)) return; // it is there already
+  if (isWithin(target, chosen)) return; // the world is already in place
   if (!(await isFolder(worldPath))) throw new Error(`World directory not found at: ${worldPath}`);
 
   try {
@@ -115,7 +115,7 @@ async function copyImportedWorld(
   }
 }
 
-/** What was chosen is a world, whatever else lies in it, or a server folder that holds one of that name. */
+/** Returns the chosen folder when it is a world, or otherwise the world of this name inside a chosen server folder. */
 async function findWorld(chosen: string, worldName: string): Promise<string> {
   const whole = resolve(chosen);
   const isWorld = await exists(join(whole, 'level.dat'));
@@ -127,12 +127,12 @@ async function findWorld(chosen: string, worldName: string): Promise<string> {
 
 interface WorldCopy {
   readonly from: string;
-  /** The folder in the server folder that it belongs into, and where in that one. */
+  /** The top folder in the server folder, and the path inside that one. */
   readonly folder: string;
   readonly inner: string;
 }
 
-/** What is copied, and where to. Paper keeps nether and end in folders beside the world. */
+/** The folders to copy and their targets. Paper keeps nether and end in folders beside the world. */
 async function copiesOf(
   source: string,
   { worldName, name, serverType, gameVersion }: Omit<ImportedWorld, 'worldPath'> & { readonly name: string },
@@ -150,7 +150,7 @@ async function copiesOf(
   return copies;
 }
 
-/** Every new Java server's folder begins so: with a copy of the user's world, or with none, and the game makes one. */
+/** Starts the folder of a new Java server with a copy of the user's world. Without one, the game creates a world. */
 export async function beginServerFolder(
   serverDir: string,
   serverType: string,

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { writeServicesFile } from '../../../sandbox/services-file';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { stageServers } from '../services/servers/running/testing/stage';
@@ -11,16 +10,9 @@ vi.setConfig({ testTimeout: 120_000 });
 const [catalogue, probes] = [modrinth(), connectivity()];
 let stage: Awaited<ReturnType<typeof stageServers>>;
 beforeAll(async () => {
-  await Promise.all([catalogue.start(), probes.start()]);
-  stage = await stageServers();
-  const file = join(stage.folder, 'services.json');
-  writeServicesFile([catalogue, probes], file);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  stage = await stageServers(catalogue, probes);
 });
-afterAll(async () => {
-  await stage.leave();
-  await Promise.all([catalogue.stop(), probes.stop()]);
-});
+afterAll(() => stage.leave());
 
 it('no world is loaded without a mod that it needs, and it is once the mod can be had', async () => {
   const row = { type: 'mod', source: 'modrinth', id: 'Lantern1', name: 'Lantern Lights' };

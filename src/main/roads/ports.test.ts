@@ -6,7 +6,6 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { parse } from 'yaml';
 import type { ServerRecord } from '#shared/types/server-record';
 import { freePort } from '../../../sandbox/free-port';
-import { writeServicesFile } from '../../../sandbox/services-file';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { geyser } from '../../../sandbox/stand-ins/geyser';
 import { router } from '../../../sandbox/stand-ins/router';
@@ -18,16 +17,9 @@ vi.setConfig({ testTimeout: 120_000 });
 const standIns = [geyser(), connectivity(), router(), stun()];
 let stage: Awaited<ReturnType<typeof stageServers>>;
 beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  stage = await stageServers();
-  const file = join(stage.folder, 'services.json');
-  writeServicesFile(standIns, file);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  stage = await stageServers(...standIns);
 });
-afterAll(async () => {
-  await stage.leave();
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-});
+afterAll(() => stage.leave());
 
 const portOf = (id: string) =>
   Number(/server-port=(\d+)/.exec(readFileSync(join(stage.folder, id, 'server.properties'), 'utf8'))?.[1]);

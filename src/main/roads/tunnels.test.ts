@@ -1,7 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { writeServicesFile } from '../../../sandbox/services-file';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import type { SandboxAccount } from '../../../sandbox/stand-ins/tunnel-accounts';
 import { tunnelService } from '../../../sandbox/stand-ins/tunnel-service';
@@ -16,11 +15,7 @@ let account: SandboxAccount;
 let tunnelId: string;
 
 beforeAll(async () => {
-  await Promise.all([service.start(), probes.start()]);
-  stage = await stageServers();
-  const file = join(stage.folder, 'services.json');
-  writeServicesFile([service, probes], file);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  stage = await stageServers(service, probes);
   tunnels = await import('../services/network/tunnels');
   const { playitApiService } = await import('../services/network/tunnel-service');
   const key = service.issueKey('free');
@@ -37,10 +32,7 @@ beforeAll(async () => {
   await tunnels.switchTunnel(tunnelId, false);
 });
 beforeEach(() => service.behave());
-afterAll(async () => {
-  await stage.leave();
-  await Promise.all([service.stop(), probes.stop()]);
-});
+afterAll(() => stage.leave());
 
 const portOf = (id: string) =>
   Number(/server-port=(\d+)/.exec(readFileSync(join(stage.folder, id, 'server.properties'), 'utf8'))?.[1]);

@@ -1,6 +1,4 @@
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { writeServicesFile } from '../../../sandbox/services-file';
 import { backend } from '../../../sandbox/stand-ins/backend';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { router } from '../../../sandbox/stand-ins/router';
@@ -13,12 +11,7 @@ const [home, cloud, probes] = [router(), backend(), connectivity()];
 let stage: Awaited<ReturnType<typeof stageServers>>;
 
 beforeAll(async () => {
-  const standIns = [home, cloud, probes];
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  stage = await stageServers();
-  const file = join(stage.folder, 'services.json');
-  writeServicesFile(standIns, file);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  stage = await stageServers(home, cloud, probes);
   const { backendClient } = await import('../services/online/backend');
   const client = await backendClient();
   const credentials = { email: 'mara@example.org', password: 'secret' };
@@ -27,10 +20,7 @@ beforeAll(async () => {
   cloud.tables['friends'] = [{ requester_user: id, receiver_user: 'ilja' }];
   await (await import('../services/online/mirror')).initializeSupabaseCache(id);
 });
-afterAll(async () => {
-  await stage.leave();
-  await Promise.all([home, cloud, probes].map((standIn) => standIn.stop()));
-});
+afterAll(() => stage.leave());
 
 it('a server is open to friends, and says whether others can come in, exactly while it runs', async () => {
   const { upsertTunnel, serverPortOf } = await import('../services/network/tunnels');

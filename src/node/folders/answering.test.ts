@@ -13,7 +13,7 @@ it.runIf(process.platform !== 'win32')(
     const folder = await mkdtemp(join(tmpdir(), 'vezorivarive-answering-'));
     onTestFinished(() => rm(folder, { recursive: true }));
     const [silent, well] = [join(folder, 'silent'), join(folder, 'well')];
-    execFileSync('mkfifo', [silent]); // opening it waits for somebody who writes
+    execFileSync('mkfifo', [silent]); // opening it blocks until another process writes
     await writeFile(well, 'well');
 
     for (let count = 0; count < 20; count++) {

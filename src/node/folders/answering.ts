@@ -6,19 +6,19 @@ import { readGameText } from '../game-text';
 import { placeOf } from '../places';
 import { SingleFlight } from '../single-flight';
 
-/** How long a folder may take to say anything. A disk that sleeps needs some seconds. */
+/** How long a folder may take to respond. A disk in standby needs some seconds. */
 const ANSWER_MS = 5000;
 
 /**
- * What is being asked of each place. A question to a drive that is away never ends, and takes one of the few threads that
- * all files share: nobody asks there twice.
+ * Pending requests by path. A request to a disconnected drive never ends and blocks one of the few threads for file
+ * operations, so there is only one per path.
  */
 const looks = new SingleFlight<string, void>();
 const looking = new Set<string>();
-/** The places that have kept a caller waiting and still say nothing. */
+/** Paths that have exceeded a caller's limit and still do not respond. */
 const silent = new Set<string>();
 
-/** A folder after all those above it: the first of them that lies on a silent drive speaks for everything on it. */
+/** A folder after all of its parents. The first one on a silent drive stands for everything on that drive. */
 function wayTo(folder: string): readonly string[] {
   const parent = dirname(folder);
   return parent === folder ? [folder] : [...wayTo(parent), folder];
@@ -27,12 +27,12 @@ function wayTo(folder: string): readonly string[] {
 const look = (place: string): Promise<void> =>
   looks.run(place, async () => {
     looking.add(place);
-    await stat(place).catch(() => {}); // that nothing is there is an answer too
+    await stat(place).catch(() => {}); // a missing folder is a response too
     looking.delete(place);
     silent.delete(place);
   });
 
-/** Looks at one place after another, and remembers the one that lets this caller wait too long. */
+/** Checks one path after another, and remembers the one that exceeds the limit. */
 async function lookAlong(way: readonly string[], folder: string, limitMs: number): Promise<void> {
   let place = '';
   const walk = async () => {
@@ -55,8 +55,8 @@ const within = <Value>(work: Promise<Value>, folder: string, limitMs: number): P
   });
 
 /**
- * Does some short work in a folder that may lie on a drive that is away. Fails with a `TimeoutError` when it takes too
- * long, and at once while the place is known to be silent; the work then goes on unheard.
+ * Runs short work in a folder that may be on a disconnected drive. Rejects with a `TimeoutError` after the limit, or
+ * at once while the folder is known to be silent. The work then continues in the background.
  */
 export async function inAnsweringFolder<Value>(
   folder: string,
@@ -70,8 +70,8 @@ export async function inAnsweringFolder<Value>(
 }
 
 /**
- * Reads a text that may lie on a drive that is away. A drive may still know its folders and yet give none of their files:
- * while one keeps somebody waiting, nobody else tries to read it.
+ * Reads a text file that may be on a disconnected drive. Such a drive may still list its folders but return no files:
+ * while one read is pending, no other is started.
  */
 export async function readInTime(path: string, limitMs: number = ANSWER_MS): Promise<string> {
   if (silent.has(path)) throw silence(dirname(path));
@@ -92,7 +92,7 @@ export async function readInTime(path: string, limitMs: number = ANSWER_MS): Pro
   }
 }
 
-/** `placeOf`, or the path as it is written when its folder does not answer. */
+/** Like `placeOf`, but returns the path unchanged when its folder does not respond. */
 export const placeInTime = (path: string): Promise<string> =>
   inAnsweringFolder(path, () => placeOf(path), 2000).catch(() => {
     const written = resolve(path);

@@ -22,7 +22,7 @@ import { removeTree } from './remove';
 import { filesIn as contentOf, putFiles } from './testing/files';
 import { walkTree } from './tree';
 
-/** What the files of a folder say, and where its links lead. Those are not followed: one goes round in a circle. */
+/** The contents of files and the targets of links. Links are not followed, because one of them forms a circle. */
 async function filesIn(folder: string): Promise<Record<string, string>> {
   const found: Record<string, string> = {};
   for await (const { name, kind } of walkTree(folder, () => false)) {

@@ -11,25 +11,25 @@ import { Lanes } from './lanes';
 
 export interface CopyOptions {
   readonly signal?: AbortSignal;
-  /** Names that are left out, wherever they lie. */
+  /** Names to skip in all folders. */
   readonly without?: readonly string[];
   /**
-   * What becomes of links to something outside of the folder. They are left out unless the folder is the user's own:
-   * whoever made a downloaded world could bring any file of the user into the copy. "follow" copies what they lead to,
-   * for a copy that shares nothing with its source; "keep" makes links to the same places.
+   * How to treat links to places outside the folder. By default they are skipped, because the author of a downloaded
+   * world could copy any file of the user. "follow" copies their targets, for a copy that is independent of its
+   * source; "keep" creates links to the same targets.
    */
   readonly outerLinks?: 'leave out' | 'follow' | 'keep';
-  /** The target was made for this copy. Otherwise a folder that is there keeps its own rights and times. */
+  /** The target was created for this copy. An existing folder keeps its own permissions and times otherwise. */
   readonly isBegun?: boolean;
-  /** Every file is on the disk in the end, for when the source is deleted next. */
+  /** All files are on the disk at the end, which is necessary before the source is deleted. */
   readonly isDurable?: boolean;
-  /** Its owner may write everywhere in the copy, also when the source is write-protected, as on a disc. */
+  /** Makes the copy writable, even when the source is write-protected, as on a disc. */
   readonly isWritable?: boolean;
 }
 
 /**
- * Copies what a folder holds into another one, over the files there, with its rights and times. Links within the folder
- * become links within the copy, and one that leads nowhere stays such a link.
+ * Copies the contents of a folder with permissions and times into another one, and replaces existing files. Links
+ * inside the folder become links inside the copy. Broken links are kept.
  */
 export async function copyTree(source: string, target: string, options: CopyOptions = {}): Promise<void> {
   const root = await realpath(source);
@@ -40,7 +40,7 @@ export async function copyTree(source: string, target: string, options: CopyOpti
 
 class TreeCopy {
   readonly #files = new Lanes();
-  /** What is left to do to the new folders once all is in them. */
+  /** Work on the new folders after their contents are copied. */
   readonly #finishes: (() => Promise<void>)[] = [];
 
   constructor(
@@ -53,7 +53,7 @@ class TreeCopy {
     for (const finish of this.#finishes.reverse()) await finish();
   }
 
-  /** `trail` are the places that links have led to on the way here. */
+  /** `trail` contains the targets of all links on the path. */
   async #folder(from: string, to: string, trail: readonly string[]): Promise<void> {
     const { mode, atimeMs, mtimeMs } = await stat(from);
     const isNew = await mkdir(to, { mode: 0o700 }).then(
@@ -78,7 +78,7 @@ class TreeCopy {
     }
   }
 
-  /** Sockets and the like are nothing without the program that made them. */
+  /** Sockets and similar entries are useless without their program and are skipped. */
   async #entry(entry: Dirent, from: string, to: string, trail: readonly string[]): Promise<void> {
     if (entry.isSymbolicLink()) await this.#link(from, to, trail);
     else if (entry.isDirectory()) await this.#folder(from, to, trail);
@@ -98,7 +98,7 @@ class TreeCopy {
       return;
     }
     if (outerLinks === 'keep' || !found) return symlink(isAbsolute(text) ? text : place, to, 'junction');
-    if (trail.some((above) => isWithin(above, place))) return; // round in a circle
+    if (trail.some((above) => isWithin(above, place))) return; // a circle of links
     const kind = await stat(place);
     if (kind.isDirectory()) await this.#folder(place, to, [...trail, place]);
     else if (kind.isFile()) await this.#copy(place, to);
@@ -114,7 +114,7 @@ class TreeCopy {
     });
   }
 
-  /** Takes neither time nor space where the disk can do that. */
+  /** Clones the file when the file system supports that, which takes neither time nor space. */
   async #file(from: string, to: string): Promise<void> {
     await copyFile(from, to, constants.COPYFILE_FICLONE);
     const { mode, atimeMs, mtimeMs } = await stat(from);

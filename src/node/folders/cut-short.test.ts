@@ -18,11 +18,11 @@ import { FolderJournal, removeFolder } from './journal';
 import { moveFolder } from './move';
 import { filesIn, putFiles } from './testing/files';
 
-/** Work that comes to a halt before its change to the disk of this number, as if it had been killed there. */
+/** Work that stops after this number of changes to the disk, as if its process had been killed. */
 interface Life {
   changesLeft: number;
   readonly halt: () => void;
-  /** What the system has been asked to do, and does also for a process that is killed. */
+  /** Operations that the system completes even after the process is killed. */
   readonly underWay: Set<Promise<unknown>>;
 }
 const life = new AsyncLocalStorage<Life>();
@@ -66,7 +66,7 @@ afterAll(() => {
   for (const folder of [place, there]) rmSync(folder, { recursive: true, force: true });
 });
 
-/** A server's folder, a place for another one, and the list that says which folders servers have. */
+/** A server's folder, a second place, and the list of folders that belong to servers. */
 interface Stage {
   readonly journal: FolderJournal;
   readonly folder: string;
@@ -105,12 +105,12 @@ const WORKS: Readonly<Record<string, (stage: Stage) => Promise<unknown>>> = {
     exchangeFolders([{ folder, fill: putNew }], { isKept: (path) => path === 'logs/' }),
 };
 
-/** A file that is being written aside is removed once the process that wrote it has ended. */
+/** Temporary files are removed after their process has ended, so they are ignored here. */
 const isLeft = (name: string) => !name.endsWith('.tmp');
 
 let runs = 0;
 
-/** Does the work up to its change of this number, settles it as the next start does, and returns what there is then. */
+/** Runs the work up to this change, settles it as the next start does, and returns the resulting files. */
 async function run(
   work: string,
   isFar: boolean,
@@ -145,7 +145,7 @@ async function run(
   for (const path of stage.owned) await endInterruptedExchanges(path);
   const rights = (path: string) => (existsSync(path) ? (statSync(path).mode & 0o777).toString(8) : 'none');
   const found = {
-    // What each folder that a server has holds, and what lies in the places of the work.
+    // The contents of all folders that belong to servers, and of the places of the work.
     owned: stage.owned.map((path) => [filesIn(path), rights(path), rights(join(path, 'world'))]),
     names: [join(home, 'servers'), beyond].map((path) => readdirSync(path).filter(isLeft)),
     noted: await next.folders(),

@@ -2,13 +2,14 @@ import type { Dirent } from 'node:fs';
 import * as files from 'node:fs/promises';
 
 /*
- * The functions of "node:fs/promises" for folders that players bring along. Not every name there is text: old systems and
- * archives wrote "Häuser" in encodings of their own. In a path here, such a byte stands as half of a surrogate pair.
+ * The functions of "node:fs/promises" for folders of players. Not every name there is valid Unicode: old systems and
+ * archives wrote "Häuser" in other encodings. In a path here, an invalid byte is represented by half of a surrogate
+ * pair.
  */
 
 const BYTES = /([\udc80-\udcff]+)/u;
 
-/** A path as the system takes it, for functions that are not in this file. */
+/** A path for system functions that are not in this file. */
 export const onDisk = (path: string): string | Buffer =>
   BYTES.test(path)
     ? Buffer.concat(path.split(BYTES).map((part, index) => Buffer.from(part, index % 2 ? 'latin1' : 'utf8')))
@@ -40,7 +41,7 @@ export const copyFile = (from: string, to: string, mode?: number) =>
   files.copyFile(onDisk(from), onDisk(to), mode);
 export const link = (from: string, to: string) => files.link(onDisk(from), onDisk(to));
 export const lstat = (path: string) => files.lstat(onDisk(path));
-/** With numbers that are too long for `lstat`. */
+/** With bigint values, because file ids can exceed the numbers of `lstat`. */
 export const lstatExactly = (path: string) => files.lstat(onDisk(path), { bigint: true });
 export const mkdir = (path: string, options?: { recursive?: boolean; mode?: number }) =>
   files.mkdir(onDisk(path), options);

@@ -14,27 +14,28 @@ import { type Choice, isThere, makeAlike, share, takeFolderRights, walkTree } fr
 
 const STATES = ['filling', 'exchanging', 'in place', 'done'] as const;
 
-/** What stands beside a folder while it gets new content, for whoever finds that unfinished. */
+/** A file beside a folder that is being replaced, so that an interrupted exchange can be finished. */
 interface Note {
-  /** The name of the folder; others may lie beside it. */
+  /** The name of the folder, since several folders may be in the same place. */
   readonly folder: string;
   readonly pid: number;
   /**
-   * "filling": the folder is as it was. "exchanging": it is the old one or the new one, or for a moment neither.
-   * "in place": it is being changed entry by entry, or back when there is no swap folder. "done": it is whole.
+   * "filling": the folder is unchanged. "exchanging": the old or the new folder is in place, or neither for a moment.
+   * "in place": the folder is being changed entry by entry, or changed back when there is no swap folder. "done": the
+   * new folder is complete.
    */
   readonly state: (typeof STATES)[number];
-  /** Paths that stay as they are, besides those that the caller always leaves alone. */
+  /** Paths that stay unchanged, besides those that the caller always keeps. */
   readonly kept: readonly string[];
 }
 
 const NOTE = /^vezorivarive-restore-swap-(\d+)\.json(?:\.(\d+)-\w+\.tmp)?$/;
 
-/** Virus scanners let go of a folder soon. Who does not do so within some seconds will not. */
+/** Virus scanners release a folder soon. A program that keeps it open for several seconds will not. */
 const renameWithBackoff = (source: string, destination: string) =>
   renameWhenFree(source, destination, [120, 240, 480, 700, 700, 700]);
 
-/** The step that an exchange is in, as the log of a restore tells it. */
+/** The current step of an exchange, for the log of a restore. */
 export type ExchangePhase =
   | 'mkdir_swap'
   | 'extract_zip'
@@ -44,7 +45,7 @@ export type ExchangePhase =
   | 'inplace_restore'
   | 'rm_old_server_dir';
 
-/** A file cannot have two places: across disks, on some kinds of them, or when it is somebody else's. */
+/** A hard link is impossible across disks, on some file systems, and for other users' files. */
 const CANNOT_SHARE = new Set([
   'EXDEV',
   'EPERM',
@@ -57,25 +58,25 @@ const CANNOT_SHARE = new Set([
 ]);
 
 interface ExchangeOptions {
-  /** Chooses what stays as it is in the folder. */
+  /** Selects the paths that stay unchanged. */
   readonly isKept?: Choice;
   readonly enter?: (phase: ExchangePhase) => void;
-  /** Counts until the new content is whole. What has begun to take its place goes on to the end. */
+  /** Cancels only until the new content is complete. Once the exchange has begun, it is finished. */
   readonly signal?: AbortSignal;
 }
 
 /**
- * Puts new content in the place of a folder, which may not be there yet. Whatever breaks off on the way, and be it the
- * machine, the folder is the old one or the new one, at the latest when `endInterruptedExchanges` has run.
+ * Replaces a folder, which may not exist yet. After any interruption, even a power cut, the folder is either the old
+ * or the new one, at the latest after `endInterruptedExchanges`.
  */
 class FolderExchange {
-  /** Holds the new content. */
+  /** The folder with the new content. */
   readonly swap: string;
   readonly old: string;
-  /** What becomes of the new content when it cannot be put in its place. */
+  /** The place of new content that could not be exchanged, before it is deleted. */
   readonly #dropped: string;
   readonly #note: string;
-  /** The folder is whole, and nothing else is needed any more. */
+  /** Nothing remains to be finished or undone. */
   #isSettled = true;
 
   constructor(
@@ -93,10 +94,10 @@ class FolderExchange {
   async begin(): Promise<void> {
     this.#enter('mkdir_swap');
     await this.#write('filling');
-    await mkdir(this.swap, { mode: 0o700 }); // what is private in the folder is so on its way too
+    await mkdir(this.swap, { mode: 0o700 }); // keeps private files private while they are copied
   }
 
-  /** Fails when the folder holds one of another user, out of which nothing can be deleted. */
+  /** Throws when the folder contains a folder of another user, whose files cannot be deleted. */
   async checkCanGo(): Promise<void> {
     const user = process.getuid?.();
     if (user === undefined || !(await isThere(this.live))) return;
@@ -125,14 +126,14 @@ class FolderExchange {
     await this.#changeInPlace();
   }
 
-  /** Ends what another service began. */
+  /** Finishes an exchange of an earlier process. */
   async settle(state: Note['state']): Promise<void> {
     const [isOldThere, isSwapThere] = [await isThere(this.old), await isThere(this.swap)];
     if (state === 'exchanging' && isOldThere && isSwapThere) await this.#putBack();
     if (state === 'in place') await (isSwapThere ? this.#changeInPlace() : this.#changeBack());
   }
 
-  /** Removes all but the folder itself. */
+  /** Removes all temporary files. */
   async cleanUp(): Promise<void> {
     if (!this.#isSettled) return;
     this.#enter('rm_old_server_dir');
@@ -158,13 +159,13 @@ class FolderExchange {
     await replaceFile(this.#note, JSON.stringify(note));
   }
 
-  /** Brings along what is kept. Answers false when the old folder cannot be given up as a whole. */
+  /** Adds the kept files to the new content. Returns false when the old folder cannot be replaced as a whole. */
   async #bringKept(): Promise<boolean> {
     this.#enter('merge_protected');
     if (!(await isThere(this.live))) return true;
     const { dev } = await lstat(this.live);
     for await (const entry of walkTree(this.live, this.#isKept)) {
-      // What is mounted somewhere in the old folder would be deleted with it.
+      // Replacing the old folder would delete the files of a drive that is mounted in it.
       if (entry.kind === 'folder' && (await lstat(join(this.live, entry.name))).dev !== dev) return false;
       if (!entry.isChosen) continue;
       try {
@@ -178,7 +179,7 @@ class FolderExchange {
     return true;
   }
 
-  /** Answers false when the system does not let the folders go. */
+  /** Returns false when another program keeps one of the folders in use. */
   async #exchange(): Promise<boolean> {
     await this.#write('exchanging');
     const wasThere = await isThere(this.live);
@@ -231,7 +232,7 @@ class FolderExchange {
       await makeAlike(this.live, this.swap, this.#isKept, { witness: this.old });
       await this.#settleInPlace();
     } catch (error) {
-      // From now on there is only the way back, also for a later service.
+      // From here on, the exchange can only be undone, also by a later process.
       await renameWithBackoff(this.swap, this.#dropped).catch(() => rm(this.#note, { force: true }));
       await this.#changeBack(error);
       throw error;
@@ -243,7 +244,7 @@ class FolderExchange {
     try {
       await makeAlike(this.live, this.old, this.#isKept, { thorough: true });
     } catch (error) {
-      await rm(this.#note, { force: true }); // no later service may touch what the user makes of it
+      await rm(this.#note, { force: true }); // a later process must not undo the user's new changes
       throw new Error(
         `The server folder is only partly restored: ${messageOf(reason ?? error)}. ` +
           `Its old content is in ${this.old}, that of the backup in ${this.#dropped}`,
@@ -252,7 +253,7 @@ class FolderExchange {
     await this.#settleInPlace();
   }
 
-  /** The folder is whole. Nobody must begin again later, and be it that leftovers stay for ever. */
+  /** The folder is complete. The exchange must not be repeated later, even if temporary files remain for ever. */
   async #settleInPlace(): Promise<void> {
     await this.#write('done').catch(() => rm(this.#note, { force: true }));
     this.#isSettled = true;
@@ -261,15 +262,15 @@ class FolderExchange {
 
 export interface NewContent {
   readonly folder: string;
-  /** Puts the new content into another folder, and may name paths of the old one that are to `keep`. */
+  /** Writes the new content into another folder. It may add paths of the old folder to `keep`. */
   readonly fill: (folder: string, keep: (paths: readonly string[]) => void) => Promise<void>;
-  /** Chooses what stays in this folder, in place of what is said for all. */
+  /** Replaces the general `isKept` for this folder. */
   readonly isKept?: Choice;
 }
 
 /**
- * Gives folders new content. None is touched before the new content of all is whole; after a failure until then, they are
- * as they were.
+ * Replaces the contents of several folders. None is changed before all new contents are complete; after an earlier
+ * failure they are unchanged.
  */
 export async function exchangeFolders(
   contents: readonly NewContent[],
@@ -278,7 +279,7 @@ export async function exchangeFolders(
   const exchanges: FolderExchange[] = [];
   try {
     for (const { folder, fill, isKept = options.isKept } of contents) {
-      const id = Date.now() + exchanges.length; // they may lie beside each other
+      const id = Date.now() + exchanges.length; // different ids, because the folders may be in the same place
       const exchange = new FolderExchange(await whereItLies(folder), id, [], { ...options, isKept });
       exchanges.push(exchange);
       await exchange.begin();
@@ -295,7 +296,7 @@ export async function exchangeFolders(
   }
 }
 
-/** Reads a note. Nothing for one that was damaged: it must not stand in the way of others. */
+/** Reads a note. Returns undefined for a damaged one, which must not block the others. */
 async function readNote(path: string): Promise<Note | undefined> {
   try {
     const { folder, pid, state, kept } = JSON.parse(await readFile(path, 'utf8'));
@@ -309,7 +310,7 @@ async function readNote(path: string): Promise<Note | undefined> {
   return undefined;
 }
 
-/** The folders in a place whose exchange is under way, or was cut short. */
+/** The folders in this place with a running or interrupted exchange. */
 export async function interruptedIn(place: string): Promise<readonly string[]> {
   const notes = (await readdir(place)).filter(
     (name) => NOTE.exec(name)?.[2] === undefined && NOTE.test(name),
@@ -318,15 +319,15 @@ export async function interruptedIn(place: string): Promise<readonly string[]> {
   return found.flatMap((note) => (note ? join(place, note.folder) : []));
 }
 
-/** Whether a folder is being exchanged, or was when that was cut short. */
+/** Whether a folder is being exchanged, or has an interrupted exchange. */
 export async function isInterrupted(folder: string): Promise<boolean> {
   const live = await whereItLies(folder);
   return (await interruptedIn(dirname(live))).includes(live);
 }
 
 /**
- * Finishes or undoes what others were doing with a folder when they ended. Whoever cannot tell what stays as it is in the
- * folder leaves one that is changed entry by entry to its control service.
+ * Finishes or undoes exchanges of ended processes. Without `isKept`, folders that are changed entry by entry are left
+ * to their control service.
  */
 export async function endInterruptedExchanges(folder: string, options: ExchangeOptions = {}): Promise<void> {
   if (!(await isThere(dirname(folder)))) return;
@@ -336,7 +337,7 @@ export async function endInterruptedExchanges(folder: string, options: ExchangeO
     if (!id) continue;
     const path = join(dirname(live), name);
     if (writer) {
-      if (!isAlive(Number(writer))) await rm(path, { force: true }); // a note that was not finished
+      if (!isAlive(Number(writer))) await rm(path, { force: true }); // an unfinished note
       continue;
     }
     const note = await readNote(path);
@@ -349,11 +350,14 @@ export async function endInterruptedExchanges(folder: string, options: ExchangeO
   }
 }
 
-/** Whether another process is still busy with it. After the machine was started anew, its number is somebody else's. */
+/**
+ * Whether the other process still works. After a restart of the computer, its process id may belong to another
+ * program.
+ */
 const isAtWork = (pid: number, begunAt: number) =>
   pid !== process.pid && isAlive(pid) && begunAt > Date.now() - uptime() * 1000;
 
-/** The folder itself, which a link may lead to, and which may be gone for the moment. */
+/** The real path of the folder, even if the folder is missing at the moment. */
 async function whereItLies(folder: string): Promise<string> {
   try {
     return await realpath(folder);

@@ -1,7 +1,8 @@
 import { Worker } from 'node:worker_threads';
 
 /**
- * Something to do with one small file, as plain data. A packed one lies in a ZIP archive, and times are in seconds.
+ * An operation on one small file, as plain data for a thread. A "packed" file is inside a ZIP archive. Times are in
+ * seconds.
  */
 export type FileTask =
   | { readonly kind: 'remove'; readonly path: string }
@@ -10,7 +11,7 @@ export type FileTask =
       FileAttributes);
 
 export interface PackedFile {
-  /** Where the archive begins to speak of it. */
+  /** The offset of the entry's header in the archive. */
   readonly offset: number;
   readonly packedSize: number;
   readonly size: number;
@@ -19,16 +20,16 @@ export interface PackedFile {
 }
 
 export interface FileAttributes {
-  /** The rights of a new file, of which the user's settings may take some. */
+  /** Permissions of a new file, reduced by the user's umask. */
   readonly usualMode?: number;
-  /** The rights that it has whatever the settings say. */
+  /** Exact permissions, independent of the umask. */
   readonly mode?: number;
   readonly times?: readonly [atime: number, mtime: number];
 }
 
 /**
- * The program of the thread. It is started from its own text, so nothing outside this function exists there. Answers which
- * tasks of a batch it has not done, because the file is large or something is in the way.
+ * The program of the thread. It is started from its source text, so it cannot use anything outside this function.
+ * Returns the tasks of a batch that were not done, because a file is large or an entry is in the way.
  */
 function serve(): void {
   const files = process.getBuiltinModule('node:fs');
@@ -95,8 +96,8 @@ function serve(): void {
 }
 
 /**
- * Works on many small files in a thread of its own. Each call of the system takes less there than the way to the threads
- * that all files share, and nothing else waits.
+ * Works on many small files in a thread of its own. Synchronous system calls there are faster than the thread pool
+ * that all files share, and block no other work.
  */
 export class FileThread {
   readonly #worker = new Worker(`(${serve})()`, { eval: true, execArgv: [] });
@@ -112,7 +113,7 @@ export class FileThread {
     });
   }
 
-  /** Returns the places in the batch of those tasks that are left to the caller. */
+  /** Returns the indexes of the tasks that the caller has to do. */
   async run(batch: readonly FileTask[]): Promise<readonly number[]> {
     const left = await new Promise<readonly number[] | undefined>((resolve) => {
       if (this.#hasEnded) return resolve(undefined);

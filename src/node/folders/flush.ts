@@ -5,7 +5,7 @@ import { onDisk } from './disk';
 import { Lanes } from './lanes';
 import { walkTree } from './tree';
 
-/** Has Linux write all that waits for the disk of a folder, which takes a fraction of the time of one file after another. */
+/** Flushes the whole disk of a folder on Linux, which is much faster than one file after another. */
 async function flushDisk(folder: string): Promise<boolean> {
   if (process.platform !== 'linux') return false;
   return runProgram('sync', ['-f', folder]).then(
@@ -14,7 +14,7 @@ async function flushDisk(folder: string): Promise<boolean> {
   );
 }
 
-/** Returns when everything in a folder is on the disk. */
+/** Resolves when all files of a folder are on the disk. */
 export async function flushTree(folder: string): Promise<void> {
   if (await flushDisk(folder)) return;
   const files = new Lanes();

@@ -11,24 +11,24 @@ import { makeWritable, removeTree } from './remove';
 import { isThere } from './tree';
 
 /*
- * Work on whole folders that may be cut short at any moment: creating, copying, moving, removing. A mark in the folder
- * says what was being done with it, and a list in the application's data says where such folders are. After a crash, one
- * rule settles them all: a marked folder that a server has stays, and loses its mark; one that nobody has goes.
+ * Records work on whole folders that may be interrupted at any moment: creating, copying, moving, removing. A mark in
+ * the folder names the work, and a list in the application's data names the folders. After a crash, one rule applies
+ * to all: a marked folder that belongs to a server stays and loses its mark; any other marked folder is deleted.
  */
 
 type FolderWork = 'creation' | 'copy' | 'move' | 'removal';
 
 interface WorkMark {
   readonly work: FolderWork;
-  /** Where the folder stood before it was moved as a whole. It goes back there, and is never deleted. */
+  /** The former path of a folder that was moved as a whole. Such a folder is moved back and never deleted. */
   readonly from?: string;
-  /** The mark itself was cut short, and may have been about any work. */
+  /** The mark itself was not completely written, so the kind of work is unknown. */
   readonly isTorn?: true;
 }
 
 const MARK = '.vezorivarive-work.json';
 
-/** What is being done with a folder, or was when it was cut short. A mark that was not finished says "creation". */
+/** The running or interrupted work on a folder. An incomplete mark counts as "creation". */
 export async function workOn(folder: string): Promise<WorkMark | undefined> {
   const path = join(folder, MARK);
   if (!(await lstat(path).catch(() => undefined))?.isFile()) return undefined;
@@ -50,7 +50,7 @@ async function mark(folder: string, work: WorkMark): Promise<void> {
   }
 }
 
-/** Makes way for a folder that comes back to its place. What was put there meanwhile stays beside it. */
+/** Renames a new folder that occupies the place of a folder that is moved back. */
 async function setAside(folder: string): Promise<void> {
   const aside = `${folder}-found-${Date.now()}`;
   await rename(folder, aside);
@@ -61,7 +61,7 @@ async function setAside(folder: string): Promise<void> {
 
 const unmark = (folder: string): Promise<void> => rm(join(folder, MARK), { force: true });
 
-/** One text for each folder. Windows may write a prefix before a path that changes nothing about it. */
+/** Returns the same text for all spellings of a path. Windows may add a prefix without a meaning. */
 export function normalizeDir(path: string, platform: NodeJS.Platform = process.platform): string {
   if (platform !== 'win32') return posix.resolve(path.trim());
   return win32.resolve(path.trim().replace(/^\\\\\?\\(UNC\\)?/i, (_, share) => (share ? '\\\\' : '')));
@@ -72,24 +72,24 @@ const isSameDir = (path: string, other: string): boolean => {
   return process.platform === 'win32' ? one.toLowerCase() === two.toLowerCase() : one === two;
 };
 
-/** Deletes a folder. Its mark goes last: whatever interrupts this, the rest can still be told from a folder in use. */
+/** Deletes a folder. Its mark is deleted last, so that an interrupted deletion can be recognised. */
 export async function removeFolder(folder: string): Promise<void> {
   const found = await lstat(folder).catch((error) => {
     if (codeOf(error) !== 'ENOENT') throw error;
   });
   if (!found) return;
-  if (!found.isDirectory()) return rm(folder); // a link; what it leads to is not ours
+  if (!found.isDirectory()) return rm(folder); // a link; its target belongs to the user
   await makeWritable(folder);
   for (const name of await readdir(folder)) if (name !== MARK) await removeTree(join(folder, name));
   await unmark(folder);
   await removeTree(folder);
 }
 
-/** What settling the folders needs to know of the application. */
+/** What `settle` needs to know about the application. */
 interface SettleOptions {
-  /** All folders that servers have, for their worlds and for their backups. */
+  /** All folders that belong to servers, with their worlds and backups. */
   readonly owned: readonly string[];
-  /** Ends what still works in a folder that is about to be deleted or to make way. */
+  /** Ends the processes that work in a folder before the folder is deleted or renamed. */
   readonly endWorkers: (folder: string) => Promise<void>;
 }
 
@@ -106,7 +106,7 @@ export class FolderJournal {
     });
   }
 
-  /** The folders that work was begun on. */
+  /** All folders with unfinished work. */
   folders(): Promise<Folders> {
     return this.#list.read();
   }
@@ -115,10 +115,11 @@ export class FolderJournal {
     return (await this.folders()).some((entry) => isSameDir(entry, folder));
   }
 
-  /** Makes a folder for something that is yet to be whole. It must not exist, or be empty. */
+  /** Creates a folder and marks it as unfinished. The folder must be missing or empty. */
   async begin(folder: string, work: FolderWork): Promise<void> {
     await this.#add(folder).catch((error) => {
-      // A move may be what makes room. Cut short, it leaves a folder that nobody clears, and the source whole.
+      // A move may be the user's way to free space, so it continues without an entry in the list. If it is
+      // interrupted, its copy remains and the source is complete.
       if (work !== 'move' || !isDiskFull(error)) namingFullDrive(dirname(this.#list.path))(error);
     });
     try {
@@ -133,7 +134,7 @@ export class FolderJournal {
     await mark(folder, { work });
   }
 
-  /** Says that a folder is about to go, before the last server lets go of it. A full disk must not forbid that. */
+  /** Marks a folder for deletion before the last server releases it. This must work on a full disk. */
   async giveUp(folder: string): Promise<void> {
     try {
       if (!(await lstat(folder)).isDirectory()) return;
@@ -144,7 +145,7 @@ export class FolderJournal {
     }
   }
 
-  /** Moves a folder on its disk; `finish` it when its new place is known. */
+  /** Moves a folder on the same disk. Call `finish` after its new path is stored. */
   async rename(from: string, to: string): Promise<void> {
     await this.#add(from, to);
     try {
@@ -158,27 +159,27 @@ export class FolderJournal {
     await flushFolder(dirname(to));
   }
 
-  /** Takes back `rename`. */
+  /** Undoes `rename`. */
   async renameBack(from: string, to: string): Promise<void> {
     await rename(to, from);
     await this.finish(from);
     await this.forget(to);
   }
 
-  /** The folder is whole, and somebody's. */
+  /** Removes the mark: the folder is complete and belongs to a server. */
   async finish(folder: string): Promise<void> {
     await unmark(folder);
     await this.forget(folder);
   }
 
-  /** Deletes a folder that was begun or given up, and nothing that does not say so itself. */
+  /** Deletes a folder only if it is marked as unfinished or given up. */
   async discard(folder: string): Promise<void> {
     if (await workOn(folder)) await removeFolder(folder);
-    else await rmdir(folder).catch(() => {}); // cut short before it was marked, or somebody else's by now
+    else await rmdir(folder).catch(() => {}); // interrupted before the mark was written; a folder with files stays
     await this.forget(folder);
   }
 
-  /** Folders of new servers that now stand in the list are finished. */
+  /** Finishes the folders of new servers that are on the list now. */
   async finishCreations(owned: Folders): Promise<void> {
     for (const folder of await this.folders()) {
       if (!owned.some((other) => isSameDir(other, folder))) continue;
@@ -187,7 +188,9 @@ export class FolderJournal {
     }
   }
 
-  /** Settles what was cut short when the application ended. One folder that fails or does not answer stops no other. */
+  /**
+   * Finishes or undoes interrupted work of the last run. Folders that fail or do not respond do not stop the others.
+   */
   async settle({ owned, endWorkers }: SettleOptions): Promise<void> {
     const folders = await this.folders();
     if (folders.length === 0) return;
@@ -217,8 +220,8 @@ export class FolderJournal {
       return this.renameBack(from, folder);
     }
     if (hasOwner(place)) return this.finish(folder);
-    if (!(await exists(dirname(folder)))) return; // on a drive that is away
-    if (owned.some((other) => isWithin(other, place))) return this.forget(folder); // servers have moved in
+    if (!(await exists(dirname(folder)))) return; // on a disconnected drive
+    if (owned.some((other) => isWithin(other, place))) return this.forget(folder); // servers use folders inside this one
     if (found) await endWorkers(folder);
     await this.discard(folder);
   }
@@ -236,7 +239,7 @@ export class FolderJournal {
     await this.#change((list) => list.filter((entry) => !isSameDir(entry, folder)));
   }
 
-  /** Writes the list only when folders come or go. */
+  /** Writes the list only when it changes. */
   async #change(change: (list: Folders) => Folders): Promise<void> {
     const list = await this.#list.read();
     if (change(list).length !== list.length) await this.#list.update(change);

@@ -1,14 +1,14 @@
 import { type FileTask, FileThread } from './file-thread';
 
-/** Files worked on at a time. Others in this process need threads too. */
+/** Files worked on at a time. Leaves threads to other work in this process. */
 const WIDTH = 8;
-/** For fewer files, a thread of their own is not worth its start. */
+/** Below this number of files, starting a thread is not worthwhile. */
 const FEW = 200;
 const BATCH = 100;
 
 type Work = () => Promise<unknown>;
 
-/** Works on many files side by side, for one caller who comes upon them one by one. */
+/** Runs work on many files in parallel, for a caller that finds them one by one. */
 export class Lanes {
   #begun = 0;
   #underWay = 0;
@@ -18,8 +18,8 @@ export class Lanes {
   #wake = () => {};
 
   /**
-   * Begins some work as soon as a lane is free. Fails when earlier work has failed. The `task` is the same for a small file
-   * when all goes well; `done` is called when it was done in place of the work.
+   * Starts work as soon as fewer than the allowed number are running. Throws when earlier work has failed. `task` is
+   * an equivalent operation for a small file; `done` is called when it has replaced the work.
    */
   async begin(work: Work, task?: FileTask, done?: () => void): Promise<void> {
     this.#begun += 1;
@@ -28,7 +28,7 @@ export class Lanes {
     if (this.#batch.length >= BATCH) await this.#runBatch();
   }
 
-  /** Returns when nothing is under way any more. Fails with the first failure. */
+  /** Resolves when all work has ended. Throws the first failure. */
   async end(): Promise<void> {
     try {
       if (this.#batch.length > 0) await this.#runBatch();

@@ -4,14 +4,14 @@ import { isWithin } from '../places';
 import { lstat, readlink, realpath, rename, rm, stat, symlink } from './disk';
 import { walkTree } from './tree';
 
-/** Where a link leads by its own text: a link that it leads to stays one. */
+/** The direct target of a link. Further links are not followed. */
 async function endOf(path: string, text: string): Promise<string> {
   const end = resolve(dirname(path), text);
   const parent = dirname(end);
   return join(await realpath(parent).catch(() => parent), basename(end));
 }
 
-/** Puts a link in the place of another one. */
+/** Replaces a link. */
 async function relink(path: string, text: string): Promise<void> {
   const leadsToFile = await stat(path).then(
     (found) => found.isFile(),
@@ -33,14 +33,14 @@ async function linksIn(root: string): Promise<readonly string[]> {
   try {
     for await (const { name, kind } of walkTree(root, () => false)) if (kind === 'link') links.push(name);
   } catch (error) {
-    console.warn(`[Files] Some links in ${root} may break:`, messageOf(error)); // who may not read it may still move it
+    console.warn(`[Files] Some links in ${root} may break:`, messageOf(error)); // the user may be allowed to move the folder but not to read it
   }
   return links;
 }
 
 /**
- * Writes the links of a folder anew that would lead elsewhere once it stands at `target`, so that they lead to the same
- * from both places. The folder may itself be a link. Fails where that cannot be done, as for some links on Windows.
+ * Rewrites links that would break when the folder is moved to `target`, so that they work from both places. The
+ * folder may itself be a link. Throws where that is impossible, as for some links on Windows.
  */
 export async function fastenLinks(folder: string, target: string): Promise<void> {
   if ((await lstat(folder)).isSymbolicLink()) {

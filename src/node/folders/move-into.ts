@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { codeOf } from '../errors';
 import { renameWhenFree } from '../safe-file';
 
-/** Answers true for what stays as it is, by its path in the folder moved into. Only asked about what is there. */
+/** Returns true for existing paths that stay unchanged, relative to the target folder. */
 export type IsKept = (path: string, isFolder: boolean) => boolean;
 
-/** Moves what a folder holds into another, in the place of what is there unless that is kept. */
+/** Moves the contents of a folder into another one. Existing files are replaced unless they are kept. */
 export async function moveInto(
   source: string,
   target: string,
@@ -25,11 +25,11 @@ export async function moveInto(
 }
 
 async function replace(from: string, to: string): Promise<void> {
-  await rm(to, { force: true }); // fails for a folder, which no file may replace
+  await rm(to, { force: true }); // throws for a folder, which a file must not replace
   try {
     await renameWhenFree(from, to);
   } catch (error) {
-    if (codeOf(error) !== 'EXDEV') throw error; // a folder of the server may lead to another disk
+    if (codeOf(error) !== 'EXDEV') throw error; // a linked folder of the server may be on another disk
     await cp(from, to, { recursive: true, preserveTimestamps: true });
   }
 }

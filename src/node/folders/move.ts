@@ -7,10 +7,10 @@ import { copyTree } from './copy';
 import { type FolderJournal, removeFolder } from './journal';
 import { fastenLinks } from './links';
 
-/** Another disk, something in the folder that is in use, or no room to note the move: a copy may still succeed. */
+/** A copy may succeed where a move fails: on another disk, with files in use, or without space to record the move. */
 const COPY_INSTEAD = new Set(['EXDEV', 'EPERM', 'EACCES', 'EBUSY', 'ENOSPC', 'EDQUOT']);
 
-/** Which folder a path names, however it is written. Nothing when there is none. */
+/** Identifies a folder independently of the spelling of its path. Undefined when it does not exist. */
 async function identityOf(path: string): Promise<string | undefined> {
   const found = await stat(path, { bigint: true }).catch(() => undefined);
   return found && `${found.dev}:${found.ino}`;
@@ -21,7 +21,7 @@ export const noSource = (folder: string): Error =>
     cause: new FailureError('folderMissing', { folder }),
   });
 
-/** Makes way for a folder of that name. An empty one goes; anything else belongs to somebody. */
+/** Removes an empty folder. Throws for one with files, which belong to the user. */
 export async function makeWay(folder: string): Promise<void> {
   try {
     await rmdir(folder);
@@ -32,9 +32,9 @@ export async function makeWay(folder: string): Promise<void> {
 }
 
 /**
- * Moves a folder to a place where nothing is yet. `store` notes the new place as soon as the folder stands there, and is
- * told whether that is a copy, with the source still in its place. When any of it fails, the source is whole and nothing
- * stands at the target; when it is cut short, the journal settles it by the place that was noted.
+ * Moves a folder to an unused place. `store` records the new path as soon as the folder is there, and is told whether
+ * it is a copy whose source still exists. After a failure, the source is complete and the target is removed. After an
+ * interruption, the journal decides by the recorded path.
  */
 export async function moveFolder<Value>(
   journal: FolderJournal,
@@ -48,7 +48,7 @@ export async function moveFolder<Value>(
   if (isWithin(target, source)) throw new FailureError('folderIntoItself');
   const identity = await identityOf(source);
   if (!identity) throw noSource(source);
-  // Many file systems do not tell letter cases apart: there, a new spelling names the folder itself.
+  // Many file systems ignore upper and lower case, so that a new spelling names the same folder.
   if (identity === (await identityOf(target))) return respell(source, target, store);
   await makeFolder(dirname(target));
   await makeWay(target);
@@ -99,7 +99,7 @@ async function moveByCopy<Value>(
     throw error;
   }
   await journal.finish(target);
-  // What cannot be deleted now is marked, and goes at the next start.
+  // Files that cannot be deleted now are marked and deleted at the next start.
   await removeFolder(source)
     .then(() => journal.forget(source))
     .catch((left) => report(source, left));

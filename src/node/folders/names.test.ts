@@ -8,7 +8,7 @@ import { FolderJournal, removeFolder } from './journal';
 import { moveFolder } from './move';
 import { putFiles } from './testing/files';
 
-/** What a folder holds, each name byte for byte. */
+/** The names in a folder, byte for byte. */
 const namesIn = (folder: string) =>
   readdirSync(folder, { encoding: 'buffer', recursive: false })
     .map((name) => name.toString('latin1'))

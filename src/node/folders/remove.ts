@@ -3,16 +3,16 @@ import { codeOf } from '../errors';
 import { chmod, lstat, readdir, rm, rmdir, unlink } from './disk';
 import { Lanes } from './lanes';
 
-/** Nothing can be deleted from a write-protected folder. One of another user stays as it is. */
+/** Makes a write-protected folder writable, so that its files can be deleted. Another user's folder stays unchanged. */
 export async function makeWritable(folder: string): Promise<void> {
   const { mode } = await lstat(folder);
   if ((mode & 0o700) !== 0o700) await chmod(folder, (mode & 0o7777) | 0o700).catch(() => {});
 }
 
-/** Tries again for a while: on Windows another program may have the file open for a moment. */
+/** Retries for a while, since on Windows another program may have the file open for a moment. */
 const insist = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
 
-/** Deletes a file, or a folder with all that it holds, also where that is write-protected. */
+/** Deletes a file or a whole folder, even if it is write-protected. */
 export async function removeTree(path: string): Promise<void> {
   const found = await lstat(path).catch((error) => {
     if (codeOf(error) !== 'ENOENT') throw error;

@@ -23,16 +23,16 @@ import {
 
 type Kind = 'folder' | 'file' | 'link';
 
-/** Something below a folder. */
+/** A file, folder or link below a folder. */
 interface TreeEntry {
-  /** Its path from that folder on, with forward slashes. */
+  /** The relative path with forward slashes. */
   readonly name: string;
   readonly kind: Kind;
-  /** It was chosen, or a folder around it. */
+  /** Whether this entry or one of its parents was selected. */
   readonly isChosen: boolean;
 }
 
-/** Chooses paths. Folders, and links, which may lead to one, have a slash at the end. */
+/** Selects paths. Folders and links, which may lead to folders, end with a slash. */
 export type Choice = (path: string) => boolean;
 
 function kindOf(entry: Pick<Dirent, 'isDirectory' | 'isFile' | 'isSymbolicLink'>): Kind | undefined {
@@ -41,7 +41,7 @@ function kindOf(entry: Pick<Dirent, 'isDirectory' | 'isFile' | 'isSymbolicLink'>
   return entry.isSymbolicLink() ? 'link' : undefined;
 }
 
-/** What a path itself names, be it a link. Undefined when nothing is there. */
+/** The file information of a path without following links. Undefined when it does not exist. */
 export async function look(path: string) {
   try {
     return await lstat(path);
@@ -53,7 +53,7 @@ export async function look(path: string) {
 
 export const isThere = async (path: string): Promise<boolean> => (await look(path)) !== undefined;
 
-/** Everything below a folder; each folder comes before what it holds. Links are not followed. */
+/** Everything below a folder; each folder comes before its contents. Links are not followed. */
 export async function* walkTree(
   root: string,
   choice: Choice,
@@ -70,7 +70,7 @@ export async function* walkTree(
   }
 }
 
-/** Gives the folders of a tree the rights of those that another tree has in their places, itself included. */
+/** Copies the permissions of all folders from one tree to another, including the top folder. */
 export async function takeFolderRights(tree: string, from: string): Promise<void> {
   const folders = [''];
   for await (const { name, kind } of walkTree(tree, () => false)) if (kind === 'folder') folders.push(name);
@@ -89,14 +89,14 @@ async function linkOrCopy(source: string, target: string): Promise<void> {
   }
 }
 
-/** Gives a copy the times of its source, and brings it to the disk. */
+/** Copies the times of the source and flushes the copy to the disk. */
 async function finishCopy(source: string, copy: string): Promise<void> {
   const { atimeMs, mtimeMs } = await lstat(source);
   await utimes(copy, seconds(atimeMs), seconds(mtimeMs));
   await flushFile(onDisk(copy));
 }
 
-/** Makes a folder with the rights of another one, and room for what belongs into it. */
+/** Creates a folder with the permissions of another one, and keeps it writable for its contents. */
 async function makeLike(source: string, target: string): Promise<void> {
   if (await isThere(target)) return;
   await mkdir(target, { recursive: true });
@@ -104,8 +104,8 @@ async function makeLike(source: string, target: string): Promise<void> {
 }
 
 /**
- * Gives an entry a second place, below another folder. That takes neither time nor space; where the disk cannot do it, it
- * fails, or copies when it may.
+ * Creates a hard link in another folder, which takes neither time nor space. Where that is impossible, copies the
+ * entry if allowed, and throws otherwise.
  */
 export async function share(
   { name, kind }: TreeEntry,
@@ -123,14 +123,15 @@ export async function share(
 }
 
 interface AlikeOptions {
-  /** A third folder, which may share files with the one changed and must keep its own content. */
+  /** A third folder that may share files with the changed one; its own contents must stay the same. */
   readonly witness?: string;
   readonly thorough?: boolean;
 }
 
 /**
- * Gives a folder the content of another one, entry by entry, for when it cannot be exchanged as a whole. What is chosen
- * stays as it is. Ends at the first failure, or, when it is to be `thorough`, tells it after everything else is done.
+ * Makes the contents of a folder equal to another one, entry by entry, when the folder cannot be exchanged as a
+ * whole. Selected paths stay unchanged. Stops at the first failure; with `thorough`, continues and throws it at the
+ * end.
  */
 export async function makeAlike(
   target: string,
@@ -162,7 +163,7 @@ export async function makeAlike(
   if (failures.length > 0) throw failures[0];
 }
 
-/** A folder that still holds something that is kept stays. */
+/** A folder that still contains kept files stays. */
 function unlessFull(error: unknown): void {
   if (codeOf(error) !== 'ENOTEMPTY') throw error;
 }
@@ -184,7 +185,7 @@ async function replaceFile(name: string, target: string, source: string, witness
     await renameWhenFree(onDisk(aside), onDisk(path));
   } catch (error) {
     if (!exists) throw error;
-    // Somebody holds it open. If its content can still be changed, that must not show where else it is shared.
+    // The file is in use. If its content can still be overwritten, its shared copies must be separated first.
     await (await open(path, 'r+')).close();
     if (witness && (await isThere(join(witness, name)))) await copyOver(path, join(witness, name));
     await copyFile(aside, path);
@@ -193,7 +194,7 @@ async function replaceFile(name: string, target: string, source: string, witness
   }
 }
 
-/** Puts a copy in the place of a file, not into it. */
+/** Replaces a file by a copy instead of overwriting it. */
 async function copyOver(source: string, target: string): Promise<void> {
   const aside = `${target}.copy`;
   await copyFile(source, aside);

@@ -8,7 +8,7 @@ import { copyTree } from './copy';
 import { removeFolder } from './journal';
 import { putFiles } from './testing/files';
 
-/** Whom the rights of files bind, which is not so for the system's own user. */
+/** An ordinary user, because permissions do not apply to root. */
 const SOMEBODY = 65_534;
 
 it.runIf(process.platform !== 'win32')(

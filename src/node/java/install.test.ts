@@ -74,7 +74,7 @@ test('a runtime that something runs from stays, and the new one is the current o
   }
 });
 
-/** What stands in the catalogue about the files of another release. */
+/** The catalogue's file record of another release. */
 async function packageOf(major: number): Promise<JavaVendorEntry['binary']['package']> {
   const answer = await fetch(
     `${stage.vendor.url}/v3/assets/latest/${major}/hotspot?architecture=x64&os=linux`,

@@ -14,13 +14,16 @@ import { isInUse } from './unused';
 import { withUpdateLock } from './update-lock';
 import { fetchLatestTemurinRelease, installTemurinRelease, type TemurinRelease } from './vendor';
 
-/** What the vendor never made for the newer processors of a system, which run the older kind too. */
+/**
+ * Major versions that the vendor offers only for older processors. The newer processors of these systems run them
+ * too.
+ */
 const NOT_FOR_ARM: Partial<Record<NodeJS.Platform, readonly number[]>> = {
   darwin: [8, 16],
   win32: [8, 11, 16, 17],
 };
 
-/** Windows lets Node for older processors run on the newer ones, and names the real one only here. */
+/** Node for older processors also runs on newer ones, and then only this variable names the real processor. */
 const ownProcessor = (): string =>
   /^ARM/i.test(process.env.PROCESSOR_IDENTIFIER ?? '') ? 'arm64' : process.arch;
 
@@ -30,7 +33,7 @@ export const architectureFor = (
   processor = ownProcessor(),
 ): JavaArchitecture => (processor === 'arm64' && !NOT_FOR_ARM[platform]?.includes(major) ? 'aarch64' : 'x64');
 
-/** A Mac with one of the newer processors runs programs for the older kind only with an addition of the system. */
+/** A Mac with a newer processor runs programs for older ones only with an additional system component. */
 async function checkRunsHere(major: number): Promise<void> {
   if (process.platform !== 'darwin' || process.arch !== 'arm64' || architectureFor(major) !== 'x64') return;
   const { code } = await runProgram('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);
@@ -39,7 +42,10 @@ async function checkRunsHere(major: number): Promise<void> {
 
 type PutInPlace = (runtime: string) => Promise<string>;
 
-/** Gets a release ready in a scratch folder, lets `put` move it, and answers the executable there. */
+/**
+ * Prepares a release in a temporary folder, calls `put` to move it into place, and returns the path of its
+ * executable.
+ */
 function installAt(
   root: string,
   release: TemurinRelease,
@@ -53,7 +59,7 @@ function installAt(
   });
 }
 
-/** Puts a runtime beside the others and makes it the current one. Who runs an older one goes on with that. */
+/** Installs a runtime beside the others and makes it the current one. Running programs keep the older one. */
 const beside =
   (root: string, { major, version, releaseName, checksum }: TemurinRelease): PutInPlace =>
   async (runtime) => {
@@ -64,11 +70,11 @@ const beside =
     return join(root, directory);
   };
 
-/** Installs a release as the current runtime of its major version. The caller holds the update lock. */
+/** Installs a release as the current runtime of its major version. The caller must hold the update lock. */
 export const installUpdate = (root: string, release: TemurinRelease): Promise<string> =>
   installAt(root, release, beside(root, release));
 
-/** Puts a runtime in the place of an older one. Answers false when something runs from that. */
+/** Replaces an older runtime. Returns false when a program still runs from it. */
 async function replaceFolder(folder: string, runtime: string): Promise<boolean> {
   const old = join(dirname(runtime), 'old');
   if (existsSync(folder)) {
@@ -91,8 +97,8 @@ async function replaceFolder(folder: string, runtime: string): Promise<boolean> 
 const installs = new SingleFlight<string, string>();
 
 /**
- * Installs the newest release of a major version as `jdk-<major>`, in the place of an older one, and answers its
- * executable. Whoever asks while that goes on shares the outcome.
+ * Installs the newest release of a major version as `jdk-<major>`, replaces an older one, and returns the path of its
+ * executable. Parallel calls share one installation.
  */
 export async function installJava(root: string, major: number, onStage?: OnStage): Promise<string> {
   if (!Number.isInteger(major)) throw new Error('Unsupported Java release');
@@ -103,7 +109,7 @@ export async function installJava(root: string, major: number, onStage?: OnStage
       const release = await fetchLatestTemurinRelease(major, architectureFor(major));
       const folder = join(root, `jdk-${major}`);
       const put: PutInPlace = async (runtime) => {
-        // While an update is the current runtime, only another one can take its place.
+        // While the current runtime is an update, only another update can replace it.
         const isReplaced = !(await readCurrentPointer(root, major)) && (await replaceFolder(folder, runtime));
         return isReplaced ? folder : beside(root, release)(runtime);
       };

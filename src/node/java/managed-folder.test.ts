@@ -74,5 +74,5 @@ test.each([
   ['java-other/jdk-21/bin/java', undefined],
 ])('%s is a managed runtime of %s', async (path, major) => {
   expect(await managedMajorOf(root, join(dirname(root), path))).toBe(major);
-  expect(await managedMajorOf(root, path)).toBeUndefined(); // as a relative path it may be anything
+  expect(await managedMajorOf(root, path)).toBeUndefined(); // a relative path could mean any file
 });

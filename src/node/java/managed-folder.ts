@@ -4,11 +4,11 @@ import { isAbsolute, join, relative } from 'node:path';
 import { JAVA_BINARIES, javaBinaryIn, readJavaVersion } from './runtime';
 
 /*
- * The folder with the runtimes that the application keeps itself. `jdk-<major>` holds an installed one. Updates lie
- * beside it under names that no two ever share, and `current-<major>.json` names the one that counts.
+ * The folder of the runtimes that the application manages. `jdk-<major>` contains an installed one. Updates are
+ * stored beside it under unique names, and `current-<major>.json` names the current one.
  */
 
-/** What `current-<major>.json` holds. */
+/** The content of `current-<major>.json`. */
 export interface JavaCurrentPointer {
   readonly directory: string;
   readonly version: string;
@@ -17,13 +17,13 @@ export interface JavaCurrentPointer {
 
 export const pointerFile = (root: string, major: number): string => join(root, `current-${major}.json`);
 
-/** The major version of a runtime's folder: 21 for "jdk-21" and "jdk-21.0.5+11", none for "jdk-21x". */
+/** The major version in a folder's name: 21 for "jdk-21" and "jdk-21.0.5+11", undefined for "jdk-21x". */
 function majorOfFolder(name: string): number | undefined {
   const major = /^jdk-(\d+)(?:$|[._+-])/.exec(name)?.[1];
   return major === undefined ? undefined : Number(major);
 }
 
-/** Whether a folder holds an update of this major version. */
+/** Whether a folder contains an update of this major version. */
 export const isUpdateOf = (major: number, name: string): boolean =>
   new RegExp(`^jdk-${major}-quorl-[0-9a-f-]+$`).test(name);
 
@@ -32,12 +32,12 @@ const isWithin = (folder: string, path: string): boolean => {
   return way !== '' && !/^\.\.(?:$|[\\/])/.test(way) && !isAbsolute(way);
 };
 
-/** Links may lead out of the folder; what lies there is not ours. */
+/** Resolves links first: files that they lead to outside the folder are not ours. */
 async function isReallyWithin(root: string, path: string): Promise<boolean> {
   return isWithin(await realpath(root), await realpath(path));
 }
 
-/** The executable of the runtime that the last update made the current one. */
+/** The executable of the current runtime according to the last update. */
 export async function readCurrentPointer(root: string, major: number): Promise<string | undefined> {
   try {
     const { directory }: Partial<JavaCurrentPointer> = JSON.parse(
@@ -51,7 +51,7 @@ export async function readCurrentPointer(root: string, major: number): Promise<s
       if (existsSync(path) && (await stat(path)).isFile() && (await isReallyWithin(root, path))) return path;
     }
   } catch {
-    // Then an installed runtime counts.
+    // Without a valid pointer, the installed runtime counts.
   }
   return undefined;
 }
@@ -63,7 +63,7 @@ async function runtimeFolders(root: string): Promise<string[]> {
     .map(({ name }) => name);
 }
 
-/** The executable of the runtime that this folder has for a major version. */
+/** The executable of the managed runtime for a major version. */
 export async function findInstalledJava(root: string, major: number): Promise<string | undefined> {
   const current = await readCurrentPointer(root, major);
   if (current) return current;
@@ -76,7 +76,7 @@ export interface InstalledJava {
   readonly path: string;
 }
 
-/** Every runtime of this folder that runs. */
+/** All managed runtimes that can be started. */
 export async function listInstalledJavas(root: string): Promise<InstalledJava[]> {
   const found: InstalledJava[] = [];
   for (const name of await runtimeFolders(root)) {
@@ -87,7 +87,7 @@ export async function listInstalledJavas(root: string): Promise<InstalledJava[]>
   return found;
 }
 
-/** The major version of a managed runtime by its executable's path; undefined for every other path. */
+/** The major version of a managed runtime by the path of its executable; undefined for all other paths. */
 export async function managedMajorOf(root: string, javaPath: string): Promise<number | undefined> {
   if (!isAbsolute(javaPath) || !isWithin(root, javaPath)) return undefined;
   const [folder = '', ...rest] = relative(root, javaPath).replaceAll('\\', '/').split('/');

@@ -6,12 +6,12 @@ import { runProgram } from '../processes';
 export type JavaArchitecture = 'x64' | 'aarch64';
 
 export interface JavaRuntime {
-  /** With its build, such as "21.0.5+11-LTS". */
+  /** Including the build, such as "21.0.5+11-LTS". */
   readonly version: string;
   readonly architecture: JavaArchitecture;
 }
 
-/** Where the executable of an unpacked JDK lies on each system. */
+/** The paths of the executable in an unpacked JDK, by system. */
 export const JAVA_BINARIES = ['bin/java.exe', 'bin/java', 'Contents/Home/bin/java'] as const;
 
 const OWN_BINARIES: Partial<Record<NodeJS.Platform, readonly string[]>> = {
@@ -32,7 +32,7 @@ const ARCHITECTURES: Readonly<Record<string, JavaArchitecture>> = {
   arm64: 'aarch64',
 };
 
-/** Options that the user's environment gives to every Java. */
+/** Removes options that the user's environment adds to every Java process. */
 const FOREIGN_OPTIONS = {
   JAVA_TOOL_OPTIONS: undefined,
   JDK_JAVA_OPTIONS: undefined,
@@ -46,7 +46,7 @@ async function ask(javaPath: string, ...args: string[]): Promise<string> {
   return `${stdout}\n${stderr}`;
 }
 
-/** Finds out what a Java executable is. Fails when it does not run. */
+/** Reads the properties of a Java executable. Throws when it does not run. */
 export async function inspectJavaRuntime(javaPath: string): Promise<JavaRuntime> {
   const output = await ask(javaPath, '-Xms16m', '-Xmx64m', '-XshowSettings:properties', '-version');
   const version = /java\.runtime\.version = (\S+)/.exec(output)?.[1];
@@ -58,7 +58,7 @@ export async function inspectJavaRuntime(javaPath: string): Promise<JavaRuntime>
   return { version, architecture };
 }
 
-/** The version as `java -version` puts it first, such as "21.0.5" or "1.8.0_412". */
+/** The first version in the output of `java -version`, such as "21.0.5" or "1.8.0_412". */
 export async function readJavaVersion(javaPath: string): Promise<string | undefined> {
   return /version "([\d._]+)/.exec(await ask(javaPath, '-version'))?.[1];
 }

@@ -4,10 +4,10 @@ import { isAlive } from '../processes';
 
 export const SCRATCH_PREFIX = '.java-update-';
 
-/** No work of which a scratch folder is left takes longer. */
+/** Older temporary folders are abandoned. */
 const SCRATCH_AGE_MS = 2 * 60 * 60_000;
 
-/** Gives work a folder beside the runtimes, from which it can move what it made into place at once. */
+/** Runs work with a temporary folder beside the runtimes, so that the result can be moved into place at once. */
 export async function withScratchFolder<Value>(
   root: string,
   work: (folder: string) => Promise<Value>,
@@ -20,7 +20,7 @@ export async function withScratchFolder<Value>(
   }
 }
 
-/** Removes what is left of work that ended with its process. */
+/** Deletes temporary folders whose process has ended. */
 export async function removeAbandonedScratch(root: string): Promise<void> {
   for (const name of await readdir(root).catch(() => [])) {
     if (!name.startsWith(SCRATCH_PREFIX)) continue;

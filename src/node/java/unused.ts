@@ -4,7 +4,7 @@ import { runPs } from '../processes';
 import { isUpdateOf, readCurrentPointer } from './managed-folder';
 import { removeAbandonedScratch, withScratchFolder } from './scratch';
 
-/** The paths and command lines of everything that runs. */
+/** The paths and command lines of all running programs. */
 async function runningPrograms(): Promise<string> {
   if (process.platform !== 'linux') {
     return runPs('-A', '-o', 'args=');
@@ -18,20 +18,19 @@ async function runningPrograms(): Promise<string> {
 }
 
 /**
- * Whether something runs from a runtime's folder: it would lose what it has not loaded yet. Windows is not asked, since
- * it keeps such a folder in its place by itself.
+ * Whether a program runs from a runtime's folder: it would fail when it loads more files. Not necessary on Windows,
+ * which locks such a folder itself.
  */
 export async function isInUse(folder: string): Promise<boolean> {
   if (process.platform === 'win32') return false;
-  const names = [folder, await realpath(folder).catch(() => folder)]; // by which others may have started it
+  const names = [folder, await realpath(folder).catch(() => folder)]; // other programs may use the real path
   const running = await runningPrograms().catch(() => undefined);
   return running === undefined || names.some((name) => running.includes(name + sep));
 }
 
 /**
- * Removes what is left of work that was cut short, and the updates of a major version that newer ones have replaced.
- * The current one stays, that of the executable `kept`, and whatever something still runs from. The caller holds the
- * update lock.
+ * Deletes interrupted installations, and updates of a major version that newer ones have replaced. Keeps the current
+ * one, that of the executable `kept`, and runtimes in use. The caller must hold the update lock.
  */
 export async function removeUnused(root: string, major: number, kept: string): Promise<void> {
   const used = [kept, await readCurrentPointer(root, major)];

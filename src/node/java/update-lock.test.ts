@@ -54,7 +54,7 @@ test.each([
     expect(await enter()).toBe('entered');
     return performance.now() - begin;
   };
-  await expect.poll(takeOver, { timeout: 20_000 }).toBeLessThan(200); // a busy machine may hold up some
+  await expect.poll(takeOver, { timeout: 20_000 }).toBeLessThan(200); // a busy machine may delay some of the processes
 });
 
 test.each([

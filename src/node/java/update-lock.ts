@@ -8,15 +8,18 @@ import { SCRATCH_PREFIX } from './scratch';
 
 const POLL_MS = 250;
 const LONGEST_WAIT_MS = 300_000;
-/** The holder shows that it still works. */
+/** How often the holder renews its lock. */
 const REFRESH_MS = 15_000;
-/** Nobody waits for one that has fallen silent: it may be asleep, or gone and its process number somebody else's. */
+/**
+ * A lock without renewal for this long is abandoned: its process may be suspended, or have ended and its id belong to
+ * another program.
+ */
 const SILENT_MS = 60_000;
 const ABANDONED_MS = 15 * 60_000;
 
 /**
- * Runs work that changes the runtimes of one major version, while no other process of this user does. Fails when
- * another one is not done before long.
+ * Runs work that changes the runtimes of one major version, while no other process of this user does so. Throws when
+ * another process does not finish in time.
  */
 export async function withUpdateLock<Value>(
   root: string,
@@ -76,7 +79,7 @@ async function ownerOf(lock: string): Promise<number | undefined> {
 }
 
 async function stateOf(lock: string): Promise<'held' | 'silent' | 'abandoned'> {
-  const { mtimeMs } = await stat(lock).catch(() => ({ mtimeMs: 0 })); // it may have gone this moment
+  const { mtimeMs } = await stat(lock).catch(() => ({ mtimeMs: 0 })); // the lock may have been released just now
   const age = Date.now() - mtimeMs;
   const owner = await ownerOf(lock);
   if (owner === undefined) return age > SILENT_MS ? 'abandoned' : 'held';
@@ -84,7 +87,10 @@ async function stateOf(lock: string): Promise<'held' | 'silent' | 'abandoned'> {
   return age > SILENT_MS ? 'silent' : 'held';
 }
 
-/** Of several that find a lock abandoned, one removes it; the next one may hold a new lock by then, which stays. */
+/**
+ * Several processes may find the same abandoned lock. Only the first one may delete it, since a later one could
+ * delete a new lock.
+ */
 async function removeAbandoned(lock: string): Promise<boolean> {
   const aside = join(dirname(lock), SCRATCH_PREFIX + randomBytes(3).toString('hex'));
   try {
@@ -97,7 +103,7 @@ async function removeAbandoned(lock: string): Promise<boolean> {
       await rename(aside, lock);
       return false;
     } catch {
-      // A newer one is there already, and two at work do no harm.
+      // A newer lock exists already. Two processes at work are harmless here.
     }
   }
   await rm(aside, { recursive: true, force: true }).catch(() => {});

@@ -10,7 +10,7 @@ import { download } from '../download';
 import { services } from '../services';
 import { inspectJavaRuntime, type JavaArchitecture, javaBinaryIn } from './runtime';
 
-/** A release as the vendor's catalogue describes it, checked. */
+/** A verified record of a release from the vendor's catalogue. */
 export interface TemurinRelease {
   readonly major: number;
   readonly version: string;
@@ -31,7 +31,7 @@ export function assertTrustedJavaUrl({ protocol, href }: URL): void {
   if (protocol !== 'https:' || !isTrusted) throw new Error('Untrusted Java update URL');
 }
 
-/** Fetches something small. */
+/** Fetches a small file from a trusted address. */
 async function fetchTrusted(url: string): Promise<Buffer> {
   const folder = await mkdtemp(join(tmpdir(), 'vezorivarive-java-'));
   try {
@@ -43,7 +43,7 @@ async function fetchTrusted(url: string): Promise<Buffer> {
   }
 }
 
-/** What the catalogue answers, as far as it is used. Nothing is certain about it. */
+/** The used fields of the catalogue's answer. Any of them may be missing. */
 interface CatalogueEntry {
   readonly release_name?: unknown;
   readonly version?: {
@@ -67,7 +67,7 @@ interface CatalogueEntry {
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { win32: 'windows', darwin: 'mac', linux: 'linux' };
 
-/** Looks up the newest release of a major version for this system. */
+/** Returns the newest release of a major version for this system. */
 export async function fetchLatestTemurinRelease(
   major: number,
   architecture: JavaArchitecture,
@@ -121,8 +121,8 @@ function checkRelease(entry: CatalogueEntry | null | undefined, wanted: Wanted):
 }
 
 /**
- * Downloads, verifies and unpacks a release into a new folder, and answers its executable. Nothing of it runs before
- * its signature was found good. The folder around the new one is left with the parts.
+ * Downloads, verifies and unpacks a release into a new folder, and returns the path of its executable. No file of it
+ * runs before its signature is verified. Temporary files remain in the parent folder.
  */
 export async function installTemurinRelease(
   release: TemurinRelease,
@@ -152,7 +152,7 @@ export async function installTemurinRelease(
   return checkedJavaIn(destination, release);
 }
 
-/** The executable of an unpacked runtime, which has to be what its release says. */
+/** The executable of an unpacked runtime. Throws when it differs from the release's record. */
 async function checkedJavaIn(folder: string, { version, architecture }: TemurinRelease): Promise<string> {
   const javaPath = javaBinaryIn(folder);
   const found = javaPath && (await inspectJavaRuntime(javaPath));
@@ -162,7 +162,7 @@ async function checkedJavaIn(folder: string, { version, architecture }: TemurinR
   return javaPath;
 }
 
-/** The vendor's signatures come as bytes or as text. */
+/** The vendor publishes signatures in binary and in text form. */
 async function readSignature(given: Uint8Array) {
   const { readSignature: read } = await import('openpgp');
   const text = Buffer.from(given).toString('latin1');
@@ -171,13 +171,13 @@ async function readSignature(given: Uint8Array) {
     : read({ binarySignature: given });
 }
 
-/** Fails unless the file was signed with the vendor's key, which `armoredKey` has to be. */
+/** Throws unless the file is signed with the vendor's key. `armoredKey` itself is checked by its fingerprint. */
 async function verifyReleaseSignature(
   file: string,
   signature: Uint8Array,
   armoredKey: string,
 ): Promise<void> {
-  const openpgp = await import('openpgp'); // much to load, and seldom needed
+  const openpgp = await import('openpgp'); // loaded on demand, because it is large and seldom needed
   const key = await openpgp.readKey({ armoredKey });
   if (key.getFingerprint() !== services().javaVendor.keyFingerprint) {
     throw new Error('Untrusted Java release signing key');
@@ -190,7 +190,7 @@ async function verifyReleaseSignature(
     format: 'binary',
   });
   const reader = data.getReader();
-  while (!(await reader.read()).done); // the verdict comes with the end
+  while (!(await reader.read()).done); // the result is known only after the last byte
   if (signatures.length === 0) throw new Error('Java release has no valid signature');
   await Promise.all(signatures.map(({ verified }) => verified));
 }

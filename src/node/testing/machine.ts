@@ -1,6 +1,6 @@
 import { onTestFinished } from 'vitest';
 
-/** Until the end of the test, the code under test takes this computer for another one. */
+/** Changes the platform or processor that the code under test sees, until the end of the test. */
 export function pretend(machine: Partial<Pick<NodeJS.Process, 'platform' | 'arch'>>): void {
   for (const [name, value] of Object.entries(machine)) {
     const real = Object.getOwnPropertyDescriptor(process, name) as PropertyDescriptor;

@@ -9,7 +9,7 @@ const SETTINGS = [
   'nextAutoBackup',
 ] as const satisfies readonly (keyof StoredServer)[];
 
-/** When the backups of a server are made by themselves, as its record says. */
+/** The settings for automatic backups in a server's record. */
 export type BackupSchedule = Pick<StoredServer, (typeof SETTINGS)[number]>;
 
 export const DEFAULT_BACKUPS_TO_KEEP = 5;
@@ -17,7 +17,7 @@ export const DEFAULT_BACKUPS_TO_KEEP = 5;
 const MINUTE_MS = 60_000;
 const HOUR_MS = 60 * MINUTE_MS;
 const DAY_MS = 24 * HOUR_MS;
-/** A century; dates do not reach much further. */
+/** A century, because dates do not reach much further. */
 const LONGEST_MS = 36_500 * DAY_MS;
 
 const INTERVALS: Readonly<Record<string, number>> = {
@@ -44,8 +44,8 @@ const inOneInterval = (schedule: BackupSchedule, now: number): string =>
   new Date(now + backupIntervalMs(schedule)).toISOString();
 
 /**
- * When the next backup is due; nothing while the schedule is off. One that lies further ahead than an interval was
- * planned by a clock that has been put right since.
+ * The time of the next backup, or undefined while the schedule is off. A time that is further away than one interval
+ * was planned with a wrong clock and is corrected.
  */
 export function nextAutoBackup(schedule: BackupSchedule, now: number): string | undefined {
   if (!schedule.autoBackupEnabled) return undefined;
@@ -54,7 +54,7 @@ export function nextAutoBackup(schedule: BackupSchedule, now: number): string | 
   return Date.parse(planned) <= Date.parse(latest) ? planned : latest;
 }
 
-/** What to store once a backup was made, or was tried in vain. */
+/** The values to store after a successful or failed backup. */
 export const afterAutoBackup = (schedule: BackupSchedule, now: number): BackupSchedule => ({
   nextAutoBackup: inOneInterval(schedule, now),
 });
@@ -65,7 +65,7 @@ const INTERVAL_SETTINGS = [
   'customBackupIntervalUnit',
 ] as const satisfies readonly (keyof BackupSchedule)[];
 
-/** What becomes of a schedule when the user changes some of it. */
+/** Applies the user's changes to a schedule. */
 export function changeBackupSchedule(
   before: BackupSchedule,
   updates: BackupSchedule,
@@ -78,10 +78,10 @@ export function changeBackupSchedule(
   const plan = (next: string | null | undefined) => ({ ...given, nextAutoBackup: next ?? null });
 
   const isOverdue = Date.parse(changed.nextAutoBackup ?? '') <= now;
-  // An overdue backup is made when the server starts next, also when the schedule was off in between.
+  // An overdue backup is made at the server's next start, even if the schedule was off in between.
   if (!changed.autoBackupEnabled) return plan(isOverdue ? changed.nextAutoBackup : null);
   const hasOtherInterval = INTERVAL_SETTINGS.some((name) => name in given && given[name] !== before[name]);
-  // Whoever switches it on while they play does not expect the server to stand still at that moment.
+  // A user who switches backups on while playing does not expect one immediately.
   const comesTooSoon = !before.autoBackupEnabled && isRunning && isOverdue;
   if (hasOtherInterval || comesTooSoon) return plan(inOneInterval(changed, now));
   return plan(nextAutoBackup(changed, now));

@@ -12,17 +12,17 @@ import { filterSemverMcTags, mcVersionStringsCompatible } from './content-compat
 import { compareNewestFirst } from './loader-versions';
 
 /*
- * Makes one form of what the two catalogues say of projects and files, and chooses among files. Records come from
- * outside: anything may be missing in them.
+ * Converts the projects and files of both catalogues to one format, and chooses among files. Catalogue records are
+ * external, so any field may be missing.
  */
 
-/** Catalogues name the first version of a line without its last number: "1.21", where the game's own list says "1.21.0". */
+/** Catalogues omit the last number of a line's first version: "1.21" instead of "1.21.0". */
 export const catalogueVersion = (version: string | undefined): string =>
   (version ?? '').trim().replace(/^(\d+\.\d+)\.0$/, '$1');
 
 const SIDES = ['client', 'server'];
 
-/** Loaders among some names, in lower case, each once. */
+/** The loaders among some names, in lower case and without duplicates. */
 export const loadersAmong = (names: readonly string[] = []): readonly string[] => [
   ...new Set(
     names.map((name) => name.trim().toLowerCase()).filter((name) => name !== '' && !SIDES.includes(name)),
@@ -31,7 +31,7 @@ export const loadersAmong = (names: readonly string[] = []): readonly string[] =
 
 export const MOD_LOADERS: readonly LoaderType[] = ['fabric', 'forge', 'neoforge', 'quilt'];
 
-/** Those that run mods, always in the same order. */
+/** The loaders for mods, always in the same order. */
 export const modLoadersAmong = (names: readonly string[]): readonly LoaderType[] => {
   const named = loadersAmong(names);
   return MOD_LOADERS.filter((loader) => named.includes(loader));
@@ -44,7 +44,7 @@ const CF_LOADERS: readonly (readonly [pattern: RegExp, loader: string])[] = [
   [/^quilt$/, 'quilt'],
 ];
 
-/** The loaders that a file of CurseForge names among its tags or, if it names none there, in its file name. */
+/** The loaders in the tags of a CurseForge file or, if there are none, in its file name. */
 export function cfLoadersOf({ gameVersions, fileName }: Pick<CfMappedFile, 'gameVersions' | 'fileName'>) {
   const tagged = loadersAmong(gameVersions).flatMap(
     (tag) => CF_LOADERS.find(([pattern]) => pattern.test(tag))?.[1] ?? [],
@@ -120,7 +120,7 @@ const timeOf = (date: string | undefined): number => Date.parse(date ?? '') || 0
 export const primaryFileOf = ({ files = [] }: Partial<ModrinthVersion>): ModrinthFile | undefined =>
   files.find(({ primary }) => primary) ?? files[0];
 
-/** Undefined for a version without a file that can be fetched. */
+/** Returns undefined for a version without a downloadable file. */
 export function fileOfModrinth(version: ModrinthVersion): ContentFile | undefined {
   const file = primaryFileOf(version);
   if (!file?.filename || !file.url) return undefined;
@@ -193,14 +193,16 @@ export const fileOfCurseForge = (file: CfMappedFile): ContentFile => ({
   ),
 });
 
-/** Loaders whose files run on one, the best first. Quilt runs what is made for Fabric, and Purpur is a Paper. */
+/**
+ * Loaders whose files a given loader can run, the best first. Quilt runs Fabric's mods, and Purpur is based on Paper.
+ */
 export function loadersFor(loader: string | undefined): readonly string[] {
   const wanted = loader?.trim().toLowerCase() ?? '';
   if (wanted === '' || wanted === 'any') return [];
   return { quilt: ['quilt', 'fabric'], purpur: ['paper'] }[wanted] ?? [wanted];
 }
 
-/** A file says which loader it is made for. Only plugins of CurseForge name no server that runs them. */
+/** Every file names its loaders, except for CurseForge's plugins. */
 function fitsLoader(loaders: readonly string[], loader: string | undefined): boolean {
   const wanted = loadersFor(loader);
   const isForMods = MOD_LOADERS.some((one) => wanted.includes(one));
@@ -208,7 +210,7 @@ function fitsLoader(loaders: readonly string[], loader: string | undefined): boo
   return wanted.some((one) => loaders.includes(one));
 }
 
-/** Whether a file goes with a server, by what it says of itself. */
+/** Whether a file's metadata matches a server. */
 export function fits(
   { gameVersions, loaders }: Pick<ContentFile, 'gameVersions' | 'loaders'>,
   { gameVersion, isExact = false, loader }: ContentFit,
@@ -223,7 +225,7 @@ export function fits(
   return fitsGame && fitsLoader(loaders, loader);
 }
 
-/** The file to install of those that fit: the newest release or, while there is none, the newest of all. */
+/** Chooses the file to install: the newest matching release or, if there is none, the newest matching file. */
 export function chooseFile<File extends ContentFile>(
   files: readonly File[],
   { loader }: ContentFit,

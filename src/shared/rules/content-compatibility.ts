@@ -4,17 +4,17 @@ import { isGeyserOrFloodgate } from './geyser-compatibility';
 import { compareNewestFirst } from './loader-versions';
 
 /*
- * Which versions of the game go with which content. A pack or mod names the versions that it is made for among other
- * tags, and leaves out the last number where it is made for all of a line.
+ * Compares the game versions of content and servers. A pack or mod lists its versions among other tags, and omits the
+ * last number when it supports a whole line.
  */
 
-/** Whether a version of the game can be chosen. */
+/** Whether a game version can be chosen. */
 export type VersionFilter = (version: string) => boolean;
 
-/** Whether a tag names a version: others name loaders, sides and snapshots. */
+/** Whether a tag is a version. Other tags name loaders, sides and snapshots. */
 const isMcVersionString = (tag: string): boolean => /^\d+\.\d/.test(tag);
 
-/** The versions among some tags, each once. */
+/** The versions among some tags, without duplicates. */
 export function filterSemverMcTags(tags: readonly unknown[] | undefined): readonly string[] {
   const texts = (tags ?? []).map((tag) => String(tag ?? '').trim());
   return [...new Set(texts.filter(isMcVersionString))];
@@ -26,7 +26,10 @@ const partsOf = (version: string): readonly number[] | undefined =>
     ?.slice(1)
     .flatMap((part) => (part === undefined ? [] : Number(part)));
 
-/** Whether what is made for a version runs on a server of the locked one: 1.21 takes 1.21.4, but not the reverse. */
+/**
+ * Whether content for the version `candidate` runs on a server of the version `locked`: 1.21 accepts 1.21.4, but not
+ * the reverse.
+ */
 export function mcVersionStringsCompatible(locked: string, candidate: string): boolean {
   const [one, other] = [locked.trim(), candidate.trim()];
   if (!one || !other || one === other) return true;
@@ -34,12 +37,15 @@ export function mcVersionStringsCompatible(locked: string, candidate: string): b
   return wanted !== undefined && given !== undefined && wanted.every((part, index) => part === given[index]);
 }
 
-/** Whether one of the versions that some content is made for is this one, or of its line. */
+/** Whether the tags contain this version or another one of its line. */
 const supports = (tags: readonly string[], version: string): boolean =>
   version.trim() !== '' &&
   tags.some((tag) => mcVersionStringsCompatible(version, tag) || mcVersionStringsCompatible(tag, version));
 
-/** The versions for which all extra mods of a new server are made. Geyser is found anew for each version. */
+/**
+ * The versions that all additional mods of a new server support. Geyser is excluded, because its build is chosen for
+ * each version.
+ */
 function modsAllow({ additionalMods = [], curseForgeAdditionalMods = [] }: WizardConfig): VersionFilter {
   const tagsOfMods = [...additionalMods, ...curseForgeAdditionalMods]
     .filter((mod) => !isGeyserOrFloodgate(mod))
@@ -51,7 +57,7 @@ function modsAllow({ additionalMods = [], curseForgeAdditionalMods = [] }: Wizar
   return (version) => tagsOfMods.every((tags) => supports(tags, version));
 }
 
-/** The versions for which the pack of a new server is made. */
+/** The versions that the pack of a new server supports. */
 function packAllows(config: WizardConfig): VersionFilter {
   if (!config.modpackProjectId?.trim() && !config.modpackPath?.trim()) return () => true;
   const named = filterSemverMcTags(config.modpackSupportedMcVersions);
@@ -59,13 +65,13 @@ function packAllows(config: WizardConfig): VersionFilter {
   return (version) => tags.length === 0 || supports(tags, version);
 }
 
-/** The versions that run with everything that was chosen for a new server. */
+/** The versions that all chosen content of a new server supports. */
 export function versionsAllowedBy(config: WizardConfig): VersionFilter {
   const filters = [modsAllow(config), packAllows(config)];
   return (version) => filters.every((allows) => allows(version));
 }
 
-/** What a list has for a version: the version itself, or the newest of its line. */
+/** Finds a version in a list: the version itself, or the newest one of its line. */
 export const resolveMinecraftIdToProviderVersionList = (
   wanted: string,
   listed: readonly string[],

@@ -23,7 +23,7 @@ test.each<[file: Partial<CfFileRecord>, server: boolean, client: boolean]>([
   [{ displayName: 'Maps, client-side only' }, false, true],
   [{ fileName: 'maps-server.jar' }, true, false],
   [{ fileName: 'Maps_1.20_client.jar' }, false, true],
-  // A name that only begins in the same way says nothing.
+  // Only the whole word counts, not a name that begins with it.
   [{ fileName: 'serverutils-1.0.jar', displayName: 'Clients and Orders' }, true, true],
 ])('a project with the file %j is for servers: %s, for players: %s', (file, server, client) => {
   expect(cfProjectMatchesSide(project([file]), 'server')).toBe(server);
@@ -35,7 +35,7 @@ test('one file for the side is enough, and its name alone may tell', () => {
   const older = { gameVersion: '1.20.1', fileId: 9, filename: 'maps-1.0.jar' };
   expect(cfProjectMatchesSide(project([onlyClient]), 'server')).toBe(false);
   expect(cfProjectMatchesSide(project([onlyClient], { latestFilesIndexes: [older] }), 'server')).toBe(true);
-  // The same file once more
+  // A repeated file changes nothing.
   expect(
     cfProjectMatchesSide(project([onlyClient], { latestFilesIndexes: [{ ...older, fileId: 1 }] }), 'server'),
   ).toBe(false);
@@ -44,7 +44,7 @@ test('one file for the side is enough, and its name alone may tell', () => {
 test.each([
   [{ gameVersion: '1.20.1', loader: 'fabric' }, true],
   [{ gameVersion: '1.20.1', loader: 'quilt' }, true],
-  // It has files for both, but none for both at once.
+  // No single file supports both the version and the loader.
   [{ gameVersion: '1.20.1', loader: 'forge' }, false],
   [{ gameVersion: '1.19.2', loader: 'forge' }, true],
   [{ gameVersion: '1.18.2' }, false],

@@ -2,12 +2,9 @@ import type { ContentFit } from '../types/content';
 import type { CfFileRecord, CfProjectRow } from '../types/contract/content/curseforge';
 import { CF_LOADER_NUMBERS, cfLoadersOf, fits, mapCfApiFileRowToLatestFile } from './catalogue-records';
 
-/*
- * Which projects of CurseForge are worth showing. Its search does not heed the side at all, and version and loader not
- * reliably, so that what it found is looked through once more.
- */
+/* Filters CurseForge's search results: its search ignores the side, and is unreliable for version and loader. */
 
-/** Where something runs: on the server, or at its players'. */
+/** Where a mod runs: on the server or on the players' computers. */
 export type ContentSide = 'server' | 'client';
 
 const FOR_BOTH =
@@ -24,7 +21,7 @@ const wordOf = (side: ContentSide): RegExp =>
   );
 const SIDE_WORDS = { server: wordOf('server'), client: wordOf('client') } as const;
 
-/** The sides that a file says it is for; none where it says nothing, as most do. */
+/** The sides that a file names; empty for most files, which name none. */
 function sidesOf({ fileName = '', displayName = '', gameVersions = [] }: Partial<CfFileRecord>) {
   const tags = gameVersions.map((tag) => String(tag).trim().toLowerCase());
   if (tags.includes('universal') || tags.includes('common')) return [];
@@ -41,7 +38,7 @@ function serves(file: Partial<CfFileRecord>, wanted: ContentSide): boolean {
   return sides.length === 0 || sides.includes(wanted);
 }
 
-/** Whether a project has a file for a side. One of whose files nothing is known is not held back. */
+/** Whether a project has a file for a side. Projects without known files are included. */
 export function cfProjectMatchesSide(
   { latestFiles = [], latestFilesIndexes = [] }: CfProjectRow,
   wanted: ContentSide,
@@ -54,7 +51,7 @@ export function cfProjectMatchesSide(
   return files.length === 0 || files.some((file) => serves(file, wanted));
 }
 
-/** Whether a project has a file that goes with a server, as far as its newest ones tell. */
+/** Whether one of a project's newest files matches a server. */
 export function cfProjectFits(
   { latestFiles = [], latestFilesIndexes = [] }: CfProjectRow,
   fit: ContentFit,

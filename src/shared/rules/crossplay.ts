@@ -7,29 +7,29 @@ type Content = Pick<ServerRecord, 'required_mods' | 'selectedPlugins'>;
 export const isBedrockServer = ({ id, serverType }: Pick<ServerRecord, 'id' | 'serverType'>): boolean =>
   serverKindOf(serverType) === SERVER_KINDS.bedrock || id.startsWith('bedrock-');
 
-/** Whether Geyser is meant to run in it: it, or a mod that only serves it, is among its content. */
+/** Whether a server is meant to run Geyser: its content includes Geyser, or a mod that only supports Geyser. */
 const serverJsonImpliesGeyserCrossplayIntent = ({
   required_mods = [],
   selectedPlugins = [],
 }: Content): boolean =>
   required_mods.some(isGeyserOrFloodgate) ||
   selectedPlugins.some(
-    // Old rows may lack any of them.
+    // Old rows may lack any of these fields.
     ({ slug, projectId, fileName }) => /^geyser$/i.test(slug) || /geyser/i.test(`${projectId} ${fileName}`),
   );
 
-/** A Java server that Bedrock players join, too. */
+/** A Java server that Bedrock players can also join. */
 export const isGeyserServer = (server: Content & Pick<ServerRecord, 'id' | 'serverType'>): boolean =>
   !isBedrockServer(server) && serverJsonImpliesGeyserCrossplayIntent(server);
 
-/** The type by which the Geyser of a server is known: a pack may be known by its loader alone. */
+/** The server type that determines the build of Geyser. The record of a modpack server may only name its loader. */
 export const geyserTypeOf = ({
   serverType,
   loaderType,
 }: Pick<ServerRecord, 'serverType' | 'loaderType'>): ServerRecord['serverType'] =>
   [serverType, loaderType].find((type) => serverKindOf(type)?.takesGeyser);
 
-/** Whether Geyser's settings are kept in line with the tunnels, or left to the user. */
+/** Whether the application keeps Geyser's settings up to date with the tunnels, or leaves them to the user. */
 export const isGeyserConfigManaged = (
   server: Pick<ServerRecord, 'manageGeyserConfig'> | undefined,
 ): boolean => server?.manageGeyserConfig !== false;

@@ -8,7 +8,7 @@ import { getBestTargetId } from './playit-ping';
 
 const MOST_FAILURES = 15;
 
-/** A line break or a backquote would end the code too early. */
+/** A line break or a backquote would end the code section early. */
 const code = (value: unknown): string =>
   `\`${String(value)
     .replace(/\s*[\r\n]+\s*/g, ' ')
@@ -49,7 +49,7 @@ function failureLines(failure: ErrorRingEntry, locale?: string): readonly string
   ];
 }
 
-/** The report as text that people paste where they ask for help. Without a locale, times read as the user writes them. */
+/** The report as Markdown, for users who ask for help. Without `locale`, times have the user's format. */
 export function formatDiagnosticsMarkdown(report: SystemDiagnosticsReport, locale?: string): string {
   const { app, os, cpu, memory, storage, java, playit, playitPing, servers, recentErrors } = report;
   const { anycast, results = {}, testedAt } = playitPing ?? {};

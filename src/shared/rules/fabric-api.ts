@@ -3,7 +3,7 @@ const CURSEFORGE_PROJECT = 306612;
 
 const lower = (value: unknown): string => String(value ?? '').toLowerCase();
 
-/** Whether a row of any list is Fabric API, without which hardly a mod for Fabric runs. */
+/** Whether a row of any list is Fabric API, which almost every Fabric mod requires. */
 export function isFabricApiMod(mod: unknown): boolean {
   if (typeof mod !== 'object' || mod === null) return false;
   const row = mod as Readonly<Record<string, unknown>>;

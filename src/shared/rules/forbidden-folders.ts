@@ -1,4 +1,4 @@
-/** Folders that belong to somebody else; a system that has no such folder leaves it out. */
+/** Folders that servers must not use. Folders that do not exist on a system are omitted. */
 export interface ProtectedFolders {
   readonly programFiles?: string;
   readonly programFilesX86?: string;
@@ -13,7 +13,7 @@ export type ForbiddenFolderReason = 'cloudSyncedFolder' | 'pathWithSpaces' | key
 
 const CLOUD_FOLDER_NAMES = ['onedrive', 'dropbox', 'google drive', 'googledrive', 'icloud'];
 
-/** In this order: a folder that several of them hold is explained by the first. */
+/** In order of priority: the first matching folder determines the reason. */
 const PROTECTED = [
   'programFiles',
   'programFilesX86',
@@ -31,7 +31,7 @@ function isInside(path: string, folder: string | undefined): boolean {
   return parent !== '' && `${comparable(path)}/`.startsWith(`${parent}/`);
 }
 
-/** Why a server must not live in a folder, if it must not. The path is absolute and normalised. */
+/** The reason why a server must not use a folder, or undefined. The path must be absolute and normalised. */
 export function forbiddenFolderReason(
   path: string,
   folders: ProtectedFolders,

@@ -3,14 +3,14 @@ import type { WizardConfig } from '../types/wizard-config';
 import { compareGameVersions } from './game-versions';
 
 /*
- * What some lines of `server.properties` say. Everything here uses the words of today. Older versions of the game know
- * others, and silently take their usual value for a word that they do not know.
+ * Translates values in `server.properties`. This application uses the words of the current game version. Older
+ * versions know other words, and silently use their default for an unknown one.
  */
 
 interface OlderWords {
-  /** The first version that reads the words of today. */
+  /** The first version that knows the current words. */
   readonly until: string;
-  /** By the word of today. */
+  /** Old words by the current ones. */
   readonly words: Readonly<Record<string, string>>;
 }
 
@@ -26,14 +26,14 @@ const OLDER: Readonly<Record<string, OlderWords>> = {
 const olderWordsOf = (key: string): OlderWords | undefined =>
   Object.hasOwn(OLDER, key) ? OLDER[key] : undefined;
 
-/** How a version of the game has to be told a value. One that is unknown counts as new. */
+/** The value as a game version expects it. An unknown version counts as new. */
 export function valueForGame(key: string, value: string, gameVersion = ''): string {
   const older = olderWordsOf(key);
   const isOld = older && gameVersion !== '' && compareGameVersions(gameVersion, older.until) < 0;
   return (isOld && Object.hasOwn(older.words, value) && older.words[value]) || value;
 }
 
-/** The word of today for a value in a file, whichever version it was written for. */
+/** The current word for a value from a file of any version. */
 export function valueOfToday(key: string, value: string): string {
   const words = Object.entries(olderWordsOf(key)?.words ?? {});
   return words.find(([, older]) => older === value)?.[0] ?? value;
@@ -41,7 +41,7 @@ export function valueOfToday(key: string, value: string): string {
 
 type Edition = 'java' | 'bedrock';
 
-/** How the game can make a new world; those of one edition alone with its name. */
+/** The game's world types; those of only one edition name it. */
 const WORLD_TYPES = {
   default: undefined,
   flat: undefined,
@@ -59,7 +59,7 @@ export function worldTypesFor(serverType: ServerType): readonly WorldType[] {
   );
 }
 
-/** The usual one where the server's edition does not have the chosen one. */
+/** Returns the default type when the server's edition does not support the chosen one. */
 export const worldTypeOf = ({
   serverType,
   worldType,

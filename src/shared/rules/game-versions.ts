@@ -1,4 +1,7 @@
-/** The game counts by years since 26.1, which some catalogues, and Bedrock servers, write 1.26.1. What follows a hyphen is left out. */
+/**
+ * Since 26.1, game versions begin with the year, but some catalogues and Bedrock servers write 1.26.1. Removes that
+ * prefix and any text after a hyphen.
+ */
 export function normalizeMinecraftVersionIdForModernCompat(version: unknown): string {
   const [id = ''] = String(version ?? '')
     .trim()
@@ -10,8 +13,8 @@ const numbersOf = (version: string): readonly number[] =>
   normalizeMinecraftVersionIdForModernCompat(version).split('.').map(Number);
 
 /**
- * Negative when `a` is the older game version. NaN when one of them is not made of numbers, such as "24w14a", so that
- * no comparison with it holds. A fourth number, as Bedrock servers have, counts builds of the same version.
+ * Negative when `a` is older. NaN when a version is not numeric, such as "24w14a", so that every comparison is false.
+ * A fourth number, as in Bedrock versions, is only a build number.
  */
 export function compareGameVersions(a: string, b: string): number {
   const [one, other] = [numbersOf(a), numbersOf(b)];

@@ -4,25 +4,28 @@ import { FIXED_GEYSER_PLUGIN_ROWS } from './paper-plugins';
 import { canHaveGeyser } from './server-kinds';
 
 /*
- * Bedrock players join a Java server through Geyser, and Floodgate lets in those who do not own the Java Edition. Whether
- * a server has them is not a setting of its own: it has them when they are among its plugins or mods.
+ * Bedrock players join a Java server through Geyser, and Floodgate admits players who do not own the Java Edition.
+ * There is no separate setting: both are active when they are among the server's plugins or mods.
  */
 
-/** One part of a list of versions: "1.21.4", "1.20.5-1.21.4" or "1.21.2+". */
+/** One entry of a version list: "1.21.4", "1.20.5-1.21.4" or "1.21.2+". */
 function isInSpan(version: string, span: string): boolean {
   const [low = '', high] = span.split('-').map((part) => part.trim());
   if (span.endsWith('+')) return compareGameVersions(version, span.slice(0, -1)) >= 0;
   return compareGameVersions(version, low) >= 0 && compareGameVersions(version, high ?? low) <= 0;
 }
 
-/** Whether a list such as "1.20.5-1.21.4, 1.21.6+" holds a version. */
+/** Whether a list such as "1.20.5-1.21.4, 1.21.6+" contains a version. */
 export const isVersionInRange = (version: string, range: string): boolean =>
   range
     .split(',')
     .map((span) => span.trim())
     .some((span) => span !== '' && isInSpan(version, span));
 
-/** Whether Bedrock players can join such a server. While nobody says which versions fit, none of the newer ones is refused. */
+/**
+ * Whether Bedrock players can join such a server. Without a list of supported versions, all newer versions are
+ * accepted.
+ */
 export const isGeyserCompatible = (serverType: unknown, version: string, supported?: string): boolean =>
   canHaveGeyser(serverType, version) && (!supported || isVersionInRange(version, supported));
 
@@ -35,17 +38,17 @@ interface ContentRow {
   readonly fileName?: string;
 }
 
-/** Whether a chosen plugin or mod is Geyser or Floodgate, whichever catalogue it is from. */
+/** Whether a chosen plugin or mod from any catalogue is Geyser or Floodgate. */
 export const isGeyserOrFloodgate = ({ id, projectId, slug, name, modName, fileName }: ContentRow): boolean =>
   /geyser|floodgate/i.test([id, projectId, slug, name, modName, fileName].join(' '));
 
 const LISTS = ['selectedPlugins', 'additionalMods', 'curseForgeAdditionalMods'] as const;
 
-/** Whether Bedrock players will be able to join the new server. */
+/** Whether the new server will accept Bedrock players. */
 export const wantsGeyser = (config: WizardConfig): boolean =>
   LISTS.some((list) => config[list]?.some(isGeyserOrFloodgate));
 
-/** The change that leaves them out, with all else that was chosen kept. */
+/** Removes Geyser and Floodgate, and keeps all other choices. */
 export function withoutGeyser(config: WizardConfig): WizardConfigChange {
   const rest = LISTS.map((list) => {
     const others = (config[list] as readonly ContentRow[] | undefined)?.filter(
@@ -56,7 +59,7 @@ export function withoutGeyser(config: WizardConfig): WizardConfigChange {
   return Object.fromEntries(rest);
 }
 
-/** The change that adds them to a Paper server. */
+/** Adds Geyser and Floodgate to a Paper server. */
 export const withGeyserPlugins = ({ selectedPlugins = [] }: WizardConfig): WizardConfigChange => ({
   selectedPlugins: [
     ...selectedPlugins.filter((plugin) => !isGeyserOrFloodgate(plugin)),
@@ -64,7 +67,7 @@ export const withGeyserPlugins = ({ selectedPlugins = [] }: WizardConfig): Wizar
   ],
 });
 
-/** The change that adds the mods that do the same for a server with mods. */
+/** Adds the mods of Geyser and Floodgate to a server with mods. */
 export const withGeyserMods = (
   { additionalMods = [] }: WizardConfig,
   mods: readonly SelectedModRow[],
@@ -72,7 +75,7 @@ export const withGeyserMods = (
   additionalMods: [...additionalMods.filter((mod) => !isGeyserOrFloodgate(mod)), ...mods],
 });
 
-/** Whether the chosen builds are for another version of the game. They would keep the server from starting. */
+/** Whether the chosen builds are for another game version, which would prevent the server from starting. */
 export const hasGeyserForOtherGame = ({ additionalMods = [] }: WizardConfig, game: string): boolean =>
   additionalMods.some(
     (mod) => isGeyserOrFloodgate(mod) && !(mod.supportedMcVersions ?? [mod.mcVersion]).includes(game),

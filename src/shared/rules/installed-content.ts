@@ -4,21 +4,22 @@ import { isFabricApiMod } from './fabric-api';
 import { serverKindOf } from './server-kinds';
 
 /*
- * A server's record has two lists: mods with what players need, and plugins. Their rows say the same in different words.
+ * Combines the two lists of a server's record, mods (including those for players) and plugins, whose rows use
+ * different field names.
  */
 
 export type ContentRow = RequiredModRow | SelectedPlugin;
 type AnyRow = Partial<RequiredModRow> & Partial<SelectedPlugin>;
 
-/** A mod, plugin or pack of a server, from whichever list. */
+/** A mod, plugin or pack of a server, from either list. */
 export interface InstalledContent extends ContentKey {
   readonly name: string;
   readonly slug?: string;
   readonly fileName: string;
   readonly versionId?: string;
-  /** As its author numbers it, where that is known. */
+  /** The author's version number, if known. */
   readonly modVersion?: string;
-  /** Of a modpack. */
+  /** The version of a modpack. */
   readonly versionNumber?: string;
   readonly iconUrl?: string;
   readonly description?: string;
@@ -47,7 +48,7 @@ export const isSameContent = (one: ContentKey, other: ContentKey): boolean =>
 export const isModpackRow = ({ type }: Partial<RequiredModRow>): boolean =>
   text(type).toLowerCase() === 'modpack';
 
-/** Whether a row of the mod list is for the server itself. */
+/** Whether a row of the mod list applies to the server itself. */
 export const serverModListEntry = ({ modScope }: Partial<RequiredModRow>): boolean =>
   text(modScope).toLowerCase() !== 'client';
 
@@ -79,7 +80,7 @@ const shown = (
   };
 };
 
-/** Everything that a server has and that its players need. */
+/** All content of a server and of its players. */
 export function contentOf({
   serverType,
   required_mods = [],
@@ -93,6 +94,6 @@ export function contentOf({
   return [...selectedPlugins.map((row) => shown(row, { isOnServer: true, isForPlayers: false })), ...mods];
 }
 
-/** Hardly a mod of a Fabric server runs without it. */
+/** Almost every mod of a Fabric server requires it. */
 export const cannotBeDisabled = ({ serverType }: StoredServer, row: object): boolean =>
   serverType === 'fabric' && isFabricApiMod(row);

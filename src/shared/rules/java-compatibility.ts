@@ -3,14 +3,14 @@ import { compareGameVersions, normalizeMinecraftVersionIdForModernCompat } from 
 /** The major versions that the application offers for a server. */
 export const SUPPORTED: readonly number[] = [8, 11, 17, 21, 25];
 
-/** The major versions that a runtime of the user's own may have. */
+/** The major versions that a runtime of the user may have. */
 export const COMPATIBLE_JAVA_VERSIONS: readonly number[] = [8, 11, 16, 17, 21, 25];
 export const COMPATIBLE_JAVA_VERSIONS_STRING = `${COMPATIBLE_JAVA_VERSIONS.slice(0, -1).join(', ')}, or ${COMPATIBLE_JAVA_VERSIONS.at(-1)}`;
 
 export interface JavaCompatibilityInfo {
   /** Major versions. */
   readonly works_with: readonly number[];
-  /** The same for the user. */
+  /** An explanation for the user. */
   readonly notes: string;
 }
 
@@ -24,7 +24,7 @@ const FROM_1_17: readonly Row[] = [
   FROM_1_20_5,
 ];
 
-/** The first row that holds a version decides. */
+/** The first row that contains a version applies. */
 const JAVA_COMPATIBILITY_MAP: ReadonlyMap<string, readonly Row[]> = new Map(
   Object.entries({
     vanilla: [
@@ -75,7 +75,7 @@ function inRange(version: string, range: string): boolean {
   return version === base || version.startsWith(`${base}.`);
 }
 
-/** What the table says of a version, as its vendor names it; nothing when no row holds it. */
+/** The table's entry for a game version as its vendor writes it; undefined when no row contains it. */
 export function findJavaCompatibility(
   version: string | undefined,
   serverType = 'vanilla',
@@ -86,11 +86,11 @@ export function findJavaCompatibility(
   return works_with && notes ? { works_with, notes } : undefined;
 }
 
-/** Which Java a server of this version and type runs with. What the table does not know may run with any. */
+/** The suitable Java versions for a game version and server type. A version that is not in the table accepts all. */
 export const getJavaCompatibilityInfo = (version?: string, serverType?: string): JavaCompatibilityInfo =>
   findJavaCompatibility(version, serverType) ?? { works_with: SUPPORTED, notes: 'Compatible with Java 8+.' };
 
-/** The same for a version of which only the oldest Java is known that it runs with. */
+/** For a game version of which only the minimum Java version is known. */
 export function runsWithJavaFrom(oldest: number): JavaCompatibilityInfo {
   const offered = SUPPORTED.filter((major) => major >= oldest);
   return {

@@ -1,10 +1,10 @@
-/** An element of a JSON list: what it says, and how it is written, with the blanks before it. */
+/** An element of a JSON list: its value, and its text including preceding white space. */
 interface Element {
   readonly value: unknown;
   readonly text: string;
 }
 
-/** Cuts a list into its elements. Fails for a text that is no list. */
+/** Splits a JSON list into its elements. Throws for any other text. */
 function readElements(text: string): { readonly elements: readonly Element[]; readonly end: string } {
   if (!Array.isArray(JSON.parse(text))) throw new Error('it holds no list');
   const elements: Element[] = [];
@@ -25,12 +25,12 @@ function readElements(text: string): { readonly elements: readonly Element[]; re
 }
 
 interface ListChange {
-  /** Says of each element whether it goes. */
+  /** Returns true for elements to remove. */
   readonly removes?: (value: unknown) => boolean;
   readonly adds?: readonly object[];
 }
 
-/** Changes a JSON list; whatever it does not change stays as it was written, down to the last blank. */
+/** Changes a JSON list and keeps the exact text of all other elements. */
 export function editJsonList(text: string, { removes = () => false, adds = [] }: ListChange): string {
   const { elements, end } = readElements(text);
   const kept = elements.filter(({ value }) => !removes(value));

@@ -4,8 +4,8 @@ const SETTINGS =
   /^(?:config\/.*|server\.properties|eula\.txt|user_jvm_args\.txt|server-icon\.png|(?:whitelist|ops|banned-players|banned-ips|usercache)\.json)$/i;
 
 /**
- * What of a server's folder is the player's, so that no pack replaces it: worlds by their folders, settings by their
- * paths. `properties` is the text of the server's own `server.properties`.
+ * Selects the player's own files in a server folder, which packs must not replace: world folders and settings.
+ * `properties` is the text of the server's `server.properties`.
  */
 export function keptFromPacks(properties: string): (path: string, isFolder: boolean) => boolean {
   const world = levelNameOf(parseServerPropertiesRobust(properties)).toLowerCase();

@@ -1,9 +1,9 @@
 /*
- * The way from the host to the page is slow for long texts. Of a state with lists of hundreds of rows only those travel
- * that the page does not have yet; a number stands for the row that had this place in the list before.
+ * Sending long texts from the host to the page is slow. Of a state with lists of hundreds of rows, only new rows are
+ * sent; a number refers to the row at that index of the previous list.
  */
 
-/** Whatever it holds in lists is never changed in place. */
+/** Rows in its lists are never changed in place. */
 export type State = Readonly<Record<string, unknown>>;
 
 const eachList = (

@@ -1,9 +1,9 @@
 import type { SyncRelation } from '../types/contract/online/shared-worlds';
 
-/** As the backend, a record or the application of another member wrote it. */
+/** A time from the backend, a record, or another member's application. */
 type Time = string | number | null | undefined;
 
-/** The time of a last upload. Times close to 1970 stand for "never". */
+/** The time of the last upload. Times close to 1970 mean "never". */
 export function parseMeaningfulLastUploadedMs(value: Time): number | null {
   if (value === undefined || value === null || value === '') return null;
   const ms = Number.isFinite(Number(value)) ? Number(value) : Date.parse(String(value));
@@ -11,8 +11,8 @@ export function parseMeaningfulLastUploadedMs(value: Time): number | null {
 }
 
 /**
- * How the copy here stands to the one in the cloud, by the times of the last upload that each knows. "local_ahead" only
- * says that the cloud was set back: whoever acts on it fetches that older version, and never uploads over it.
+ * Compares the local copy with the one in the cloud by the times of their last uploads. "local_ahead" means that the
+ * cloud was reset to an older version: the application then downloads that version and never overwrites it.
  */
 export function resolveMultihostSyncRelation(local: Time, remote: Time): SyncRelation {
   const [here, there] = [local, remote].map(parseMeaningfulLastUploadedMs);

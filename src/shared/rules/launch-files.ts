@@ -1,14 +1,14 @@
-/* What the folder of a Java server is started by: a jar, or the script of a loader or of the user. */
+/* Finds the file that starts a Java server: a jar, or a script of the loader or the user. */
 
 type Has = (name: string) => boolean;
 
-/** The script for this system, or the one for another when there is no other way. */
+/** The script for this system, or otherwise one for another system. */
 export function findStartScript(has: Has, platform: string): string | undefined {
   const kinds = platform === 'win32' ? ['bat', 'sh'] : ['sh', 'bat'];
   return kinds.flatMap((kind) => ['start', 'run', 'startserver'].map((name) => `${name}.${kind}`)).find(has);
 }
 
-/** Loaders that have libraries in place of the game's own jar are started by their script. */
+/** Loaders that use libraries instead of the game's own jar are started by their script. */
 export function findLaunchFile(has: Has, platform: string): string | undefined {
   const script = findStartScript(has, platform);
   if (script && has('libraries') && !has('server.jar')) return script;
@@ -18,5 +18,5 @@ export function findLaunchFile(has: Has, platform: string): string | undefined {
 export const START_SCRIPT_MARK = 'VezorIvarive managed startup script';
 const MANAGED = new RegExp(String.raw`^(?:#!.*\r?\n)?(?:#|REM|::) ${START_SCRIPT_MARK}(?:\r?\n|$)`, 'i');
 
-/** Whether each start may rewrite a script. All others belong to the user. */
+/** Whether the service may rewrite a script at each start. All other scripts belong to the user. */
 export const isManagedStartScript = (text: string): boolean => MANAGED.test(text);

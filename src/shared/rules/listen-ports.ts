@@ -1,7 +1,7 @@
 import { type Protocol, SERVER_KINDS, serverKindOf } from './server-kinds';
 import type { PropertyValue } from './server-properties';
 
-/** Ports that follow each other. */
+/** A range of successive ports. */
 export interface PortRange {
   readonly protocol: Protocol;
   readonly first: number;
@@ -11,10 +11,10 @@ export interface PortRange {
 type Properties = Readonly<Record<string, PropertyValue | undefined>>;
 
 const LAST_PORT = 65_535;
-/** For as many players a new Bedrock server is set up. */
+/** The player limit of a new Bedrock server. */
 export const BEDROCK_PLAYERS = 20;
 
-/** "20000-20019", or "203.0.113.7:30000-30019:20000-20019" with the public address and the ports there before it. */
+/** "20000-20019", or "203.0.113.7:30000-30019:20000-20019" with the public address and public ports in front. */
 const PLAYER_PORTS = /^\s*(?:(.+):(\d+(?:-\d+)?):)?(\d+)\s*(?:-\s*(\d+)\s*)?$/;
 
 function readRange(text: PropertyValue | undefined): Pick<PortRange, 'first' | 'last'> | undefined {
@@ -22,11 +22,11 @@ function readRange(text: PropertyValue | undefined): Pick<PortRange, 'first' | '
   return first ? { first: Number(first), last: Number(last) } : undefined;
 }
 
-/** Where the settings of a Bedrock server send games that come from outside. */
+/** The public address in the settings of a Bedrock server. */
 export const publicAddressIn = (ports: PropertyValue | undefined): string | undefined =>
   PLAYER_PORTS.exec(String(ports ?? ''))?.[1];
 
-/** The same ports, which the router forwards unchanged, with this public address or without one. */
+/** Sets or removes the public address and keeps the ports, which the router forwards unchanged. */
 export function withPublicAddress(
   ports: PropertyValue | undefined,
   address: string | undefined,
@@ -37,8 +37,8 @@ export function withPublicAddress(
 }
 
 /**
- * Each player of a Bedrock server has a UDP port of their own. Answers the ports for that as the properties name them:
- * those that stand there if they are enough, and otherwise as many from the server's port on as players have room.
+ * Each player of a Bedrock server needs a UDP port. Returns the ports in the format of the properties: the present
+ * ones if they are sufficient, and otherwise one for each player from the server's port on.
  */
 export function playerPorts(properties: Properties): string | undefined {
   const port = Number(properties['server-port'] ?? SERVER_KINDS.bedrock.usualPort);
@@ -46,12 +46,12 @@ export function playerPorts(properties: Properties): string | undefined {
   const present = readRange(properties['server-udp-ports']);
   if (present && present.last - present.first + 1 >= players) return String(properties['server-udp-ports']);
   const first = present?.first ?? port;
-  if (first <= 0) return undefined; // 0 is any free one
+  if (first <= 0) return undefined; // 0 means any free port
   const range = `${first}-${Math.min(first + players - 1, LAST_PORT)}`;
   return withPublicAddress(range, publicAddressIn(properties['server-udp-ports']));
 }
 
-/** What has to stand in the properties for a server to listen on a port. `present`: what they say until now. */
+/** The properties that make a server listen on a port. `present` contains the current ones. */
 export function portProperties(
   serverType: unknown,
   port: number,
@@ -63,7 +63,7 @@ export function portProperties(
   return { 'server-port': port, 'server-portv6': port + 1, ...(ports && { 'server-udp-ports': ports }) };
 }
 
-/** Where a server listens with these properties; nowhere that could be told while it takes any free port. */
+/** The ports on which a server with these properties listens; empty when it chooses free ports. */
 export function listensOf(serverType: unknown, properties: Properties): readonly PortRange[] {
   const { usualPort, protocols } = serverKindOf(serverType) ?? SERVER_KINDS.vanilla;
   const given = Number(properties['server-port'] ?? Number.NaN);

@@ -1,9 +1,9 @@
 import type { RequiredModRow } from '../types/control/sync';
 
-/** The library that nearly every mod of a loader builds on. It comes to a server by itself. */
+/** An API library that almost every mod of a loader requires. It is installed automatically. */
 export interface LoaderApi {
   readonly kind: 'fabric-api' | 'qsl';
-  /** On Modrinth. */
+  /** The project id on Modrinth. */
   readonly projectId: string;
   readonly loader: string;
   readonly name: string;
@@ -35,8 +35,8 @@ export interface LoaderContext {
 }
 
 /**
- * The libraries that would do for a server, the best one first. Quilt's own ended in 2025; its loader runs Fabric's as
- * well.
+ * The suitable libraries for a server, the best first. Quilt's own library was discontinued in 2025; its loader also
+ * runs Fabric's.
  */
 export function loaderApisOf({ serverType, loaderType }: LoaderContext): readonly LoaderApi[] {
   const types = [loaderType, serverType].map((type) => type?.toLowerCase());
@@ -49,7 +49,7 @@ export const isOfProject = (
   project: string,
 ): boolean => [id, projectId].some((own) => String(own).toLowerCase() === project.toLowerCase());
 
-/** Whether a row names such a library, and one that was made for another version of the game than the one that runs now. */
+/** Whether a row is such a library for a game version other than the current one. */
 export const isApiOfOtherGame = (row: RequiredModRow, gameVersion: string | undefined): boolean =>
   LOADER_APIS.some(({ projectId }) => isOfProject(row, projectId)) &&
   Boolean(gameVersion && row.mcVersion) &&

@@ -1,10 +1,10 @@
-/** A version that the user can choose: of a loader, or of the game that a loader serves. */
+/** A version of a loader or of the game, for the user to choose. */
 export interface VersionChoice {
   readonly version: string;
   readonly stable: boolean;
 }
 
-/** What the host's catalogues tell of one loader version. Entries come from outside and may be incomplete. */
+/** A loader version in a catalogue. Entries are external and may be incomplete. */
 export interface LoaderVersionEntry {
   readonly version?: unknown;
   readonly stable?: boolean;
@@ -15,10 +15,9 @@ const beforeHyphen = (text: string): string => text.split('-', 1)[0] ?? '';
 const isNumeric = (part: string | undefined): part is string => part !== undefined && /^\d+$/.test(part);
 
 /**
- * NeoForge names its versions after the game version they serve: 21.1.77 is for 1.21.1 and 21.0.167 for 1.21. Since the
- * game counts by years, the version stands there whole: 26.1.2.5 is for 26.1.2 and 26.1.0.5 for 26.1. A preview of the
- * game stands at the end: 26.1.0.0-alpha.1+snapshot-1 is for 26.1-snapshot-1. Only the loaders for 1.20.1 are named as
- * Forge's are.
+ * The game version of a NeoForge version: 21.1.77 is for 1.21.1, and 21.0.167 for 1.21. Since game versions begin
+ * with the year, they are contained completely: 26.1.2.5 is for 26.1.2, and 26.1.0.5 for 26.1. A game preview is at
+ * the end: 26.1.0.0-alpha.1+snapshot-1 is for 26.1-snapshot-1. Only the loaders for 1.20.1 are named like Forge's.
  */
 export function neoForgeLoaderVersionToMinecraftVersion(loaderVersion: unknown): string | undefined {
   const text = textOf(loaderVersion);
@@ -35,17 +34,19 @@ export function neoForgeLoaderVersionToMinecraftVersion(loaderVersion: unknown):
   return [game.join('.'), ...(preview ? [preview] : [])].join('-');
 }
 
-/** Forge puts the game version before the hyphen. */
+/** Forge versions begin with the game version and a hyphen. */
 export const forgeLoaderVersionToMinecraftVersion = (loaderVersion: unknown): string | undefined =>
   beforeHyphen(textOf(loaderVersion)) || undefined;
 
-/** A word, such as "beta", stands before what it leads to. Some old numbers have a suffix, such as "10_pre4". */
+/**
+ * A word such as "beta" sorts before the release that it precedes. Some old numbers have a suffix, such as "10_pre4".
+ */
 function numberOf(part: string): number {
   const number = Number.parseInt(part, 10);
   return Number.isNaN(number) ? -1 : number;
 }
 
-/** Sorts versions of any program by their numbers; those before a hyphen count first, however many they are. */
+/** Sorts version numbers of any program, the newest first. The numbers before a hyphen are compared first. */
 export function compareNewestFirst(one: string, other: string): number {
   const [a, b] = [one, other].map((version) =>
     version.split('-').map((part) => part.split('.').map(numberOf)),
@@ -62,17 +63,17 @@ export function compareNewestFirst(one: string, other: string): number {
 
 export const isFinishedVersion = (version: string): boolean => !/alpha|beta|snapshot|pre|rc/i.test(version);
 
-/** Whether the makers of Paper call a build finished. */
+/** Whether a build's channel marks it as stable. */
 export const isFinishedPaperBuild = (channel: unknown): boolean =>
   channel === 'STABLE' || channel === 'RECOMMENDED';
 
-/** The newest of some versions that is finished, or the newest of all while none is. */
+/** The newest stable version or, if there is none, the newest version. */
 export function newestVersion(versions: readonly string[]): string | undefined {
   const sorted = [...versions].sort(compareNewestFirst);
   return sorted.find(isFinishedVersion) ?? sorted[0];
 }
 
-/** The game versions that have a NeoForge loader, newest first; stable where one of their loaders is. */
+/** The game versions with a NeoForge loader, the newest first. A version is stable when one of its loaders is. */
 export function neoForgeGameVersions(loaders: readonly LoaderVersionEntry[]): VersionChoice[] {
   const stable = new Map<string, boolean>();
   for (const loader of loaders) {
@@ -84,7 +85,7 @@ export function neoForgeGameVersions(loaders: readonly LoaderVersionEntry[]): Ve
     .map((version) => ({ version, stable: stable.get(version) === true }));
 }
 
-/** The game versions that have a Forge loader, newest first. */
+/** The game versions with a Forge loader, the newest first. */
 export function forgeGameVersions(loaders: readonly LoaderVersionEntry[]): VersionChoice[] {
   const versions = new Set(
     loaders.flatMap(({ version }) => forgeLoaderVersionToMinecraftVersion(version) ?? []),

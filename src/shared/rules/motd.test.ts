@@ -28,7 +28,7 @@ test.each([
   ['Hello', 30],
   ['§lHello', 29],
   ['My Server', 26],
-  // 43 letters of 6 pixels, and one of 2 or of none
+  // 43 letters of 6 pixels, plus one of 2 pixels or none
   ['a'.repeat(43), 1],
   [`${'a'.repeat(43)}i`, 0],
   ['', 0],

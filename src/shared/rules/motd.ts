@@ -1,15 +1,15 @@
 import { DEFAULT_SERVICES } from '../settings/services';
 
 /*
- * The message of the day: the two lines that the game shows below a server's name. Its formatting codes take no room,
- * and its letters are of different widths.
+ * The message of the day: the two lines below a server's name in the game. Formatting codes have no width, and
+ * letters have different widths.
  */
 
 const SITE = DEFAULT_SERVICES.webDomain;
 
 export const DEFAULT_MOTD_TEMPLATE = `%ServerName%\nSelfHosted with §9${SITE}`;
 
-/** How wide the game draws a line in its list of servers, in its own pixels. */
+/** The width of a line in the game's server list, in pixels of the game. */
 const LINE_WIDTH = 260;
 const SPACE_WIDTH = 4;
 const USUAL_WIDTH = 6;
@@ -36,7 +36,7 @@ const CODES: readonly RegExp[] = [HEX, `§${CODE}`, `\\\\u00a7${CODE}`].map(
 );
 const LEADING_CODES_AND_SPACE = new RegExp(`^(${ANY_CODE}+)\\s+`, 'i');
 
-/** The plain text, without codes for colours and styles. */
+/** The text without codes for colours and styles. */
 export const stripMinecraftFormatting = (text: string | undefined): string =>
   CODES.reduce((left, code) => left.replace(code, ''), text ?? '');
 
@@ -46,7 +46,7 @@ export const estimateMinecraftLineWidth = (text: string, bold = false): number =
     0,
   );
 
-/** Takes the white space off both ends, also where codes stand before it. */
+/** Removes white space from both ends, also after formatting codes. */
 export function trimMinecraftLine(line: string): string {
   for (let left = line.trimEnd(); ; ) {
     const trimmed = left.trimStart().replace(LEADING_CODES_AND_SPACE, '$1');
@@ -55,7 +55,7 @@ export function trimMinecraftLine(line: string): string {
   }
 }
 
-/** Puts spaces before a line, so that the game shows it in the middle. */
+/** Adds leading spaces so that the game shows the line in the middle. */
 export function centerMinecraftText(line: string, maxPixelWidth = LINE_WIDTH): string {
   const trimmed = trimMinecraftLine(line);
   const width = estimateMinecraftLineWidth(stripMinecraftFormatting(trimmed), /§l/i.test(trimmed));
@@ -76,7 +76,7 @@ interface MotdVariables {
   readonly serverType?: string | null;
 }
 
-/** Fills a template. Our own one, and what was made of it, is centred. */
+/** Fills in the variables of a template. Text from our own template is centred. */
 export function formatMotdWithVariables(
   template: string | undefined,
   { serverName, serverType }: MotdVariables,

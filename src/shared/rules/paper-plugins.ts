@@ -20,7 +20,10 @@ export const FLOODGATE_PLUGIN: SelectedPlugin = {
   iconUrl: 'https://cdn.modrinth.com/data/bWrNNfkb/icon.png',
 };
 
-/** Geyser and Floodgate come from their own service, whichever catalogue they were chosen in. */
+/**
+ * Geyser and Floodgate are always downloaded from their own service, even when the user has chosen them from a
+ * catalogue.
+ */
 export const FIXED_GEYSER_PLUGIN_ROWS: readonly SelectedPlugin[] = [GEYSER_PLUGIN, FLOODGATE_PLUGIN];
 
 /** Whether a plugin is Geyser or Floodgate. */
@@ -34,9 +37,9 @@ export const normalizeGeyserPluginSelection = <Row extends PluginRow>(
     ? [...plugins.filter((plugin) => !isGeyserPlugin(plugin)), ...FIXED_GEYSER_PLUGIN_ROWS]
     : plugins;
 
-/** As the server's record keeps it. */
+/** In the format of the server's record. */
 interface ChosenPlugin extends SelectedPlugin {
-  /** On CurseForge. */
+  /** The file id on CurseForge. */
   readonly fileID?: number;
 }
 
@@ -85,7 +88,7 @@ const curseForgeRow = (mod: CurseForgeMod, gameVersion: string): ChosenPlugin =>
   fileID: Number(mod.fileID) > 0 ? Number(mod.fileID) : undefined,
 });
 
-/** The plugins of a new Paper server, from all places where they can be chosen, each file once. */
+/** All plugins chosen for a new Paper server, without duplicate files. */
 export function buildPreparePluginRows(gameVersion: string, request: PrepareRequest): ChosenPlugin[] {
   const rows = [
     ...normalizeGeyserPluginSelection(request.selectedPlugins ?? []).map(selectedRow),

@@ -1,2 +1,5 @@
-/** What the application itself writes. The size of a PNG picture stands at its beginning, where nothing can hide it. */
+/**
+ * The picture format of the application itself. The size of a PNG picture is at its start and therefore easy to
+ * check.
+ */
 export const isPng = (address: string): boolean => /^data:image\/png;base64,/i.test(address);

@@ -1,7 +1,7 @@
-/** A change to the lists of a server, as somebody would type it into its console. */
+/** A change to a server's player lists in the form of a console command. */
 interface PlayerCommand {
   readonly cmd: string;
-  /** Only of "whitelist". */
+  /** Only for "whitelist". */
   readonly subcmd?: string;
   readonly playerName: string;
 }
@@ -11,7 +11,7 @@ const COMMANDS = [
   /^(?<cmd>op|deop|pardon|ban|kick|ban-ip)\s+(?<rest>.+)$/is,
 ];
 
-/** Names with blanks stand in quotes. What follows the name, such as a reason, is left out. */
+/** Names with spaces are in quotation marks. Text after the name, such as a reason, is ignored. */
 export function parsePlayerCommand(text: string): PlayerCommand | undefined {
   for (const pattern of COMMANDS) {
     const { cmd, subcmd, rest = '' } = pattern.exec(text.trim())?.groups ?? {};
@@ -22,7 +22,7 @@ export function parsePlayerCommand(text: string): PlayerCommand | undefined {
   return undefined;
 }
 
-/** A name as part of a command: without quotes, the game would take its first word for the whole. */
+/** Quotes a name for a command if necessary: the game would otherwise read only its first word. */
 export const nameInCommand = (name: string): string => (name.includes(' ') ? `"${name}"` : name);
 
 export const buildPlayerConsoleCommand = ({ cmd, subcmd, playerName }: PlayerCommand): string =>

@@ -1,21 +1,21 @@
 import { normalizeLogLine } from './console-line';
 
-/** What a line of a server's console tells of its players. */
+/** A player event in a console line. */
 export type PlayerEvent =
   | { readonly kind: 'left'; readonly name: string }
   | {
       readonly kind: 'joined';
       readonly name: string;
-      /** Of a Bedrock player: an XUID or, where Floodgate let them in, a UUID. */
+      /** The id of a Bedrock player: an XUID, or a UUID when Floodgate has admitted the player. */
       readonly bedrockId?: string;
     };
 
 const FLOODGATE_JOIN =
   /^\[floodgate\] Floodgate player logged in as (.{1,80}?) joined \(UUID: ([\da-f-]+)\)/i;
 const BEDROCK_JOIN = /^Player connected:\s+(.{1,80}?),\s+xuid:\s*(\d*)/i;
-/** Whoever has changed their name is told with the old one once. */
+/** After a change of name, the first message also contains the old name. */
 const JAVA_JOIN = /^(.{1,80}?)(?:\s+\(formerly known as [^()]{1,32}\))?\s+joined the game\.?$/i;
-/** Written before any plugin can change or hide the message: "Mara[/127.0.0.1:50000] logged in with entity id 42". */
+/** Printed before plugins can change or hide the join message: "Mara[/127.0.0.1:50000] logged in with entity id 42". */
 const LOGIN = /^(.{1,80}?)\[.*\] logged in with entity id\b/i;
 const LEAVES = [
   /^(.{1,80}?)\s+left the game\.?$/i,
@@ -23,19 +23,19 @@ const LEAVES = [
   /^Player disconnected:\s+(.{1,80}?),\s+xuid:/i,
 ];
 
-/** Only a line with one of these can be about somebody who comes or goes; the others need no closer look. */
+/** A quick test: only lines with one of these texts can contain a player event. */
 const MAY_TELL = /joined|logged in with|left the game|lost connection:|player (?:dis)?connected:/i;
 
 export const isValidPlayerName = (name: string): boolean => /^\*?[\w .-]{1,32}$/.test(name.trim());
 
-/** Chat plugins put a label before the name, as in "Team chat: Mara". */
+/** Chat plugins add a prefix, as in "Team chat: Mara". */
 export function stripChatTypePrefix(name: string): string {
   const [, label = '', rest] = /^([a-z][a-z ]{0,40}):\s+(.+)$/i.exec(name.trim()) ?? [];
   const isLabel = /\b(?:chat|command|message|emote|whisper|say)\b/i.test(label);
   return (isLabel && rest ? rest : name).trim();
 }
 
-/** Reads one line as it came. Nothing when it is not about a player who comes or goes. */
+/** Reads the player event of a raw console line, or returns undefined. */
 export function readPlayerEvent(line: string): PlayerEvent | undefined {
   if (!MAY_TELL.test(line)) return undefined;
   const text = normalizeLogLine(line);
@@ -54,7 +54,7 @@ export function readPlayerEvent(line: string): PlayerEvent | undefined {
 export interface PlayerCount {
   readonly count: number;
   readonly max: number;
-  /** Empty where the names follow on the next line. */
+  /** Empty when the names are on the next line. */
   readonly names: string;
 }
 
@@ -65,7 +65,7 @@ export function readPlayerCount(line: string): PlayerCount | undefined {
   return count ? { count: Number(count), max: Number(max), names } : undefined;
 }
 
-/** The names in "Steve, Alex", without the ranks and other additions in brackets. */
+/** The names in "Steve, Alex", without ranks and other additions in brackets. */
 export const parsePlayerNamesFromList = (text: string): string[] =>
   text
     .split(',')

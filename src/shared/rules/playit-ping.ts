@@ -1,6 +1,6 @@
 /**
- * The places of the tunnel service whose distance can be measured, each with the regions it stands for. Their order
- * decides between places that are equally near.
+ * The locations of the tunnel service with a latency test, each with its regions. Between equal latencies, the first
+ * one wins.
  */
 const PLACES = {
   GlobalAnycast: ['global'],
@@ -34,7 +34,7 @@ export const PING_TARGET_IDS = Object.keys(PLACES) as readonly PingTargetId[];
 export const isPingTargetId = (value: unknown): value is PingTargetId =>
   typeof value === 'string' && Object.hasOwn(PLACES, value);
 
-/** What has to be measured for a region. Every unknown one is reached through the nearest place. */
+/** The location to test for a region. Unknown regions use the nearest location. */
 export function getTunnelPingTargetId(region: string | null | undefined): PingTargetId {
   const isOf = (id: PingTargetId) => (PLACES[id] as readonly string[]).includes(region ?? '');
   return PING_TARGET_IDS.find(isOf) ?? 'GlobalAnycast';
@@ -45,7 +45,7 @@ interface Measured {
   readonly error?: string;
 }
 
-/** The nearest place among those that answered. */
+/** The location with the lowest latency among those that responded. */
 export function getBestTargetId(
   results: Readonly<Partial<Record<PingTargetId, Measured>>>,
 ): PingTargetId | null {

@@ -1,7 +1,7 @@
-/** What members need to know to prepare a shared server, by its key. */
+/** What members need to prepare a shared server, by key. */
 export type MultihostPrepareMetadata = ReadonlyMap<string, unknown>;
 
-/** What a text says; nothing for one that is no JSON, or no text. */
+/** Parses a JSON text. Returns undefined for anything else. */
 export function parseJson(text: unknown): unknown {
   try {
     return typeof text === 'string' ? JSON.parse(text) : undefined;
@@ -10,7 +10,7 @@ export function parseJson(text: unknown): unknown {
   }
 }
 
-/** Each element is the text of an object with `key` and `value`; of two with one key the later counts. */
+/** Each element is a JSON object with `key` and `value`. The last value of a repeated key applies. */
 export function parseMultihostPrepareMetadata(stored: unknown): MultihostPrepareMetadata {
   const elements = Array.isArray(stored) ? stored.map(parseJson) : [];
   return new Map(

@@ -1,7 +1,7 @@
 import type { CurseForgeMod, ModrinthMod, PrepareRequest } from '../types/prepare-request';
 import type { RequiredModRow } from '../types/server-record';
 
-/** A row of the server's record, and where its file can be had. */
+/** A row of the server's record with its download address. */
 interface WantedMod extends RequiredModRow {
   readonly fileUrl?: string;
   readonly sha512?: string;
@@ -10,7 +10,7 @@ interface WantedMod extends RequiredModRow {
 const text = (value: string | number | null | undefined): string => String(value ?? '');
 const filled = (value: string | undefined): string | undefined => value?.trim() || undefined;
 
-/** What both catalogues' mods have in common. Geyser and Floodgate are nothing for the players' side. */
+/** The common fields of mods from both catalogues. Players do not need Geyser and Floodgate. */
 function commonOf(mod: ModrinthMod | CurseForgeMod, gameVersion: string) {
   const { name, modName, fileName, id, projectId, slug } = mod as ModrinthMod & CurseForgeMod;
   const names = [slug, name, modName, fileName, id, projectId].join(' ');
@@ -52,7 +52,7 @@ function curseForgeRow(mod: CurseForgeMod, gameVersion: string): WantedMod {
   };
 }
 
-/** The pack that the server is made of. One of CurseForge has a file for the server and one for the players. */
+/** The pack of a new server. A CurseForge pack has separate files for the server and for players. */
 function modpackRows(gameVersion: string, request: PrepareRequest): readonly WantedMod[] {
   const { modpackProjectId: projectId, modpackName, modpackClientFileId: clientFileId } = request;
   const pack = { type: 'modpack', mcVersion: gameVersion } as const;
@@ -82,7 +82,7 @@ function modpackRows(gameVersion: string, request: PrepareRequest): readonly Wan
     : [ofFile(fileID)];
 }
 
-/** Everything that a new server with mods is asked to have. */
+/** All mods requested for a new server. */
 export const requiredModsOf = (gameVersion: string, request: PrepareRequest): readonly WantedMod[] => [
   ...modpackRows(gameVersion, request),
   ...(request.additionalMods ?? []).map((mod) => modrinthRow(mod, gameVersion)),

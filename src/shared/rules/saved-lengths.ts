@@ -1,10 +1,13 @@
 /**
- * How much of each world file counts while a Bedrock server holds still, by its path in the server folder. What it
- * has written behind that belongs to the next save.
+ * The valid length of each world file while a Bedrock server pauses its saves, by path in the server folder. Data
+ * after that belongs to the next save.
  */
 export type SavedLengths = ReadonlyMap<string, number>;
 
-/** How much of a file counts: all of it when nothing was said of its folder, undefined when it was made since. */
+/**
+ * The valid length of a file: everything when its folder is not listed, undefined when the file is newer than the
+ * save.
+ */
 export function savedLength(name: string, lengths: SavedLengths = new Map()): number | undefined {
   const known = lengths.get(name);
   if (known !== undefined) return known;

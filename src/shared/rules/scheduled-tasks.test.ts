@@ -13,7 +13,7 @@ import {
 
 const { TZ } = process.env;
 beforeAll(() => {
-  process.env.TZ = 'Europe/Berlin'; // where clocks change
+  process.env.TZ = 'Europe/Berlin'; // a time zone with daylight saving time
 });
 afterAll(() => {
   if (TZ === undefined) delete process.env.TZ;
@@ -66,10 +66,10 @@ test.each<[task: ScheduledTask, after: string, next: string | undefined]>([
   [task({}), '2026-05-10T04:00', '2026-05-11T03:00'],
   [task({}), '2026-05-10T02:00', '2026-05-10T03:00'],
   [task({}), '2026-05-10T03:00', '2026-05-11T03:00'],
-  // One day has 23 hours, one 25; the second 2:30 of that night does not count again.
+  // The clocks change on these days, which have 23 and 25 hours. The repeated 2:30 does not run the task again.
   [task({}), '2026-03-28T03:00', '2026-03-29T03:00'],
   [task({ time: '02:30:00' }), '2026-10-25T02:30', '2026-10-26T02:30'],
-  // The first run is at its time of day; the others follow the last one.
+  // The first run is at the given time of day; the following ones count from the last run.
   [every(2, 'hours', '09:00:00'), '2026-05-10T08:00', '2026-05-10T09:00'],
   [every(2, 'hours', '09:00:00'), '2026-05-10T12:30', '2026-05-11T09:00'],
   [every(7, 'days', '09:00:00'), '2026-05-10T10:00', '2026-05-11T09:00'],
@@ -80,7 +80,7 @@ test.each<[task: ScheduledTask, after: string, next: string | undefined]>([
   [every(1, 'days', '02:30:00', '2026-03-28T02:30'), '2026-03-29T12:00', '2026-03-30T02:30'],
   [every(7, 'days', '03:00:00', '2026-03-22T03:00'), '2026-03-29T03:00', '2026-04-05T03:00'],
   [every(7, 'days', '03:00:00', '2026-10-18T03:00'), '2026-10-25T02:30', '2026-10-25T03:00'],
-  // Earlier versions stored the end of a run, and kept it when the time was changed.
+  // Earlier versions stored the end of a run instead of its start, and kept it when the time was changed.
   [every(1, 'days', '18:00:00', '2026-05-10T04:00:37'), '2026-05-10T12:00', '2026-05-10T18:00'],
   [every(2, 'hours', '23:36:00', '2026-05-11T01:38:12'), '2026-05-11T01:40', '2026-05-11T03:36'],
   [every(0, 'hours', '09:00:00'), '2026-05-10T10:00', '2026-05-11T09:00'],
@@ -95,7 +95,7 @@ test.each<[task: ScheduledTask, after: string, next: string | undefined]>([
   [cron('15 30 4 1,15 * 7'), '2026-05-02T00:00', '2026-05-03T04:30:15'],
   [cron('0 0 29 feb *'), '2026-05-10T10:00', '2028-02-29T00:00'],
   [cron('30 2 * * *'), '2026-10-25T02:30', '2026-10-26T02:30'],
-  // On the night that has no 2:30, the task runs as soon as the clock goes on.
+  // On the night without a 2:30, the task runs immediately after the change of the clocks.
   [cron('30 2 * * *'), '2026-03-28T03:00', '2026-03-29T03:00'],
   [cron('0 0 */2 * 1'), '2026-03-28T03:00', '2026-04-13T00:00'],
   [cron('0 0 31 2 *'), '2026-05-10T10:00', undefined],

@@ -1,36 +1,36 @@
 import { nextCronRun } from './cron';
 
-/** Where the tasks of a server lie in its folder, and where earlier versions of the application kept them. */
+/** The file of a server's tasks, and its places in earlier versions of the application. */
 export const SCHEDULED_TASKS_FILES = ['vezorivarive/scheduled-tasks.json', 'scheduled-tasks.json'] as const;
 
-/** What makes a task run that has no time of its own. */
+/** Events that start a task without a time. */
 const TASK_EVENTS = ['on_start', 'on_stop', 'on_empty'] as const;
 export type TaskEvent = (typeof TASK_EVENTS)[number];
 
-/** What somebody wants a server to do, and when. Times are local, unless they say otherwise. */
+/** Commands that the server runs at a certain time or event. Times are local unless marked otherwise. */
 export interface ScheduledTask {
   readonly id: string;
   readonly name: string;
-  /** Steps, separated by ";". */
+  /** Steps separated by ";". */
   readonly commands: string;
   readonly enabled: boolean;
   readonly repeatType: 'once' | 'daily' | 'interval' | 'cron' | TaskEvent;
-  /** As "HH:MM:SS": of a task that repeats, when it first runs. */
+  /** "HH:MM:SS"; the first run of a repeating task. */
   readonly time: string;
-  /** As "YYYY-MM-DD". */
+  /** "YYYY-MM-DD". */
   readonly date?: string;
   readonly intervalValue?: number;
   readonly intervalUnit?: 'minutes' | 'hours' | 'days';
-  /** Without it, `time` holds the expression. */
+  /** When missing, `time` contains the expression. */
   readonly cronExpression?: string;
-  /** When it last began, or was to begin, in UTC like `nextRun`. A task that repeats after an interval counts from here. */
+  /** The planned or actual start of the last run, in UTC like `nextRun`. Intervals are counted from here. */
   readonly lastRun?: string;
   readonly nextRun?: string;
 }
 
 const CONTROL_WORDS = ['wait', 'restart', 'start'];
 
-/** The steps as they are stored: those that control the server begin with "!", commands of the game with "/". */
+/** The stored form of the steps: server actions begin with "!", game commands with "/". */
 export function normalizeCommands(commands: string | undefined): string {
   const parts = (commands ?? '').split(';').map((part) => part.replace(/\s+/g, ' ').trim());
   return parts
@@ -46,7 +46,7 @@ export function normalizeCommands(commands: string | undefined): string {
 export type TaskStep =
   | { readonly kind: 'wait'; readonly seconds: number }
   | { readonly kind: 'start' | 'restart' | 'stop' }
-  /** `command` is what the console of the game gets. */
+  /** `command` is sent to the game's console. */
   | { readonly kind: 'command'; readonly command: string };
 
 function readStep(step: string): TaskStep {
@@ -64,7 +64,7 @@ export const taskSteps = (commands: string): readonly TaskStep[] =>
     .filter((step) => step !== '')
     .map(readStep);
 
-/** A task that runs when the server starts or ends must not begin the same again, or wait for itself. */
+/** A task that runs at the server's start or end must not trigger the same event again or wait for itself. */
 const FORBIDDEN: Readonly<Record<TaskEvent, readonly TaskStep['kind'][]>> = {
   on_start: ['restart'],
   on_stop: ['start', 'restart', 'stop'],
@@ -77,7 +77,7 @@ export const isStepAllowed = ({ kind }: TaskStep, event: TaskEvent | undefined):
 const HOUR_MS = 3_600_000;
 const UNITS: Readonly<Record<string, number>> = { minutes: 60_000, hours: HOUR_MS, days: 24 * HOUR_MS };
 
-/** The instant of a time of day on the day of `day`; not a number when the time cannot be read. */
+/** A time of day on the day of `day`; NaN for an invalid time. */
 function atTime(day: Date, time: string, daysLater = 0): number {
   const [, hours, minutes, seconds = 0] = /^\s*(\d{1,2}):(\d{1,2})(?::(\d{1,2}))?\s*$/.exec(time) ?? [];
   return new Date(
@@ -90,23 +90,26 @@ function atTime(day: Date, time: string, daysLater = 0): number {
   ).getTime();
 }
 
-/** The same time of day once more, in the hour that comes twice when clocks go back; else the same instant. */
+/** The second occurrence of a time in the hour that is repeated when the clocks go back; otherwise the same time. */
 const secondOf = (at: number): number =>
   new Date(at + HOUR_MS).getHours() === new Date(at).getHours() ? at + HOUR_MS : at;
 
-/** When a run was due. Earlier versions have stored its end, also when the task has got another time since. */
+/**
+ * The planned start of the last run. Earlier versions have stored the end of the run instead, and kept it after a
+ * change of the time.
+ */
 function dueBefore({ time, intervalUnit }: ScheduledTask, last: number): number {
   const unit = UNITS[intervalUnit ?? ''] ?? 60_000;
   const offset = (last - atTime(new Date(last), time)) % unit;
   return Number.isNaN(offset) ? last : last - (offset < 0 ? offset + unit : offset);
 }
 
-/** The first instant after `after` that lies whole intervals from the last run. */
+/** The first time after `after` that is a whole number of intervals from the last run. */
 function afterLastRun(last: number, value: number, unit: string, after: number): number {
   const length = value * (UNITS[unit] ?? 60_000);
   const passed = Math.floor((after - last) / length);
   if (unit !== 'days') return last + (passed + 1) * length;
-  // Days keep the time of day when clocks change.
+  // Intervals in days keep the time of day when the clocks change.
   const afterDays = (intervals: number) => {
     const at = new Date(last);
     return at.setDate(at.getDate() + intervals * value);
@@ -114,7 +117,7 @@ function afterLastRun(last: number, value: number, unit: string, after: number):
   return [passed, passed + 1].map(afterDays).find((at) => at > after) ?? afterDays(passed + 2);
 }
 
-/** When a task for one moment runs. One for a day that is over gives that day. */
+/** The time of a task that runs once. For a day in the past, returns that day. */
 function onceAt({ time = '', date }: ScheduledTask, after: number): number {
   const [, year, month, day] = /^(\d{4})-(\d\d?)-(\d\d?)$/.exec(date ?? '') ?? [];
   const onDay = year ? new Date(Number(year), Number(month) - 1, Number(day)) : new Date(after);
@@ -123,7 +126,7 @@ function onceAt({ time = '', date }: ScheduledTask, after: number): number {
   return next > after || year ? next : atTime(onDay, time, 1);
 }
 
-/** When a task runs next after an instant; undefined: never. */
+/** The next run after a given time; undefined for never. */
 export function nextRunTime(task: ScheduledTask, after: number): number | undefined {
   const { repeatType, time = '', intervalValue = 0, intervalUnit, cronExpression } = task;
   if (repeatType === 'cron') return nextCronRun(cronExpression || time, after);
@@ -134,10 +137,10 @@ export function nextRunTime(task: ScheduledTask, after: number): number | undefi
   else if (repeatType === 'interval' && intervalValue > 0 && intervalUnit && lastRun) {
     next = afterLastRun(dueBefore(task, lastRun), intervalValue, intervalUnit, after);
   } else if (next <= after) next = atTime(today, time, 1);
-  return Number.isNaN(new Date(next).getTime()) ? undefined : next; // also when it is beyond all dates
+  return Number.isNaN(new Date(next).getTime()) ? undefined : next; // also for times beyond the range of dates
 }
 
-/** A task as the user has changed it. Another time begins the task anew, as if it had never run. */
+/** Applies the user's changes to a task. A changed time resets the task as if it had never run. */
 export function changedTask(task: ScheduledTask, updates: Partial<ScheduledTask>): ScheduledTask {
   const { lastRun, ...changed } = { ...task, ...updates, id: task.id };
   const isSameTime = changed.time === task.time && changed.repeatType === task.repeatType;
@@ -146,7 +149,7 @@ export function changedTask(task: ScheduledTask, updates: Partial<ScheduledTask>
 
 const isEvent = (kind: string): kind is TaskEvent => (TASK_EVENTS as readonly string[]).includes(kind);
 
-/** Plans the next run after an instant. A task for a moment that has passed is over. */
+/** Plans the next run after a given time, and switches off a task whose only time has passed. */
 export function planTask(task: ScheduledTask, after: number): ScheduledTask {
   if (!task.enabled) return task;
   const next = isEvent(task.repeatType) ? undefined : nextRunTime(task, after);
@@ -155,6 +158,6 @@ export function planTask(task: ScheduledTask, after: number): ScheduledTask {
   return next === undefined ? unplanned : { ...unplanned, nextRun: new Date(next).toISOString() };
 }
 
-/** When a task is due: as planned, or never. */
+/** The time of the next planned run, or infinity. */
 export const dueTime = ({ enabled, repeatType, nextRun }: ScheduledTask): number =>
   enabled && !isEvent(repeatType) && nextRun ? Date.parse(nextRun) : Number.POSITIVE_INFINITY;

@@ -1,6 +1,9 @@
 import type { CloudServerRow } from '../types/backend-rows';
 
-/** What lists of servers show of each. The mods are long, and read for the one that the user opens or joins. */
+/**
+ * The fields that lists of servers show. The long lists of mods are loaded only for the server that the user opens or
+ * joins.
+ */
 export const SERVER_FACTS = [
   'id',
   'server_name',

@@ -7,24 +7,24 @@ import {
 
 export type Protocol = 'tcp' | 'udp';
 
-/** What differs between the kinds of server. Whatever depends on the kind is asked here. */
+/** The differences between the kinds of server. Code that depends on the kind uses this table. */
 export interface ServerKind {
   readonly label: string;
-  /** What the user can add to it, which is also the name of the folder for that. */
+  /** The content that the user can add, and the name of its folder. */
   readonly content?: 'mods' | 'plugins';
   readonly loader?: LoaderType;
   readonly usualPort: number;
-  /** What it listens for on its port. */
+  /** The protocols on the server's port. */
   readonly protocols: readonly Protocol[];
-  /** The game version for which a version of its program was made, where the program counts in its own way. */
+  /** Returns the game version for a program version, if the program has its own numbers. */
   readonly gameVersionOf?: (programVersion: string) => string | undefined;
-  /** As Node names them; absent where it runs on any. */
+  /** Node's names of the supported systems; absent when all are supported. */
   readonly systems?: readonly string[];
-  /** What it speaks with the game, where its settings name it. */
+  /** The transport protocol, if the settings name one. */
   readonly transport?: 'nethernet';
-  /** Bedrock players can join it through Geyser. */
+  /** Whether Bedrock players can join through Geyser. */
   readonly takesGeyser: boolean;
-  /** Its makers closed the hole in the log library themselves, in all versions that they offer. */
+  /** Whether all offered versions contain the vendor's fix for the log4j vulnerability. */
   readonly hasSafeLog: boolean;
 }
 
@@ -61,7 +61,7 @@ export const SERVER_KINDS: Readonly<Record<ServerType, ServerKind>> = {
   },
 };
 
-/** What is known of a type as records and requests write it; nothing of one that does not exist. */
+/** The entry for a type from a record or request; undefined for an unknown type. */
 export function serverKindOf(serverType: unknown): ServerKind | undefined {
   const type = String(serverType ?? '')
     .trim()
@@ -77,16 +77,16 @@ export const runsOn = (serverType: unknown, system: string): boolean =>
   serverKindOf(serverType)?.systems?.includes(system) ?? true;
 
 /**
- * Whether players can come through a tunnel to a server that speaks this, as its kind or its own settings say. NetherNet
- * would need a program between the server and the tunnel, which there is not.
+ * Whether a tunnel can forward players to a server with this transport. NetherNet would need an additional program
+ * between the server and the tunnel, which does not exist.
  */
 export const canHaveTunnel = ({ transport }: { readonly transport?: unknown }): boolean =>
   transport !== 'nethernet';
 
-/** Geyser has never worked on older servers. */
+/** Geyser does not work with older servers. */
 export const OLDEST_FOR_GEYSER = '1.20.5';
 
-/** Whether Bedrock players can join such a server through Geyser. Of a version that is unknown nothing is held against it. */
+/** Whether Bedrock players can join such a server through Geyser. An unknown version is accepted. */
 export const canHaveGeyser = (serverType: unknown, gameVersion = ''): boolean =>
   serverKindOf(serverType)?.takesGeyser === true &&
   !(gameVersion !== '' && compareGameVersions(gameVersion, OLDEST_FOR_GEYSER) < 0);

@@ -1,6 +1,6 @@
 /*
- * Names of servers. A blank inside one is written as "-", and two names are the same when nothing but their letter
- * case tells them apart.
+ * Names of servers. Spaces inside a name are written as "-", and names that differ only in upper and lower case count
+ * as equal.
  */
 
 interface Named {
@@ -12,7 +12,7 @@ export const normalizeServerName = (name: string): string => name.trim().replace
 
 const comparable = (name: string): string => normalizeServerName(name).toLowerCase();
 
-/** Whether another server than the excluded one has the name. No name at all is never taken. */
+/** Whether a server other than the excluded one has this name. An empty name is always free. */
 export function isServerNameDuplicate(name: string, servers: readonly Named[], excludeId?: string): boolean {
   const wanted = comparable(name);
   return (
@@ -20,7 +20,7 @@ export function isServerNameDuplicate(name: string, servers: readonly Named[], e
   );
 }
 
-/** The name of a server for which the user chose none. */
+/** The name for a server whose user has chosen none. */
 export function generateDefaultServerName(servers: readonly Named[]): string {
   const named = (number: number) => `Quorl-Server-#${String(number).padStart(2, '0')}`;
   let number = servers.length;
@@ -29,8 +29,8 @@ export function generateDefaultServerName(servers: readonly Named[]): string {
 }
 
 /**
- * Emoji and rare letters that take four bytes in UTF-8: Java cannot open a program in a folder with one in its name.
- * What joins them to a single picture goes too.
+ * Emoji and rare characters with four bytes in UTF-8: Java cannot start programs in a folder with such a name.
+ * Characters that join them to one picture are removed too.
  */
 const REFUSED_BY_JAVA = /\u200d?[\u{10000}-\u{10ffff}\p{Surrogate}][\u200d\ufe0f]*/u;
 
@@ -38,7 +38,7 @@ export const isReadableForJava = (path: string): boolean => !REFUSED_BY_JAVA.tes
 
 const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 
-/** Some disks take no longer names, and "-backups" or "-copy" may follow. */
+/** Some file systems limit the length, and "-backups" or "-copy" may be added. */
 const LONGEST_FOLDER_BYTES = 120;
 
 function shortened(name: string): string {
@@ -52,20 +52,20 @@ function shortened(name: string): string {
     .join('');
 }
 
-/** The name of a server's folder: one folder on every system, whatever the server is called. */
+/** Converts a server's name to a folder name that is valid on every system. */
 export function toServerFolderName(name: string): string {
   const readable = name
     .replace(new RegExp(REFUSED_BY_JAVA, 'gu'), '')
     .trim()
     .replace(/\s+/g, '-')
-    .replace(/[<>:"|?*\\/()!+\0-\x1f]+/g, '_') // Paper runs in no folder with "!" or "+" in its name
+    .replace(/[<>:"|?*\\/()!+\0-\x1f]+/g, '_') // Paper does not run in a folder with "!" or "+" in its name
     .replace(/-+/g, '-');
   const folder = shortened(readable)
-    .replace(/\.+$/, '') // Windows drops them, and nothing but dots is another folder
-    .replace(DEVICE_NAME, '$&_'); // there, these are no files
+    .replace(/\.+$/, '') // Windows removes trailing dots, and a name of only dots is another folder
+    .replace(DEVICE_NAME, '$&_'); // reserved device names of Windows
   return /^[-_]*$/.test(folder) ? 'Quorl-Server' : folder;
 }
 
-/** An id that no other server gets. */
+/** Creates a unique id. */
 export const createServerId = (now = Date.now(), random = Math.random()): string =>
   `server-${now}-${random.toString(36).slice(2, 11)}`;

@@ -1,42 +1,42 @@
 import { compareGameVersions } from './game-versions';
 
 /*
- * The text of a `server.properties`. Everybody who changes such a file goes through this model, so that comments,
- * blank lines, the order of keys and every value that nobody changed come through.
+ * Parses and writes `server.properties`. All changes to such a file use this model, which keeps comments, blank
+ * lines, the order of keys and all unchanged values.
  */
 
 export type PropertyValue = string | number | boolean;
 
 interface WrittenLine {
-  /** As read; the key and the escaped value once the property was set here. */
+  /** The original text of the line, or the key and escaped value after a change. */
   readonly original: string;
-  /** The line break after it. Missing for the last line, and for one that was added here. */
+  /** The line break after the line. Missing for the last line and for added lines. */
   readonly end?: string;
 }
 
 type PropertiesLine = WrittenLine &
   (
-    | /** What is no property in our eyes is kept word for word: "key: value" means something to the game. */
+    | /** Lines that this model cannot interpret are kept unchanged, because the game may read them: "key: value" is valid there. */
     { readonly type: 'blank' | 'comment' }
     | { readonly type: 'property'; readonly key: string; readonly value: PropertyValue }
   );
 
 export interface ParsedServerProperties {
   readonly lines: readonly PropertiesLine[];
-  /** Of a key that stands there twice the later value, as the game reads it. */
+  /** The last value of a repeated key, as the game reads it. */
   readonly properties: Readonly<Record<string, PropertyValue>>;
 }
 
 /**
- * Backslashes that mean something to the game: at the end of a line they join the next one to it, before a "u" that
- * begins no character code they make it reject the whole file, and before a blank they vanish. They are written twice.
+ * Backslashes that the game would interpret: at the end of a line they join the next line, before an incomplete "u"
+ * code they make the whole file invalid, and before a space they disappear. They are written twice.
  */
 const TELLING_BACKSLASHES = /\\+(?=\n|$|[ \t\f]|u(?![\da-f]{4}))/gi;
 
 const readBackslashes = (text: string) =>
   text.replace(TELLING_BACKSLASHES, (run) => (run.length % 2 === 0 ? run.slice(run.length / 2) : run));
 
-/** What is written after the "=". No text can add a line or take one away. */
+/** The escaped value after the "=". No text can add or remove a line. */
 export function escapePropertyValueForFile(value: PropertyValue): string {
   if (typeof value !== 'string') return String(value);
   return value
@@ -46,7 +46,7 @@ export function escapePropertyValueForFile(value: PropertyValue): string {
     .replace(/^(?=[ \t\f])/, '\\');
 }
 
-/** The game drops the blanks before a value, unless a backslash stands before the first of them. */
+/** The game ignores spaces before a value unless the first one is escaped. */
 const withoutDroppedBlanks = (raw: string) => raw.replace(/^[ \t\f]+/, '').replace(/^\\(?=[ \t\f])/, '');
 
 interface GameOfServer {
@@ -54,11 +54,17 @@ interface GameOfServer {
   readonly version?: string;
 }
 
-/** Before 1.20 the Java game reads the file in another encoding, and takes each letter beyond ASCII for two or three others. */
+/**
+ * Before 1.20, the Java game reads the file in another encoding and replaces each non-ASCII letter by two or three
+ * others.
+ */
 export const readsOnlyCharacterCodes = ({ serverType, version = '' }: GameOfServer): boolean =>
   serverType !== 'bedrock' && version !== '' && compareGameVersions(version, '1.20') < 0;
 
-/** Text as every version of the Java game reads it. A single backslash before a letter means nothing to the game. */
+/**
+ * Writes non-ASCII letters as codes, which every version of the Java game reads. The game ignores a single backslash
+ * before other letters.
+ */
 export const withCharacterCodes = (text: string): string =>
   text.replace(/(\\*)([\u0080-\uffff])/g, (_, backslashes: string, letter: string) => {
     const code = letter.charCodeAt(0).toString(16).padStart(4, '0');
@@ -66,12 +72,12 @@ export const withCharacterCodes = (text: string): string =>
   });
 
 /**
- * A new text for a whole file, as the game of this server reads it. Lines that stand in the present text stay as they are:
- * a world called "Fjörd" in another form would be another world.
+ * Converts the new text of a whole file for the server's game version. Lines that exist in the present text stay
+ * unchanged: another encoding of a world's name such as "Fjörd" would name another world.
  */
 export function propertiesTextFor(server: GameOfServer, text: string, present = ''): string {
   const lineBreak = /\r?\n/.exec(present)?.[0];
-  const isUniform = !text.includes('\r'); // as text fields of a page hand it over
+  const isUniform = !text.includes('\r'); // text fields of the window use only "\n"
   const lines = isUniform && lineBreak ? text.replaceAll('\n', lineBreak) : text;
   if (!readsOnlyCharacterCodes(server)) return lines;
   const known = new Set(present.split(/\r?\n/));
@@ -83,13 +89,13 @@ export function propertiesTextFor(server: GameOfServer, text: string, present = 
 const readCharacterCodes = (written: string): string =>
   written.replace(/\\u([\da-f]{4})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)));
 
-/** Letters that older versions of the game need as codes. Those of ASCII stay, for they may mean something to the game. */
+/** Replaces codes by letters. Codes of ASCII characters stay, because the characters may have a special meaning. */
 const withLetters = (raw: string): string =>
   raw.replace(/(?<!\\)((?:\\\\)*)\\u((?!00[0-7])[\da-f]{4})/gi, (_, before: string, code: string) => {
     return before + String.fromCharCode(Number.parseInt(code, 16));
   });
 
-/** Text that may look like a number. */
+/** Texts that may look like numbers but must stay texts. */
 const MESSAGES: readonly string[] = ['motd', 'server-name'];
 
 function readValue(key: string, raw: string): PropertyValue {
@@ -101,7 +107,7 @@ function readValue(key: string, raw: string): PropertyValue {
   return readBackslashes(withLetters(withoutDroppedBlanks(raw)).replaceAll('\\n', '\n'));
 }
 
-/** What is written after the first "=". */
+/** The text after the first "=". */
 export const writtenValueOf = ({ original }: PropertiesLine): string =>
   original.slice(original.indexOf('=') + 1);
 
@@ -120,11 +126,11 @@ function parsed(lines: readonly PropertiesLine[]): ParsedServerProperties {
 }
 
 export function parseServerPropertiesRobust(content: string): ParsedServerProperties {
-  const pieces = content.split(/(\r?\n)/); // lines and line breaks in turns
+  const pieces = content.split(/(\r?\n)/); // lines and line breaks alternate
   return parsed(pieces.flatMap((piece, at) => (at % 2 === 0 ? parseLine(piece, pieces[at + 1]) : [])));
 }
 
-/** Every line that was not set here comes out as it was read, letter by letter. */
+/** Unchanged lines are written exactly as they were read. */
 export function serializeServerPropertiesRobust({ lines }: ParsedServerProperties): string {
   const usualEnd = lines.find(({ end }) => end)?.end ?? '\n';
   return lines
@@ -144,13 +150,13 @@ const propertyLine = (key: string, value: PropertyValue, replaced?: PropertiesLi
   };
 };
 
-/** A world called "1.20" is not the world "1.2". */
+/** Compares as text: a world called "1.20" is not the world "1.2". */
 const says = (line: PropertiesLine, value: PropertyValue): boolean =>
   line.type === 'property' &&
   line.value === value &&
   (typeof value !== 'number' || writtenValueOf(line).trim() === String(value));
 
-/** Sets properties where they stand, each of them everywhere; new ones come last. */
+/** Changes properties in place, including repeated ones, and adds new ones at the end. */
 export function updateServerPropertiesRobust(
   { lines }: ParsedServerProperties,
   updates: Readonly<Record<string, PropertyValue>>,
@@ -167,11 +173,11 @@ export function updateServerPropertiesRobust(
   return parsed([...changed, ...added.map(([key, value]) => propertyLine(key, value))]);
 }
 
-/** The same for a whole text. */
+/** Changes properties in a text. */
 export const withProperties = (text: string, updates: Readonly<Record<string, PropertyValue>>): string =>
   serializeServerPropertiesRobust(updateServerPropertiesRobust(parseServerPropertiesRobust(text), updates));
 
-/** Takes every line with one of these keys out. */
+/** Removes every line with one of these keys. */
 export const withoutServerProperties = (
   { lines }: ParsedServerProperties,
   keys: readonly string[],
@@ -182,16 +188,16 @@ const OF_ONE_COMPUTER =
   /^(?:server-ip|server-port(?:v6)?|server-udp-ports|query\.port|rcon\.port|management-server-(?:host|port))$/;
 const SECRET = /password|secret/i;
 
-/** Addresses and ports, which other programs may have elsewhere, and secrets. */
+/** Addresses, ports and secrets, which are valid on one computer only. */
 export const isOfOneComputer = (key: string): boolean => OF_ONE_COMPUTER.test(key) || SECRET.test(key);
 
-/** What a backslash and the letters behind it stand for. */
+/** Replaces escape sequences by their characters. */
 const readEscapes = (written: string): string =>
   written.replace(/\\(?:u([\da-f]{4})|(.))/gi, (_, code?: string, letter = '') =>
     code ? String.fromCharCode(Number.parseInt(code, 16)) : letter,
   );
 
-/** The folder of the world. It is read as it is written: a world called "1.20" is not the world "1.2". */
+/** The name of the world's folder as text, because a world called "1.20" is not the world "1.2". */
 export function levelNameOf({ lines }: ParsedServerProperties): string {
   for (const wanted of ['level-name', 'LevelName']) {
     const line = lines.findLast((candidate) => candidate.type === 'property' && candidate.key === wanted);
@@ -201,7 +207,7 @@ export function levelNameOf({ lines }: ParsedServerProperties): string {
   return 'world';
 }
 
-/** The text of a new file, without a line break at its end. */
+/** The text of a new file, without a final line break. */
 export const serializeServerProperties = (properties: Readonly<Record<string, PropertyValue>>): string =>
   Object.entries(properties)
     .map(([key, value]) => `${key}=${escapePropertyValueForFile(value)}`)

@@ -2,13 +2,13 @@ import type { TunnelInfo, TunnelType } from '../types/tunnels';
 import type { Protocol } from './server-kinds';
 
 interface TunnelKind {
-  /** Which of the account's allowances a tunnel of this kind uses. */
+  /** The account limits that a tunnel of this kind counts towards. */
   readonly quota: readonly Protocol[];
-  /** What listens on this computer where it leads to. Empty: its port may belong to anything. */
+  /** The protocols of the local program. Empty: any program may use the port. */
   readonly listens: readonly Protocol[];
-  /** Where such servers usually listen. */
+  /** The default port of such servers. */
   readonly usualPort: number;
-  /** Ends the tunnel's name, so that the tunnels of one server can be told apart on the service's site. */
+  /** Added to the tunnel's name, to distinguish the tunnels of one server on the service's website. */
   readonly suffix: string;
 }
 
@@ -24,7 +24,7 @@ export const TUNNEL_KINDS: Readonly<Record<TunnelType, TunnelKind>> = {
 export const isTunnelType = (value: unknown): value is TunnelType =>
   typeof value === 'string' && Object.hasOwn(TUNNEL_KINDS, value);
 
-/** Bedrock players find the server behind a NetherNet tunnel at this port, whatever the tunnel itself uses. */
+/** The public port for Bedrock players behind a NetherNet tunnel, whatever port the tunnel itself uses. */
 export const NETHERNET_PORT = 19132;
 
 /** The port that players enter. */
@@ -34,6 +34,6 @@ export const playersPortOf = ({
 }: Partial<Pick<TunnelInfo, 'tunnelType' | 'portStart'>>): number | undefined =>
   tunnelType === 'nethernet' ? NETHERNET_PORT : (portStart ?? undefined);
 
-/** Whether the public address of a server leads Bedrock players to it, and nobody else. */
+/** Whether a public address only works for Bedrock players. */
 export const isNetherNetAddress = (address: string | null | undefined): boolean =>
   address?.endsWith(`:${NETHERNET_PORT}`) === true;

@@ -1,4 +1,4 @@
-/** Where the tunnel service can let players in, in the order in which they are offered. */
+/** The regions in which the tunnel service can accept players, in the order of the menu. */
 export const PLAYIT_CREATION_REGIONS = [
   'global',
   'north-america',
@@ -29,13 +29,13 @@ export type PlayitCreationRegion = (typeof PLAYIT_CREATION_REGIONS)[number];
 export const isPlayitCreationRegion = (value: unknown): value is PlayitCreationRegion =>
   (PLAYIT_CREATION_REGIONS as readonly unknown[]).includes(value);
 
-/** Where this computer meets the tunnel service: the nearest place, or always the same one. */
+/** The region in which this computer connects to the tunnel service: automatic or fixed. */
 export type PlayitAgentRegion = 'automatic' | Exclude<PlayitCreationRegion, 'global'>;
 
 export const isPlayitAgentRegion = (value: unknown): value is PlayitAgentRegion =>
   value === 'automatic' || (value !== 'global' && isPlayitCreationRegion(value));
 
-/** Plain ports are given out in whole parts of the world only. */
+/** Plain ports are available only in whole continents. */
 const RAW_PORT_REGIONS: readonly string[] = PLAYIT_CREATION_REGIONS.slice(0, 6);
 
 export const canUseTunnelRegion = (region: string, tunnelType: string | undefined): boolean =>

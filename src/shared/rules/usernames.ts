@@ -1,7 +1,7 @@
 const SHORTEST = 3;
 const LONGEST = 25;
 
-/** What is wrong with the name of an account: others see it, so it has to be short and plain. */
+/** The reason why an account name is invalid. */
 type UsernameFault = 'tooShort' | 'tooLong' | 'characters';
 
 export const usernameFaults = (name: string): readonly UsernameFault[] =>

@@ -58,7 +58,7 @@ describe('a change of what kind of server it is', () => {
       'paper',
       false,
     ],
-    // A pack counts as a Fabric server until its loader is known: the type alone does not tell the two apart.
+    // A pack counts as a Fabric server until its loader is known, so the type alone is ambiguous.
     ['a plain server of the same loader', choose('fabric'), 'fabric', false],
   ])('takes %s for what it is', (_what, change, type, keepsPack) => {
     const config = configAfter(choose('modpack'), PACK, change);

@@ -15,7 +15,7 @@ export const DEFAULT_NEW_SERVER_BACKUP = {
 
 const isModdedType = (serverType: unknown): boolean => serverKindOf(serverType)?.loader !== undefined;
 
-/** A server for which nothing has been chosen yet. */
+/** The settings of a new server before any choice. */
 export const getInitialServerConfig = (defaultServerDirectory = ''): WizardConfig => ({
   ...DEFAULT_NEW_SERVER_BACKUP,
   serverType: 'vanilla',
@@ -32,17 +32,17 @@ export const getInitialServerConfig = (defaultServerDirectory = ''): WizardConfi
   forceGamemode: false,
 });
 
-/** What the user picked on the first step: a modpack server carries the type of its loader. */
+/** The choice on the first step, since a modpack server has the type of its loader. */
 export const wizardServerTypeOf = ({ isModpack, serverType }: WizardConfig): WizardServerType =>
   isModpack && isModdedType(serverType) ? 'modpack' : serverType;
 
-/** The change that picks one. A modpack counts as a Fabric server until its loader is known. */
+/** Selects a type of server. A modpack counts as a Fabric server until its loader is known. */
 export const choosingServerType = (type: WizardServerType): WizardConfigChange =>
   type === 'modpack'
     ? { serverType: 'fabric', loaderType: undefined, isModded: true, isModpack: true }
     : { serverType: type, isModded: isModdedType(type), isModpack: false };
 
-/** What was chosen for one type of server and means nothing for another. */
+/** Choices that apply to one type of server only. */
 const FORGOTTEN_WITH_TYPE = {
   selectedMinecraftVersion: undefined,
   selectedPaperBuild: undefined,
@@ -89,7 +89,7 @@ const TELLS_LOADER = [
   'modpackClientFileId',
 ] as const satisfies readonly (keyof WizardConfig)[];
 
-/** A pack that was chosen tells which loader it needs: it stays the same pack. */
+/** Whether the change only adds the loader of a chosen pack, which stays the same pack. */
 const tellsLoaderOfPack = (config: WizardConfig, change: WizardConfigChange): boolean =>
   config.isModpack === true &&
   change.isModpack !== false &&
@@ -97,7 +97,7 @@ const tellsLoaderOfPack = (config: WizardConfig, change: WizardConfigChange): bo
   isModdedType(change.serverType) &&
   TELLS_LOADER.some((field) => field in change);
 
-/** Whether a change makes another kind of server of it, for which most has to be chosen anew. */
+/** Whether a change selects another kind of server, so that most choices are reset. */
 export function changesServerType(config: WizardConfig, change: WizardConfigChange): boolean {
   if (tellsLoaderOfPack(config, change)) return false;
   const isOtherType = Boolean(change.serverType) && change.serverType !== config.serverType;
@@ -105,11 +105,11 @@ export function changesServerType(config: WizardConfig, change: WizardConfigChan
   return isOtherType || turnsIntoPack;
 }
 
-/** The product's own content is offered to modded servers as well, but they start without it. */
+/** Whether the product's own content is switched off by default. Modded servers offer it, but start without it. */
 const startsWithoutContent = ({ isModpack, isModded, serverType }: WizardConfig): boolean =>
   isModpack === true || isModded === true || isModdedType(serverType) || serverType === 'bedrock';
 
-/** The record after a change. The one before it stays as it is. */
+/** Returns a changed copy of the settings. */
 export function changeWizardConfig(config: WizardConfig, change: WizardConfigChange): WizardConfig {
   if (!changesServerType(config, change)) return { ...config, ...change };
   const next = { ...config, ...FORGOTTEN_WITH_TYPE, ...change };
@@ -118,20 +118,18 @@ export function changeWizardConfig(config: WizardConfig, change: WizardConfigCha
     : next;
 }
 
-/** Whether the new server is to get a public address. */
+/** Whether the new server gets a public address. */
 export const wantsTunnel = ({ serverType, enableTunnelProvisioning }: WizardConfig): boolean =>
   enableTunnelProvisioning !== false && canHaveTunnel(SERVER_KINDS[serverType]);
 
-/** As much of a step as the way through the wizard depends on. */
+/** The part of a step that determines the order of the wizard. */
 export interface StepRule {
   readonly id: WizardStepId;
-  /** Which servers have it; absent for all. */
+  /** Whether a server has this step; absent for all servers. */
   readonly isFor?: (config: WizardConfig) => boolean;
 }
 
-/**
- * The change that picks a version of the game, or leaves it open. What was chosen for another one does not run with it.
- */
+/** Selects or clears the game version, and removes content that was chosen for another version. */
 export const choosingGameVersion = (config: WizardConfig, version: string | undefined): WizardConfigChange =>
   version === config.selectedMinecraftVersion
     ? {}
@@ -146,13 +144,13 @@ export const choosingGameVersion = (config: WizardConfig, version: string | unde
         selectedNeoForgeLoaderVersion: undefined,
       };
 
-/** The steps that a server has, out of all in their order. */
+/** The steps for a server in their order. */
 export const stepsFor = <Step extends StepRule>(
   steps: readonly Step[],
   config: WizardConfig,
 ): readonly Step[] => steps.filter(({ isFor }) => isFor?.(config) ?? true);
 
-/** The step before or after one; the same one at either end. */
+/** The next or previous step; at either end, the same step. */
 export function stepBeside(
   steps: readonly StepRule[],
   config: WizardConfig,
@@ -165,7 +163,7 @@ export function stepBeside(
 
 const GAME_AND_JAVA = ['selectedMinecraftVersion', 'javaPath'] as const;
 
-/** What a server cannot be made without. Of the Bedrock edition there is only the newest version. */
+/** The required choices. The Bedrock edition offers only its newest version. */
 const NEEDED: Readonly<Record<ServerType, readonly (keyof WizardConfig)[]>> = {
   vanilla: GAME_AND_JAVA,
   paper: [...GAME_AND_JAVA, 'selectedPaperBuild'],
@@ -176,6 +174,6 @@ const NEEDED: Readonly<Record<ServerType, readonly (keyof WizardConfig)[]>> = {
   bedrock: [],
 };
 
-/** Whether the versions of game and program are chosen, and the Java to run them. */
+/** Whether the versions of the game and the program are chosen, and the Java version to run them. */
 export const hasAllVersions = (config: WizardConfig): boolean =>
   NEEDED[config.serverType].every((field) => Boolean(config[field]));

@@ -1,123 +1,125 @@
 import type { PingTargetId } from '../rules/playit-ping';
 
 /**
- * Where the outside services are. A JSON file named by `VEZORIVARIVE_SERVICES` replaces any of these, which is
- * how the sandbox and other installations of the backend are reached. No key stands here: an empty text means
- * that the service is not set up and is not used.
+ * The addresses of outside services. A JSON file named by `VEZORIVARIVE_SERVICES` replaces any of these, for the
+ * sandbox and for other installations of the backend. No keys are stored here. An empty text disables the service.
  */
 export interface ServiceAddresses {
-  /** Any of them answering means that the machine is online. */
+  /** The computer is online when any of them responds. */
   readonly connectivityProbes: readonly string[];
   readonly analytics: { readonly endpoint: string; readonly projectKey: string };
   readonly backend: { readonly url: string; readonly anonymousKey: string };
-  /** The game vendor's list of all versions, through which server jars are found. */
+  /** The game vendor's list of all versions, which leads to the server jars. */
   readonly minecraftVersions: string;
   /**
-   * Its settings files that close the hole in the log library of old servers. Each address names the SHA-1 of the file
+   * The vendor's log settings that fix the log4j vulnerability of old servers. Each address contains the file's SHA-1
    * before its name.
    */
   readonly log4jSettings: Readonly<Record<'log4j2_17-111.xml' | 'log4j2_112-116.xml', string>>;
-  /** Where the game vendor tells the id behind a player's name. */
+  /** Returns the id of a player's name. */
   readonly minecraftProfiles: string;
-  /** Signing in to the game: Microsoft, then Xbox, then the game vendor. */
+  /** Sign-in to the game: Microsoft, then Xbox, then the game vendor. */
   readonly microsoft: {
-    /** By which Microsoft knows who asks. One of our own needs the approval of the game vendor. */
+    /** Identifies this application to Microsoft. An own id needs the game vendor's approval. */
     readonly applicationId: string;
     readonly signIn: string;
-    /** Where the pages for signing in may lead, hosts below these included. */
+    /** Hosts, including subdomains, that the sign-in pages may open. */
     readonly hosts: readonly string[];
     readonly xboxUser: string;
     readonly xboxAccess: string;
     readonly minecraft: string;
   };
-  /** The download service of Paper, version 3 of its interface. */
+  /** The download service of Paper, API version 3. */
   readonly paper: string;
-  /** The game vendor's list of links to the current Bedrock servers. */
+  /** The game vendor's links to the current Bedrock servers. */
   readonly bedrockLinks: string;
-  /** Who makes the Java runtimes, which are fetched over https alone. */
+  /** The vendor of the Java runtimes, used only over https. */
   readonly javaVendor: {
     readonly api: string;
-    /** The public key that signs the releases, and its fingerprint, by which the right one is known. */
+    /** The public key that signs the releases, and its expected fingerprint. */
     readonly signingKey: string;
     readonly keyFingerprint: string;
-    /** What every address has to begin with, those of redirects too. */
+    /** Every address, also after a redirect, must begin with one of these. */
     readonly trusted: readonly string[];
   };
-  /** What each loader offers for a game version, and where its installers are. */
+  /** The loaders' versions for each game version, and their installers. */
   readonly fabricMeta: string;
   readonly quiltMeta: string;
   readonly quiltMaven: string;
   readonly forgeMaven: string;
   readonly neoForgeMaven: string;
   readonly modrinth: string;
-  /** The download service of Geyser and Floodgate, version 2 of its interface. */
+  /** The download service of Geyser and Floodgate, API version 2. */
   readonly geyser: string;
   readonly tunnels: {
-    /** The interface for agents. */
+    /** The API for agents. */
     readonly api: string;
-    /** Where people look after their account and its tunnels. */
+    /** The website where users manage their account and its tunnels. */
     readonly site: string;
-    /** Tells how the service is doing. */
+    /** The status page of the service. */
     readonly statusPage: string;
-    /** Through it the games of Bedrock players find Geyser behind a tunnel. */
+    /** The service through which Bedrock games find Geyser behind a tunnel. */
     readonly netherNetSignalling: string;
-    /** What answers to measure the way to each place of the service. */
+    /** Addresses for latency tests by location. */
     readonly places: Readonly<Partial<Record<PingTargetId, string>>>;
   };
-  /** The product's own interface that turns keys of an older kind into today's. */
+  /** The product's API that converts keys of an older kind. */
   readonly productApi: string;
-  /** Looks from the internet whether an address leads to a Minecraft server. */
+  /** Checks from the internet whether a Minecraft server responds at an address. */
   readonly serverStatus: string;
-  /** Finds out how this network looks from outside. */
+  /** Returns the public address of this network. */
   readonly stun: string;
-  /** Where the router of this network describes itself; empty: the network is asked for it. */
+  /** The description address of the network's router. When it is empty, the application searches for the router. */
   readonly router: string;
-  /** What helps to tell a bad connection from a broken service. */
+  /** Services that help to distinguish a bad connection from a faulty service. */
   readonly network: {
-    /** Name servers that answer everybody, the recommended one first with its second address. */
+    /** Public name servers. The first two are the recommended ones. */
     readonly resolvers: readonly string[];
     readonly otherResolver: string;
-    /** A name that they always know. */
+    /** A name that every name server knows. */
     readonly knownName: string;
     readonly gatewayProbe: string;
-    /** Tell roughly where an address is; asked only with the user's consent. */
+    /** Return the approximate location of an address; used only with the user's consent. */
     readonly places: readonly string[];
   };
-  /** The product's own mod with items and blocks, by its project on Modrinth. */
+  /** The Modrinth project of the product's own mod with items and blocks. */
   readonly contentModProject: string;
-  /** The one with which a player's game finds its way to a friend's computer; empty: the address alone is used. */
+  /**
+   * The Modrinth project of the mod that connects a player's game to a friend's computer. When it is empty, only the
+   * address is used.
+   */
   readonly peerModProject: string;
-  /** Where the same items and blocks are delivered for Bedrock players. */
+  /** The download service of the same items and blocks for Bedrock players. */
   readonly contentDelivery: string;
-  /** The product's own web interface, through which CurseForge is asked and hands out its files. */
+  /** The product's own web API, which also forwards requests and downloads to CurseForge. */
   readonly webApi: string;
-  /** By which the web interface knows this application when a shared world is uploaded. */
+  /** Identifies this application to the web API when a shared world is uploaded. */
   readonly presignKey: string;
-  /** The hosts of CurseForge's files. A key of one's own opens them without the web interface. */
+  /** The hosts of CurseForge's files. With an own API key they can be used without the product's web API. */
   readonly curseForgeFiles: { readonly hosts: readonly string[]; readonly apiKey: string };
-  /** Where people read about CurseForge's projects, and fetch what authors give to nobody else. */
+  /** The website with the pages of CurseForge's projects, for files that authors offer only there. */
   readonly curseForgeSite: string;
-  /** Hosts the resource packs that servers offer to their players. */
+  /** Hosts the resource packs that servers offer to players. */
   readonly resourcePacks: string;
-  /** Shows logs that were shared, to everybody who has their address. */
+  /** Shows shared logs to anyone with their address. */
   readonly logReports: string;
-  /** By which Discord knows the application, whose pictures it then shows on the player's profile. */
+  /** Identifies the application to Discord, for its pictures in the player's profile. */
   readonly discordApplicationId: string;
-  /** Where new versions of the application lie, with the files that tell of them. */
+  /** The packages of new versions and their metadata. */
   readonly updates: {
     readonly feed: string;
-    /** The public Ed25519 key of those who make them, in PEM format. With it, nothing is installed that they did not sign. */
+    /** The public Ed25519 key for updates in PEM format. Without a valid signature, no update is installed. */
     readonly signingKey: string;
   };
-  /** The product's own site as texts name it, such as the message of the day of a new server. */
+  /** The product's website as shown in texts, such as a new server's message of the day. */
   readonly webDomain: string;
-  /** Tells how the product's own services are doing. */
+  /** The status page of the product's own services. */
   readonly statusPage: string;
-  /** The guides. */
+  /** The website with the user guides. */
   readonly supportSite: string;
 }
 
-/** Those to which the window leads people. No key is among them. */
+/** The addresses that the window opens. They contain no keys. */
 export type PageAddresses = Pick<ServiceAddresses, 'tunnels' | 'webDomain' | 'statusPage' | 'supportSite'>;
 
 export const DEFAULT_SERVICES: ServiceAddresses = {

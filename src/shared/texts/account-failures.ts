@@ -1,4 +1,4 @@
-/** Why somebody could not sign in or out, or change their account. Part of the table of all failures. */
+/** Failures of signing in or out and of account changes. Part of the table of all failures. */
 export const ACCOUNT_FAILURES = {
   accountServiceNotSetUp: 'This application has no account service.',
   emailMissing: 'Missing email',
@@ -10,7 +10,7 @@ export const ACCOUNT_FAILURES = {
   signInCancelled: 'The sign-in was cancelled. Nobody was signed in.',
   signInLinkOfOthers:
     'This sign-in link does not belong to a sign-in that was begun on this computer, or it was used already. Sign in once more.',
-  /** A question: the window asks it, and hands the link over once more when the user agrees. */
+  /** A question: the window asks the user and, after an agreement, sends the link again. */
   signInLinkUnasked:
     'A link wants to sign this computer in as {{email}}. Agree only if this is your account and you have opened the link yourself.',
   accountDataLate:

@@ -1,9 +1,9 @@
 /**
- * Why a new server failed, as far as its console and the failure itself show it. The other languages stand in the
- * window's `causes` texts; a cause without its text there does not compile.
+ * Causes of a new server's failure, found in its console and in the failure itself. Translations are in the window's
+ * `causes` texts; the build fails when one is missing.
  */
 export const CAUSES = {
-  /** Its files could not be prepared. */
+  /** Failures during the preparation of the files. */
   preparation: {
     curseforge_browser_required: {
       title: 'CurseForge download not completed',
@@ -94,7 +94,7 @@ export const CAUSES = {
       description: "We couldn't determine why setup failed. Check the console output below for more details.",
     },
   },
-  /** Its game did not start. */
+  /** Failures during the start of the game. */
   start: {
     port_conflict: {
       title: 'Port already in use',

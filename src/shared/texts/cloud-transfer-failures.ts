@@ -1,4 +1,4 @@
-/** Why a shared world did not get into the cloud or out of it. Part of the table of all failures. */
+/** Failures of uploads and downloads of a shared world. Part of the table of all failures. */
 export const CLOUD_TRANSFER_FAILURES = {
   cloudNeedsSignIn: 'Sign in first: the cloud copy of this world belongs to its members.',
   cloudKeepsChanging: 'Others are uploading this world at the moment. Try again in a minute.',

@@ -12,11 +12,11 @@ import { TUNNEL_FAILURES } from './tunnel-failures';
 import { UPDATE_FAILURES } from './update-failures';
 
 /**
- * Why something did not work, as the player reads it: what is wrong, and what to do about it. The other languages
- * stand in the window's `failures` texts; a code without its text there does not compile.
+ * All failures in the words for the player: what is wrong, and what to do. Translations are in the window's
+ * `failures` texts; the build fails when one is missing.
  */
 export const FAILURES = {
-  /** Nobody foresaw it. The detail is for those who look into it. */
+  /** An error without an explanation. The detail is for support. */
   unexpected: '{{detail}}',
   appClosing: '{{app}} is closing',
   dataFolderNotWritable:

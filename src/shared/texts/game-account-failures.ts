@@ -1,4 +1,4 @@
-/** Why somebody could not sign in to the game or play as themselves. Part of the table of all failures. */
+/** Failures of signing in to the game and of playing with an account. Part of the table of all failures. */
 export const GAME_ACCOUNT_FAILURES = {
   microsoftPageOpen: 'Authentication window is already open. Please complete or close the existing window.',
   microsoftPageClosed: 'The Microsoft page was closed before you were signed in. Sign in once more.',

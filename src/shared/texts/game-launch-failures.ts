@@ -1,4 +1,4 @@
-/** Why the game did not start, or nobody may join with it. Part of the table of all failures. */
+/** Failures of starting the game and of joining with it. Part of the table of all failures. */
 export const GAME_LAUNCH_FAILURES = {
   launcherMissing:
     'PortableMC binary not found at: {{path}}\nIt comes with VezorIvarive. Look whether an antivirus program has taken it away, and install VezorIvarive again.',

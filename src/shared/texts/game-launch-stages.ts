@@ -1,4 +1,4 @@
-/** What happens between the press on Join and the game. Part of the table of all stages. */
+/** Stages between pressing Join and the start of the game. Part of the table of all stages. */
 export const GAME_LAUNCH_STAGES = {
   launchBegins: 'Starting Minecraft launch...',
   syncingClientMods: '[ValidateMods] Syncing client mods…',

@@ -1,4 +1,4 @@
-/** Why this computer cannot host a shared world now. Part of the table of all failures. */
+/** Reasons why this computer cannot host a shared world now. Part of the table of all failures. */
 export const HOSTING_FAILURES = {
   hostedElsewhere: 'Could not claim host for cloud operations. Another user/device is managing this server.',
   ownerUploadsFirst:
@@ -10,7 +10,7 @@ export const HOSTING_FAILURES = {
   sharedWorldOnItsWay:
     'The world of this server is on its way to the cloud or from there. Wait until that is done, then try again.',
   sharedWorldInUse: 'Stop the server first: the files of its world are about to be replaced.',
-  /** A question: the start is asked for once more, with the answer. */
+  /** A question: the window repeats the start with the user's answer. */
   unsentPlay:
     'Local changes have been detected that differ from the cloud version. Choose which of them to play on.',
   cloudVersionNotKept:
@@ -40,7 +40,7 @@ export const HOSTING_FAILURES = {
     'The cloud has not said whether it has deleted the world, and may still do so within minutes. All of it is on this computer.',
   lastPlayNotSent:
     'What was last played here has not reached your group yet, and would be lost for everybody: {{detail}} The server stays until that has worked.',
-  /** A question: to leave is asked for once more, with the answer. */
+  /** A question: the window repeats the request to leave with the user's answer. */
   lastPlayStaysHere:
     'What was last played here has not reached your group yet: {{detail}} Try again later, or leave all the same. Then that play stays on this computer alone.',
   unsentPlayHere:

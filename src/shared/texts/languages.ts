@@ -1,8 +1,8 @@
-/** What the application speaks, and how each language calls itself. */
+/** The languages of the application by their own names. */
 export const LANGUAGES = { en: 'English', es: 'Español' } as const;
 
 export type Language = keyof typeof LANGUAGES;
 
-/** The user may have stored any code; one that is not spoken here is answered in English. */
+/** The user may have stored any code; unknown ones use English. */
 export const languageOf = (code = ''): Language =>
   Object.hasOwn(LANGUAGES, code) ? (code as Language) : 'en';

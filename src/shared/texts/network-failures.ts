@@ -1,4 +1,4 @@
-/** What keeps a computer from the internet. */
+/** Reasons why the computer has no internet connection. */
 export const NETWORK_FAILURES = {
   namePointsInside:
     'Domain "{{host}}" resolved to private/local address ({{address}}). Try changing your DNS to {{resolver}}.',

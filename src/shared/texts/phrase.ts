@@ -1,6 +1,6 @@
 /*
- * What the programs behind the window have to tell the player travels as a code with values; the window puts it into
- * words, in the player's language. The English tables say which codes there are and which values each one needs.
+ * Messages from the host and the services to the player are sent as a code with values, and the window translates
+ * them. The English tables define the codes and the values of each one.
  */
 
 /** Sentences by code, with `{{placeholders}}` for their values. */
@@ -14,19 +14,19 @@ export type PhraseValues<Text extends string = string> = Readonly<
   Record<string extends Text ? string : Placeholder<Text>, string | number>
 >;
 
-/** Any phrase of a table: a code with exactly the values that its sentence names. */
+/** A code of the table with exactly the values that its sentence contains. */
 export type Phrase<Table extends PhraseTable> = {
   [Code in keyof Table & string]: { readonly code: Code; readonly values: PhraseValues<Table[Code]> };
 }[keyof Table & string];
 
-/** The values of one code; where its sentence needs none they may be left out. */
+/** The values of a code; optional when its sentence contains none. */
 export type PhraseArguments<Table extends PhraseTable, Code extends keyof Table> = [
   Placeholder<Table[Code]>,
 ] extends [never]
   ? [values?: Readonly<Record<string, never>>]
   : [values: PhraseValues<Table[Code]>];
 
-/** The sentence of a code, with its values in place. */
+/** The sentence of a code with its values inserted. */
 export const wordPhrase = <Table extends PhraseTable>(
   table: Table,
   { code, values }: { readonly code: keyof Table & string; readonly values: PhraseValues },

@@ -1,4 +1,4 @@
-/** Why a resource pack could not be offered to players, or taken back. Part of the table of all failures. */
+/** Failures of offering or removing a resource pack. Part of the table of all failures. */
 export const RESOURCE_PACK_FAILURES = {
   resourcePackNotChosen: 'No file was selected.',
   resourcePackNotAZip: 'Only .zip files can be uploaded.',
@@ -59,7 +59,7 @@ export const RESOURCE_PACK_FAILURES = {
   resourcePackPartFailed: 'Chunk upload failed (HTTP {{status}}).{{detail}}',
   resourcePackDeleteFailed: 'Delete failed (HTTP {{status}}).{{detail}}',
 
-  /** What has become of a pack that players were offered. */
+  /** Messages about a pack that was offered to players earlier. */
   resourcePackTakenAway: '{{pack}} was removed from this server.',
   resourcePackForbiddenSince:
     '"{{pack}}" was removed by an administrator for copyright or compliance reasons and has been cleared from this server. Please upload a different pack.',

@@ -1,4 +1,4 @@
-/** Why the world that a group hosts in turns could not be sent or fetched. Part of the table of all failures. */
+/** Failures of sending and fetching the world of a group. Part of the table of all failures. */
 export const SHARED_WORLD_FAILURES = {
   sharedWorldMovedOn:
     'Somebody has uploaded another version of this world since this computer got its own. Download that one first; nothing was sent.',
@@ -23,7 +23,7 @@ export const SHARED_WORLD_FAILURES = {
     'A download into {{folder}} was cut short and could not be taken back yet. Close what uses the folder, then start the application again.',
   driveRoundsTimes:
     'The drive of {{folder}} keeps no exact times of files, and every file would look changed there. Move the server to another drive to share it.',
-  /** Of transfers that have worked. */
+  /** Notes about successful transfers. */
   unsentPlayKept:
     'Files on this computer that were never uploaded have made room for the version in the cloud. They are kept in {{folder}}',
   sharedFilesNotStored:

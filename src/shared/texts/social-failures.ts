@@ -1,4 +1,4 @@
-/** Why friends, invitations and requests to join did not work. Part of the table of all failures. */
+/** Failures of friends, invitations and requests to join. Part of the table of all failures. */
 export const SOCIAL_FAILURES = {
   accountNotFound: 'User not found',
   notificationNotFound: 'Notification not found',

@@ -1,12 +1,12 @@
 import { GAME_LAUNCH_STAGES } from './game-launch-stages';
 import { type Phrase, type PhraseArguments, type PhraseValues, wordPhrase } from './phrase';
 
-/** What long work does at this moment, as the player reads it. Other languages: the window's `stages` texts. */
+/** Stages of long work in the words for the player. Translations are in the window's `stages` texts. */
 export const STAGES = {
-  /** What a program says that we did not write, such as a game or the installer of a loader. */
+  /** Output of other programs, such as a game or the installer of a loader. */
   said: '{{text}}',
 
-  // The two steps of a creation, and what stands above its end
+  // The two steps of a creation, and the title at its end
   preparingFiles: 'Preparing server files',
   startingMinecraft: 'Starting Minecraft server',
   minecraftReady: 'Minecraft server is ready',
@@ -22,7 +22,7 @@ export const STAGES = {
   bedrockOnlyInYourNetwork:
     'Bedrock players can join in your network only: their tunnel could not be opened. VezorIvarive keeps trying.',
 
-  // A world that a group hosts in turns comes to this computer
+  // Fetching a group's world to this computer
   loadingCloudSettings: 'Loading cloud server settings',
   preparingShared: 'Preparing multihost server',
   downloadingShared: 'Downloading multihost server files',
@@ -98,12 +98,12 @@ export const STAGES = {
 
 type StageCode = keyof typeof STAGES;
 
-/** How far a stage is: of a file whose length nobody knows, what there is of it. */
+/** The progress of a stage: in percent, or in megabytes when the length is unknown. */
 type StageProgress = { readonly percent: number } | { readonly megabytes: number };
 
 export type Stage = Phrase<typeof STAGES> & { readonly progress?: StageProgress };
 
-/** Hears what is being done. */
+/** Called at each stage of long work. */
 export type OnStage = (stage: Stage) => void;
 
 export const stageOf = <Code extends StageCode>(
@@ -111,7 +111,7 @@ export const stageOf = <Code extends StageCode>(
   ...[values]: PhraseArguments<typeof STAGES, Code>
 ): Stage => ({ code, values: (values ?? {}) as PhraseValues }) as Stage;
 
-/** The sentence with how far it is, such as "Downloading server 45%". */
+/** Adds the progress to a sentence, as in "Downloading server 45%". */
 export function withProgress(sentence: string, progress: StageProgress | undefined): string {
   if (!progress) return sentence;
   return 'percent' in progress
@@ -119,5 +119,5 @@ export function withProgress(sentence: string, progress: StageProgress | undefin
     : `${sentence} (${progress.megabytes.toFixed(1)} MB)`;
 }
 
-/** In English: for logs, and for whoever does not know the codes. */
+/** The English text of a stage, for logs and for callers that do not know the codes. */
 export const wordStage = (stage: Stage): string => withProgress(wordPhrase(STAGES, stage), stage.progress);

@@ -1,4 +1,4 @@
-/** Why a tunnel could not be had, changed or taken away. Part of the table of all failures. */
+/** Failures of creating, changing and deleting tunnels. Part of the table of all failures. */
 export const TUNNEL_FAILURES = {
   tunnelsNeedVerifiedEmail:
     'Playit requires a verified email address to create more tunnels. Please verify your email on Playit.gg.',

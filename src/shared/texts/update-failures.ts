@@ -1,4 +1,4 @@
-/** Why the application could not be renewed. Part of the table of all failures. */
+/** Failures of the application's update. Part of the table of all failures. */
 export const UPDATE_FAILURES = {
   updaterNotActive: 'Auto-updater is not active on this installation.',
   updateFeedInvalid: 'Invalid response from update server',

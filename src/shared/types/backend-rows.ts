@@ -1,43 +1,41 @@
 import type { RequiredModRow } from './server-record';
 
-/*
- * Rows of the hosted backend, with the columns that this application reads and writes. Times are ISO 8601 texts.
- */
+/* Rows of the hosted backend, with the columns that this application uses. Times are ISO 8601 texts. */
 
 export type PresenceStatus = 'online' | 'offline';
 
-/** A user as others see them. */
+/** The public profile of a user. */
 export interface CachedUserEntry {
   readonly id: string;
   readonly username: string | null;
-  /** A data URI. Absent while only the name was looked up. */
+  /** A data URI. Absent when only the name was loaded. */
   readonly profile_icon?: string | null;
   readonly status: PresenceStatus;
-  /** Decorations of the profile. Absent while only the name was looked up. */
+  /** Decorations of the profile. Absent when only the name was loaded. */
   readonly equipped_variants?: readonly string[] | null;
 }
 
-/** The user who is signed in. */
+/** The signed-in user. */
 export interface CacheUser {
   readonly id: string;
   readonly username: string | null;
   readonly email: string | null;
   readonly profile_icon: string | null;
   readonly equipped_variants: readonly string[] | null;
-  /** The Minecraft account that belongs to them: of the Java Edition, and of Xbox. */
+  /** The linked Minecraft accounts: for the Java Edition and for Xbox. */
   readonly mojang_uuid: string | null;
   readonly mojang_xuid: string | null;
-  /** Servers of others that they keep at hand. */
+  /** Other users' servers that this user has pinned. */
   readonly pinned_servers: readonly string[] | null;
 }
 
-/** One friendship, whoever asked for it. */
+/** A friendship, independent of the user who requested it. */
 interface FriendRow {
   readonly requester_user: string;
   readonly receiver_user: string;
 }
 
-/** Something that waits for an answer of the user. */
+/** A request that waits for the user's answer. */
 export interface NotificationRow {
   readonly id: string;
   readonly type: 'friends' | 'server_invites' | 'whitelist_requests';
@@ -50,11 +48,11 @@ export interface NotificationRow {
     readonly minecraft_username?: string;
     readonly minecraft_id?: string;
   } | null;
-  /** Looked up by the host. */
+  /** Added by the host. */
   readonly _server_name?: string;
 }
 
-/** A server as its owner shows it to others. */
+/** The public data of a server. */
 export interface CloudServerRow {
   readonly id: string;
   readonly server_name: string;
@@ -62,12 +60,12 @@ export interface CloudServerRow {
   readonly server_url: string | null;
   readonly server_type: string | null;
   readonly version: string | null;
-  /** Absent while only a list of servers was read. */
+  /** Absent when only a list of servers was loaded. */
   readonly required_mods?: readonly RequiredModRow[] | null;
   readonly max_players: number | null;
   readonly online_mode: boolean | null;
   readonly whitelist_enabled: boolean | null;
-  /** Which installation of the application runs it. */
+  /** The installation of the application that runs the server. */
   readonly install_id: string | null;
   readonly visibility: 'public' | 'invite' | null;
   readonly updated_at: string | null;
@@ -77,10 +75,10 @@ export interface CloudServerRow {
   readonly online_player_count: number;
 }
 
-/** A world that a group hosts in turns. */
+/** A world that the members of a group host in turns. */
 export interface MultihostServerRow {
   readonly id: string;
-  /** Each a JSON object with `key` and `value`. */
+  /** JSON objects with `key` and `value`. */
   readonly metadata?: readonly string[] | null;
   readonly host_user_id?: string | null;
   readonly action?: string | null;
@@ -105,14 +103,14 @@ export interface CloudBackupEntry {
   readonly timestamp: string;
   readonly folder_hash?: string | null;
   readonly size?: string | number | null;
-  /** Who made it, in the first of these that there is: a name, or the id of a user. */
+  /** The creator of the backup: the first existing field applies, with a name or a user id. */
   readonly created_by_username?: string | null;
   readonly created_by?: string | null;
   readonly user?: string | null;
   readonly owner?: string | null;
 }
 
-/** The mirrored rows, by table. */
+/** The mirrored rows by table. */
 export interface CachedRows {
   readonly multihost_servers: readonly MultihostServerRow[];
   readonly multihost_server_users: readonly MultihostMembershipRow[];
@@ -123,19 +121,22 @@ export interface CachedRows {
   readonly servers: readonly CloudServerRow[];
 }
 
-/** What the host knows of the backend, as the window mirrors it. Nobody signed in: no account, no user, and empty lists. */
+/**
+ * The host's copy of the backend data, mirrored in the window. Without a signed-in user there is no account, no user,
+ * and all lists are empty.
+ */
 export interface CacheSnapshot extends CachedRows {
-  /** Who is signed in, also while nothing of them can be read. */
+  /** The signed-in account, also while its data cannot be loaded. */
   readonly account?: { readonly id: string; readonly email?: string };
-  /** The same with all that was read of them. */
+  /** The user's own row, once loaded. */
   readonly user?: CacheUser;
-  /** Tables of which everything was read that concerns the user: without rows, there are none. */
+  /** Tables whose relevant rows are completely loaded: an empty list then means that there are none. */
   readonly complete?: readonly string[];
-  /** The backend does not answer. Everything here is as old as its last answer. */
+  /** The backend does not respond, so all data is as old as its last response. */
   readonly isOutOfReach?: boolean;
 }
 
-/** A server of somebody else that the user has joined. */
+/** Another user's server that this user has joined. */
 export interface RecentlyJoinedServer {
   readonly id: string;
   readonly server_name: string;

@@ -1,49 +1,54 @@
-/** A jar that the control service has put into a server's folder. */
+/** A jar that the control service has installed in a server's folder. */
 export interface InstalledJar {
-  /** From the server folder, such as "mods/lantern.jar". */
+  /** Relative to the server folder, such as "mods/lantern.jar". */
   readonly path: string;
-  /** "modrinth", "curseforge" or "custom"; "pack" for what came with the server's modpack, "geyser" for what lets
-   * Bedrock players join. */
+  /**
+   * "modrinth", "curseforge" or "custom"; "pack" for the server's modpack, "geyser" for the plugins for Bedrock
+   * players.
+   */
   readonly source: string;
   readonly projectId?: string;
   readonly versionId?: string;
-  /** The game's version that it was chosen for. */
+  /** The game version that the jar was chosen for. */
   readonly gameVersion?: string;
-  /** The server's list names it, and it goes when the list no longer does. Others stay until somebody removes them. */
+  /**
+   * True for a jar of the server's list, which is deleted when the list no longer names it. Other jars stay until the
+   * user removes them.
+   */
   readonly isListed?: boolean;
-  /** By which loaders know what is in it. */
+  /** The ids under which loaders find the jar's mods. */
   readonly modIds?: readonly string[];
-  /** A file with another one is no longer what was installed: it is the user's. */
+  /** A file with another digest was changed by the user and belongs to them. */
   readonly sha512: string;
 }
 
-/** A file that goes when another has come. One that has changed since stays. */
+/** A file to delete after its replacement is installed, unless it has changed meanwhile. */
 export interface LeavingJar {
-  /** From the server folder, where it lies: "mods-disabled/lantern.jar" while it is switched off. */
+  /** The actual path in the server folder: "mods-disabled/lantern.jar" for a disabled jar. */
   readonly path: string;
   readonly sha512: string;
 }
 
-/** What is being done to a jar: a build takes its place or, without one, it goes. */
+/** A change in progress: a jar is replaced by another build or, without `jar`, deleted. */
 export interface JarChange {
   readonly path: string;
   readonly jar?: InstalledJar;
-  /** What `jar` replaces under other names. */
+  /** Replaced files with other names. */
   readonly leaving?: readonly LeavingJar[];
 }
 
-/** What a server folder tells of the jars in it that its user has not put there. */
+/** The record of installed jars in a server folder. */
 export interface ContentRecord {
   readonly version: 1;
   readonly jars: readonly InstalledJar[];
   /**
-   * Noted before each change. What is left of a service that was killed in the middle is settled by the next one, and so is
-   * a replaced jar that could not be deleted because the game had it open.
+   * Written before each change. The next service finishes changes that were interrupted, and deletes replaced jars
+   * that the game had open.
    */
   readonly changing?: readonly JarChange[];
 }
 
-/** A mod or plugin that a server wants, that its folder has not, and that could not be fetched. */
+/** A required mod or plugin that is missing and could not be downloaded. */
 export interface MissingJar {
   readonly kind: 'mod' | 'plugin';
   readonly name: string;

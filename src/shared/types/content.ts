@@ -1,89 +1,89 @@
 /*
- * What both catalogues offer, in one form: wizard, dashboard and host treat a mod in the same way wherever it is from.
- * `rules/catalogue-records` makes these of the catalogues' own records.
+ * One format for the content of both catalogues, used by wizard, dashboard and host. `rules/catalogue-records`
+ * converts the catalogues' own records.
  */
 
 export type ContentSource = 'modrinth' | 'curseforge';
 
-/** A mod, plugin or pack, as a card shows it. */
+/** A mod, plugin or pack with the data of its card. */
 export interface ContentProject {
   readonly source: ContentSource;
   readonly id: string;
-  /** Its name in web addresses. */
+  /** The name in web addresses. */
   readonly slug: string;
   readonly name: string;
   readonly summary: string;
   readonly iconUrl?: string;
   readonly author?: string;
   readonly downloads: number;
-  /** Only Modrinth counts them. */
+  /** Only for Modrinth. */
   readonly followers?: number;
-  /** Versions of the game, the newest first, and loaders for which there is a file, as far as they are known. */
+  /** The known game versions, the newest first, and loaders with a file. */
   readonly gameVersions: readonly string[];
   readonly loaders: readonly string[];
-  /** Players are to be warned of it. */
+  /** Players must be warned about this project. */
   readonly isFlagged: boolean;
 }
 
-/** What a file cannot do without. */
+/** A required project of a file. */
 export interface ContentNeed {
   readonly projectId: string;
-  /** Where only one file of that project will do. */
+  /** Set when only one file of the project is suitable. */
   readonly versionId?: string;
 }
 
-/** One file of a project: what is installed in the end. */
+/** An installable file of a project. */
 export interface ContentFile {
   readonly source: ContentSource;
   readonly projectId: string;
-  /** On CurseForge, the number of the file. */
+  /** For CurseForge, the file id. */
   readonly versionId: string;
   readonly name: string;
   readonly versionName: string;
   readonly fileName: string;
-  /** Missing where the author lets only browsers fetch it. */
+  /** Missing when the author allows downloads only in browsers. */
   readonly url?: string;
   readonly size?: number;
   readonly digests: { readonly sha1?: string; readonly sha512?: string };
   readonly stability: 'release' | 'beta' | 'alpha';
-  /** In milliseconds; 0 when it is not known. */
+  /** In milliseconds; 0 when unknown. */
   readonly publishedAt: number;
   readonly downloads: number;
   readonly gameVersions: readonly string[];
-  /** None means that nothing is known of them. */
+  /** Empty when unknown. */
   readonly loaders: readonly string[];
   readonly needs: readonly ContentNeed[];
 }
 
-/** The server that content has to go with. What is left out does not matter. */
+/** The server that content must match. Missing fields match everything. */
 export interface ContentFit {
   readonly gameVersion?: string;
-  /** The version is settled: "1.21" is that release alone. Otherwise it stands for all of its line. */
+  /** The version is fixed: "1.21" means only that release. Otherwise it stands for its whole line. */
   readonly isExact?: boolean;
   readonly loader?: string;
 }
 
-/** Something that is needed and of which no catalogue has a file that fits. */
+/** Required content without a suitable file in any catalogue. */
 export interface MissingContent {
   readonly projectId: string;
   readonly name: string;
 }
 
-/** A file on its way to a server, in one form for both catalogues. */
+/** A file to install on a server, in one format for both catalogues. */
 export interface ContentToAdd {
   readonly source: ContentSource;
   readonly projectId: string;
-  /** On CurseForge, the number of the file. */
+  /** For CurseForge, the file id. */
   readonly versionId: string;
-  /** As people know it, such as "1.0.0". */
+  /** The version for display, such as "1.0.0". */
   readonly versionName?: string;
   readonly name: string;
   readonly slug: string;
   readonly fileName: string;
-  /** Missing where the author lets only browsers fetch it. */
+  /** Missing when the author allows downloads only in browsers. */
   readonly url?: string;
   readonly sha512?: string;
-  /** The one that it was chosen for, out of those that it supports. */
+  /** The game version that the file was chosen for, out of all that it supports. */
   readonly gameVersion: string;
   readonly gameVersions: readonly string[];
   readonly loader: string;

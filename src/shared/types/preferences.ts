@@ -1,7 +1,7 @@
 export type CloseBehavior = 'quit' | 'tray';
 export type UpdateChannel = 'latest' | 'beta';
 
-/** What the user has chosen, as the host stores it and every window mirrors it. */
+/** The user's settings, stored by the host and mirrored in every window. */
 export interface UserPreferences {
   readonly defaultPlayitRegion: string;
   readonly playitAgentRegion: string;
@@ -24,5 +24,5 @@ export interface UserPreferences {
   readonly dismissedBannerIds: readonly string[];
 }
 
-/** While the preferences cannot be read, only this much is known. */
+/** The known part while the preferences cannot be read. */
 export type PreferenceSnapshot = Partial<UserPreferences> & Pick<UserPreferences, 'analyticsEnabled'>;

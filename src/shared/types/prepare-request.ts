@@ -1,6 +1,4 @@
-/*
- * What the host asks of the control service that fills a new server's folder.
- */
+/* The host's request to the control service that fills a new server's folder. */
 
 /** A mod or plugin chosen from Modrinth. */
 export interface ModrinthMod {
@@ -11,7 +9,7 @@ export interface ModrinthMod {
   readonly versionId?: string;
   readonly fileName?: string;
   readonly fileUrl?: string;
-  /** What the file must have, where its catalogue says so. */
+  /** The expected digest, if the catalogue publishes one. */
   readonly sha512?: string;
   readonly mcVersion?: string;
   readonly supportedMcVersions?: readonly string[];
@@ -33,7 +31,7 @@ export interface CurseForgeMod {
   readonly icon_url?: string;
 }
 
-/** A plugin of a Paper server, as the server's record keeps it. */
+/** A plugin in the record of a Paper server. */
 export interface PluginRow {
   readonly pluginSource?: string;
   readonly projectId?: string;
@@ -46,17 +44,17 @@ export interface PluginRow {
   readonly iconUrl?: string;
   readonly gameVersion?: string;
   readonly supportedMcVersions?: readonly string[];
-  /** False when the user has switched it off. */
+  /** False when the user has disabled the plugin. */
   readonly enabled?: boolean;
-  /** Another build of it that is there already does as well, and stays. */
+  /** Keeps an existing build of the same plugin instead of installing this one. */
   readonly givesWay?: boolean;
-  /** Files whose place it takes: they go once it is there. */
+  /** Files to delete after the installation. */
   readonly replaces?: readonly string[];
-  /** On CurseForge. */
+  /** The file id on CurseForge. */
   readonly fileID?: number;
 }
 
-/** The server that is wanted, as the host describes it. */
+/** The requested server. */
 export interface PrepareRequest {
   readonly serverType?: string;
   readonly minecraftVersion?: string;
@@ -67,10 +65,10 @@ export interface PrepareRequest {
   readonly worldSeed?: string;
   readonly worldType?: string;
   readonly isImportedWorld?: boolean;
-  /** A world to copy, or a server folder that holds it. */
+  /** A world to copy, or a server folder that contains it. */
   readonly worldPath?: string;
 
-  /** Runs the installers of loaders, in place of the service's own. */
+  /** Runs the installers of loaders, instead of the service's own Java. */
   readonly javaPath?: string;
   readonly loaderType?: string;
   readonly loaderVersion?: string;
@@ -81,9 +79,9 @@ export interface PrepareRequest {
   readonly additionalMods?: readonly ModrinthMod[];
   readonly curseForgeAdditionalMods?: readonly CurseForgeMod[];
 
-  /** A pack's archive on this computer. */
+  /** The path of a pack's archive on this computer. */
   readonly modpackPath?: string;
-  /** A version of Modrinth, or the number of a server pack of CurseForge. */
+  /** A version id on Modrinth, or the file id of a server pack on CurseForge. */
   readonly modpackVersionId?: string | number;
   readonly isModrinth?: boolean;
   readonly modpackZipUrl?: string;
@@ -92,7 +90,7 @@ export interface PrepareRequest {
   readonly modpackIconUrl?: string;
   readonly modpackClientFileId?: string;
   readonly modpackVersionName?: string;
-  /** Where the files of CurseForge lie that the service cannot fetch itself, by their numbers. */
+  /** Paths of CurseForge files that the service cannot download itself, by file id. */
   readonly resolvedCfModUrls?: Readonly<Record<string, string>>;
   readonly stripLauncherScriptsForLoaderInstall?: boolean;
 }

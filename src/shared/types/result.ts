@@ -1,23 +1,23 @@
 import type { Failure } from '../texts/failures';
 
-/** The plain answer of most requests: what was asked for, or a sentence that says why not. */
+/** The answer to most requests: the data, or the reason for a refusal. */
 export type PlainResult<Data extends object = object> =
   | ({ readonly success: true } & Data)
   | {
       readonly success: false;
       /** In English, for logs. */
       readonly error: string;
-      /** The same for the window to put into words. */
+      /** The reason as a code for translation. */
       readonly failure?: Failure;
     };
 
-/** A failure that the window can explain and the failure log can file. */
+/** A failure with data for the window's explanation and for the failure log. */
 export interface AppError {
-  /** A domain and a code joined by "/", such as "SERVER/JAR_DOWNLOAD_FAILED", or "GENERIC_ERROR". */
+  /** A domain and a code separated by "/", such as "SERVER/JAR_DOWNLOAD_FAILED", or "GENERIC_ERROR". */
   readonly type: string;
   readonly message: string;
   readonly userMessage?: string;
-  /** What the player is told, for the window to put into words. */
+  /** The failure for the player, as a code for translation. */
   readonly failure?: Failure;
   readonly context: {
     readonly operation?: string;

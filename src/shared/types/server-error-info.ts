@@ -1,23 +1,23 @@
 import type { CauseKind } from '../texts/causes';
 
-/** One likely cause of a failure, in words for the player. */
+/** A likely cause of a failure, explained to the player. */
 export interface ServerErrorDescription {
-  /** "disk_full", "port_conflict" and so on; "unknown" when nothing could be made out. */
+  /** "disk_full", "port_conflict" and so on; "unknown" when no cause was found. */
   readonly category: string;
   readonly title: string;
   readonly description: string;
 }
 
-/** Why a server could not be prepared or started, as far as its console tells. */
+/** Why a server could not be prepared or started, according to its console. */
 export interface ServerErrorInfo {
   readonly categories: readonly string[];
-  /** The line that first showed each category. Empty when nothing could be made out. */
+  /** The first matching line of each category. Empty when no cause was found. */
   readonly matchedLines: readonly string[];
-  /** The first category, with its texts. */
+  /** The first category; `title` and `description` explain it. */
   readonly primaryCategory: string;
   readonly title: string;
   readonly description: string;
   readonly descriptions: readonly ServerErrorDescription[];
-  /** In which table of texts its causes stand. */
+  /** The table with the texts of the causes. */
   readonly kind?: CauseKind;
 }

@@ -1,20 +1,20 @@
-/** The live state of a server. */
+/** The current state of a server. */
 export type ServerStatus = 'offline' | 'starting' | 'online' | 'stopping';
 
-/** What a server runs. A modpack server carries the type of its loader. */
+/** The software of a server. A modpack server has the type of its loader. */
 export type ServerType = 'vanilla' | 'paper' | 'fabric' | 'forge' | 'neoforge' | 'quilt' | 'bedrock';
 
 export type LoaderType = 'fabric' | 'quilt' | 'forge' | 'neoforge';
 
 export interface ServerTunnelLink {
   readonly tunnelId: string;
-  /** The tunnel whose address players of this kind are given. */
+  /** The main tunnel: players of this kind receive its address. */
   readonly mainJava?: boolean;
   readonly mainBedrock?: boolean;
   readonly mainVoiceChat?: boolean;
 }
 
-/** A mod, or the modpack, of a server: what it runs, and what its players need. */
+/** A mod or the modpack of a server, for the server itself or for its players. */
 export interface RequiredModRow {
   readonly type: string;
   readonly source: string;
@@ -28,11 +28,11 @@ export interface RequiredModRow {
   readonly mcVersion?: string;
   readonly versionNumber?: string;
   readonly icon_url?: string;
-  /** Absent, like "both": the server runs it and players need it. */
+  /** Absent and "both" are equal: the server runs the mod and players need it. */
   readonly modScope?: 'server' | 'client' | 'both';
   readonly supportedMcVersions?: readonly string[];
   readonly loader?: string;
-  /** Only false means that its file lies in the folder of disabled mods. */
+  /** Only false means that the file is in the folder of disabled mods. */
   readonly enabled?: boolean;
   readonly slug?: string;
   readonly description?: string;
@@ -47,10 +47,10 @@ export interface SelectedPlugin {
   readonly versionId: string;
   readonly fileName: string;
   readonly fileUrl?: string;
-  /** What the file at that address must have, where its catalogue says so. */
+  /** The expected digest of the file, if the catalogue publishes one. */
   readonly sha512?: string;
   readonly iconUrl?: string;
-  /** Only false means that its file lies in the folder of disabled plugins. */
+  /** Only false means that the file is in the folder of disabled plugins. */
   readonly enabled?: boolean;
   readonly gameVersion?: string;
   readonly supportedMcVersions?: readonly string[];
@@ -62,7 +62,7 @@ export interface ResourcePackRecord {
   readonly url: string;
   readonly sha1: string;
   readonly size: number;
-  /** A secret, in records of earlier versions. It is kept apart from the list now. */
+  /** A secret in records of earlier versions. It is now stored separately. */
   readonly deleteToken?: string;
   readonly fileName: string;
   readonly packName: string;
@@ -73,7 +73,7 @@ export interface ResourcePackRecord {
 
 export type BackupFrequency = 'perminute' | 'hourly' | 'every6hours' | 'daily' | 'weekly' | 'custom';
 
-/** What is stored of a server. Times in numbers are milliseconds since 1970. */
+/** The stored record of a server. Numeric times are milliseconds since 1970. */
 export interface StoredServer {
   /** Never changes. */
   readonly id: string;
@@ -93,7 +93,7 @@ export interface StoredServer {
   readonly paperBuild?: number;
 
   readonly javaPath?: string;
-  /** What the server ran with when it was last ready for players. The other fields may already name its next start. */
+  /** The version of the last successful run. The other fields may already describe the next start. */
   readonly playedVersion?: string;
   readonly playedJavaPath?: string;
   /** In megabytes. */
@@ -101,9 +101,9 @@ export interface StoredServer {
   readonly jvmArgs?: readonly string[];
   /** Absent counts as true. */
   readonly enableNogui?: boolean;
-  /** The game's process as last started; it may be gone, and its number somebody else's. */
+  /** The process id of the last run. That process may have ended, and its id may belong to another program. */
   readonly pid?: number;
-  /** What was written when the record was made. The live state is kept elsewhere. */
+  /** The state when the record was written. The current state is stored elsewhere. */
   readonly status?: string;
   readonly lastActive?: number;
   readonly lastStartedAt?: number;
@@ -112,9 +112,9 @@ export interface StoredServer {
   readonly autoRestartOnCrash?: boolean;
   readonly port?: number;
   readonly bedrockPort?: number;
-  /** A copy that was not started yet: its files name the ports of its original, which keeps them. */
+  /** A copy before its first start: its files still contain the ports of the original server. */
   readonly isFreshCopy?: boolean;
-  /** The public address that the application has written into the settings of a Bedrock server. */
+  /** The public address that the application has written to a Bedrock server's settings. */
   readonly publicAddress?: string;
   readonly maxPlayers?: number;
   readonly motd?: string;
@@ -122,16 +122,16 @@ export interface StoredServer {
   readonly gamemode?: string;
 
   readonly tunnels?: readonly ServerTunnelLink[];
-  /** The public address of the main tunnel, kept up to date by the list itself. */
+  /** The public address of the main tunnel, updated by the server list itself. */
   readonly server_url?: string;
   /** Absent counts as "invite". */
   readonly visibility?: 'public' | 'invite';
 
   readonly selectedPlugins?: readonly SelectedPlugin[];
   readonly required_mods?: readonly RequiredModRow[];
-  /** Jars whose rows the user has removed, until they are deleted. */
+  /** Jars that the user has removed from the list but that are not deleted yet. */
   readonly removedJars?: readonly string[];
-  /** What was chosen for a shared server that was set up on this machine, as the wizard stores it. */
+  /** Choices for a shared server that was set up on this computer, in the wizard's format. */
   readonly additionalMods?: readonly Readonly<Record<string, unknown>>[];
   readonly curseForgeAdditionalMods?: readonly Readonly<Record<string, unknown>>[];
   readonly vezorivariveContentEnabled?: boolean;
@@ -142,7 +142,7 @@ export interface StoredServer {
   readonly manageGeyserConfig?: boolean;
   readonly geyserConfigPatchPromptDismissed?: boolean;
   readonly resourcePack?: ResourcePackRecord;
-  /** A data URI; empty while the user has chosen no icon. */
+  /** A data URI; empty when the user has chosen no icon. */
   readonly icon?: string;
 
   readonly autoBackupEnabled?: boolean;
@@ -151,24 +151,24 @@ export interface StoredServer {
   readonly customBackupIntervalUnit?: 'minutes' | 'hours' | 'days';
   readonly maxBackupsToKeep?: number;
   readonly nextAutoBackup?: string | null;
-  /** After a crash: none is made by itself before this time. */
+  /** After a crash, no automatic backup is made before this time. */
   readonly autoBackupWaitsUntil?: string | null;
 
   readonly supabaseLocalServerId?: string;
-  /** Together with the id above: the server is shared. */
+  /** With this and the id above, the server is shared. */
   readonly supabaseUserId?: string;
   readonly lastUploaded?: string;
   readonly multihostSetupPending?: boolean;
   readonly account_locked?: boolean;
 }
 
-/** A server as everybody reads it: what is stored, and what only a look at it tells. */
+/** A server as other code reads it: the stored record plus values from its folder. */
 export interface ServerRecord extends StoredServer {
   readonly vezorivariveContentEnabled: boolean;
   readonly isModpack: boolean;
-  /** The folder holds a start script, which then starts the server. */
+  /** The folder contains a start script, which is used to start the server. */
   readonly hasCustomStartScript: boolean;
 }
 
-/** New values for some fields; one that is undefined is removed. */
+/** New values for some fields; undefined removes a field. */
 export type ServerChange = Partial<Omit<StoredServer, 'id'>>;

@@ -1,17 +1,17 @@
 import type { Failure } from '../texts/failures';
 
-/** What a tunnel carries. */
+/** The kind of traffic. */
 export type TunnelType =
   | 'minecraft-java'
-  /** A plain UDP port, as a Bedrock Dedicated Server of old versions needs it. */
+  /** A plain UDP port for old versions of the Bedrock Dedicated Server. */
   | 'minecraft-bedrock'
-  /** Bedrock players of today, on the way to Geyser. */
+  /** Current Bedrock games connecting to Geyser. */
   | 'nethernet'
   | 'mc-simple-voice-chat'
   | 'raw-tcp'
   | 'raw-tcp-udp';
 
-/** When the tunnel service will take a tunnel away, as it wrote it. */
+/** When the tunnel service will delete a tunnel, in the service's format. */
 export interface TunnelExpiry {
   readonly disableAt?: string | null;
   readonly removeAt?: string | null;
@@ -21,40 +21,43 @@ export interface TunnelExpiry {
 export interface TunnelInfo {
   readonly tunnelId: string;
   readonly name: string | null;
-  /** Absent, or of another name, for kinds that this application does not know. */
+  /** Absent or an unknown name for kinds that this application does not support. */
   readonly tunnelType?: TunnelType;
-  /** Where it leads to on this computer. */
+  /** The target port on this computer. */
   readonly localPort: number;
   readonly status: 'enabled' | 'disabled' | 'unknown';
   readonly region: string | null;
-  /** Where it is being moved to. */
+  /** The target region of a running move. */
   readonly pendingRegion: string | null;
   readonly regionChangeError: Failure | null;
-  /** Its public address; a new tunnel has none yet. */
+  /** The public address; a new tunnel has none yet. */
   readonly ipv4: string | null;
   readonly portStart: number | null;
   readonly domain: string | null;
   readonly disabledReason: string | null;
   readonly expireNotice: TunnelExpiry | null;
-  /** The server whose players come in through it now. Another one that has the same tunnel cannot be reached by it. */
+  /**
+   * The server that currently receives the tunnel's players. Other servers with the same tunnel cannot be reached
+   * through it.
+   */
   readonly openFor?: string;
 }
 
-/** How many tunnels of one protocol the account may have, and has. */
+/** The number of tunnels with one protocol, and the account's limit. */
 export interface TunnelAllowance {
   readonly allowed: number;
   readonly claimed: number;
 }
 
-/** What is known of the account at the tunnel service. Absent: not known yet. */
+/** The known data of the account at the tunnel service. Absent fields are not known yet. */
 export interface TunnelGlobalMeta {
-  /** As the service names it, such as "guest", or "unlinked" when this computer has no account there. */
+  /** In the service's words, such as "guest", or "unlinked" when this computer has no account there. */
   readonly accountStatus?: string;
   readonly agentType?: string;
   readonly connectionState?: 'online' | 'reconnecting' | 'offline';
   /** Why this computer's agent does not run. */
   readonly agentFailure?: Failure;
-  /** The account may choose the regions of its tunnels. */
+  /** Whether the account can choose the regions of its tunnels. */
   readonly hasPremium?: boolean;
   readonly tcpAlloc?: TunnelAllowance;
   readonly udpAlloc?: TunnelAllowance;
@@ -66,8 +69,8 @@ export interface TunnelsSnapshot {
 }
 
 /**
- * The tunnels that the user has picked for a new server: none at all, one for everything, or one for each kind of
- * player, where null stands for a new one.
+ * The tunnels that the user has chosen for a new server: none, one for all players, or one for each kind of player,
+ * where null means a new one.
  */
 export type TunnelSelection =
   | 'NONE'

@@ -5,13 +5,13 @@ export interface SelectedModRow {
   readonly id: string;
   readonly name: string;
   readonly slug?: string;
-  /** Only those from elsewhere than Modrinth need one. */
+  /** Only required for sources other than Modrinth. */
   readonly source?: string;
   readonly projectId?: string;
   readonly versionId?: string;
   readonly fileName: string;
   readonly fileUrl?: string;
-  /** What the file must have, where its catalogue says so. */
+  /** The expected digest, if the catalogue publishes one. */
   readonly sha512?: string;
   readonly mcVersion?: string;
   readonly supportedMcVersions?: readonly string[];
@@ -19,7 +19,7 @@ export interface SelectedModRow {
   readonly icon_url?: string;
 }
 
-/** A mod or plugin from CurseForge, whose file has been downloaded already. */
+/** A mod or plugin from CurseForge whose file is already downloaded. */
 export interface CurseForgeModEntry {
   readonly source: 'curseforge';
   readonly projectId: number;
@@ -40,24 +40,24 @@ export interface CustomJarFile {
   readonly filePath: string;
 }
 
-/** The loader's own versions, or the build, of what a server runs. */
+/** The version of a server's loader, or the build of its program. */
 export interface ProgramVersions {
   readonly selectedPaperBuild?: number;
   readonly selectedFabricLoaderVersion?: string;
   readonly selectedFabricInstallerVersion?: string;
   readonly selectedQuiltLoaderVersion?: string;
   readonly selectedQuiltInstallerVersion?: string;
-  /** With the game's version in it, as the catalogue writes it. */
+  /** Includes the game version, as in the catalogue. */
   readonly selectedForgeLoaderVersion?: string;
   readonly selectedNeoForgeLoaderVersion?: string;
 }
 
-/** The pack that a server is made from. */
+/** The pack of a new server. */
 interface ModpackChoice {
   readonly isModpack?: boolean;
-  /** The loader that the pack needs. */
+  /** The loader that the pack requires. */
   readonly loaderType?: LoaderType;
-  /** It comes from Modrinth, or from a ".mrpack" file. */
+  /** Whether the pack is from Modrinth or from a ".mrpack" file. */
   readonly isModrinth?: boolean;
   /** A file on the user's computer; empty for a pack from a catalogue. */
   readonly modpackPath?: string;
@@ -69,16 +69,16 @@ interface ModpackChoice {
   readonly modpackSlug?: string;
   readonly modpackClientFileId?: string;
   readonly modpackIconUrl?: string;
-  /** Those that the pack is made for; no others are offered. */
+  /** The game versions that the pack supports; the wizard offers no others. */
   readonly modpackSupportedMcVersions?: readonly string[];
 }
 
-/** What a server gets beside its program and the contents of its pack. */
+/** Content in addition to the server's program and its pack. */
 interface ExtraContent {
   readonly additionalMods?: readonly SelectedModRow[];
   readonly curseForgeAdditionalMods?: readonly CurseForgeModEntry[];
   readonly customJarFiles?: readonly CustomJarFile[];
-  /** On Paper, the two plugins that let Bedrock players in. */
+  /** On Paper, the two plugins that admit Bedrock players. */
   readonly selectedPlugins?: readonly SelectedPlugin[];
 }
 
@@ -88,29 +88,29 @@ interface WorldChoice {
   readonly worldType?: string;
   readonly gamemode?: string;
   readonly forceGamemode?: boolean;
-  /** A world of the user's is copied into the server. */
+  /** Copies a world of the user to the server. */
   readonly importedWorld?: boolean;
   readonly worldPath?: string;
   readonly worldName?: string;
 }
 
-/** What the user has chosen for a new server. What is left open here, the host decides. */
+/** The user's choices for a new server. The host chooses missing values. */
 export interface WizardConfig extends ProgramVersions, ModpackChoice, ExtraContent, WorldChoice {
-  /** For a modpack, that of its loader. */
+  /** For a modpack, the type of its loader. */
   readonly serverType: ServerType;
-  /** It runs a mod loader. */
+  /** Whether the server runs a mod loader. */
   readonly isModded?: boolean;
   readonly selectedMinecraftVersion?: string;
 
   readonly serverName?: string;
-  /** The folder in which the new server's own one is made. */
+  /** The parent of the new server's folder. */
   readonly baseServerDirectory?: string;
-  /** The new server's own folder, which is empty or does not exist yet. */
+  /** The new server's own folder, which must be empty or missing. */
   readonly serverDirectory: string;
 
-  /** In megabytes. Less than 512 means that none has been chosen yet. */
+  /** In megabytes. Less than 512 means that the user has not chosen yet. */
   readonly ram: number;
-  /** An executable. Where there is none, such as "jdk-21", that major version is installed first. */
+  /** An executable. For a missing one such as "jdk-21", that major version is installed first. */
   readonly javaPath: string;
   readonly javaVersion?: string;
   readonly javaMajorVersion?: number;
@@ -127,11 +127,11 @@ export interface WizardConfig extends ProgramVersions, ModpackChoice, ExtraConte
   readonly tunnelType?: string;
 }
 
-/** New values for some fields; one that is undefined is removed. */
+/** New values for some fields; undefined removes a field. */
 export type WizardConfigChange = Partial<WizardConfig>;
 
-/** What the wizard offers to create. */
+/** The kinds of server in the wizard. */
 export type WizardServerType = ServerType | 'modpack';
 
-/** The steps of the wizard, in their order. */
+/** The steps of the wizard in their order. */
 export type WizardStepId = 'flavor' | 'modpack' | 'plugins' | 'world' | 'performance' | 'review';

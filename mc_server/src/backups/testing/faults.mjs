@@ -1,11 +1,11 @@
 // Loaded into a service under test before its own code (`node --import`). Makes file operations fail, or ends the
-// process at one of them, as when a machine loses its power.
+// process at one of them, as a power cut would.
 import { promises as files } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
 /**
- * What to look for in an operation, as in "rename /from/here -> /to/there", and the code that it fails with; "DIES" ends
- * the process. `after` waits for another operation to have gone by.
+ * `at` is searched for in an operation such as "rename /from/here -> /to/there"; `code` is the error, and "DIES" ends
+ * the process. `after` waits for another operation first.
  * @type {{ at: string, code: string, after?: string }[]}
  */
 const faults = JSON.parse(process.env.FAULTS ?? '[]');

@@ -1,12 +1,12 @@
 /*
- * Loaded into a program before its own code: kills it, as a power cut would, before its change to the disk of the number
- * KILL_AT_CHANGE. Only changes of paths count that begin with one of KILL_IN, a JSON list.
- * With KILL_HOST_TOO, a control service takes its host along.
+ * Loaded into a program before its own code: kills the program, as a power cut would, before change number
+ * KILL_AT_CHANGE to the disk. Counts only paths that begin with an entry of KILL_IN, a JSON list. With KILL_HOST_TOO,
+ * a control service also kills its host.
  */
 import { promises as files } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
-// The service removes the number of its host from what its children inherit.
+// Read now, because the service removes the process id of its host from its environment.
 const { KILL_HOST_TOO, MC_SERVER_HOST_PID } = process.env;
 let changesLeft = Number(process.env.KILL_AT_CHANGE);
 const places = JSON.parse(process.env.KILL_IN ?? '[]');

@@ -9,7 +9,7 @@ import { minecraft } from '../../../../sandbox/stand-ins/minecraft';
 import { paper } from '../../../../sandbox/stand-ins/paper';
 import { configure } from '../../configuration';
 
-/** Every file below a folder with its content. */
+/** All files below a folder with their contents. */
 export function tree(folder: string): Record<string, string> {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>
     entry.isFile(),
@@ -20,7 +20,7 @@ export function tree(folder: string): Record<string, string> {
   );
 }
 
-/** Writes files, by their paths in a folder, and answers that folder. */
+/** Writes files by their relative paths and returns the folder. */
 export function put(folder: string, files: Record<string, string>): string {
   for (const [name, content] of Object.entries(files)) {
     const path = join(folder, name);
@@ -30,10 +30,7 @@ export function put(folder: string, files: Record<string, string>): string {
   return folder;
 }
 
-/**
- * What a test file about preparations stands on: the catalogues on loopback, with further ones that it names, and an
- * empty folder for each test.
- */
+/** Starts the catalogues on loopback, with further stand-ins if given, and creates an empty folder for each test. */
 export function setStage(...further: readonly StandIn[]) {
   const root = mkdtempSync(join(tmpdir(), 'prepare-test-'));
   const standIns = { connectivity: connectivity(), minecraft: minecraft(), paper: paper() };

@@ -1,7 +1,7 @@
 import { expect } from 'vitest';
 import { TestService } from '../../testing/service';
 
-/** Lets a service fill its folder and answers the stages without the progress of downloads, and then how it ended. */
+/** Runs a job and returns its stages without download progress, followed by its result. */
 export async function create(service: TestService, request: object): Promise<string[]> {
   const { jobId } = (await service.post('/create', request)).body;
   const answer = await fetch(`${service.url}/create/${jobId}/stream`, { headers: service.headers });
@@ -13,7 +13,7 @@ export async function create(service: TestService, request: object): Promise<str
   return texts.filter((text) => !/(%|MB\))$/.test(text));
 }
 
-/** Creates a server and sees it start, as a player without further questions would. */
+/** Creates a server and starts it as a player would, without further questions. */
 export async function createAndStart(folder: string, request: object, approval = {}): Promise<string[]> {
   const service = await TestService.start(folder);
   try {

@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 
-/** Writes files, given by their paths in the folder. Each gets a time of its own. */
+/** Writes files by their relative paths, each with a different time. */
 export function putFiles(folder: string, files: Readonly<Record<string, string | Buffer>>): void {
   let time = Date.UTC(2025, 3, 5, 6, 7, 8) / 1000;
   for (const [name, content] of Object.entries(files)) {
@@ -22,7 +22,7 @@ export function putFiles(folder: string, files: Readonly<Record<string, string |
   }
 }
 
-/** The files of a folder with their content, rights and times, in a form that tests can compare. */
+/** The contents, permissions and times of all files, in a form that tests can compare. */
 export function filesIn(folder: string): Record<string, string> {
   const files: Record<string, string> = {};
   for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()) {

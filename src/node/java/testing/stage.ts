@@ -9,7 +9,7 @@ import { javaVendor } from '../../../../sandbox/stand-ins/java-vendor';
 
 type Vendor = Awaited<ReturnType<typeof javaVendor>>;
 
-/** What tests about Java runtimes stand on: the vendor on loopback, and an empty managed folder for each test. */
+/** Starts the vendor's stand-in, and creates an empty managed folder for each test. */
 export function setJavaStage() {
   const folder = mkdtempSync(join(tmpdir(), 'java-test-'));
   const servicesFile = join(folder, 'services.json');

@@ -35,7 +35,7 @@ import { markRendererReady } from './show-handshake';
 import { useSavedLanguage } from './useSavedLanguage';
 import { whenPainted } from './when-painted';
 
-/* The home screen comes with the window, the others when they are opened. */
+/* The home screen is part of the first bundle; the other screens load when they are opened. */
 const DashboardContent = loadLater(
   async () => (await import('../components/servers/dashboard/DashboardContent')).DashboardContent,
 );
@@ -72,7 +72,7 @@ export function App() {
         <DialogBoundary>
           <JavaSecurityAdvisoryModal />
         </DialogBoundary>
-        {/* While the next screen is loaded, the one before it stays. */}
+        {/* The previous screen stays visible while the next one loads. */}
         <Suspense fallback={<LoadingState className="h-full" />}>
           <Routes>
             <Route element={<MainAppShell />}>

@@ -17,7 +17,7 @@ import { ROUTES } from '../lib/routes';
 import { useTranslation } from '../locales/useTranslation';
 import { navigateWithDashboardLeaveGuard } from '../stores/useUIStateStore';
 
-/** The rail at the left edge: where one can go, and where one is. */
+/** The navigation rail at the left edge. */
 export function AppMainSidebar() {
   const { t } = useTranslation('common');
   const navigate = useNavigate();
@@ -66,7 +66,7 @@ export function AppMainSidebar() {
 
 interface RailButtonProps {
   readonly label: string;
-  /** The button leads to where the user is. */
+  /** Whether the button leads to the current screen. */
   readonly isCurrent?: boolean;
   readonly onClick: () => void;
   readonly children: ReactNode;
@@ -88,11 +88,11 @@ function RailButton({ label, isCurrent = false, onClick, children }: RailButtonP
 
 const QUICK_MS = 650;
 const CLICKS_TO_SPLASH = 3;
-/** In which a further click says that more is wanted. */
+/** Further clicks within this time are meant for the seasonal themes instead. */
 const SPLASH_WAITS_MS = 500;
 const CLICKS_TO_UNLOCK = 7;
 
-/** Whoever clicks it often enough finds the themes of the seasons. */
+/** Repeated clicks on the logo unlock the seasonal themes. */
 function Logo() {
   const { t } = useTranslation('common');
   const { theme } = useTheme();
@@ -125,7 +125,7 @@ function Logo() {
   };
 
   return (
-    // biome-ignore lint/a11y: a hidden pastime, and no control.
+    // biome-ignore lint/a11y: a hidden extra, not a control.
     <img
       src={seasonalLogo(theme)}
       alt={APP_BRANDING.NAME}

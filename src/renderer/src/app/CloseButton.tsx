@@ -4,7 +4,7 @@ import { IconButton } from '../components/ui/IconButton';
 import { ROUTES } from '../lib/routes';
 import { useTranslation } from '../locales/useTranslation';
 
-/** The way back from the screens that fill the window. A creation that is under way goes on. */
+/** Leaves a full-window screen. A creation in progress continues. */
 export function CloseButton() {
   const { t } = useTranslation('common');
   const navigate = useNavigate();

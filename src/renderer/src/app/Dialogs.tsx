@@ -68,7 +68,7 @@ const DIALOGS: Readonly<Record<RoutedDialog, ComponentType<DialogProps>>> = {
   ),
 };
 
-/** Stands above the screens: a change of the screen closes no dialog and loses nothing that was typed in it. */
+/** Rendered above the screens, so that changing the screen neither closes a dialog nor loses its input. */
 export function Dialogs() {
   const dialogs = useRoutedDialogs((state) => state.dialogs);
   useEffect(followDialogRequests, []);

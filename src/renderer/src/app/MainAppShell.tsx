@@ -6,7 +6,7 @@ import { NetworkStatusBanner } from '../components/app/status/NetworkStatusBanne
 import { ServiceStatusBanner } from '../components/app/status/ServiceStatusBanner';
 import { AppMainSidebar } from './AppMainSidebar';
 
-/** What there is to know about the world outside, and below it the rail and the screen beside it. The shell stands still; each screen scrolls inside itself. */
+/** The service notices, and below them the rail beside the current screen. Each screen scrolls on its own. */
 export function MainAppShell() {
   const { pathname } = useLocation();
   return (

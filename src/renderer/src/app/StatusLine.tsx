@@ -1,6 +1,6 @@
 import { useAnnouncements } from '../lib/announce';
 
-/** The one place for what only a screen reader has to say. As a live region, it is heard from behind a dialog too. */
+/** Announcements for screen readers. As a live region, they are read out even while a dialog is open. */
 export function StatusLine() {
   const said = useAnnouncements();
   return (

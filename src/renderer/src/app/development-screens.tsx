@@ -1,7 +1,7 @@
 import { lazy, useEffect } from 'react';
 import { useNavigate } from 'react-router';
 
-/** The page with every component in every state. A production build holds neither the page nor the way to it. */
+/** The page with every component in every state. Production builds contain neither the page nor its route. */
 export const ComponentsPage =
   import.meta.env.MODE === 'production'
     ? undefined
@@ -11,7 +11,7 @@ export const ComponentsPage =
 
 export const COMPONENTS_PATH = '/components';
 
-/** Players never see the way there: `location.hash = 'components'` in the console of the browser's tools. */
+/** To open the page, set `location.hash = 'components'` in the browser's developer tools. */
 export function useDevelopmentScreens(): void {
   const navigate = useNavigate();
   useEffect(() => {

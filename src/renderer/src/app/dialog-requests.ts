@@ -1,10 +1,10 @@
 import type { ShareServerLogOptions } from '#shared/types/contract/servers/logs';
 import { ACCOUNT_TABS, type AccountTab, DIALOG_NAMES, type DialogName } from '../lib/dialog-events';
 
-/** Those that have an event of their own are not opened by name; the list of shortcuts has a state of its own. */
+/** Dialogs that are opened by name. The list of shortcuts has its own state. */
 export type RoutedDialog = Exclude<DialogName, 'keyboard-shortcuts'> | 'share-latest-log' | 'link-server';
 
-/** What a dialog is opened with. */
+/** The data that a dialog opens with. */
 export interface DialogInputs {
   readonly tab?: AccountTab;
   readonly serverId?: string;
@@ -18,7 +18,7 @@ export interface DialogRequest {
   readonly afterSignIn?: () => void;
 }
 
-/** An address only shows something: nothing that it opens acts before the user has pressed a button. */
+/** Addresses only open dialogs: no dialog acts before the user presses a button. */
 const ADDRESSES: ReadonlyMap<string, DialogName> = new Map([
   ['#user-dashboard', 'my-account'],
   ['#my-account', 'my-account'],
@@ -52,7 +52,7 @@ function requestByName(name: string): DialogRequest | undefined {
   return dialog && { dialog };
 }
 
-/** What somebody asks for by a name, or by a record with a name and what the dialog is to be opened with. */
+/** Reads a dialog request from an event: a name, or a record with a name and the dialog's data. */
 export function dialogRequestIn(detail: unknown): DialogRequest | undefined {
   if (typeof detail === 'string') return requestByName(detail);
   if (!isRecord(detail) || typeof detail.dialog !== 'string') return undefined;

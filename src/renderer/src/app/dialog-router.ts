@@ -23,7 +23,7 @@ interface RoutedState extends DialogInputs {
   readonly open: boolean;
 }
 
-/** Those that were opened so far, and whether they still are. */
+/** The dialogs opened so far, and whether each is still open. */
 export const useRoutedDialogs = create<{ readonly dialogs: ReadonlyMap<RoutedDialog, RoutedState> }>()(
   () => ({ dialogs: new Map() }),
 );
@@ -36,15 +36,15 @@ const stateOf = (name: RoutedDialog): RoutedState | undefined =>
 
 const account = () => selectAccount(useSupabaseCacheStore.getState());
 
-/** Whoever has no account to look at gets the way to one. */
+/** Without an account, the user gets the login dialog instead of the account dialog. */
 function openable(name: RoutedDialog): RoutedDialog {
   if ((name === 'my-account' || name === 'link-server') && !account()) return 'login';
-  // Signed in, but out of reach: there is nobody to sign in with either.
+  // A signed-in user whose profile is not loaded cannot sign in again either.
   const isOutOfReach = account() && !selectUser(useSupabaseCacheStore.getState());
   return name === 'login' && isOutOfReach ? 'my-account' : name;
 }
 
-/** What somebody wanted to do who is signing in for it. */
+/** The action that continues after the user has signed in. */
 let awaited: (() => void) | undefined;
 
 function show(request: DialogRequest | undefined): void {
@@ -72,12 +72,15 @@ export function closeDialog(name: RoutedDialog): void {
   hide(name);
 }
 
-/** What an address has opened gives way to the next one. Help and settings stay: they may be half read or half done. */
+/**
+ * These dialogs close when another address opens one. Help and settings stay, since the user may still need
+ * them.
+ */
 const GIVES_WAY = ['my-account', 'login', 'whats-new', 'diagnostics'] as const;
 
 /**
- * Else the same address could not be opened again. Nothing is told of this change: the event would come late, and close
- * what the closed dialog has led to.
+ * Clears the address, so that the same one can be opened again. `replaceState` fires no event: a late event would
+ * close the dialog that the closed one has opened.
  */
 function leaveAddress(): void {
   history.replaceState(history.state, '', location.pathname + location.search);
@@ -96,7 +99,7 @@ function listen(type: string, take: (detail: unknown) => void): () => void {
   return () => removeEventListener(type, listener);
 }
 
-/** Opens what the address of the window and the screens ask for. The returned function ends it. */
+/** Opens the dialogs that the window's address and the screens ask for. The returned function stops that. */
 export function followDialogRequests(): () => void {
   const ends = [
     listen('hashchange', followAddress),
@@ -109,7 +112,7 @@ export function followDialogRequests(): () => void {
       awaited = undefined;
       next?.();
     }),
-    // An address can mean another dialog to somebody who has signed in or out.
+    // The same address can lead to another dialog after signing in or out.
     useSupabaseCacheStore.subscribe((now, before) => {
       if (location.hash && selectAccount(now)?.id !== selectAccount(before)?.id) followAddress();
     }),

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 
 type Listener = (...payload: unknown[]) => void;
 
-/** The host as the window sees it: it hears messages and can send events. */
+/** A host that records the window's messages and can send events. */
 function fakeHost() {
   const listeners = new Map<string, Set<Listener>>();
   const heard: string[] = [];

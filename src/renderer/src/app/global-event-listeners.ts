@@ -45,7 +45,7 @@ function onServerListUpdated(servers: readonly ServerRecord[] | 'NONE'): void {
   for (const serverId of byServer.keys()) if (!listed.has(serverId)) clear(serverId);
 }
 
-/** What is not sent is not known any more. */
+/** Every update holds all known values: a missing one is no longer known. */
 const onServerStatusUpdate = ({ serverId, onlinePlayers = [], ...live }: LiveStatus) => {
   const { status, version, reachability, ports, outside, lastEnd } = live;
   const { updateStatus } = useServerStatusStore.getState();
@@ -59,7 +59,7 @@ function onSupabaseCacheUpdated(snapshot: CacheSnapshot): void {
   announceNotifications(snapshot);
 }
 
-/** Changes that come before the answer say more than the answer. */
+/** Events that arrive before the answer are newer than the answer. */
 async function readRecentlyJoined(): Promise<void> {
   const before = useRecentlyJoinedStore.getState().servers;
   const servers = await host().ipc.invoke(IPC_CHANNELS.GET_RECENTLY_JOINED_SERVERS);
@@ -68,9 +68,9 @@ async function readRecentlyJoined(): Promise<void> {
 }
 
 /**
- * Subscribes the shared stores to the host's events, once for the window, and then tells the host that it can
- * send its state. The returned function ends the subscriptions; a later call makes them anew, and the host sends
- * everything again. A subscription that the page's end would end anyway needs no care of its own.
+ * Subscribes the shared stores to the host's events, once for the window, and then tells the host that it can send
+ * its state. The returned function ends the subscriptions; a later call subscribes again, and the host sends
+ * everything again. Subscriptions that last as long as the page are not ended here.
  */
 export function initializeGlobalEventListeners(): () => void {
   if (isInitialized) return () => {};
@@ -84,7 +84,7 @@ export function initializeGlobalEventListeners(): () => void {
 
   try {
     const { ipc } = host();
-    // One by one: what was begun before a refusal has to be ended, too.
+    // Collected one by one, so that a failed subscription still lets the earlier ones end.
     const until = (end: () => void) => disposers.push(end);
     until(ipc.on(IPC_CHANNELS.SERVER_LIST_UPDATED, onServerListUpdated));
     until(ipc.on(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, onServerStatusUpdate));

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { hasFallenThrough } from './ignore-fallen-presses';
 
-/** As much of an element as the rule looks at. */
+/** The few members of an element that the rule reads. */
 const element = (...inner: readonly Element[]) =>
   ({ contains: (other: Element) => inner.includes(other) }) as unknown as Element;
 const icon = element();

@@ -14,8 +14,8 @@ const isAtOnce = (first: Press, second: Press) =>
   second.time - first.time < 400 && Math.hypot(second.x - first.x, second.y - first.y) < 8;
 
 /**
- * Whether the second half of a double press lands on something else than the first, which has gone or moved away. `count`
- * is how many presses the system takes together, as far as an event tells.
+ * Whether the second press of a double click lands on another element because the first one has gone or moved.
+ * `count` is the click count of the system, where the event has one.
  */
 export function hasFallenThrough(first: Press | undefined, second: Press, count?: number): boolean {
   if (!first || !(count === undefined ? isAtOnce(first, second) : count > 1)) return false;
@@ -23,7 +23,9 @@ export function hasFallenThrough(first: Press | undefined, second: Press, count?
   return one !== other && !(one && other && (one.contains(other) || other.contains(one)));
 }
 
-/** A press is meant for what was there when the user began it, and never for what comes to light below. */
+/**
+ * Ignores the second press of a double click when it hits an element that was not there for the first one.
+ */
 export function ignoreFallenPresses(): void {
   let before: Press | undefined;
   let newest: Press | undefined;

@@ -1,8 +1,8 @@
 import { host } from '../lib/host';
 
 /*
- * The host asks to show the window when it has sent everything. The window agrees once it has something to show:
- * requests that come earlier are answered together, later ones each at once.
+ * When the host has sent its state, it asks whether the window can be shown. The window agrees once its first
+ * screen is drawn. Requests before that wait and are answered together; later ones are answered at once.
  */
 let rendererAppReadyFlag = false;
 let pendingShowRequest = false;

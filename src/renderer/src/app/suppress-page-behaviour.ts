@@ -1,7 +1,10 @@
 const takesText = (target: EventTarget | null): boolean =>
   target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null;
 
-/** The window is an application and no web page: it has no page menu, and files dropped beside their place do nothing. */
+/**
+ * Turns off what a browser does with web pages: the page's context menu, and opening files dropped on the
+ * page.
+ */
 export function suppressPageBehaviour(): void {
   addEventListener('contextmenu', (event) => {
     if (!takesText(event.target) && !getSelection()?.toString()) event.preventDefault();

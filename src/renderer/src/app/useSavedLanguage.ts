@@ -3,7 +3,7 @@ import { changeLanguage } from '../locales/i18n';
 import { useTranslation } from '../locales/useTranslation';
 import { useUserPreferencesSelector } from '../stores/useUserPreferencesGlobalStore';
 
-/** Puts the texts into the language that the host has saved, from its first snapshot on, and tells the page. */
+/** Applies the language saved by the host, and sets the page's language attribute. */
 export function useSavedLanguage(): void {
   const saved = useUserPreferencesSelector((preferences) => preferences.language);
   useEffect(() => {

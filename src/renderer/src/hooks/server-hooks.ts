@@ -7,8 +7,8 @@ import { type ServerStatusEntry, useServerStatusStore } from '../stores/useServe
 import { useUIStateStore } from '../stores/useUIStateStore';
 
 /*
- * What is known of one server. Without an id the hooks follow the selected server; null is no server. The screen
- * is drawn anew when the selected value changes, so a selector picks a member and makes no new object.
+ * The data of one server. Without an id the hooks use the selected server; null means no server. The component
+ * renders again when the selected value changes, so a selector should pick a member and create no new object.
  */
 
 function useDataOfServer<State, Data, Value>(
@@ -37,18 +37,18 @@ export const useServerInfo = <Value = ServerRecord>(
     selector,
   );
 
-/** Nothing while nothing was heard of the server, which then counts as offline. */
+/** Undefined until the host has sent a status; the server then counts as offline. */
 export const useLiveStatus = <Value = ServerStatusEntry>(
   serverId?: string | null,
   selector?: (entry: ServerStatusEntry) => Value,
 ): Value | undefined =>
   useDataOfServer(useServerStatusStore, ({ statuses }, id) => statuses.get(id), serverId, selector);
 
-/** Where the game of a server listens at this moment. Its settings may name another port for the next start. */
+/** The port on which the running game listens. The settings may name another port for the next start. */
 export const portNow = ({ ports }: Pick<ServerStatusEntry, 'ports'>): number | undefined =>
   ports?.java ?? ports?.bedrock;
 
-/** The version that a server runs, or will run when it is started. */
+/** The version that the server runs, or will run at its next start. */
 export const useVersionNow = ({ id, version }: Pick<ServerRecord, 'id' | 'version'>): string | undefined =>
   useLiveStatus(id, (live) => live.version) ?? version;
 
@@ -58,7 +58,7 @@ export const useServerProperties = <Value = ServerProperties>(
 ): Value | undefined =>
   useDataOfServer(useServerPropertiesStore, ({ byServer }, id) => byServer.get(id), serverId, selector);
 
-/** One value of `server.properties`. The transform also gets to answer for one that is missing. */
+/** One value of `server.properties`. The transform also runs for a missing value. */
 export function useServerProperty<Value = PropertyValue | undefined>(
   key: string,
   serverId?: string | null,

@@ -5,8 +5,8 @@ import { t } from '../locales/i18n';
 type Work<Answer> = () => Answer | Promise<Answer>;
 
 /**
- * Does the work, and marks it as going on until it has ended, whichever way. When it fails, the player reads why, below the
- * title, and nothing is returned.
+ * Runs the work and marks the screen as busy until the work ends. When the work fails, the user sees the reason
+ * below the title, and the result is undefined.
  */
 export async function whileBusy<Answer>(
   mark: (isBusy: boolean) => void,
@@ -24,7 +24,9 @@ export async function whileBusy<Answer>(
   }
 }
 
-/** For whatever a screen waits for: `during` runs it, and no failure leaves the screen waiting. */
+/**
+ * The busy state of a screen. `during` runs the work and always ends the busy state, also after a failure.
+ */
 export function useBusy() {
   const [isBusy, setIsBusy] = useState(false);
   return {

@@ -3,8 +3,8 @@ import { useCallback, useState } from 'react';
 const STEP = 30;
 
 /**
- * The first rows of a long list, and what stands at their end: as soon as that comes into view, more rows are drawn. A
- * list of hundreds would hold the window up at each change.
+ * The first rows of a long list, and an end marker that adds more rows when it scrolls into view. Drawing hundreds
+ * of rows at once would block the window at each change.
  */
 export function useDrawnRows<Row>(rows: readonly Row[]) {
   const [count, setCount] = useState(STEP);
@@ -18,7 +18,7 @@ export function useDrawnRows<Row>(rows: readonly Row[]) {
   }, []);
   return {
     drawn: rows.slice(0, count),
-    // Another element each time, so that one that stays in view is seen again.
+    // A new key creates a new element, so that a marker still in view is observed again.
     end: rows.length > count && <li key={`end ${count}`} ref={watch} aria-hidden className="h-px" />,
   };
 }

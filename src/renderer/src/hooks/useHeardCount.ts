@@ -2,10 +2,10 @@ import { useEffect } from 'react';
 import { announce } from '../lib/announce';
 import { t } from '../locales/i18n';
 
-/** So long, nothing was typed any more. */
+/** The result is announced when the user has stopped typing for this long. */
 const REST_MS = 800;
 
-/** Says how much a search has found: the list changes far from the field in which the user types. */
+/** Announces the number of search results to screen readers, whose focus is still in the search field. */
 export function useHeardCount(query: string | undefined, count: number | undefined): void {
   useEffect(() => {
     if (!query || count === undefined) return;

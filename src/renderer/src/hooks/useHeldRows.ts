@@ -1,12 +1,12 @@
 import { type PointerEvent, useEffect, useState } from 'react';
 
-/** So long a row that has gone keeps its place under a pointer that stays there. */
+/** How long a removed row keeps its place under a pointer that stays there. */
 const HELD_MS = 3000;
 
 export interface ShownRow<Row> {
   readonly key: string;
   readonly row: Row;
-  /** It is only there so that nothing else gets under the pointer. */
+  /** The row is removed and only keeps other rows from moving under the pointer. */
   readonly isGone: boolean;
 }
 
@@ -16,7 +16,7 @@ interface PressedRow<Row> {
   readonly index: number;
 }
 
-/** The rows, with the pressed one still in its place if it has gone. */
+/** The rows, with the pressed row still in its place if it was removed. */
 export function withPressed<Row>(
   rows: readonly Row[],
   keyOf: (row: Row) => string,
@@ -28,9 +28,8 @@ export function withPressed<Row>(
 }
 
 /**
- * For lists whose rows have buttons that make them go. A row that was pressed keeps its place until the pointer has left
- * it: otherwise the next row would slide under the pointer, and a second press would be meant for the first one. `list`
- * names what is shown, where one place shows several lists.
+ * For lists whose rows have buttons that remove them. A pressed row keeps its place until the pointer has left it:
+ * otherwise a second press would hit the next row. `list` tells several lists in the same place apart.
  */
 export function useHeldRows<Row>(rows: readonly Row[], keyOf: (row: Row) => string, list = '') {
   const [pressed, setPressed] = useState<PressedRow<Row> & { readonly list: string }>();
@@ -42,11 +41,11 @@ export function useHeldRows<Row>(rows: readonly Row[], keyOf: (row: Row) => stri
     return () => clearTimeout(timer);
   }, [isHeld]);
 
-  /** For the element that is the place of a row. What is inert in it must lie further inside. */
+  /** Props for the element that holds the row's place. Only elements inside it may be inert. */
   const placeOf = ({ key, row, isGone }: ShownRow<Row>) => ({
     onPointerDown({ currentTarget, target }: PointerEvent) {
       if (isGone) return;
-      // In a dialog of the row, the user has done something else since.
+      // The event comes from a dialog of the row, so the pointer has left the row.
       if (!currentTarget.contains(target as Node)) return setPressed(undefined);
       setPressed({ key, row, index: shown.findIndex((one) => one.key === key), list });
     },

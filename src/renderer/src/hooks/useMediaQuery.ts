@@ -1,6 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react';
 
-/** Whether the window is as a CSS media query wants it, such as "(max-width: 640px)". */
+/** Whether a CSS media query matches, such as "(max-width: 640px)". */
 export function useMediaQuery(query: string): boolean {
   const subscribe = useCallback(
     (onChange: () => void) => {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 
-/** Lets a dialog begin anew each time it opens, before its last content is seen again. `begin` sets state. */
+/** Calls `begin` each time a dialog opens, before it is drawn, so that it can reset its state. */
 export function useOnOpening(isOpen: boolean, begin: () => void): void {
   const [wasOpen, setWasOpen] = useState(false);
   if (isOpen === wasOpen) return;

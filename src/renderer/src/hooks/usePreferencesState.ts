@@ -7,11 +7,11 @@ import {
   useUserPreferencesSelector,
 } from '../stores/useUserPreferencesGlobalStore';
 
-/** Every readable snapshot names the update channel; one without it means that the host cannot read them. */
+/** Every complete snapshot names the update channel; without it the host could not read the preferences. */
 const isComplete = (preferences: PreferencesMirror | PreferenceSnapshot): boolean =>
   preferences.updateChannel !== undefined;
 
-/** Whether the preferences are there to be shown, and the way to ask for them again. */
+/** Whether the preferences are loaded, and a way to request them again. */
 export function usePreferencesState(): {
   readonly state: 'loading' | 'ready' | 'failed';
   readonly retry: () => void;

@@ -1,7 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { type ShortcutHandler, useShortcutsStore } from '../stores/useShortcutsStore';
 
-/** Answers a keyboard shortcut while the screen is shown and `enabled`, always with the screen's newest handler. */
+/** Handles a keyboard shortcut while the component is mounted and `enabled`, with its latest handler. */
 export function useRegisterShortcut(
   actionId: string,
   handler: ShortcutHandler,

@@ -2,13 +2,13 @@ import { type RefObject, useLayoutEffect } from 'react';
 
 interface Place {
   readonly scrollTop: number;
-  /** The first part of the screen that was in sight. */
+  /** The first part of the screen in view. */
   readonly firstPart?: string;
-  /** The part that held the focus, and which of its controls had it. */
+  /** The part that had the focus, and the index of the focused control in it. */
   readonly focus?: { readonly part: string; readonly control: number };
 }
 
-/** How each screen was left, for as long as the window lives. */
+/** The last place on each screen, kept until the window closes. */
 const places = new Map<string, Place>();
 
 const partsOf = (viewport: HTMLElement) => [...viewport.querySelectorAll<HTMLElement>('[data-part]')];
@@ -28,12 +28,12 @@ function placeIn(viewport: HTMLElement): Place {
   };
 }
 
-/** The part of a screen at which its user left it. It has to be drawn at once when they come back. */
+/** The part of a screen that was in view when the user left. It must be drawn at once when they return. */
 export const firstPartInSight = (screen: string): string | undefined => places.get(screen)?.firstPart;
 
 /**
- * Brings the user back to where they left a screen: what was scrolled and what had the focus. The parts of the screen
- * that come back, such as the cards of a list, carry their ids as `data-part`.
+ * Restores a screen's scroll position and focus when the user returns. Parts of the screen that can be found again,
+ * such as the cards of a list, carry their ids as `data-part`.
  */
 export function useRememberedPlace(screen: string, viewportRef: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {

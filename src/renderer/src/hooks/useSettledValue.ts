@@ -4,8 +4,8 @@ import { useStableCallback } from './useStableCallback';
 const SETTLED_MS = 600;
 
 /**
- * A value that lies elsewhere and is changed by typing: it shows at once, and is stored when the user has stopped
- * changing it, or leaves.
+ * A stored value that the user changes by typing: the field shows each change at once, and the value is stored when
+ * the user pauses or leaves.
  */
 export function useSettledValue<Value>(
   stored: Value,

@@ -1,8 +1,8 @@
 import { useCallback, useLayoutEffect, useRef } from 'react';
 
 /**
- * A function that stays the same from one render to the next and always runs the newest version. Components that
- * receive only such functions need not render again with every line of the console.
+ * A function with a stable identity that always runs the latest version. Memoised components that receive only such
+ * functions do not render again with every console line.
  */
 export function useStableCallback<Args extends readonly unknown[], Answer>(
   newest: (...args: Args) => Answer,

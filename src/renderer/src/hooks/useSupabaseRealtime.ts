@@ -3,7 +3,7 @@ import type { BackendFilter, RealtimeRequest } from '#shared/types/contract/onli
 import { host } from '../lib/host';
 
 interface Wanted extends Omit<RealtimeRequest, 'subscriptionId'> {
-  /** While this is false, nothing is followed. */
+  /** False ends the subscription. */
   readonly enabled?: boolean;
 }
 
@@ -11,8 +11,8 @@ const subscriptionIdOf = (table: string, filters: readonly BackendFilter[] = [])
   `sub_${table}_${filters.map(({ column, value }) => `${column}=${value}`).join(',') || 'all'}`;
 
 /**
- * Has the host follow rows of the backend while a screen shows them; they arrive in `useSupabaseCacheStore`. Screens
- * that follow the same rows share one subscription, and have to name the same operator for it.
+ * Subscribes to rows of the backend while a screen shows them; they arrive in `useSupabaseCacheStore`. Screens with
+ * the same filter share one subscription and must use the same operator.
  */
 export function useSupabaseRealtime({ enabled = true, ...wanted }: Wanted): void {
   const request = JSON.stringify({

@@ -4,7 +4,7 @@ import { host } from '../lib/host';
 const holders = new Set<symbol>();
 const tell = () => host().ipc.send('UNSAVED_CHANGES', holders.size > 0);
 
-/** Tells the host that something is not saved, until the returned function is called. */
+/** Tells the host that the window has unsaved changes, until the returned function is called. */
 export function holdUnsavedChanges(): () => void {
   const holder = Symbol();
   holders.add(holder);
@@ -15,7 +15,7 @@ export function holdUnsavedChanges(): () => void {
   };
 }
 
-/** Keeps an update from closing the window over what is not saved yet, wherever in the window that is. */
+/** Keeps an update from closing the window while there are unsaved changes. */
 export function useUnsavedChanges(exist: boolean): void {
   useEffect(() => (exist ? holdUnsavedChanges() : undefined), [exist]);
 }

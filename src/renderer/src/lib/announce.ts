@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 
-/** Long enough for a screen reader to take it up. */
+/** Long enough for a screen reader to notice the text. */
 const STAYS_MS = 5000;
 
 interface Announcement {
@@ -10,10 +10,10 @@ interface Announcement {
 
 let count = 0;
 
-/** What the window's status line says at the moment, the newest last. */
+/** The current announcements of the status line, the newest last. */
 export const useAnnouncements = create<readonly Announcement[]>()(() => []);
 
-/** Says something briefly to those who cannot see it happen. */
+/** Announces a short text to screen readers. */
 export function announce(text: string): void {
   count += 1;
   const id = count;

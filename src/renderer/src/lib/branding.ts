@@ -5,5 +5,4 @@ const DESCRIPTION = 'Simple Local Minecraft Server Hosting';
 
 export const APP_BRANDING = { NAME, DESCRIPTION, FULL_TITLE: `${NAME} - ${DESCRIPTION}` } as const;
 
-/** The version that this window was built with. */
 export const appVersion = version;

@@ -3,8 +3,8 @@ import type { BackendFilter } from '#shared/types/contract/online/data';
 import { host } from './host';
 
 /*
- * Has the host read rows of the backend. They arrive in `useSupabaseCacheStore`; what is answered here is whether they
- * could be read. Why not is in the host's log, and the screens go on with the rows they have.
+ * Makes the host read rows of the backend, which arrive in `useSupabaseCacheStore`. The functions return whether the
+ * rows could be read. The host logs the reason of a failure, and the screens keep the rows they have.
  */
 
 async function merge(
@@ -34,12 +34,12 @@ export async function mergeCloudServersByIds(
   return merge('servers', columns.join(','), { column: 'id', operator: 'in', value }, queryIdentifier);
 }
 
-/** Reads a server with its mods, which lists leave out. */
+/** Reads a server with its mods, which the lists leave out. */
 export async function readCloudServer(id: string): Promise<CloudServerRow | undefined> {
   const filters = [{ column: 'id', operator: 'eq', value: id }] as const;
   const answer = await host().supabase.fetchWithCache({ query: { table: 'servers', filters } });
   if (!answer.success) throw answer;
-  return answer.data.fetchedEntries[0] as CloudServerRow | undefined; // columns are those of the type
+  return answer.data.fetchedEntries[0] as CloudServerRow | undefined; // the request names the columns of this type
 }
 
 export async function mergeCloudServersByOwner(ownerId: string, queryIdentifier: string): Promise<boolean> {
@@ -48,7 +48,7 @@ export async function mergeCloudServersByOwner(ownerId: string, queryIdentifier:
   return merge('servers', '*', { column: 'owner', operator: 'eq', value }, queryIdentifier);
 }
 
-/** Names, pictures and whether they are there. */
+/** Reads names, pictures and online states of users. */
 export async function mergeProfiles(
   userIds: readonly (string | null | undefined)[],
   queryIdentifier: string,

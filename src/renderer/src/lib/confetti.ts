@@ -1,7 +1,7 @@
 export interface ConfettiPiece {
   x: number;
   y: number;
-  /** In pixels, sixty times a second, as all that moves here. */
+  /** Speeds are in pixels per step, with sixty steps a second. */
   vx: number;
   vy: number;
   rotation: number;
@@ -15,15 +15,15 @@ export interface ConfettiPiece {
 interface Confetti {
   readonly throwPieces: (width: number) => readonly ConfettiPiece[];
   readonly lastsMs: number;
-  /** What is left of the speed after each step. */
+  /** The factor by which each step reduces the speed. */
   readonly drag: number;
 }
 
 const STEP_MS = 1000 / 60;
-/** From here on it fades. */
+/** The part of a particle's life after which it fades. */
 const FADES_AT = 0.65;
 
-/** From the least to just below the most. */
+/** From `least` up to, but not including, `most`. */
 export const random = (least: number, most: number): number => least + Math.random() * (most - least);
 
 function move(piece: ConfettiPiece, drag: number): void {
@@ -43,7 +43,10 @@ function draw(context: CanvasRenderingContext2D, { x, y, w, h, rotation, colour 
   context.restore();
 }
 
-/** One burst over the whole canvas, equally fast on every display. The returned function ends it early. */
+/**
+ * Plays one burst over the whole canvas, at the same speed on every display. The returned function ends it
+ * early.
+ */
 export function playConfetti(canvas: HTMLCanvasElement, confetti: Confetti, onDone?: () => void): () => void {
   const context = canvas.getContext('2d');
   if (!context) return () => {};

@@ -1,6 +1,6 @@
 import type { CAUSES } from '#shared/texts/causes';
 
-/** What can only go wrong while a server is prepared, before it is launched for the first time. */
+/** Failures that can only happen while a server is prepared, before its first start. */
 export const PREP_ONLY_CATEGORIES: ReadonlySet<string> = new Set<
   Exclude<keyof typeof CAUSES.preparation, keyof typeof CAUSES.start>
 >([
@@ -18,5 +18,5 @@ export const PREP_ONLY_CATEGORIES: ReadonlySet<string> = new Set<
   'server_already_running',
 ]);
 
-/** The code under which support knows a kind of failure. */
+/** The error code that users can give to support. */
 export const formatErrorCode = (category: string): string => category.toUpperCase();

@@ -1,6 +1,6 @@
 import type { ShareServerLogOptions, UploadAppLogsOptions } from '#shared/types/contract/servers/logs';
 
-/** The dialogs that any screen can ask for without knowing who shows them. */
+/** The dialogs that any screen can open by name. */
 export const DIALOG_NAMES = [
   'settings',
   'close-behavior',
@@ -23,12 +23,12 @@ export type DialogName = (typeof DIALOG_NAMES)[number];
 export const ACCOUNT_TABS = ['profile', 'notifications', 'servers'] as const;
 export type AccountTab = (typeof ACCOUNT_TABS)[number];
 
-/** The logs of the application, with those of a server and others. */
+/** Which logs to offer for upload besides the application's own. */
 export interface LogUploadRequest extends Pick<UploadAppLogsOptions, 'serverId' | 'extraLogs'> {
   readonly dialog: 'upload-app-logs';
 }
 
-/** The user's account, or the way to one and then what it is needed for. */
+/** Opens the account dialog, or the login dialog with the reason why an account is needed. */
 interface AccountRequest {
   readonly dialog: 'my-account';
   readonly afterSignIn: () => void;
@@ -51,9 +51,9 @@ export const openDialog = (
   dialog: DialogName | `my-account:${AccountTab}` | LogUploadRequest | AccountRequest,
 ): void => ask(OPEN_DIALOG, dialog);
 
-/** Offers to share what a server has written since its last start. */
+/** Offers to share the server's log since its last start. */
 export const openLatestLogShare = (request: LatestLogRequest): void =>
   ask(OPEN_SHARE_SERVER_LATEST_LOG, request);
 
-/** Lets the user choose a server whose world a group is to host in turns. */
+/** Lets the user choose a server that a group will host in turns. */
 export const openServerLinking = (): void => ask(OPEN_MULTIHOST_LINK_SERVER);

@@ -1,6 +1,6 @@
 import { isValidElement, type ReactNode } from 'react';
 
-/** The words of some content as plain text. Pictures have none. */
+/** The plain text of rendered content, without pictures. */
 export function extractText(content: ReactNode): string {
   if (typeof content === 'string' || typeof content === 'number') return String(content);
   if (Array.isArray(content)) return content.map(extractText).filter(Boolean).join(' ');

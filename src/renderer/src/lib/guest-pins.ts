@@ -1,10 +1,8 @@
 import { readLocal, writeLocal } from './local-store';
 
-/*
- * The servers of others that are pinned while nobody is signed in. The host takes them over when somebody signs in.
- */
+/* Servers of other users that were pinned without an account. The host takes them over when the user signs in. */
 
-/** The name of the entry in the local storage, and of the cookie that older versions wrote. */
+/** The key in the local storage, and the name of the cookie that older versions wrote. */
 const GUEST_PIN_COOKIE = 'guest_pinned_servers';
 const CHANGED = 'guestPinnedChanged';
 
@@ -28,11 +26,11 @@ function readCookie(name: string): string | undefined {
 
 function write(ids: readonly string[]): void {
   writeLocal(GUEST_PIN_COOKIE, JSON.stringify(ids));
-  // biome-ignore lint/suspicious/noDocumentCookie: the other way to write cookies is asynchronous
+  // biome-ignore lint/suspicious/noDocumentCookie: the Cookie Store API is asynchronous
   document.cookie = `${GUEST_PIN_COOKIE}=; expires=Thu, 01 Jan 1970 00:00:00 GMT; path=/; samesite=lax`;
 }
 
-/** In the order they were pinned. */
+/** In the order in which the user pinned them. */
 export function getGuestPinned(): readonly string[] {
   const stored = readLocal(GUEST_PIN_COOKIE);
   if (stored !== null) return parsePinnedJson(stored);
@@ -46,7 +44,7 @@ function setGuestPinned(ids: readonly string[]): void {
   dispatchEvent(new CustomEvent(CHANGED, { detail: { ids } }));
 }
 
-/** Pins the server or lets it go, and answers what is pinned now. */
+/** Pins or unpins the server, and returns the pinned ids. */
 export function toggleGuestPinned(id: string): readonly string[] {
   const pinned = [...new Set(getGuestPinned())];
   const next = pinned.includes(id) ? pinned.filter((other) => other !== id) : [...pinned, id];
@@ -54,7 +52,7 @@ export function toggleGuestPinned(id: string): readonly string[] {
   return next;
 }
 
-/** The returned function ends it. */
+/** The returned function ends the subscription. */
 export function onGuestPinnedChange(take: (ids: readonly string[]) => void): () => void {
   const listener = (event: Event) => {
     if (event instanceof CustomEvent) take(event.detail.ids);

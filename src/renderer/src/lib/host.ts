@@ -6,5 +6,5 @@ declare global {
   }
 }
 
-/** The host, through the one object that the bridge gives the page. */
+/** The object through which the page talks to the host. */
 export const host = (): HostBridge => window.hostBridge;

@@ -1,13 +1,16 @@
-/** Each of these has a focus of its own; once it has gone, the focus goes back to where it was before. */
+/** Layers with their own focus. When a layer closes, the focus returns to the element that had it before. */
 const LAYER = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox], [data-sonner-toast]';
 const ROW = 'li, tbody, article, [role=listitem], [role=row]';
 const CONTROL = 'button, a[href], input, select, textarea, [tabindex="0"]';
 const HEADING = 'h1, h2, h3';
 
-/** Where the focus is, and what is around that: enough to find the nearest thing once it has gone. */
+/** The focused element and its surroundings, from which the nearest element can be found if it is removed. */
 interface Place {
   readonly element: HTMLElement;
-  /** From the element outwards, each with its neighbours: those after it, then those before it, the nearest first. */
+  /**
+   * The ancestors from the inside out, each with its siblings: those after it, then those before it, the
+   * nearest first.
+   */
   readonly around: readonly { readonly part: Element; readonly neighbours: readonly Element[] }[];
   readonly layer: Element | null;
   readonly before?: Place;
@@ -15,7 +18,7 @@ interface Place {
 
 let place: Place | undefined;
 
-/** Enter would press what gets the focus while the key is still down. */
+/** While Enter is held down, it would press the element that receives the focus. */
 let isKeyDown = false;
 
 const isShown = (element: Element): boolean =>
@@ -47,7 +50,7 @@ function headingIn(part: Element): HTMLElement | undefined {
   return heading && (controlIn(heading) ?? heading);
 }
 
-/** The element itself, what is beside it in its row, the next row, or else the heading of what is around it. */
+/** The element itself, else a control in its row, in the next row, or the heading above. */
 function nearest({ element, around, layer, before }: Place): HTMLElement | undefined {
   if (canTakeFocus(element)) return element;
   if (layer && !isShown(layer)) return before && nearest(before);
@@ -65,13 +68,15 @@ function nearest({ element, around, layer, before }: Place): HTMLElement | undef
   return headingIn(document.body);
 }
 
-/** Also puts it on what is no control, such as a heading. */
+/** Focuses the element, also when it is no control, such as a heading. */
 export function putFocus(element: HTMLElement): void {
   if (!element.matches(CONTROL)) element.tabIndex = -1;
   element.focus({ preventScroll: true });
 }
 
-/** Brings the focus back if what had it has gone, and the user has not put it elsewhere. */
+/**
+ * Moves the focus to the nearest element if the focused one was removed and the user has not moved the focus.
+ */
 export function bringFocusBack(): void {
   if (isKeyDown || !isNowhere() || !place) return;
   const next = nearest(place);
@@ -82,20 +87,23 @@ export function bringFocusBack(): void {
 function look(): void {
   if (isKeyDown || !isNowhere() || !place) return;
   const { element, layer } = place;
-  // Menus and dialogs give the focus back when they have ended altogether.
+  // Menus and dialogs return the focus only after their closing animation.
   if (layer && !isShown(layer)) setTimeout(bringFocusBack, 100);
-  // What is only disabled gets the focus again when it can be used.
+  // A disabled element gets the focus again when it is enabled.
   else if (!isShown(element) || canTakeFocus(element)) bringFocusBack();
 }
 
-/** Keeps those who use the keyboard or hear the screen where they are, whatever goes, is disabled or replaced. */
+/**
+ * Keeps the place of keyboard and screen-reader users when the focused element is removed, disabled or
+ * replaced.
+ */
 export function keepFocus(): void {
   document.addEventListener('focusin', ({ target }) => {
     if (target instanceof HTMLElement) place = placeOf(target);
   });
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (relatedTarget) return;
-    // A press beside every control leaves the element as it is.
+    // A click on empty space does not change the remembered element.
     queueMicrotask(() => {
       if (isNowhere() && place?.element === target && canTakeFocus(place.element)) place = undefined;
     });
@@ -110,7 +118,7 @@ export function keepFocus(): void {
   const capture = { capture: true };
   addEventListener('keydown', onKeyDown, capture);
   addEventListener('keyup', onKeysUp, capture);
-  addEventListener('blur', onKeysUp); // the key comes up in another window
+  addEventListener('blur', onKeysUp); // another window may receive the keyup event
   new MutationObserver(look).observe(document.body, {
     childList: true,
     subtree: true,

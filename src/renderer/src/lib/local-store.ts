@@ -1,6 +1,6 @@
 /*
- * The window's local storage can be missing or full. Small view state is not worth a failure: reading then
- * finds nothing, and writing does nothing.
+ * The local storage can be unavailable or full. It holds only small view state, so such failures are ignored: reading
+ * returns null, and writing does nothing.
  */
 export function readLocal(key: string): string | null {
   try {
@@ -14,7 +14,7 @@ export function writeLocal(key: string, value: string): void {
   try {
     localStorage.setItem(key, value);
   } catch {
-    // As if nothing had been stored.
+    // Treated as not stored.
   }
 }
 
@@ -22,6 +22,6 @@ export function removeLocal(key: string): void {
   try {
     localStorage.removeItem(key);
   } catch {
-    // There was nothing.
+    // Nothing was stored.
   }
 }

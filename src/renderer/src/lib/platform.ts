@@ -5,6 +5,6 @@ export function isMacPlatform(): boolean {
 
 const MAC_SIGNS: Readonly<Record<string, string>> = { Ctrl: '⌘', Alt: '⌥', Shift: '⇧' };
 
-/** "Ctrl+Shift+K" as the keys are called on this computer. */
+/** "Ctrl+Shift+K" with the names of the keys on this platform. */
 export const formatShortcutForPlatform = (keys: string, isMac = isMacPlatform()): string =>
   isMac ? keys.replace(/\b(Ctrl|Alt|Shift)\b/g, (key) => MAC_SIGNS[key] ?? key) : keys;

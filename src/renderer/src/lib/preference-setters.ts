@@ -4,8 +4,8 @@ import { host } from './host';
 import { writeLocal } from './local-store';
 
 /*
- * How every screen changes a preference. The new value comes back with the host's next snapshot, which the
- * preference store takes in. A setter rejects when the host refuses, unless it says otherwise.
+ * All screens change preferences through these functions. The new value returns with the host's next snapshot, which
+ * the preference store receives. A setter rejects when the host refuses the value, unless its comment says otherwise.
  */
 
 export async function setOpenOnStartup(enabled: boolean): Promise<void> {
@@ -44,12 +44,12 @@ export async function setAutoUpdatesEnabled(enabled: boolean): Promise<void> {
   await host().saveAutoUpdatesEnabled(enabled);
 }
 
-/** Keeps a copy in the window, from which the first screen takes its language, and never rejects. */
+/** Also stores the language in the window, for the first screen of the next start. Never rejects. */
 export async function setLanguage(language: string): Promise<void> {
   writeLocal('language', language);
   try {
     await host().ipc.invoke(IPC_CHANNELS.USER_PREFERENCES_SET, 'language', language);
   } catch {
-    // The window's copy is enough until the next time.
+    // The copy in the window is enough until the next change.
   }
 }

@@ -3,12 +3,12 @@ import { services } from './services';
 
 const { webDomain, supportSite, statusPage, tunnels } = services;
 
-/** Where people read about the product, and where they get help. */
+/** The product's web pages. */
 const SITES = {
   website: `https://${webDomain}`,
   support: supportSite,
   status: statusPage,
-  /** Of the tunnel service; empty when it has none. */
+  /** The status page of the tunnel service; empty if it has none. */
   tunnelStatus: tunnels.statusPage,
 } as const;
 
@@ -16,5 +16,5 @@ type Site = keyof typeof SITES;
 
 export const openProductPage = (site: Site, path = ''): void => void openPage(SITES[site] + path);
 
-/** How a site is called where a link leads there. */
+/** The address of a site as shown in links. */
 export const siteName = (site: Site): string => SITES[site].replace(/^https?:\/\//, '');

@@ -1,4 +1,4 @@
-/** The screens of the window. The first three stand beside the rail, the others fill the window. */
+/** The screens of the window. The first three are shown beside the rail, the others fill the window. */
 export const ROUTES = {
   home: '/',
   dashboard: '/dashboard',

@@ -2,7 +2,7 @@ type Members = Readonly<Record<string, unknown>>;
 
 const isObject = (value: unknown): value is Members => typeof value === 'object' && value !== null;
 
-/** Whether two plain values say the same. A member without a value counts as absent. */
+/** Whether two plain values are deeply equal. A member that is undefined counts as absent. */
 export function isSameData(one: unknown, other: unknown): boolean {
   if (Object.is(one, other)) return true;
   if (!isObject(one) || !isObject(other) || Array.isArray(one) !== Array.isArray(other)) return false;
@@ -12,8 +12,8 @@ export function isSameData(one: unknown, other: unknown): boolean {
 }
 
 /**
- * The host sends whole lists for every change. What says the same as before stays the same object, and so does the
- * list, so that only what changed is drawn anew.
+ * The host sends whole lists for every change. Equal items keep their identity, and so does an unchanged list, so
+ * that only changed items render again.
  */
 export function keepUnchanged<Item>(
   current: readonly Item[],

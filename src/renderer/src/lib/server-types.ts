@@ -1,5 +1,5 @@
 import { serverKindOf } from '#shared/rules/server-kinds';
 
-/** How a server's type is called. A type that is not known here keeps its own name. */
+/** The display name of a server type. Unknown types are shown as they are. */
 export const formatServerTypeLabel = (serverType = ''): string =>
   serverKindOf(serverType)?.label ?? serverType;

@@ -6,5 +6,5 @@ declare global {
   }
 }
 
-/** The addresses in force, as the host has them; the usual ones where there is no host. */
+/** The addresses of outside services as configured in the host; the defaults where there is no host. */
 export const services: PageAddresses = globalThis.window?.serviceAddresses ?? DEFAULT_SERVICES;

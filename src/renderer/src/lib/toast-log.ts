@@ -2,13 +2,13 @@ import type { ReactNode } from 'react';
 import type { ToastT } from 'sonner';
 import { extractText } from './extract-text';
 
-/** What was last written to the log of each toast on the screen. */
+/** The last logged text of each visible toast. */
 export type LoggedToasts = ReadonlyMap<ToastT['id'], string>;
 
 const textOf = (content: ToastT['title']): string =>
   extractText((typeof content === 'function' ? content() : content) as ReactNode);
 
-/** A line for each toast that is new or says something new, and what to remember for the next time. */
+/** The log lines for new and changed toasts, and the texts to remember for the next call. */
 export function newToastLines(
   toasts: readonly ToastT[],
   logged: LoggedToasts,
@@ -19,7 +19,7 @@ export function newToastLines(
     const kind = toast.type?.toUpperCase() ?? 'INFO';
     const texts = [textOf(toast.title), textOf(toast.description)];
     const said = [kind, ...texts].join('::');
-    // Of work under way, every percent would be a line.
+    // Without this, progress toasts would log a line for every percent.
     const key = toast.type === 'loading' ? said.replace(/\d+/g, '') : said;
     now.set(toast.id, key);
     if (logged.get(toast.id) === key) continue;

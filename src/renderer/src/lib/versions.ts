@@ -2,9 +2,9 @@ import type { ServerRecord } from '#shared/types/server-record';
 
 interface ParsedVersion {
   readonly raw: string;
-  /** 1, 20 and 4 of "v1.20.4-pre1". */
+  /** The numbers 1, 20 and 4 of "v1.20.4-pre1". */
   readonly numbers: readonly number[];
-  /** What follows them: "-pre1". */
+  /** The text after the numbers: "-pre1". */
   readonly suffix: string;
 }
 
@@ -17,10 +17,10 @@ export function parseVersion(value: unknown): ParsedVersion {
   return { raw, numbers: run ? run.split('.').map(Number) : [], suffix: text.slice(run.length) };
 }
 
-/** pre2 before pre10, whatever the letter case. */
+/** Sorts pre2 before pre10 and ignores letter case. */
 const natural = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
 
-/** Oldest first; a release follows its own pre-releases. Texts without a number come before all others. */
+/** Oldest first; pre-releases come before their release. Texts without a number come first. */
 export function compareVersions(one: unknown, other: unknown): number {
   const [a, b] = [parseVersion(one), parseVersion(other)];
   if (a.raw === b.raw) return 0;
@@ -34,7 +34,7 @@ export function compareVersions(one: unknown, other: unknown): number {
   return Number(!a.suffix) - Number(!b.suffix);
 }
 
-/** The versions that the servers run, each once, the oldest first. */
+/** The distinct versions of the servers, oldest first. */
 export const extractUniqueServerVersions = (
   servers: readonly Pick<ServerRecord, 'version'>[],
 ): readonly string[] =>

@@ -1,9 +1,9 @@
-/** Texts in groups. A name may hold a dot where a text's own name is the beginning of others. */
+/** Texts in groups. A key may contain a dot where a text's key is also the start of other keys. */
 export interface Catalogue {
   readonly [name: string]: string | Catalogue;
 }
 
-/** The same table in another language: the same names, any wording. */
+/** The same table in another language: the same keys with other texts. */
 export type Translated<Table> = {
   readonly [Name in keyof Table]: Table[Name] extends string ? string : Translated<Table[Name]>;
 };

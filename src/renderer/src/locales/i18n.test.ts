@@ -19,14 +19,14 @@ function Screen({ useTranslation, namespaces, onTexts }: ScreenProps) {
   return null;
 }
 
-/** A new window whose local storage holds this language. */
+/** Loads the texts as a new window with this stored language does. */
 async function openWindow(language: string | null) {
   vi.resetModules();
   vi.stubGlobal('localStorage', { getItem: () => language });
   const i18n = await import('./i18n');
   const { useTranslation } = await import('./useTranslation');
   await i18n.textsReady;
-  /** What a screen of these namespaces is given. */
+  /** The lookup function of a screen that uses these namespaces. */
   const textsOf = <const Name extends Namespace>(...namespaces: readonly Name[]): Lookup<Name> => {
     const onTexts = vi.fn();
     renderToStaticMarkup(createElement(Screen, { useTranslation, namespaces, onTexts }));

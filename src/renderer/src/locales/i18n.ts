@@ -9,8 +9,8 @@ import type { Lookup, Namespace } from './keys';
 declare module 'i18next' {
   interface CustomTypeOptions {
     /**
-     * The library's own lookup takes no key at all: its types need seconds for tables of this size. Screens use
-     * `useTranslation` of this folder, which checks keys and values too.
+     * The library's own lookup accepts no key: its types take seconds to check for tables of this size. Screens use
+     * `useTranslation` of this folder, which checks keys and values.
      */
     resources: { common: Record<never, string> };
   }
@@ -22,8 +22,8 @@ const TABLES: Record<Language, () => Promise<{ tables: Record<Namespace, Catalog
 };
 
 /**
- * Some languages count whole millions in a form of its own ("1 000 000 de líneas"). The texts do without it, and the
- * library would answer in English where a form is missing.
+ * Some languages have a plural form for whole millions ("1 000 000 de líneas"). Without that form the library would
+ * fall back to English, so the general plural is used for it.
  */
 function withFormForMillions(table: Catalogue): Catalogue {
   const texts: Record<string, string | Catalogue> = {};
@@ -34,22 +34,20 @@ function withFormForMillions(table: Catalogue): Catalogue {
   return texts;
 }
 
-/**
- * Only the language in use is loaded, since each holds every text. Any other code is answered in English.
- */
+/** Loads only the language in use, since each is large. Unknown codes load English. */
 async function load(code: string): Promise<void> {
   const language = languageOf(code);
   if (i18next.hasResourceBundle(language, 'common')) return;
   const { tables } = await TABLES[language]();
   for (const [namespace, table] of Object.entries(tables)) {
-    // Each table holds itself under its own name: a key answers with and without its namespace in front.
+    // Each table also contains itself under its own name, so that keys work with and without their namespace.
     const texts: Record<string, string | Catalogue> = { ...withFormForMillions(table) };
     texts[namespace] = texts;
     i18next.addResourceBundle(language, namespace, texts, false, true, { skipCopy: true });
   }
 }
 
-/** A text is looked for in the namespaces that the screen names, in their order, then in `common`. */
+/** A key is looked up in the screen's namespaces, in their order, then in `common`. */
 const OPTIONS: InitOptions = {
   fallbackLng: 'en',
   ns: ['common', 'settings', 'setup', 'dashboard', 'causes', 'failures', 'stages'] satisfies Namespace[],
@@ -59,14 +57,14 @@ const OPTIONS: InitOptions = {
   react: { nsMode: 'fallback' },
 };
 
-/** The window's own copy of the language, so that the first screen speaks it before the host has answered. */
+/** The language stored in the window, so that the first screen has it before the host answers. */
 let wanted = readLocal('language') || 'en';
 void i18next.use(initReactI18next).init({ ...OPTIONS, resources: {}, lng: wanted });
 
-/** The first screen waits for its texts. */
+/** Resolves when the texts of the first screen are loaded. */
 export const textsReady = load(wanted);
 
-/** Draws every screen again in another language. Where that cannot be loaded, the present one stays. */
+/** Switches all screens to another language. If its texts cannot be loaded, the current language stays. */
 export async function changeLanguage(language: string): Promise<void> {
   wanted = language;
   try {
@@ -77,5 +75,8 @@ export async function changeLanguage(language: string): Promise<void> {
   }
 }
 
-/** For code outside the screens. Texts of other namespaces than `common` are named in full: `setup:review.title`. */
+/**
+ * For code outside components. Keys of other namespaces than `common` need their namespace:
+ * `setup:review.title`.
+ */
 export const t = ((key: never, values: never) => i18next.t(key, values)) as unknown as Lookup<'common'>;

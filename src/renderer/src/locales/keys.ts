@@ -1,6 +1,6 @@
 import type { tables } from './en';
 
-/* Types only: which texts there are and what they ask for. The English tables say it for every language. */
+/* Types of the text keys and their placeholders, derived from the English tables. */
 
 type Tables = typeof tables;
 export type Namespace = keyof Tables;
@@ -13,7 +13,7 @@ type ShortKeys = { [Name in Namespace]: WithoutPlural<KeysOf<Tables[Name]>> };
 type Keys = { [Name in Namespace]: ShortKeys[Name] | `${Name}.${ShortKeys[Name]}` };
 type KeysWithNamespace = { [Name in Namespace]: `${Name}:${ShortKeys[Name]}` }[Namespace];
 
-/** What a screen of these namespaces may ask for, with or without the namespace in front. */
+/** The keys available to a screen with these namespaces, with or without the namespace in front. */
 export type TextKey<Name extends Namespace> = Keys[Name] | Keys['common'] | KeysWithNamespace;
 
 type TextIn<Table, Key extends string> = Key extends keyof Table
@@ -36,14 +36,17 @@ type TextOf<
         | (Key extends `${Each}.${infer Rest}` ? TextIn<Tables[Each], Rest> : never);
     }[Name | 'common'];
 
-/** `site` is filled by itself. */
+/** `site` is always filled in by the library. */
 type Placeholder<Text> = Text extends `${string}{{${infer Name}}}${infer Rest}`
   ? Exclude<Name, 'site'> | Placeholder<Rest>
   : never;
 type Values<Name extends string> = {
   readonly [Each in Name]: Each extends 'count' ? number : string | number;
 };
-/** A key that no table holds stands for all of them here. Asking for nothing more lets the checker name the key. */
+/**
+ * An unknown key has the type of all keys here. Requiring no values then lets the compiler report the key
+ * itself.
+ */
 type Arguments<Name extends Namespace, Key extends string> = ['save' | 'cancel'] extends [Key]
   ? []
   : [Placeholder<TextOf<Name, Key>>] extends [never]
@@ -51,7 +54,7 @@ type Arguments<Name extends Namespace, Key extends string> = ['save' | 'cancel']
     : [values: Values<Placeholder<TextOf<Name, Key>>>];
 
 export interface Lookup<Name extends Namespace> {
-  /** For a key that is put together from data: the default stands where the tables hold no such text. */
+  /** For keys built from data: the default is used when no table has the key. */
   (key: string, options: Values<string> & { readonly defaultValue: string }): string;
   <Key extends TextKey<Name>>(key: Key, ...values: Arguments<Name, Key>): string;
 }

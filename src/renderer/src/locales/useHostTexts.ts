@@ -8,18 +8,21 @@ import { useTranslation } from './useTranslation';
 const isFailure = (value: unknown): value is Failure =>
   typeof value === 'object' && value !== null && 'code' in value && 'values' in value;
 
-/** The failure in whatever a call of the host threw or returned. */
+/** The failure in any error that a host call threw or returned. */
 export function failureIn(problem: unknown): Failure {
   const { failure, message, error } = Object(problem) as Record<string, unknown>;
   if (isFailure(failure)) return failure;
   return { code: 'unexpected', values: { detail: String(message ?? error ?? problem) } };
 }
 
-/** How the system and the libraries say that nobody could be reached. Before a colon, a code is that of a drive. */
+/**
+ * Messages of the system and libraries for an unreachable address. A code before a colon belongs to a file
+ * error.
+ */
 const UNREACHABLE =
   /\b(?:ECONN(?:REFUSED|RESET|ABORTED)|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|E(?:NET|HOST)(?:UNREACH|DOWN)|UND_ERR_\w+)\b(?!:)|\bfetch failed\b|\bsocket hang up\b/;
 
-/** Puts a failure into words. A detail is what another program said: a player reads it only where it may help them. */
+/** The text of a failure. Details are messages of other programs, shown only where they help the user. */
 export function wordFailure({ code, values }: Failure, t: Lookup<'failures'>): string {
   const { detail } = values as { readonly detail?: unknown };
   const isCutOff = typeof detail === 'string' && UNREACHABLE.test(detail);
@@ -27,7 +30,7 @@ export function wordFailure({ code, values }: Failure, t: Lookup<'failures'>): s
   return t(`failures:${code}`, { defaultValue: code, ...told });
 }
 
-/** Puts what the host tells as codes with values into the user's language. */
+/** Texts for the codes and values that the host sends, in the user's language. */
 export function useHostTexts() {
   const { t } = useTranslation(['causes', 'failures', 'stages']);
   const stageText = ({ code, values, progress }: Stage): string =>
@@ -36,12 +39,12 @@ export function useHostTexts() {
   return {
     stageText,
     failureText,
-    /** What came with a phrase in the user's language, and everything else as it is. */
+    /** The translated text where there is one, else the original text. */
     said: ({ text, phrase }: { readonly text: string; readonly phrase?: ConsolePhrase }): string => {
       if (!phrase) return text;
       return 'failure' in phrase ? failureText(phrase.failure) : stageText(phrase);
     },
-    /** One of the causes that were found for a failure. */
+    /** The text of one likely cause of a failure. */
     causeText: (
       { category, title, description }: ServerErrorDescription,
       { kind }: Pick<ServerErrorInfo, 'kind'>,

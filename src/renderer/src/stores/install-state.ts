@@ -6,52 +6,52 @@ import type { ServerErrorInfo } from '#shared/types/server-error-info';
 import type { TunnelSelection } from '#shared/types/tunnels';
 import type { WizardConfig } from '#shared/types/wizard-config';
 
-/** What a step does at this moment, and how far it is when that can be told. */
+/** The current activity of a step, and its progress if known. */
 export interface StatusDetails {
   readonly text: string;
-  /** The same, for the user's language. */
+  /** The same text in translatable form. */
   readonly phrase?: Stage;
   readonly percent?: number;
 }
 
 export interface InstallFailure {
   readonly message: string;
-  /** What the user can do about it, where the host knows. */
+  /** The failure with the user's next step, if the host knows one. */
   readonly failure?: Failure;
-  /** The likely causes, as far as the host could make them out. */
+  /** The likely causes that the host found. */
   readonly errorInfo?: ServerErrorInfo;
 }
 
 export interface StartupConsoleMessage {
   readonly id: number;
   readonly text: string;
-  /** The same, for the user's language; what the game says has none. */
+  /** The same text in translatable form; lines of the game have none. */
   readonly phrase?: ConsolePhrase;
 }
 
-/** A server on its way into the list, as the window follows it. */
+/** A server that is being created. */
 export interface InstallState {
-  /** The new server keeps it. */
+  /** The finished server has the same id. */
   readonly serverId: string;
-  /** What was asked for. Another attempt asks for the same. */
+  /** The configuration of the creation, which a retry uses again. */
   readonly savedConfigSnapshot: WizardConfig;
-  /** Picked for it because the account has no room for new ones. */
+  /** The user's choice of a tunnel when the account has no room for a new one. */
   readonly tunnelSelection?: TunnelSelection;
-  /** The start script of the modpack has failed for its Java: the application installs the loader itself. */
+  /** The modpack's start script failed with its Java, so the application installs the mod loader itself. */
   readonly stripLauncherScriptsForLoaderInstall?: boolean;
-  /** A failed one waits until it is tried again or cancelled. */
+  /** A failed creation stays until the user retries or cancels it. */
   readonly phase: 'running' | 'cancelling' | 'failed' | 'complete';
-  /** How the steps are called. */
+  /** The names of the steps. */
   readonly startupSteps: readonly Stage[];
-  /** Counts them from 0. */
+  /** The index of the current step. */
   readonly currentStep: number;
   readonly minecraftServerStatusDetails?: StatusDetails;
   readonly failure?: InstallFailure;
-  /** Where the finished server listens. */
+  /** The port of the finished server. */
   readonly assignedPort?: number;
-  /** Why only players in the user's network can join it. */
+  /** Why no tunnel could be set up: only players in the local network can join. */
   readonly tunnelFailure?: Failure;
-  /** The last lines, the oldest first. */
+  /** The last console lines, the oldest first. */
   readonly consoleMessages: readonly StartupConsoleMessage[];
   readonly showConsole: boolean;
 }
@@ -78,7 +78,7 @@ export function statusOfStep(install: InstallState, index: number): StepStatus {
 
 const PERCENT = /:?\s*\b(\d{1,3})%\s*/;
 
-/** Takes the percentage out of what a step says of itself. One that begins something anew is not further back. */
+/** Separates the percentage from a step's message. Progress within the same activity never goes down. */
 function readDetails(message: string, before: StatusDetails | undefined): StatusDetails {
   const text = message.replace(PERCENT, ' ').trim() || message;
   const told = PERCENT.exec(message)?.[1];
@@ -87,7 +87,7 @@ function readDetails(message: string, before: StatusDetails | undefined): Status
   return { text, percent: Math.min(100, Math.max(Number(told), reached ?? 0)) };
 }
 
-/** The percentage stands apart from the text. */
+/** The percentage is shown apart from the text. */
 const withoutPercent = ({ progress, ...phrase }: Stage): Stage =>
   progress && 'megabytes' in progress ? { ...phrase, progress } : phrase;
 
@@ -99,7 +99,10 @@ export const withDetails = (install: InstallState, message: string, phrase?: Sta
   },
 });
 
-/** What the host tells on the way. How a creation ends, its answer tells: then nothing more is to be tidied up. */
+/**
+ * Applies a progress message of the host. The end of a creation is not among them: its request resolves after
+ * the clean-up.
+ */
 export function withNews(install: InstallState, news: CreationNews): InstallState {
   switch (news.kind) {
     case 'layout':
@@ -146,7 +149,7 @@ export const failed = (install: InstallState, failure: InstallFailure): InstallS
   failure,
 });
 
-/** The name and the folder that come next after those of a server: "Survival", "Survival_1", "Survival_2". */
+/** The next free form of a server's name or folder: "Survival", "Survival_1", "Survival_2". */
 const nextName = (name: string): string => {
   const [, stem = name, number = '0'] = /^(.*)_(\d+)$/.exec(name) ?? [];
   return `${stem}_${Number(number) + 1}`;
@@ -154,7 +157,7 @@ const nextName = (name: string): string => {
 
 const JAVA_TROUBLE: readonly (string | undefined)[] = ['java_version_mismatch', 'java_not_found'];
 
-/** The same from its beginning. Where its folder could not be used, it gets the next one. */
+/** The creation reset for a retry, with the next folder name if its folder could not be used. */
 export function begunAgain(install: InstallState): InstallState {
   const { serverId, savedConfigSnapshot: config, tunnelSelection, showConsole, failure } = install;
   const { serverName, serverDirectory } = config;

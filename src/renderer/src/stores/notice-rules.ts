@@ -1,13 +1,13 @@
 import { coerce, satisfies } from 'semver';
 
-/** What the makers tell all users, or some of them. Columns that are empty set no limit. */
+/** A message of the makers to all users, or to some of them. Empty columns set no limit. */
 export interface AppBanner {
   readonly id: string;
   readonly title: string;
   readonly message: string | null;
   readonly type: string | null;
   readonly action_label: string | null;
-  /** "dialog:" and a dialog's name, or an address. */
+  /** "dialog:" and the name of a dialog, or a web address. */
   readonly action_url: string | null;
   readonly is_active: boolean;
   readonly starts_at: string | null;
@@ -24,7 +24,7 @@ interface PolicyItem {
   readonly label: string;
 }
 
-/** New terms that every user has to agree to. */
+/** New terms that every user has to accept. */
 export interface PolicyUpdate {
   readonly id: string;
   readonly title: string;
@@ -38,22 +38,22 @@ export interface PolicyUpdate {
 
 interface Target {
   readonly version: string;
-  /** As Node names them. */
+  /** The platform's name in Node. */
   readonly platform: string;
   readonly arch: string;
   readonly now: Date;
 }
 
-/** Whether a version is in a range such as ">=0.10 <0.12 || 1.x". One that cannot be read holds no version. */
+/** Whether a version is in a range such as ">=0.10 <0.12 || 1.x". An invalid range contains no version. */
 export function isInVersionRange(version: string, range: string): boolean {
-  const finished = coerce(version); // makers write ranges of finished versions, and mean the trials before them too
+  const finished = coerce(version); // ranges name releases and include their pre-releases
   return finished !== null && satisfies(finished, range);
 }
 
 const fitsVersion = (version: string, range: string | null): boolean =>
   !range?.trim() || isInVersionRange(version, range.trim());
 
-/** NaN, which is neither before nor after anything, for what names no moment. */
+/** The time of a date text. Invalid dates are NaN, which is neither before nor after any time. */
 const moment = (text: string | null | undefined): number => Date.parse(text ?? '');
 
 const PLATFORMS: Readonly<Record<string, string>> = { windows: 'win32', mac: 'darwin', macos: 'darwin' };
@@ -79,7 +79,7 @@ export function isBannerTargeted(
   );
 }
 
-/** Whoever has installed the application since has agreed to it then. */
+/** A user who installed the application after the terms changed has accepted them during the installation. */
 export const isPolicyUpdateTargeted = (
   policy: PolicyUpdate,
   version: string,

@@ -13,7 +13,7 @@ interface Target {
   readonly navigate: (path: string) => void;
 }
 
-/** The one way to a server's dashboard. Another one that is shown may still have something to ask. */
+/** The only way to open a server's dashboard: the open one may first ask about unsaved changes. */
 export function openServerDashboard({ serverId, tab, navigate }: Target): void {
   if (waitsForAgreement(() => openServerDashboard({ serverId, tab, navigate }))) return;
   void navigateWithDashboardLeaveGuard(() => {

@@ -12,7 +12,7 @@ const server = (id: string, more: Partial<ServerRecord> = {}): ServerRecord => (
   ...more,
 });
 
-/** What the host sends is made anew each time. */
+/** A new copy, as each message of the host is. */
 const sent = <Data>(data: Data): Data => structuredClone(data);
 
 async function freshStores() {

@@ -2,7 +2,7 @@ interface Followed {
   subscribe(listener: () => void): () => void;
 }
 
-/** Resolves as soon as something is so in a store, and with false when that takes too long. */
+/** Resolves with true when the condition holds for a store, or with false after `patienceMs`. */
 export function until(store: Followed, isSo: () => boolean, patienceMs: number): Promise<boolean> {
   if (isSo()) return Promise.resolve(true);
   return new Promise((resolve) => {

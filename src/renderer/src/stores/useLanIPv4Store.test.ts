@@ -24,7 +24,7 @@ it('knows the address of the network in which this computer is now', async () =>
   expect(await address()).toBeNull();
   page.dispatchEvent(new Event('online'));
   expect(await address()).toBeNull();
-  invoke.mockResolvedValue('192.168.1.7'); // the way outside comes a moment later
+  invoke.mockResolvedValue('192.168.1.7'); // the new network's route appears a moment later
   vi.runAllTimers();
   expect(await address()).toBe('192.168.1.7');
   invoke.mockResolvedValue('10.0.0.7');

@@ -2,7 +2,10 @@ import { create } from 'zustand';
 import { host } from '../lib/host';
 
 interface LanIPv4State {
-  /** The address of this computer in its own network: null in none, nothing for the moment until the host has answered. */
+  /**
+   * This computer's address in the local network; null without a network, undefined until the host has
+   * answered.
+   */
   readonly address?: string | null;
 }
 
@@ -16,12 +19,15 @@ async function ask(): Promise<void> {
   }
 }
 
-/** Whoever has changed the network comes back to the window; the browser tells only when it comes and goes. */
+/**
+ * Browsers report only "online" and "offline". After a change of network the user returns to the window:
+ * "focus".
+ */
 const OCCASIONS = ['online', 'offline', 'focus'] as const;
-/** A new network is told before its ways are there. */
+/** The event of a new network comes before its routes exist. */
 const SETTLE_MS = 2000;
 
-/** Asks for the address, now and whenever it may have become another one. The returned function ends that. */
+/** Reads the address now and whenever it may have changed. The returned function stops that. */
 export function followLanIPv4(): () => void {
   let settling: ReturnType<typeof setTimeout> | undefined;
   const askTwice = () => {

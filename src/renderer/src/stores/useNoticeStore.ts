@@ -9,14 +9,14 @@ interface NoticeState {
   readonly banners: readonly AppBanner[];
   /** The newest first. */
   readonly policyUpdates: readonly PolicyUpdate[];
-  /** The one that the user is asked to agree to now. */
+  /** The terms that the user is asked to accept now. */
   readonly activePolicyModal: PolicyUpdate | undefined;
-  /** What the user wanted to do when they were asked. */
+  /** The action that the request to accept terms interrupted. */
   readonly pendingDeferredAction: (() => void) | undefined;
   readonly setActivePolicyModal: (policy: PolicyUpdate) => void;
 }
 
-/** What the makers of the application tell all its users. */
+/** Messages of the makers to the users. */
 export const useNoticeStore = create<NoticeState>()((set) => ({
   banners: [],
   policyUpdates: [],
@@ -27,7 +27,7 @@ export const useNoticeStore = create<NoticeState>()((set) => ({
 
 const { getState, setState } = useNoticeStore;
 
-/** The active rows of a table. Undefined when nobody could read it, which says nothing about what is in it. */
+/** The active rows of a table; undefined when the table could not be read. */
 async function readActive<Row>(table: string, newestBy: string): Promise<readonly Row[] | undefined> {
   try {
     const answer = await host().supabase.fetchWithCache({
@@ -43,7 +43,7 @@ async function readActive<Row>(table: string, newestBy: string): Promise<readonl
   }
 }
 
-/** The first that waits for agreement. While the preferences are not known, nobody knows what was agreed to. */
+/** The first terms that the user has not accepted. Undefined until the preferences are loaded. */
 const findPendingPolicyUpdate = (
   policies: readonly PolicyUpdate[],
   { updateChannel, installedAt, acceptedPolicyIds }: PreferencesMirror,
@@ -55,7 +55,7 @@ const findPendingPolicyUpdate = (
 const pendingPolicy = (): PolicyUpdate | undefined =>
   findPendingPolicyUpdate(getState().policyUpdates, useUserPreferencesGlobalStore.getState());
 
-/** Asks for the next agreement; when there is none left, what was waiting for it is done. */
+/** Asks for the next acceptance, or runs the interrupted action when none is left. */
 function goOn(): void {
   const next = pendingPolicy();
   const { pendingDeferredAction } = getState();
@@ -74,11 +74,14 @@ export async function fetchNotices(): Promise<void> {
   ]);
   if (own !== latestFetch) return;
   setState({ ...(banners && { banners }), ...(policyUpdates && { policyUpdates }) });
-  // What one is asked to agree to may have been taken back, or written anew.
+  // The terms shown now may have been withdrawn or changed.
   if (policyUpdates && getState().activePolicyModal) goOn();
 }
 
-/** Adds to a list of the preferences what the user has just answered, whatever the window knows of that list. */
+/**
+ * Adds the user's answer to a list in the preferences. Reads that list from the host first, since the
+ * window's copy may be outdated.
+ */
 async function remember(
   key: 'acceptedPolicyIds' | 'dismissedBannerIds',
   ids: readonly string[],
@@ -90,17 +93,20 @@ async function remember(
   if (!answer.success) throw answer;
 }
 
-/** It goes when the host's next preferences are there. */
+/** The banner disappears with the host's next preferences. */
 export const dismissBanner = (id: string): Promise<void> => remember('dismissedBannerIds', [id]);
 
-/** The terms that a new user agrees to hold all that were added to them so far, whatever this computer's clock says. */
+/**
+ * A new user accepts the current terms, which contain all earlier changes, whatever the computer's clock
+ * says.
+ */
 export const acceptKnownPolicyUpdates = (): Promise<void> =>
   remember(
     'acceptedPolicyIds',
     getState().policyUpdates.map(({ id }) => id),
   );
 
-/** Fails when the agreement could not be stored; then it is still asked for. */
+/** Rejects when the acceptance could not be stored; the user is then asked again. */
 export async function acceptPolicyUpdate(id: string): Promise<void> {
   await remember('acceptedPolicyIds', [id]);
   useUserPreferencesGlobalStore.getState().setAll(await host().getUserPreferences());
@@ -108,7 +114,7 @@ export async function acceptPolicyUpdate(id: string): Promise<void> {
 }
 
 /**
- * Whether the user has to agree to something first. Then `action` is done once they have; only the latest one waits.
+ * Whether the user has to accept terms first. `action` then runs after the acceptance; only the latest one is kept.
  */
 export function waitsForAgreement(action: () => void): boolean {
   const policy = pendingPolicy();
@@ -116,7 +122,7 @@ export function waitsForAgreement(action: () => void): boolean {
   return policy !== undefined;
 }
 
-/** What there is to tell this user at this moment. */
+/** The banners for this user at this time. */
 export function noticesFor(
   { banners, policyUpdates }: Pick<NoticeState, 'banners' | 'policyUpdates'>,
   preferences: PreferencesMirror,

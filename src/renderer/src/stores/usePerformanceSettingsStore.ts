@@ -9,7 +9,7 @@ interface PerformanceSettingsState {
   readonly reset: () => void;
 }
 
-/** A usual computer, until the real figures are known. */
+/** An average computer, used until the real values are known. */
 const USUAL: SystemInfo = { totalRam: 16384, cpuCores: 8, availableRam: 12288 };
 
 export const usePerformanceSettingsStore = create<PerformanceSettingsState>()((set) => ({
@@ -18,7 +18,7 @@ export const usePerformanceSettingsStore = create<PerformanceSettingsState>()((s
   reset: () => set({ systemInfo: USUAL }),
 }));
 
-/** Learns what this computer has to give at the moment. Without an answer, what was known before counts. */
+/** Reads the available memory and processor cores. After a failure the last values stay. */
 export async function readSystemInfo(): Promise<void> {
   try {
     usePerformanceSettingsStore.getState().setSystemInfo(await host().getSystemInfo());
@@ -27,7 +27,10 @@ export async function readSystemInfo(): Promise<void> {
   }
 }
 
-/** The same for a screen where memory is given out: servers may have started or stopped since it was read last. */
+/**
+ * The same for screens that assign memory: it reads the values again, since servers may have started or
+ * stopped.
+ */
 export function useSystemInfo(): SystemInfo {
   useEffect(() => void readSystemInfo(), []);
   return usePerformanceSettingsStore((state) => state.systemInfo);

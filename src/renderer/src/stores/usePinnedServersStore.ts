@@ -7,10 +7,10 @@ export const MAX_PINNED_SERVERS = 4;
 const STORAGE_KEY = 'vezorivarive-pinned-servers-v1';
 
 interface PinnedServersState {
-  /** In the order they were pinned. */
+  /** In the order in which the user pinned them. */
   readonly pinnedServerIds: readonly string[];
   readonly isPinned: (serverId: string) => boolean;
-  /** False when there is no room for another pin. */
+  /** Returns false when the limit of pins is reached. */
   readonly togglePin: (serverId: string) => boolean;
 }
 
@@ -23,7 +23,7 @@ function storedPins(): readonly string[] {
   }
 }
 
-/** The pins that take up room. Those of deleted servers do not: nobody could take them off. */
+/** Pins of deleted servers do not count towards the limit, since the user could not remove them. */
 function pinsOfListedServers(pinned: readonly string[]): readonly string[] {
   const { servers } = useServerListStore.getState();
   if (servers.length === 0) return pinned;
@@ -31,7 +31,7 @@ function pinsOfListedServers(pinned: readonly string[]): readonly string[] {
   return pinned.filter((id) => listed.has(id));
 }
 
-/** The pinned servers of this computer; they outlive the window. */
+/** The pinned servers of this computer, stored beyond the window's life. */
 export const usePinnedServersStore = create<PinnedServersState>()((set, get) => {
   const keep = (pinnedServerIds: readonly string[]) => {
     set({ pinnedServerIds });

@@ -2,7 +2,7 @@ import { create } from 'zustand';
 import type { RecentlyJoinedServer } from '#shared/types/backend-rows';
 
 interface RecentlyJoinedState {
-  /** Servers of others that the user has joined, the latest first. */
+  /** Servers of other users that the user has joined, the latest first. */
   readonly servers: readonly RecentlyJoinedServer[];
   readonly setServers: (servers: readonly RecentlyJoinedServer[]) => void;
 }

@@ -6,16 +6,18 @@ import { useVersionSelectorStore } from './useVersionSelectorStore';
 import { useWorldSetupStore } from './useWorldSetupStore';
 
 interface ServerConfigState {
-  /** Each change makes a new record: whoever was handed one keeps it as it was. */
+  /** Each change creates a new record, so that earlier ones stay as they were. */
   readonly config: WizardConfig;
   readonly currentStep: WizardStepId;
-  /** Another number for each new choice of what is made: what was begun for an earlier one comes too late. */
+  /**
+   * Changes whenever the user chooses another kind of server, so that late results for an earlier choice are
+   * ignored.
+   */
   readonly attempt: number;
-  /** The Java that the user last chose by hand, for the servers that follow. */
+  /** The Java that the user last chose, also used for the next servers. */
   readonly javaByHand?: Pick<WizardConfig, 'javaPath' | 'javaMajorVersion'>;
   readonly updateConfig: (change: WizardConfigChange) => void;
   readonly setStep: (step: WizardStepId) => void;
-  /** Begins a new server. */
   readonly reset: () => void;
 }
 
@@ -27,7 +29,10 @@ function resetBesideConfig(): void {
   useWorldSetupStore.getState().reset();
 }
 
-/** The server that the wizard is about, and where its user is. It lasts while other screens are shown. */
+/**
+ * The server being set up in the wizard, and the wizard's current page. Both are kept while other screens are
+ * open.
+ */
 export const useServerConfigStore = create<ServerConfigState>()((set, get) => ({
   config: initialConfig(),
   currentStep: 'flavor',

@@ -3,9 +3,9 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { keepUnchanged } from '../lib/same-data';
 
 interface ServerListState {
-  /** As the host last sent them. A record that says what it said before is the same object as before. */
+  /** As last sent by the host. Unchanged records keep their identity. */
   readonly servers: readonly ServerRecord[];
-  /** "NONE" when the host said that there are no servers; null also while the list has not arrived yet. */
+  /** "NONE" when the host reported that there are no servers; null also until the list has arrived. */
   readonly serverListMarker: 'NONE' | null;
   readonly setServers: (servers: readonly ServerRecord[] | 'NONE') => void;
 }

@@ -14,22 +14,22 @@ export type ServerListSort =
 
 interface ServerListUIState {
   readonly searchQuery: string;
-  /** None, like all of them, filters nothing. */
+  /** An empty list shows every server. */
   readonly statusFilters: readonly StatusFilter[];
-  /** Lowest and highest place in the list that `extractUniqueServerVersions` gives; null is the whole of it. */
+  /** The lowest and highest index in the list of `extractUniqueServerVersions`; null for all versions. */
   readonly versionRange: readonly [low: number, high: number] | null;
   readonly sortBy: ServerListSort;
   readonly setSearchQuery: (searchQuery: string) => void;
   readonly toggleStatusFilter: (status: StatusFilter) => void;
   readonly setVersionRange: (versionRange: readonly [low: number, high: number] | null) => void;
   readonly setSortBy: (sortBy: ServerListSort) => void;
-  /** The search stays. */
+  /** Keeps the search text. */
   readonly resetFilters: () => void;
 }
 
 const UNFILTERED = { statusFilters: [], versionRange: null, sortBy: 'status' } as const;
 
-/** What the home list looks for and how it is sorted, kept while the user is on another screen. */
+/** The search, filters and order of the server list, kept while the user is on another screen. */
 export const useServerListUIStore = create<ServerListUIState>()((set) => ({
   searchQuery: '',
   ...UNFILTERED,

@@ -5,10 +5,10 @@ import { isSameData } from '../lib/same-data';
 export type ServerProperties = Readonly<Record<string, PropertyValue>>;
 
 interface ServerPropertiesState {
-  /** The `server.properties` of each server as the host last read it, by server id. */
+  /** The `server.properties` of each server as last read by the host, by server id. */
   readonly byServer: ReadonlyMap<string, ServerProperties>;
   readonly setProperties: (serverId: string, properties: ServerProperties) => void;
-  /** Forgets one server, or all of them. */
+  /** Removes one server, or all of them. */
   readonly clear: (serverId?: string) => void;
 }
 

@@ -75,7 +75,7 @@ const installation = (serverId: string) =>
 const stepsOf = (serverId: string) =>
   installation(serverId).startupSteps.map((_, index) => statusOfStep(installation(serverId), index));
 
-/** Its id is known at once, as the screens need it. */
+/** Starts a creation. Its id is known at once. */
 function begin(): { readonly serverId: string; readonly end: Promise<string | null> } {
   const end = store.getState().startServerSetup(config);
   const { serverId } = last(CREATE).sent as { serverId: string };
@@ -114,7 +114,7 @@ it('keeps the application from ending unasked while nothing would be left of a s
   const { serverId, end } = begin();
   const { installations } = store.getState();
   expect(unfinishedServers(installations, [])).toEqual(['Survival']);
-  expect(unfinishedServers(installations, [{ id: serverId }])).toEqual([]); // it only waits for its tunnel
+  expect(unfinishedServers(installations, [{ id: serverId }])).toEqual([]); // the server is finished and only waits for its tunnel
   expect(send).toHaveBeenLastCalledWith('UNSAVED_CHANGES', true);
   last(CREATE).answer(READY);
   await end;
@@ -292,7 +292,7 @@ it('forgets a cancelled creation when the host has removed it, whatever comes la
 
 it('takes part in a creation that was begun before the page was loaded', () => {
   takePartInCreation({ serverId: 'a', kind: 'running', config });
-  takePartInCreation({ serverId: 'a', kind: 'running', config }); // the page has asked for everything once more
+  takePartInCreation({ serverId: 'a', kind: 'running', config }); // the host sends it again after a reload of the page
   expect(sentOn(CREATE).map(({ sent }) => sent)).toEqual([{ serverId: 'a', config }]);
   tell('a', { kind: 'step_done', stepIndex: 0, success: true });
   expect(stepsOf('a')).toEqual(['success', 'pending']);

@@ -31,31 +31,31 @@ import {
 export const MAX_INSTALLATIONS = 3;
 
 interface ServerStartupState {
-  /** By server id, in the order they were begun. Finished ones stay, cancelled ones go. */
+  /** By server id, in the order of creation. Finished ones stay, cancelled ones are removed. */
   readonly installations: ReadonlyMap<string, InstallState>;
-  /** Those that are not finished. A failed one is among them until it is cancelled. */
+  /** Creations that are not finished. Failed ones stay until they are cancelled. */
   readonly getInstallingServers: () => readonly InstallState[];
   readonly canStartInstallation: () => boolean;
   /**
-   * Creates a server. It stands among the installations as soon as this is called; the answer is its id, once it is
-   * finished or has failed, or null when there is no room for another one, which the user is told.
+   * Creates a server. It appears in `installations` at once. Resolves with its id when the creation has finished or
+   * failed, or with null when the limit of creations is reached, which the user is told.
    */
   readonly startServerSetup: (
     config: WizardConfig,
     tunnelSelection?: TunnelSelection,
   ) => Promise<string | null>;
-  /** Tries a failed one again. */
+  /** Retries a failed creation. */
   readonly handleRetry: (serverId: string) => Promise<void>;
-  /** Tries once more to let everybody into a finished server. */
+  /** Retries the tunnel of a finished server. */
   readonly retryTunnel: (serverId: string, tunnelSelection?: TunnelSelection) => Promise<void>;
-  /** The user does without the tunnel that failed. */
+  /** Continues without the tunnel that failed. */
   readonly dismissTunnelFailure: (serverId: string) => void;
-  /** Nothing is left of it when this resolves. */
+  /** Resolves when all files of the creation are deleted. */
   readonly cancelSetup: (serverId: string) => Promise<void>;
   readonly setShowConsole: (serverId: string, showConsole: boolean) => void;
 }
 
-/** The servers that were created since the window was loaded, and those on their way. */
+/** The servers created since the window was loaded, and those in creation. */
 export const useServerStartupStore = create<ServerStartupState>()((set, get) => {
   const put = (install: InstallState) =>
     set(({ installations }) => ({ installations: new Map(installations).set(install.serverId, install) }));
@@ -123,7 +123,7 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
   };
 });
 
-/** The names of servers of which nothing is left when the application ends now. */
+/** The names of servers that are lost if the application ends now. */
 export const unfinishedServers = (
   installations: ServerStartupState['installations'],
   listed: readonly { readonly id: string }[],
@@ -134,7 +134,7 @@ export const unfinishedServers = (
       : [],
   );
 
-/** Has the host create a server, or takes part in it when that has begun already. */
+/** Makes the host create a server, or follows its creation if that has already begun. */
 async function run(install: InstallState): Promise<void> {
   const { serverId, savedConfigSnapshot: config, tunnelSelection } = install;
   const { stripLauncherScriptsForLoaderInstall } = install;
@@ -143,7 +143,7 @@ async function run(install: InstallState): Promise<void> {
   const follow = (channel: typeof IPC_CHANNELS.SUBSCRIBE_LOGS | typeof IPC_CHANNELS.UNSUBSCRIBE_LOGS) =>
     host()
       .ipc.invoke(channel, serverId)
-      .catch(() => {}); // it has a console less
+      .catch(() => {}); // the creation goes on without a console
   void follow(IPC_CHANNELS.SUBSCRIBE_LOGS);
   try {
     const request = { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall };
@@ -168,7 +168,7 @@ function failureOf({ userMessage, message, failure, context }: AppError): Instal
   return { message: userMessage ?? message, failure, errorInfo: info?.primaryCategory ? info : undefined };
 }
 
-/** What comes late, of a creation that has ended or was cancelled, changes nothing. */
+/** Ignores late messages of creations that have ended or were cancelled. */
 function changeRunning(serverId: string, change: (install: InstallState) => InstallState): void {
   useServerStartupStore.setState((state) => {
     const install = state.installations.get(serverId);
@@ -177,12 +177,12 @@ function changeRunning(serverId: string, change: (install: InstallState) => Inst
   });
 }
 
-/** A server that starts writes many lines at once. They are shown together. */
+/** A starting server writes many lines at once, which are drawn together. */
 const BATCH_MS = 100;
 const batches = new Map<string, StartupConsoleMessage[]>();
 let lineCount = 0;
 
-/** The consoles of finished servers are heard here as well while a screen follows them. */
+/** Consoles of finished servers also arrive here while a screen follows them. */
 function addConsoleMessages(serverId: string, texts: readonly string[], phrase?: ConsolePhrase): void {
   if (useServerStartupStore.getState().installations.get(serverId)?.phase !== 'running') return;
   const batch = batches.get(serverId) ?? [];
@@ -203,14 +203,14 @@ function flushBatches(): void {
   });
 }
 
-/** Bare states are no news: a creation says by its steps where it is. */
+/** Plain status messages are ignored: a creation reports its progress in steps. */
 const BARE_STATES: ReadonlySet<string> = new Set(['online', 'offline', 'starting', 'stopping', 'error']);
 
-/** While a game makes its world, nobody but its console tells how far it is. */
+/** While a game generates its world, only its console reports the progress. */
 const WORLD_PROGRESS = /Preparing spawn area: \d{1,3}%/;
 const WORLD_STAGE = stageOf('preparingSpawnArea');
 
-/** Follows a creation that goes on and was begun before the page was loaded. */
+/** Follows a creation that began before the page was loaded. */
 export function takePartInCreation(update: WizardCreationUiUpdate): void {
   const { installations } = useServerStartupStore.getState();
   if (update.kind !== 'running' || installations.has(update.serverId)) return;
@@ -221,7 +221,7 @@ export function takePartInCreation(update: WizardCreationUiUpdate): void {
 
 let isListening = false;
 
-/** Hears for all creations, as long as the window lives. */
+/** Subscribes once for all creations, as long as the window lives. */
 function listen(): void {
   if (isListening) return;
   isListening = true;

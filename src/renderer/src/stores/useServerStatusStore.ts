@@ -6,7 +6,7 @@ import { isSameData } from '../lib/same-data';
 export interface ServerStatusEntry {
   readonly status: ServerStatus;
   readonly version?: LiveStatus['version'];
-  /** Each name once, in the order first seen. */
+  /** Without duplicates, in the order first seen. */
   readonly onlinePlayers: readonly string[];
   readonly reachability?: LiveStatus['reachability'];
   readonly ports?: LiveStatus['ports'];
@@ -17,13 +17,13 @@ export interface ServerStatusEntry {
 const createDefaultLiveStatus = (): ServerStatusEntry => ({ status: 'offline', onlinePlayers: [] });
 
 interface ServerStatusState {
-  /** By server id. A server of which nothing was heard yet has no entry and counts as offline. */
+  /** By server id. A server without an entry counts as offline. */
   readonly statuses: ReadonlyMap<string, ServerStatusEntry>;
-  /** A member that is named takes its new value, also when that is undefined; the others stay. */
+  /** Changes the members that are present, also to undefined; the others stay. */
   readonly updateStatus: (serverId: string, updates: Partial<ServerStatusEntry>) => void;
 }
 
-/** The live state of each server as the host last told it. */
+/** The live state of each server as last sent by the host. */
 export const useServerStatusStore = create<ServerStatusState>()((set) => ({
   statuses: new Map(),
   updateStatus: (serverId, updates) =>

@@ -4,12 +4,12 @@ export type ShortcutHandler = (event: KeyboardEvent) => void;
 
 interface Registered {
   readonly handler: ShortcutHandler;
-  /** The kind of screen that registered it. */
+  /** The kind of screen that registered the handler. */
   readonly scope: string;
 }
 
 interface ShortcutsState {
-  /** By shortcut id, one each: the latest registration counts. */
+  /** By shortcut id; the latest registration counts. */
   readonly handlers: ReadonlyMap<string, Registered>;
   readonly isReferenceModalOpen: boolean;
   readonly registerHandler: (actionId: string, handler: ShortcutHandler, scope?: string) => void;
@@ -18,7 +18,7 @@ interface ShortcutsState {
   readonly toggleReferenceModal: () => void;
 }
 
-/** What the keys mean on the screen that is shown. Screens register through `useRegisterShortcut`. */
+/** The shortcut handlers of the current screen. Screens register through `useRegisterShortcut`. */
 export const useShortcutsStore = create<ShortcutsState>()((set) => ({
   handlers: new Map(),
   isReferenceModalOpen: false,

@@ -12,7 +12,7 @@ const EMPTY: CacheSnapshot = {
   servers: [],
 };
 
-/** What tells one row of a list from the others. */
+/** The key of a row in each list. */
 const KEYS: { readonly [List in keyof CachedRows]: (row: CachedRows[List][number]) => string } = {
   multihost_servers: ({ id }) => id,
   multihost_server_users: ({ server_id, user_id }) => `${server_id} ${user_id}`,
@@ -24,7 +24,7 @@ const KEYS: { readonly [List in keyof CachedRows]: (row: CachedRows[List][number
 };
 
 interface SupabaseCacheState {
-  /** The backend's rows as the host last sent them. Lists and rows that say what they said before stay the same objects. */
+  /** The backend's rows as last sent by the host. Unchanged lists and rows keep their identity. */
   readonly snapshot: CacheSnapshot;
   readonly setSnapshot: (snapshot: CacheSnapshot | null) => void;
 }
@@ -54,8 +54,11 @@ export const useSupabaseCacheStore = create<SupabaseCacheState>()((set) => ({
     }),
 }));
 
-/** Who is signed in, once the account was read. Until then, and for somebody out of reach, there is `selectAccount`. */
+/**
+ * The profile of the signed-in user. Undefined until it is loaded or while the backend is unreachable: use
+ * `selectAccount` then.
+ */
 export const selectUser = ({ snapshot }: SupabaseCacheState): CacheUser | undefined => snapshot.user;
 
-/** Who is signed in, also while the backend cannot be reached; nobody when it is undefined. */
+/** The signed-in account, also while the backend is unreachable; undefined when the user is not signed in. */
 export const selectAccount = ({ snapshot }: SupabaseCacheState): CacheSnapshot['account'] => snapshot.account;

@@ -3,9 +3,11 @@ import type { TunnelGlobalMeta, TunnelInfo } from '#shared/types/tunnels';
 import { keepUnchanged } from '../lib/same-data';
 
 interface TunnelsState {
-  /** Every tunnel of the account, as the host last sent them. */
+  /** All tunnels of the account, as last sent by the host. */
   readonly tunnels: readonly TunnelInfo[];
-  /** What is known of the account. What is not sent again stays, but for the failure. */
+  /**
+   * Data about the account. Members that the host leaves out keep their value, except the agent's failure.
+   */
   readonly meta: TunnelGlobalMeta;
   readonly setTunnels: (tunnels: readonly TunnelInfo[], meta?: TunnelGlobalMeta) => void;
 }
@@ -19,11 +21,11 @@ export const useTunnelsStore = create<TunnelsState>()((set) => ({
   setTunnels: (tunnels, meta = {}) =>
     set((state) => ({
       tunnels: keepUnchanged(state.tunnels, tunnels, ({ tunnelId }) => tunnelId),
-      // What was wrong with the agent is over when it is not told again.
+      // A message without an agent failure means that the failure is over.
       meta: { ...state.meta, ...known(meta), agentFailure: meta.agentFailure },
     })),
 }));
 
-/** Whether this computer has an account at the tunnel service, be it a guest's. */
+/** Whether this computer has an account at the tunnel service, including a guest account. */
 export const isAccountLinked = ({ tunnels, meta }: Pick<TunnelsState, 'tunnels' | 'meta'>): boolean =>
   meta.accountStatus ? meta.accountStatus !== 'unlinked' : tunnels.length > 0;

@@ -2,17 +2,17 @@ import { create } from 'zustand';
 import type { ServerDashboardTab } from '../lib/dashboard-tabs';
 
 /**
- * Asked before the dashboard is left. It answers true when it keeps the user there for now, and then runs the
- * navigation itself once the user has decided about the changes that are not saved.
+ * Called before the user leaves the dashboard. It resolves with true to keep the user there, and then calls `proceed`
+ * itself once the user has decided about the unsaved changes.
  */
 export type DashboardLeaveGuard = (proceed: () => void) => Promise<boolean>;
 
 interface UIState {
-  /** The server that the dashboard, its tabs and the hooks without a server id work on. */
+  /** The server used by the dashboard, its tabs and the hooks without a server id. */
   readonly selectedServerId: string | null;
-  /** Null while no dashboard is shown. */
+  /** Null while no dashboard is open. */
   readonly activeDashboardTab: ServerDashboardTab | null;
-  /** Stands here while a dashboard is shown. */
+  /** Set while a dashboard is open. */
   readonly dashboardLeaveGuard: DashboardLeaveGuard | null;
   readonly setSelectedServerId: (serverId: string | null) => void;
   readonly setActiveDashboardTab: (tab: ServerDashboardTab | null) => void;
@@ -28,7 +28,7 @@ export const useUIStateStore = create<UIState>()((set) => ({
   setDashboardLeaveGuard: (dashboardLeaveGuard) => set({ dashboardLeaveGuard }),
 }));
 
-/** Leaves for another screen, unless the dashboard still has something to ask. */
+/** Opens another screen, unless the dashboard's guard keeps the user there. */
 export async function navigateWithDashboardLeaveGuard(proceed: () => void): Promise<void> {
   const { dashboardLeaveGuard } = useUIStateStore.getState();
   if (!(await dashboardLeaveGuard?.(proceed))) proceed();

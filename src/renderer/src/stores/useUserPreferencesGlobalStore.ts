@@ -4,15 +4,15 @@ import type { UserPreferences } from '#shared/types/preferences';
 type KnownFromTheStart =
   'analyticsEnabled' | 'openOnStartup' | 'autoUpdatesEnabled' | 'acceptedPolicyIds' | 'dismissedBannerIds';
 
-/** A preference without a value has not arrived yet, or the user has not chosen. */
+/** A missing preference has not arrived yet, or the user has not chosen a value. */
 export type PreferencesMirror = Partial<UserPreferences> & Pick<UserPreferences, KnownFromTheStart>;
 
 interface Actions {
-  /** Takes over every preference that is present and leaves the others. */
+  /** Changes the preferences that are present and keeps the others. */
   readonly setAll: (preferences: Partial<UserPreferences>) => void;
 }
 
-/** The user's preferences as the host last sent them. Changing one is a request to the host. */
+/** The user's preferences as last sent by the host. Changes go to the host. */
 export const useUserPreferencesGlobalStore = create<PreferencesMirror & Actions>()((set) => ({
   analyticsEnabled: true,
   openOnStartup: false,

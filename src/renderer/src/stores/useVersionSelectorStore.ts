@@ -2,14 +2,14 @@ import { create } from 'zustand';
 
 interface Fields {
   readonly showSnapshots: boolean;
-  /** The version of the game that the user has chosen: every other one came by itself and may change again. */
+  /** The game version that the user chose. Versions chosen automatically may still change. */
   readonly versionByHand: string | undefined;
   readonly isCheckingJavaCompatibility: boolean;
-  /** Why the chosen Java does not run the chosen version; empty once the user goes on in spite of it. */
+  /** Why the chosen Java cannot run the chosen version; empty after the user has decided to continue. */
   readonly javaCompatibilityError: string | undefined;
-  /** The user has chosen the Java of this server; no other takes its place. */
+  /** The user chose this server's Java, so it is not replaced automatically. */
   readonly isJavaByHand: boolean;
-  /** Servers of the chosen version need protection from the hole in the log library. */
+  /** Whether the chosen version needs protection from the Log4j vulnerability. */
   readonly isLog4jVulnerable: boolean;
 }
 
@@ -32,7 +32,10 @@ const INITIAL: Fields = {
   isLog4jVulnerable: false,
 };
 
-/** What several screens know of the choice of a version. The choice itself stands in the wizard's configuration. */
+/**
+ * State of the version choice that several screens share. The chosen version is in the wizard's
+ * configuration.
+ */
 export const useVersionSelectorStore = create<VersionSelectorState>()((set) => ({
   ...INITIAL,
   setShowSnapshots: (showSnapshots) => set({ showSnapshots }),

@@ -3,13 +3,13 @@ import { create } from 'zustand';
 interface Fields {
   readonly selectedTab: 'create' | 'import';
   readonly isImporting: boolean;
-  /** Of the game that last played the world that comes along. */
+  /** The game version that last played the imported world. */
   readonly importedWorldVersion: string | undefined;
-  /** What of that world stays behind, since it is only linked there. */
+  /** Parts of that world that are not imported because they are links to other folders. */
   readonly partsElsewhere: readonly string[];
-  /** What the server had before the user looked for a world to bring along. */
+  /** The server's version before the user chose a world to import. */
   readonly newWorldVersion: string | undefined;
-  /** What it had with that world when the user turned to a new one again. */
+  /** The server's version with the imported world, before the user switched back to a new world. */
   readonly versionWithWorld: string | undefined;
 }
 
@@ -32,7 +32,7 @@ const INITIAL: Fields = {
   versionWithWorld: undefined,
 };
 
-/** Where the wizard's world step stands. The world itself stands in the wizard's configuration. */
+/** State of the wizard's world step. The chosen world is in the wizard's configuration. */
 export const useWorldSetupStore = create<WorldSetupState>()((set) => ({
   ...INITIAL,
   setSelectedTab: (selectedTab) => set({ selectedTab }),

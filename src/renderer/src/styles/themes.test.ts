@@ -7,7 +7,7 @@ const sheet = readFileSync(new URL('./themes.css', import.meta.url), 'utf8');
 
 type Colour = readonly [red: number, green: number, blue: number, alpha: number];
 
-/** A colour of the sheet as linear light, clipped to what a screen shows. */
+/** A colour of the style sheet as linear light, clipped to the sRGB range. */
 function parse(text: string): Colour {
   const hex = /^#([0-9a-f]{6})([0-9a-f]{2})?$/.exec(text);
   if (hex?.[1]) {
@@ -38,7 +38,7 @@ const encode = (linear: number) =>
   linear <= 0.0031308 ? linear * 12.92 : 1.055 * linear ** (1 / 2.4) - 0.055;
 const decode = (value: number) => (value <= 0.04045 ? value / 12.92 : ((value + 0.055) / 1.055) ** 2.4);
 
-/** Browsers mix what is see-through with the encoded values. */
+/** Browsers blend transparent colours in the encoded values. */
 function over(top: Colour, below: Colour): Colour {
   const mix = (at: 0 | 1 | 2) => decode(encode(top[at]) * top[3] + encode(below[at]) * (1 - top[3]));
   return [mix(0), mix(1), mix(2), 1];

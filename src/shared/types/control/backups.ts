@@ -4,74 +4,74 @@ import type { Done, Route } from './route';
 
 export type BackupType = 'manual' | 'automatic';
 
-/** An archive as the host and the window know it. */
+/** A backup in the format of host and window. */
 export interface BackupInfo {
   readonly id: string;
   readonly name: string;
-  /** When it was made, as text. */
+  /** The time of the backup as text. */
   readonly timestamp: string;
-  /** The same in milliseconds since the epoch. */
+  /** The same time in milliseconds since the epoch. */
   readonly ts: number;
   readonly size: string;
   readonly type: BackupType;
   readonly path: string;
-  /** The game saved its world while the backup was made, which may hold two states of it. */
+  /** The game has saved during the backup, which may therefore mix two states of the world. */
   readonly isMixed?: true;
 }
 
-/** The mods and plugins that the record of a server lists. */
+/** The mods and plugins in a server's record. */
 export type ListedContent = Pick<StoredServer, 'required_mods' | 'selectedPlugins'>;
 
 export interface BackupRequest {
-  /** Manual when nothing is said. */
+  /** "manual" by default. */
   readonly type?: BackupType;
-  /** How many automatic backups stay, this one included: 5 when nothing is said. */
+  /** The number of automatic backups to keep, including this one; 5 by default. */
   readonly maxBackupsToKeep?: number;
   readonly backupsRoot?: string;
-  /** The caller makes the game hold still, and lets it go on. */
+  /** The caller pauses the game's saves itself and resumes them. */
   readonly skipSaveBarrier?: boolean;
-  /** Answered by the restore of this backup. */
+  /** Stored in the backup and returned when it is restored. */
   readonly content?: ListedContent;
 }
 
 export interface RestoreRequest {
-  /** Chosen by the caller, who may want to cancel it. */
+  /** Chosen by the caller, for a later cancellation. */
   readonly restoreId?: string;
   readonly backupPath: string;
-  /** Also brings back the settings and player lists that the archive has and the server has not. */
+  /** Also restores settings and player lists that are missing on the server. */
   readonly fullRestore?: boolean;
   readonly backupsRoot?: string;
   readonly serverType?: string;
 }
 
-/** What a restore has brought back. */
+/** The content that a restore has brought back. */
 export interface RestoredContent {
-  /** The server stayed what it was, and has only another world. */
+  /** Only the world was restored. */
   readonly isWorldAlone?: true;
-  /** The `server.jar` that lies in the folder now, where this application has installed it. */
+  /** The restored `server.jar`, if this application has installed it. */
   readonly program?: { readonly serverType?: string; readonly version: string; readonly build?: number };
-  /** What the record listed when the backup was made. Backups of earlier versions do not know. */
+  /** The record's lists at the time of the backup. Missing in backups of earlier versions. */
   readonly content?: ListedContent;
 }
 
-/** Whether a game holds still now, and how much of its files counts meanwhile where not all of them does. */
+/** Whether the game's saves are paused, and the valid lengths of files that are only partly saved. */
 export interface WorldHold {
   readonly isHeld: boolean;
   readonly savedLengths?: Readonly<Record<string, number>>;
 }
 
 export interface BackupRoutes {
-  /** For a minute at most, unless it is asked for again. */
+  /** Pauses the saves for at most a minute, unless the request is repeated. */
   'POST /backups/hold': Route<WorldHold>;
-  /** Says whether the game has written nothing meanwhile. */
+  /** Returns whether the game has written nothing meanwhile. */
   'DELETE /backups/hold': Route<{ readonly wasStill: boolean }>;
   'GET /backups': Route<{ readonly backups: readonly BackupInfo[] }>;
   'POST /backups/list': Route<{ readonly backups: readonly BackupInfo[] }, { readonly backupsRoot?: string }>;
   'POST /backups': Route<{ readonly backup: BackupInfo; readonly problem?: Failure }, BackupRequest>;
   'POST /backups/restore': Route<Done & RestoredContent, RestoreRequest>;
-  /** Finishes or undoes a restore that was cut short. Answered when the folder is whole. */
+  /** Finishes or undoes an interrupted restore. Returns when the folder is complete. */
   'POST /backups/settle': Route<Done>;
-  /** Works until the new content begins to take its place. The restore itself answers what has become of it. */
+  /** Has no effect once the exchange of the content has begun. The restore itself returns the result. */
   'DELETE /backups/restore': Route<Done, { readonly restoreId: string }>;
   'DELETE /backups': Route<Done, { readonly backupPath: string; readonly backupsRoot?: string }>;
 }

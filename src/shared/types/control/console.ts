@@ -1,11 +1,11 @@
 import type { Stage } from '../../texts/stages';
 import type { Route } from './route';
 
-/** One piece of console output. */
+/** A line or part of the console output. */
 export interface ConsoleEntry {
   readonly stream: 'stdout' | 'stderr';
   readonly line: string;
-  /** The same for the user's language, where the service itself says what it does. */
+  /** `line` as a code for translation, for texts of the service itself. */
   readonly phrase?: Stage;
   readonly timestamp: number;
 }
@@ -19,9 +19,9 @@ export type GameStatus = 'starting' | 'online' | 'stopping' | 'offline';
 export interface ServerStatusEvent {
   readonly type: 'server_status';
   readonly status: GameStatus;
-  /** Why it is offline, when the service itself found out. */
+  /** Why the server is offline, if the service has detected that. */
   readonly reason?: 'crash_recovery';
-  /** Of a game that has ended; null when a signal ended it. */
+  /** The exit code of the game; null when a signal has ended it. */
   readonly exitCode?: number | null;
 }
 
@@ -32,6 +32,6 @@ export interface ConsoleRoutes {
 }
 
 export interface ConsoleStreams {
-  /** The lines that the service kept of this run come first. */
+  /** Starts with the stored lines of the current run. */
   '/console/stream': ConsoleLineEvent | ServerStatusEvent;
 }

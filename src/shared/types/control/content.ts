@@ -1,31 +1,31 @@
 import type { PluginRow } from '../prepare-request';
 import type { Done, Route } from './route';
 
-/** A jar to install: whatever a mod's and a plugin's row have in common. Rows come from outside. */
+/** A jar to install, with the common fields of mods and plugins. Rows are external and unchecked. */
 export interface JarRow {
-  /** "curseforge", or anything else for a file that has an address. */
+  /** "curseforge", or any other text for a file with an address. */
   readonly source?: string;
   readonly name?: string;
-  /** False when the user has switched it off. */
+  /** False when the user has disabled the file. */
   readonly enabled?: boolean;
   readonly fileName?: string;
-  /** On CurseForge; `versionId` stands in for it. */
+  /** The file id on CurseForge; `versionId` replaces it when it is missing. */
   readonly fileID?: string | number | null;
   readonly versionId?: string | number | null;
-  /** For a file of CurseForge also a path on this computer, when the host has fetched it already. */
+  /** For a CurseForge file also a path on this computer, when the host has already downloaded it. */
   readonly fileUrl?: string;
   readonly sha512?: string;
-  /** On its catalogue. A newer file of a project takes the place of the older one. */
+  /** The project id in its catalogue. A newer file replaces the older one of the same project. */
   readonly projectId?: string | number | null;
-  /** The game's version that it was chosen for. */
+  /** The game version that the file was chosen for. */
   readonly gameVersion?: string;
-  /** Another build of it that is there already does as well, and stays. */
+  /** Keeps an existing build of the same mod instead of installing this one. */
   readonly givesWay?: boolean;
-  /** Files whose place it takes: they go once it is there. */
+  /** Files to delete after the installation. */
   readonly replaces?: readonly string[];
 }
 
-/** What cannot be deleted is told and is no failure. */
+/** Files that cannot be deleted are listed in the result and cause no error. */
 export interface Deletion {
   readonly deletedFiles: readonly string[];
   readonly warnings: readonly string[];
@@ -34,7 +34,7 @@ export interface Deletion {
 export interface ContentRoutes {
   'GET /mods': Route<{ readonly files: readonly string[] }>;
   'POST /mods': Route<Done, { readonly mods: readonly JarRow[] }>;
-  /** Of type "modpack", the mods of the pack that the server was made from. */
+  /** With type "modpack", deletes the mods of the server's pack. */
   'DELETE /mods': Route<Deletion, { readonly fileName: string; readonly type?: string }>;
   'GET /plugins': Route<{ readonly files: readonly string[] }>;
   'POST /plugins': Route<Done, PluginRow>;

@@ -1,13 +1,13 @@
 import type { Route } from './route';
 
-/** What a start may say about itself. */
+/** The options of a start. */
 export interface StartServerBody {
-  /** In MiB: 4096 when nothing is said. */
+  /** In MiB; 4096 by default. */
   readonly ramMB?: number;
   readonly extraJvmArgs?: readonly string[];
-  /** Leaves the game its own window. */
+  /** Lets the game open its own window. */
   readonly noNogui?: boolean;
-  /** A major version, for when no path is given. */
+  /** A major version, used without a path. */
   readonly javaVersion?: number | string;
   readonly javaPath?: string;
   /** The user has agreed to a start whose protection cannot be verified. */
@@ -16,7 +16,7 @@ export interface StartServerBody {
 
 export type JavaSecurityStatus = 'mitigated' | 'already-protected' | 'not-affected' | 'unverified';
 
-/** How an update of the Java runtime went. */
+/** The result of a Java runtime's update. */
 export interface ManagedJavaUpdateResult {
   readonly status: 'external' | 'current' | 'updated' | 'failed';
   /** The executable to use from now on. */
@@ -27,16 +27,16 @@ export interface ManagedJavaUpdateResult {
 }
 
 export interface StartedServer {
-  /** Of what was launched, which may be the shell of a start script. */
+  /** The launched process, which may be the shell of a start script. */
   readonly pid: number | undefined;
   readonly javaSecurityStatus?: JavaSecurityStatus;
   readonly managedJavaUpdate?: ManagedJavaUpdateResult;
 }
 
-/** Comes with status 428 in place of a started game: the user has to agree first. */
+/** Sent with status 428 instead of a start: the user has to agree first. */
 export interface JavaSecurityRefusal {
   readonly code: 'JAVA_SECURITY_ADVISORY_REQUIRED';
-  /** A start script of the user's decides which Java runs, or that Java does not tell enough of itself. */
+  /** "custom-script": the user's own start script selects Java. "verification-failed": the check of Java failed. */
   readonly reason: 'verification-failed' | 'custom-script';
   readonly managedJavaUpdate?: ManagedJavaUpdateResult;
 }
@@ -46,12 +46,12 @@ export interface GameRoutes {
     readonly running: boolean;
     readonly pid: number | null;
     readonly serverDir: string;
-    /** As the game names it at its start. */
+    /** The version that the game printed at its start. */
     readonly gameVersion?: string;
   }>;
   'POST /start': Route<{ readonly started: true } & StartedServer, StartServerBody>;
   'POST /restart': Route<{ readonly restarted: true } & StartedServer, StartServerBody>;
-  /** Answered when the game has saved and ended. `force` kills it. */
+  /** Returns when the game has saved and ended. `force` kills the game. */
   'POST /stop': Route<{ readonly stopped: true }, { readonly force?: boolean }>;
   'POST /command': Route<{ readonly sent: true }, { readonly command: string }>;
   'GET /files': Route<

@@ -1,28 +1,28 @@
 import type { GeyserConfigHealth } from '../contract/network/geyser';
 import type { Done, Route } from './route';
 
-/** A tunnel through which the games of Bedrock players find Geyser. */
+/** A tunnel through which Bedrock games find Geyser. */
 export interface NetherNetTunnel {
-  /** Geyser registers itself with it. A secret: it goes into Geyser's configuration and nowhere else. */
+  /** Geyser's secret for its registration. It must be stored only in Geyser's configuration. */
   readonly token?: string;
 }
 
 interface GeyserPlace {
   readonly serverType: string;
-  /** Null when players come without one. Absent while nobody knows: then the way that is set stays. */
+  /** Null: players connect without a tunnel. Absent: unknown, so the current settings stay. */
   readonly tunnel?: NetherNetTunnel | null;
 }
 
 export interface GeyserRoutes {
   'POST /geyser/update': Route<Done, { readonly serverType?: string; readonly version?: string }>;
   /**
-   * Has Geyser call the Java server where that listens, and let Bedrock players in on the given port. Answers the port
-   * for them, and none where there is no Geyser to configure.
+   * Sets the Java server's port in Geyser's configuration, and the way in which Bedrock players connect. Returns the
+   * port for Bedrock players, or none without a configurable Geyser.
    */
   'POST /geyser/place': Route<{ readonly port?: number }, GeyserPlace & { readonly port?: number }>;
-  /** Where Geyser lets Bedrock players in, whoever has set that. */
+  /** The port for Bedrock players in Geyser's current configuration. */
   'POST /geyser/port': Route<{ readonly port?: number }, Pick<GeyserPlace, 'serverType'>>;
   'POST /geyser/health': Route<GeyserConfigHealth, GeyserPlace>;
-  /** The port is that of `server.properties` when nothing is said. */
+  /** The default is the port in `server.properties`. */
   'POST /paper/geyser-first-setup': Route<Done, { readonly port?: number; readonly version?: string }>;
 }

@@ -2,12 +2,12 @@ import type { Stage } from '#shared/texts/stages';
 import type { PrepareRequest } from '../prepare-request';
 import type { ControlRefusal, Route } from './route';
 
-/** A stage that was reached, or how the job ended. */
+/** A stage or the result of a job. */
 export type JobEvent =
-  /** In English, and as the window puts it into words. */
+  /** In English, and as a code for translation. */
   { readonly stage: string; readonly phrase: Stage } | { readonly done: true } | ControlRefusal;
 
-/** Both fill the folder of a server; a creation also tells its beginning and its success as stages. */
+/** Both fill the folder of a server; a creation also reports its beginning and its success as stages. */
 export interface JobRoutes {
   'POST /prepare': Route<{ readonly jobId: string }, PrepareRequest>;
   'POST /create': Route<{ readonly jobId: string }, PrepareRequest>;
@@ -18,7 +18,7 @@ export interface JobRoutes {
   }>;
 }
 
-/** Event streams: everything from the first stage to the end, as it happens. */
+/** Event streams with all events from the first stage to the end. */
 export interface JobStreams {
   '/prepare/:jobId/stream': JobEvent;
   '/create/:jobId/stream': JobEvent;

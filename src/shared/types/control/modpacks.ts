@@ -4,14 +4,14 @@ interface ModpackRequest {
   readonly type: 'curseforge' | 'modrinth';
   /** The pack's archive on this computer. */
   readonly zipPath: string;
-  /** Inside the server folder, which it is when nothing is said. */
+  /** Inside the server folder, which is the default. */
   readonly outputDir?: string;
-  /** Where the files of CurseForge lie that the service cannot fetch itself, by their numbers. */
+  /** Paths of CurseForge files that the service cannot download itself, by file id. */
   readonly resolvedUrls?: Readonly<Record<string, string>>;
 }
 
 export interface ModpackRoutes {
-  /** Installs a pack into a server that is there already. Only packs of CurseForge answer what they are. */
+  /** Installs a pack on an existing server. Only CurseForge packs return their name and version. */
   'POST /modpack': Route<
     {
       readonly success: true;

@@ -1,7 +1,7 @@
 import type { PerformancePoint } from '../contract/servers/live';
 import type { Route } from './route';
 
-/** How far a history reaches back. */
+/** The length of a history. */
 export type PerformanceScale = '5m' | '30m' | '1h' | '4h';
 
 export interface PerformanceRoutes {
@@ -17,7 +17,7 @@ export interface PerformanceRoutes {
 }
 
 export interface PerformanceStreams {
-  /** What was measured of the run so far comes first, if there is any. */
+  /** Starts with the measurements of the current run. */
   '/performance/stream':
     | { readonly type: 'history'; readonly history: readonly PerformancePoint[] }
     | { readonly type: 'update'; readonly point: PerformancePoint };

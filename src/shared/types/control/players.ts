@@ -1,9 +1,9 @@
 import type { Done, Route } from './route';
 
-/** A row as the game keeps it. Whatever else stands in it stays. */
+/** A row in the game's format. Its other fields are kept. */
 export interface PlayerRow {
   readonly uuid?: string;
-  /** Of a player on Bedrock. */
+  /** The id of a Bedrock player. */
   readonly xuid?: string;
   readonly name?: string;
 }
@@ -13,8 +13,8 @@ export interface PlayerRoutes {
   'GET /players/ops': Route<{ readonly players: readonly PlayerRow[] }>;
   'GET /players/banned': Route<{ readonly players: readonly PlayerRow[] }>;
   /**
-   * A command such as "op Steve", which also takes effect while no game runs. `reason` is that of a ban. `playerId` is who
-   * the player claims to be, where nobody else must get on a list under that name.
+   * A command such as "op Steve", which also works while no game runs. `reason` is the reason for a ban. `playerId`
+   * is the player's claimed id: when the name belongs to another player, the request is refused.
    */
   'POST /players/modify': Route<
     Done,

@@ -1,8 +1,8 @@
 import type { Failure } from '../../texts/failures';
 
 /**
- * One route of the control service: what it answers, and what it takes besides the parameters that stand in its path.
- * Everything is JSON, except bytes.
+ * The type of a route: its answer, and its input besides the parameters in the path. Everything is JSON, except
+ * bytes.
  */
 export interface Route<Answer, Body = undefined, Query = undefined> {
   readonly answer: Answer;
@@ -17,10 +17,10 @@ export type PathParams<Path extends string> = Path extends `${string}:${infer Na
     ? { readonly [Key in Name]: string | number }
     : unknown;
 
-/** What a refused request is answered, and how a job ends that has failed. */
+/** The answer to a refused request, and the result of a failed job. */
 export interface ControlRefusal {
   readonly error: string;
-  /** What the player is told, where the service knows. */
+  /** The failure for the player, if the service knows one. */
   readonly failure?: Failure;
 }
 

@@ -15,8 +15,8 @@ import type { SyncRoutes } from './sync';
 import type { VoiceChatRoutes } from './voice-chat';
 
 /*
- * The types of everything that the host and a control service say to each other. Each family writes its routes in a
- * file of its own and joins it here. `route` in the service and `askService` in the host are checked against it.
+ * The types of all messages between the host and a control service. Each family defines its routes in a file of its
+ * own and adds them here. `route` in the service and `askService` in the host are checked against them.
  */
 interface ControlRoutes
   extends BackupRoutes,
@@ -34,7 +34,7 @@ interface ControlRoutes
     SyncRoutes,
     VoiceChatRoutes {}
 
-/** What the service tells by itself: over a WebSocket, or of a job as an event stream. */
+/** Messages that the service sends without a request: over a WebSocket, or as the event stream of a job. */
 export interface ControlStreams extends ConsoleStreams, JobStreams, PerformanceStreams {}
 
 export type ControlRoute = keyof ControlRoutes;

@@ -1,6 +1,6 @@
 import type { Route } from './route';
 
-/** The program that a server runs. Bedrock servers are always brought to the newest version. */
+/** The program of a server. Bedrock servers always get the newest version. */
 interface ServerProgram {
   readonly serverType: string;
   readonly version?: string;

@@ -3,21 +3,21 @@ import type { MissingJar } from '../content-record';
 import type { PluginRow } from '../prepare-request';
 import type { Route } from './route';
 
-/** A mod or pack that a server needs, as its record keeps it. Records may come from other machines. */
+/** A required mod or pack in a server's record. Records may come from other computers. */
 export interface RequiredModRow {
   /** "mod" or "modpack". */
   readonly type?: string;
   /** "modrinth", "curseforge", "local" or "custom". */
   readonly source?: string;
-  /** "server" or "client" when only that side runs it. */
+  /** "server" or "client" for content of only one side. */
   readonly modScope?: string;
-  /** False when the user has switched it off. */
+  /** False when the user has disabled the file. */
   readonly enabled?: boolean;
   readonly id?: string;
   readonly projectId?: string;
   readonly name?: string;
   readonly versionId?: string;
-  /** On CurseForge. */
+  /** The file id on CurseForge. */
   readonly fileID?: string | number;
   readonly modVersion?: string;
   readonly versionNumber?: string;
@@ -26,12 +26,12 @@ export interface RequiredModRow {
   readonly loader?: string;
   readonly fileName?: string;
   readonly fileUrl?: string;
-  /** What the file must have, where its source says so. */
+  /** The expected digest, if the source publishes one. */
   readonly sha512?: string;
   readonly icon_url?: string;
 }
 
-/** What of a server's record stands in its `server.properties`. */
+/** The fields of a server's record that are stored in `server.properties`. */
 export interface PropertyFields {
   readonly port?: number;
   readonly maxPlayers?: number;
@@ -42,11 +42,11 @@ export interface PropertyFields {
   readonly worldName?: string;
   readonly pvp?: boolean;
   readonly onlineMode?: boolean;
-  /** Leaves the file alone. */
+  /** Leaves the file unchanged. */
   readonly skipServerProperties?: boolean;
 }
 
-/** The record of a server as the host keeps it. Every part of it may be missing, and is then left as it is. */
+/** The host's record of a server. Missing fields stay unchanged in the folder. */
 export interface SyncConfigRequest extends PropertyFields {
   readonly serverType?: string;
   readonly version?: string;
@@ -54,13 +54,13 @@ export interface SyncConfigRequest extends PropertyFields {
   readonly loaderType?: string;
   readonly selectedPlugins?: readonly PluginRow[];
   readonly required_mods?: readonly RequiredModRow[];
-  /** False takes the companion content mod out of the server. */
+  /** False removes the companion content mod. */
   readonly vezorivariveContentEnabled?: boolean;
-  /** False leaves everything of Geyser to the user. */
+  /** False leaves Geyser completely to the user. */
   readonly manageGeyser?: boolean;
-  /** False leaves Geyser's configuration alone, and still keeps Geyser up to date. */
+  /** False keeps Geyser up to date, but leaves its configuration unchanged. */
   readonly manageGeyserConfig?: boolean;
-  /** Asks for the settings alone: no program is looked at. */
+  /** Changes only settings and checks no programs. */
   readonly propsOnly?: boolean;
 }
 
@@ -76,7 +76,7 @@ export interface SyncFailure {
     | 'geyserAssets'
     | 'geyserAuthType';
   readonly message: string;
-  /** What the player can do about it, where that is known. */
+  /** What the player can do about it, if known. */
   readonly failure?: Failure;
 }
 
@@ -85,15 +85,15 @@ export interface SyncConfigResult {
   readonly geyserUpdated: boolean;
   readonly requiredJarModsSynced: boolean;
   readonly selectedJarPluginsSynced: boolean;
-  /** The keys in `server.properties` that have another value now. */
+  /** The keys in `server.properties` whose values have changed. */
   readonly propertiesChanged: readonly string[];
-  /** What could not be brought in line, and stays as it was. */
+  /** Steps that have failed and changed nothing. */
   readonly failures: readonly SyncFailure[];
-  /** What the server wants and cannot be had now. A world that is loaded without a mod loses its blocks. */
+  /** Required content that is not available now. A world that is loaded without a mod loses its blocks. */
   readonly missing: readonly MissingJar[];
 }
 
 export interface SyncRoutes {
-  /** Answers status 500, with the result all the same, when settings or Geyser could not be brought in line. */
+  /** Returns status 500 together with the result when settings or Geyser could not be updated. */
   'POST /sync-config': Route<SyncConfigResult, SyncConfigRequest>;
 }

@@ -1,11 +1,12 @@
 import type { Route } from './route';
 
 export interface VoiceChatRoutes {
-  /** Where Simple Voice Chat listens. None when the server has none, or when it shares the port of the game. */
+  /** The port of Simple Voice Chat. None when the server has no voice chat, or when it uses the game's port. */
   'GET /voice-chat': Route<{ readonly port?: number }>;
   /**
-   * Has it listen on a port, and players look for it at the address of its tunnel. Null takes back the address of a
-   * former tunnel, and leaves one that the user has set. Absent leaves any. Answers the first file that this is about.
+   * Sets the voice chat's port, and the address at which players reach it. Null removes the address of a former
+   * tunnel, but keeps one that the user has set. Absent changes no address. Returns the path of the first changed
+   * file.
    */
   'PUT /voice-chat': Route<
     { readonly filePath: string },

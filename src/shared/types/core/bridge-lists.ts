@@ -1,8 +1,8 @@
 import { IPC_CHANNELS as C, EVENT_CHANNELS, REQUEST_CHANNELS } from './ipc-channels';
 
 /*
- * The channels that the generic calls of `hostBridge.ipc` let through. Everything else of the table is
- * reached through a member of its own, or not at all.
+ * The channels that the generic calls of `hostBridge.ipc` allow. All other channels have a member of their own or are
+ * not available to the page.
  */
 
 function without<Channel extends string, Left extends Channel>(
@@ -35,7 +35,7 @@ export const INVOKE_LIST = [
     C.PLAYIT_PING_ANYCAST,
     C.PLAYIT_PING_ALL,
     C.PLAYIT_PING_CANCEL,
-    // These the window does not reach.
+    // Not available to the window.
     C.SERVER_DIRECTORY_SELECT,
     C.GET_CF_MOD,
     C.RENAME_TUNNEL,

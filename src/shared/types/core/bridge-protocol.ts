@@ -1,8 +1,8 @@
 import type { Failure } from '../../texts/failures';
 
 /**
- * What travels between the page's bridge and the host, as JSON. `args` are in the order of the call; a value
- * that JSON does not know arrives as null or not at all.
+ * Messages between the page's bridge and the host, as JSON. `args` are in the order of the call; values that JSON
+ * does not support become null or are omitted.
  */
 export type FromPage =
   | {
@@ -19,20 +19,20 @@ export type ToPage =
       readonly kind: 'refusal';
       readonly id: number;
       readonly message: string;
-      /** What the player is told, where the host knows. */
+      /** The failure for the player, if the host knows one. */
       readonly failure?: Failure;
     }
   | {
       readonly kind: 'event';
       readonly channel: string;
       readonly args: readonly unknown[];
-      /** The one argument is a record with lists of rows. None of them is ever changed in place. */
+      /** The only argument is a record with lists of rows, which are never changed in place. */
       readonly isState?: true;
-      /** Numbers in the lists stand for the rows that the page was last told at these places. */
+      /** Numbers in the lists refer to rows at these indexes of the previous message. */
       readonly isShortened?: true;
     };
 
-/** A file object of the page: what a drop or a file field gives. */
+/** A file object of the page, from a drop or a file field. */
 export interface PageFile {
   readonly name: string;
   readonly size: number;
@@ -40,16 +40,16 @@ export interface PageFile {
 }
 
 /**
- * What the shell gives the bridge's script, and it alone, to reach the host with: the script is the body of a
- * strict function whose parameter `hostTransport` this is. In sloppy code the page could follow `caller` and the
- * call stack to it.
+ * The functions that the shell passes only to the bridge's script for its connection to the host. The script is the
+ * body of a strict function with this object as its parameter `hostTransport`. In sloppy mode, the page could reach
+ * it through `caller` and the call stack.
  */
 export interface HostTransport {
   post(message: FromPage): void;
   onMessage(listener: (message: ToPage) => void): void;
-  /** The local path of a file that the user dropped or picked; empty when the system knows none. */
+  /** The local path of a file that the user has dropped or selected; empty when unknown. */
   filePath(file: PageFile): string;
-  /** As Node names them: "linux", "x64". */
+  /** In Node's words: "linux", "x64". */
   readonly platform: string;
   readonly arch: string;
 }

@@ -32,9 +32,9 @@ test('a member and a generic call take and answer what the contract says', () =>
     bridge.ipc.invoke('save-auto-updates-enabled', 'yes');
     // @ts-expect-error -- has a member of its own
     bridge.ipc.invoke('APP_IDLE_STATUS');
-    // @ts-expect-error -- nobody answers it yet, so that it has no types
+    // @ts-expect-error -- the host has no handler for this channel, so it has no types
     bridge.ipc.invoke('publicStatus.startPolling');
-    // @ts-expect-error -- nor this one
+    // @ts-expect-error -- the host has no handler for this channel either
     bridge.pluginSearch('map');
     // @ts-expect-error -- gives the preferences
     bridge.ipc.on('preferences:updated', (text: string) => text);

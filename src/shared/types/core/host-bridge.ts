@@ -14,9 +14,9 @@ import type {
 } from './ipc-contract';
 
 /**
- * The members of `hostBridge` that send their arguments on and hand the host's answer back. Each names its
- * channel and what it sends: so many arguments as they came, or its one argument as that field of a record. A
- * third entry takes the place of a last argument that the caller left out.
+ * The members of `hostBridge` that pass their arguments to the host and return its answer. Each entry contains the
+ * channel and what is sent: a number of arguments in order, or the name of the field for the only argument. A third
+ * element replaces a missing last argument.
  */
 export const PASSING_MEMBERS = {
   // Worlds and scheduled tasks
@@ -167,17 +167,14 @@ export const PASSING_MEMBERS = {
   },
 } as const;
 
-/** A row of the table: channel, what is sent, stand-in for a missing last argument. */
+/** An entry of the table: channel, sent arguments, replacement for a missing last argument. */
 export type PassingMember = readonly [
   channel: string,
   sent: keyof ArgumentsUpTo | string,
   otherwise?: unknown,
 ];
 
-/*
- * Everything below has the types of the contract. A channel that the contract does not know accepts no call until
- * the family that answers it has written its types.
- */
+/* All types below come from the contract. A channel without types there accepts no call. */
 interface ArgumentsUpTo {
   0: [];
   1: [first?: unknown];
@@ -214,14 +211,14 @@ type InvokeChannel = (typeof INVOKE_LIST)[number] & RequestChannel;
 type OnChannel = (typeof ON_LIST)[number] & EventChannel;
 type SendChannel = (typeof SEND_LIST)[number] & MessageChannel;
 
-/** The calls that name their channel. Each admits only the channels of its list. */
+/** The generic calls with a channel name. Each accepts only the channels of its list. */
 export interface GenericCalls {
-  /** Throws at once when the channel is not admitted. */
+  /** Throws immediately when the channel is not allowed. */
   invoke<Channel extends InvokeChannel>(
     channel: Channel,
     ...args: RequestArgs<Channel>
   ): Promise<RequestAnswer<Channel>>;
-  /** The returned function ends this subscription and no other. Throws when the channel is not admitted. */
+  /** The returned function ends only this subscription. Throws when the channel is not allowed. */
   on<Channel extends OnChannel>(
     channel: Channel,
     callback: (...payload: EventContract[Channel]) => void,
@@ -231,30 +228,30 @@ export interface GenericCalls {
     channel: Channel,
     callback: (...payload: EventContract[Channel]) => void,
   ): void;
-  /** Ends every subscription on the channel in this window. */
+  /** Ends all subscriptions to the channel in this window. */
   removeAllListeners(channel: (typeof REMOVE_ALL_LIST)[number]): void;
   send<Channel extends SendChannel>(channel: Channel, ...args: MessageContract[Channel]): void;
 }
 
 interface OwnMembers {
-  /** The host's operating system and processor, as Node names them: "linux", "x64". */
+  /** The host's operating system and processor in Node's words: "linux", "x64". */
   readonly platform: string;
   readonly arch: string;
   readonly ipc: GenericCalls;
   readonly clipboard: {
-    /** Never rejects; the answer tells whether the text is in the clipboard. */
+    /** Never rejects; the result says whether the text was copied. */
     writeText(text: string): Promise<RequestAnswer<typeof C.CLIPBOARD_WRITE>>;
   };
   readonly files: {
-    /** The path of a file that the user dropped or picked in this window. */
+    /** The path of a file that the user has dropped or selected in this window. */
     getLocalPath(file: PageFile): string;
   };
-  /** The address of this computer in its own network, asked for once. */
+  /** This computer's address in the local network, requested only once. */
   getLanIPv4(): Promise<string | null>;
   /** Never rejects. */
   notifyIdleStatus(idle: boolean): Promise<PlainResult>;
   onPlayitPingProgress(listener: Listener<typeof C.PLAYIT_PING_PROGRESS>): () => void;
-  /** Sends one record: the project and the options. */
+  /** Sends one record with the project and the options. */
   getCfModFiles(
     modId: FieldOfRequest<typeof C.GET_CF_MOD_FILES, 'modId'>,
     options?: Omit<Sent<typeof C.GET_CF_MOD_FILES, 1>[0], 'modId'>,
@@ -268,5 +265,5 @@ interface OwnMembers {
 
 export type PassingMembers = Passing<typeof PASSING_MEMBERS>;
 
-/** What the page finds as `window.hostBridge`: its only way to the host. */
+/** The page's only connection to the host, available as `window.hostBridge`. */
 export type HostBridge = PassingMembers & OwnMembers;

@@ -4,7 +4,7 @@
  *
  * What a channel carries is typed in `ipc-contract.ts` by the family that handles or sends it.
  */
-/** The window asks, the one handler in the host answers. */
+/** Sent by the window; exactly one handler in the host answers. */
 const REQUEST_CHANNELS = {
   // Host core: preferences, close behaviour, icon, clipboard, sign-in links
   USER_PREFERENCES_GET: 'user-preferences:get-all',
@@ -293,7 +293,7 @@ const REQUEST_CHANNELS = {
   UPDATE_PAPER_BUILD_TO_LATEST: 'update-paper-build-to-latest',
 } as const;
 
-/** The host tells one or more windows. */
+/** Sent by the host to one or more windows. */
 const EVENT_CHANNELS = {
   // Host core: preferences, close behaviour, icon, clipboard, sign-in links
   PREFERENCES_UPDATED: 'preferences:updated',
@@ -346,7 +346,7 @@ const EVENT_CHANNELS = {
   NETWORK_STATUS_CHANGED: 'network-status-changed',
 } as const;
 
-/** The window tells the host; nothing answers. */
+/** Sent by the window to the host without an answer. */
 const MESSAGE_CHANNELS = {
   // Host core: preferences, close behaviour, icon, clipboard, sign-in links
   LOG_TOAST_MESSAGE: 'log-toast-message',
@@ -360,7 +360,7 @@ const MESSAGE_CHANNELS = {
   ENGAGEMENT_AD_EVENT: 'engagement:ad-event',
 } as const;
 
-/** Names that are reserved: nothing handles, sends or listens on them. */
+/** Reserved names without handlers, senders or listeners. */
 const UNUSED_CHANNELS = {
   INSTALL_FABRIC_CLIENT: 'install-fabric-client',
   TUNNEL_STOP: 'tunnel-stop',

@@ -52,10 +52,9 @@ import type { WorldRequests } from '../contract/servers/worlds';
 import type { IPC_CHANNELS } from './ipc-channels';
 
 /*
- * The types of everything that window and host say to each other. Each family writes its channels in a file
- * of `../contract` and joins it here: by key for the channels of the table, by name for the few that stand
- * outside it. `handle`, `listen` and `sendToWindow` in the host and `hostBridge` in the window are checked
- * against it.
+ * The types of all messages between window and host. Each family defines its channels in a file of `../contract` and
+ * adds them here: by key for channels of the table, by name for the few others. `handle`, `listen` and `sendToWindow`
+ * in the host and `hostBridge` in the window are checked against them.
  */
 interface RequestsByKey
   extends AccountRequests,

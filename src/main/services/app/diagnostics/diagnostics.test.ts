@@ -1,33 +1,29 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { homedir, tmpdir } from 'node:os';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { SystemDiagnosticsReport } from '#shared/types/contract/app/diagnostics';
-import { WatchingWindow } from '../../servers/running/testing/window';
+import { stageHost } from '../../../testing/host';
 import { withoutUser } from './redaction';
 import { mergeRuntimes } from './runtimes';
 
-let folder: string;
+let host: Awaited<ReturnType<typeof stageHost>>;
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'diagnostics-'));
-  process.argv.push(`--user-data=${folder}`);
-  vi.resetModules();
+  host = await stageHost();
 });
-afterAll(async () => {
-  process.argv.pop();
-  await rm(folder, { recursive: true, force: true });
-});
+afterAll(() => host.leave());
 
 it('answers the window with a report that does not tell who the user is', async () => {
-  const { receiveFromPage } = await import('../../../channels');
+  const { folder, page } = host;
   const { errorRingBufferService } = await import('../failures');
   const { upsertServerInList } = await import('../../servers/list');
   const { setCachedServerStatus } = await import('../../servers/live');
   const { registerDiagnosticsHandlers } = await import('.');
   const unborn = join(homedir(), 'not', 'there', 'yet');
   const preferences = { defaultServerDirectory: unborn, updateChannel: 'beta' };
-  await writeFile(join(folder, 'user-preferences.json'), JSON.stringify(preferences));
+  await mkdir(join(folder, 'user-data'), { recursive: true });
+  await writeFile(join(folder, 'user-data', 'user-preferences.json'), JSON.stringify(preferences));
   for (const id of ['a', 'b']) {
     await mkdir(join(folder, id));
     await upsertServerInList({
@@ -47,7 +43,6 @@ it('answers the window with a report that does not tell who the user is', async 
   });
 
   registerDiagnosticsHandlers();
-  const page = new WatchingWindow(receiveFromPage);
   const report = (await page.ask('get-system-diagnostics')) as SystemDiagnosticsReport;
 
   expect(report).toMatchObject({

@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startLines } from '#node/desktop-entry';
-import type { ToPage } from '#shared/types/core/bridge-protocol';
 import { application } from '../../../application';
 import { receiveFromPage } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
+import { WatchingWindow } from '../../servers/running/testing/window';
 import { registerPreferenceChannels } from './handlers';
 import { setOpenAtLogin } from './open-at-login';
 import { UserPreferencesService } from './service';
@@ -39,16 +39,8 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-/** What the page gets for a request: the answer, or the message of the refusal. */
-async function ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
-  let answer: unknown;
-  const post = (said: ToPage) => {
-    answer =
-      said.kind === 'answer' ? said.value : said.kind === 'refusal' ? `refused: ${said.message}` : said;
-  };
-  await receiveFromPage({ post } as ShellWindow, { kind: 'request', id: 1, channel, args });
-  return answer;
-}
+const ask = (channel: string, ...args: readonly unknown[]) =>
+  new WatchingWindow(receiveFromPage).ask(channel, ...args);
 
 it('stores any key, but only regions that exist', async () => {
   expect(await ask('user-preferences:set', 'defaultPlayitRegion', 'mars')).toMatchObject({

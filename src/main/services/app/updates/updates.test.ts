@@ -17,6 +17,7 @@ import { join } from 'node:path';
 import { create } from 'tar';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { isAlive } from '#node/processes';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import type { Failure } from '#shared/texts/failures';
 import type { DownloadedUpdate, UpdateInfo } from '#shared/types/contract/app/updates';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
@@ -334,23 +335,12 @@ it('downloads a version that does not run only once, and leaves nothing of it', 
   expect(page.said).toEqual([]);
 });
 
-function canMount(): boolean {
-  try {
-    execFileSync('unshare', ['--mount', 'true'], { stdio: 'ignore' });
-    return process.platform === 'linux';
-  } catch {
-    return false;
-  }
-}
-
-it.runIf(canMount()).each<[string, number | undefined, string]>([
+it.runIf(canMount).each<[string, number | undefined, string]>([
   ['never ends', undefined, 'diskFull'],
   ['is far too large', 2 ** 31, 'unexpected'],
 ])('leaves room on the disk when the download %s', async (_what, length, code) => {
   const disk = join(folder, 'user-data');
-  mkdirSync(disk);
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=520m', 'tmpfs', disk]);
-  after.push(() => execFileSync('umount', ['--lazy', disk]));
+  using _mounted = smallDisk(disk, '520m');
   const answer = (response: ServerResponse) => {
     if (length) response.setHeader('content-length', length);
     sendWithoutEnd(response);

@@ -5,7 +5,6 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { cfProjectFits } from '#shared/rules/content-fit';
 import type { ContentToAdd } from '#shared/types/content';
 import type { RequiredModRow, StoredServer } from '#shared/types/server-record';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
@@ -17,17 +16,10 @@ vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 const [catalogue, curseForge, probes] = [modrinth(), webApi(), connectivity()];
 let stage: Awaited<ReturnType<typeof stageServers>>;
 beforeAll(async () => {
-  await Promise.all([catalogue.start(), curseForge.start(), probes.start()]);
-  stage = await stageServers();
-  const file = join(stage.folder, 'services.json');
-  writeServicesFile([catalogue, curseForge, probes], file);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  stage = await stageServers(catalogue, curseForge, probes);
   (await import('.')).registerInstalledContentHandlers();
 });
-afterAll(async () => {
-  await stage.leave();
-  await Promise.all([catalogue.stop(), curseForge.stop(), probes.stop()]);
-});
+afterAll(() => stage.leave());
 
 const ask = (channel: string, request: object) => stage.page.ask(channel, request);
 const install = (serverId: string, mods: readonly ContentToAdd[], side = 'server') =>

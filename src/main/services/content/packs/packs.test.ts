@@ -4,7 +4,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PackInCatalogue } from '#shared/types/contract/content/packs';
-import type { ToPage } from '#shared/types/core/bridge-protocol';
 import { StandIn } from '../../../../../sandbox/frame';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
@@ -12,7 +11,7 @@ import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../../../sandbox/zip';
 import { receiveFromPage } from '../../../channels';
-import type { ShellWindow } from '../../../shell';
+import { WatchingWindow } from '../../servers/running/testing/window';
 import { folderNameOf, registerModpackHandlers } from '.';
 import { readPackIndex } from './modrinth-pack';
 import { readRemoteEntry } from './remote-entry';
@@ -28,15 +27,8 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-/** Asks as the window does. */
-async function ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
-  let answer: unknown;
-  const post = (said: ToPage) => {
-    answer = said.kind === 'answer' ? said.value : said;
-  };
-  await receiveFromPage({ post } as ShellWindow, { kind: 'request', id: 1, channel, args });
-  return answer;
-}
+const ask = (channel: string, ...args: readonly unknown[]) =>
+  new WatchingWindow(receiveFromPage).ask(channel, ...args);
 
 async function put(name: string, files: Readonly<Record<string, string>>): Promise<string> {
   const path = join(folder, name);

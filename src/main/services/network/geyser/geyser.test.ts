@@ -3,7 +3,6 @@ import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { parse } from 'yaml';
 import type { StoredServer } from '#shared/types/server-record';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { geyser } from '../../../../../sandbox/stand-ins/geyser';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
@@ -21,21 +20,14 @@ let stage: Awaited<ReturnType<typeof stageServers>>;
 let tunnels: typeof import('../tunnels');
 
 beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  stage = await stageServers();
-  const file = join(stage.folder, 'services.json');
-  writeServicesFile(standIns, file);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  stage = await stageServers(...standIns);
   tunnels = await import('../tunnels');
   (await import('.')).registerGeyserHandlers();
   (await import('../voice-chat')).registerVoiceChatHandlers();
   tunnels.upsertTunnel({ tunnelId: 'bedrock', tunnelType: 'nethernet', nethernetToken: TOKEN });
   tunnels.upsertTunnel({ tunnelId: 'voice', tunnelType: 'mc-simple-voice-chat', ...HOST });
 });
-afterAll(async () => {
-  await stage.leave();
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-});
+afterAll(() => stage.leave());
 
 const read = (id: string, path: string) => readFileSync(join(stage.folder, id, path), 'utf8');
 

@@ -1,35 +1,25 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { PING_TARGET_IDS } from '#shared/rules/playit-ping';
 import type { LatencyEvents } from '#shared/types/contract/network/latency';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { latency } from '../../../../../sandbox/stand-ins/latency';
-import { WatchingWindow } from '../../servers/running/testing/window';
+import { stageHost } from '../../../testing/host';
+import type { WatchingWindow } from '../../servers/running/testing/window';
 
-let folder: string;
+let host: Awaited<ReturnType<typeof stageHost>>;
 let places: ReturnType<typeof latency>;
 let page: WatchingWindow;
 let family: typeof import('.');
 
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'latency-'));
   places = latency();
-  await places.start();
-  writeServicesFile([places], join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
-  vi.resetModules();
+  host = await stageHost(places);
+  page = host.page;
   family = await import('.');
-  const { receiveFromPage } = await import('../../../channels');
   family.registerPlayitPingHandlers();
-  page = new WatchingWindow(receiveFromPage);
 });
 afterEach(async () => {
   family.cancelPlayitPingTest();
-  await places.stop();
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
+  await host.leave();
 });
 
 const progress = () => page.heard<LatencyEvents['PLAYIT_PING_PROGRESS'][0]>('playit-ping-progress');

@@ -1,20 +1,18 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { freePort } from '../../../../../sandbox/free-port';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { analytics } from '../../../../../sandbox/stand-ins/analytics';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { nameServer } from '../../../../../sandbox/stand-ins/name-server';
 import { serverStatus } from '../../../../../sandbox/stand-ins/server-status';
-import { WatchingWindow } from '../../servers/running/testing/window';
+import { stageHost } from '../../../testing/host';
+import type { WatchingWindow } from '../../servers/running/testing/window';
 
 const ID = 'cove';
-let folder: string;
+let host: Awaited<ReturnType<typeof stageHost>>;
 let outside: ReturnType<typeof serverStatus>;
 let events: ReturnType<typeof analytics>;
 let names: ReturnType<typeof nameServer>;
@@ -23,49 +21,34 @@ let run: AbortController;
 let start: () => void;
 let setTunnel: (change: object) => void;
 let agree: () => Promise<void>;
-const argv = [...process.argv];
 const clock = performance.now.bind(performance);
 let ahead: number;
 
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'reachability-'));
   ahead = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => clock() + ahead);
   [outside, events, names] = [serverStatus(), analytics(), nameServer()];
-  const standIns = [outside, events, names, connectivity()];
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
-  process.argv = [...argv, `--user-data=${join(folder, 'user-data')}`];
-  vi.resetModules();
-  const { receiveFromPage } = await import('../../../channels');
-  const { setBroadcastRendererWindow } = await import('../../app/broadcast');
+  host = await stageHost(outside, events, names, connectivity());
+  page = host.page;
   const { upsertServerInList } = await import('../../servers/list');
   const { setCachedServerStatus } = await import('../../servers/live');
   const { upsertTunnel } = await import('../tunnels');
   const { userPreferencesService } = await import('../../app/preferences');
   const { registerReachabilityHandlers, startPublicStatusPollingForServer } = await import('.');
   registerReachabilityHandlers();
-  page = new WatchingWindow(receiveFromPage);
-  setBroadcastRendererWindow(page.window);
   const tunnels = [{ tunnelId: 'tunnel', mainJava: true, mainBedrock: true }];
-  await upsertServerInList({ id: ID, name: 'Cove', serverPath: join(folder, ID), tunnels });
+  await upsertServerInList({ id: ID, name: 'Cove', serverPath: join(host.folder, ID), tunnels });
   setCachedServerStatus({ serverId: ID, status: 'online' });
   run = new AbortController();
   start = () => startPublicStatusPollingForServer(ID, run.signal);
   setTunnel = (change) =>
     upsertTunnel({ tunnelId: 'tunnel', ipv4: '127.0.0.1', status: 'enabled', ...change });
   agree = () => userPreferencesService.set('initialSetupCompleted', true);
-  return async () => {
-    await Promise.all(standIns.map((standIn) => standIn.stop()));
-  };
 });
-afterEach(() => {
+afterEach(async () => {
   run.abort();
   vi.restoreAllMocks();
-  vi.unstubAllEnvs();
-  process.argv = [...argv];
-  rmSync(folder, { recursive: true, force: true });
+  await host.leave();
 });
 
 const reachability = () =>

@@ -278,6 +278,7 @@ it('lists public servers, the liveliest first, and takes what is searched for li
 
   const found = async (query?: object) => {
     const answer = (await mara.ask('FETCH_PUBLIC_SERVERS', query)) as { readonly data: PublicServer[] };
+    expect(answer.data.every((server) => server.required_mods === undefined)).toBe(true);
     return answer.data.map(({ server_name }) => server_name);
   };
   const all = ['Open', 'a),or(b*', 'Quiet', '100 days', '100% fun'];

@@ -156,6 +156,7 @@ it('names server and sender of an invitation, and shows the server once it is ac
   await followed(3);
   await host.client.from('multihost_server_users').insert({ server_id: data?.id, user_id: mara });
   await until(() => expect(shown().servers.map(({ server_name }) => server_name)).toEqual(['Cove']));
+  expect(shown().servers[0]).not.toHaveProperty('required_mods'); // they can be long
 });
 
 it('knows who plays a shared world, and whose it is, as soon as the user belongs to it', async () => {

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import {
   copyFileSync,
   mkdirSync,
@@ -16,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { seconds } from '#node/durable';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
@@ -130,24 +130,11 @@ it('brings each change to the others, and nothing but changes', async () => {
   expect(storage.filter(({ headers }) => headers.authorization)).toEqual([]);
 });
 
-function canMount(): boolean {
-  try {
-    execFileSync('unshare', ['--mount', 'true'], { stdio: 'ignore' });
-    return process.platform === 'linux';
-  } catch {
-    return false;
-  }
-}
-
-it.runIf(canMount())('names the drive that is too small for a world', async () => {
+it.runIf(canMount)('names the drive that is too small for a world', async () => {
   write(mara, WORLD);
   await mara.upload();
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=200k', 'tmpfs', ilja.folder]);
-  try {
-    await expect(ilja.download()).rejects.toThrow(`The drive of ${ilja.folder} is full`);
-  } finally {
-    execFileSync('umount', [ilja.folder]);
-  }
+  using _disk = smallDisk(ilja.folder, '200k');
+  await expect(ilja.download()).rejects.toThrow(`The drive of ${ilja.folder} is full`);
 });
 
 it('notices files and worlds that have changed their names, though all have the same time', async () => {

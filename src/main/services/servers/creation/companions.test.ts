@@ -7,7 +7,6 @@ import { parse } from 'yaml';
 import type { SelectedPlugin } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { freePort } from '../../../../../sandbox/free-port';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import type { SandboxAccount } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
@@ -21,11 +20,7 @@ let stage: Awaited<ReturnType<typeof stageServers>>;
 let account: SandboxAccount;
 
 beforeAll(async () => {
-  await Promise.all([service.start(), probes.start()]);
-  stage = await stageServers();
-  const file = join(stage.folder, 'services.json');
-  writeServicesFile([service, probes], file);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  stage = await stageServers(service, probes);
   const key = service.issueKey('premium');
   account = service.account(key);
   account.hasConnected = true;
@@ -34,10 +29,7 @@ beforeAll(async () => {
   playitApiService.setAgentKey(key);
   setAgentId(account.agentId);
 });
-afterAll(async () => {
-  await stage.leave();
-  await Promise.all([service.stop(), probes.stop()]);
-});
+afterAll(() => stage.leave());
 
 const plugin = (slug: string, fileName: string): SelectedPlugin => ({
   pluginSource: 'custom',

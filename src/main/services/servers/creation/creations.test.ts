@@ -1,8 +1,8 @@
-import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { zipOf } from '../../../../../sandbox/zip';
 import { stageCreations } from './testing/stage';
@@ -397,28 +397,21 @@ it('ends with the application', async () => {
   expect(await Promise.all(creations)).toMatchObject([{ success: false }, { success: false }]);
 });
 
-function mountDisk(path: string, options: string): boolean {
-  mkdirSync(path);
-  try {
-    execFileSync('mount', ['-t', 'tmpfs', '-o', options, 'tmpfs', path], { stdio: 'ignore' });
-    onTestFinished(() => void execFileSync('umount', [path]));
-    return true;
-  } catch {
-    return false;
-  }
-}
+it.runIf(canMount)(
+  'says that the disk is full',
+  async () => {
+    const disk = stage.place('disk');
+    using _mounted = smallDisk(disk, '12k');
+    const result = await stage.create(stage.request('too-large', { serverDirectory: `${disk}/server` }));
+    expect(result).toMatchObject({ error: { context: { error_info: { primaryCategory: 'disk_full' } } } });
+    expect(readdirSync(disk)).toEqual([]);
+  },
+  60_000,
+);
 
-it('says that the disk is full', async ({ skip }) => {
-  const disk = stage.place('disk');
-  if (!mountDisk(disk, 'size=12k')) skip('Only root can mount a small disk');
-  const result = await stage.create(stage.request('too-large', { serverDirectory: `${disk}/server` }));
-  expect(result).toMatchObject({ error: { context: { error_info: { primaryCategory: 'disk_full' } } } });
-  expect(readdirSync(disk)).toEqual([]);
-}, 60_000);
-
-it('says what to do about a drive that is read-only', async ({ skip }) => {
+it.runIf(canMount)('says what to do about a drive that is read-only', async () => {
   const disk = stage.place('read-only');
-  if (!mountDisk(disk, 'ro')) skip('Only root can mount a disk');
+  using _mounted = smallDisk(disk, '12k,ro');
   const result = await stage.create(stage.request('unwritable', { serverDirectory: `${disk}/server` }));
   expect(result).toMatchObject({ error: { failure: { code: 'driveReadOnly' } } });
 });

@@ -1,31 +1,29 @@
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { decodePng, encodePng, type Picture } from '#node/png';
 import type { StoredServer } from '#shared/types/server-record';
 import type { Desktop } from '../../../shell';
-import { WatchingWindow } from '../running/testing/window';
+import { stageHost } from '../../../testing/host';
+import type { WatchingWindow } from '../running/testing/window';
 import { toIconSize } from './icon-picture';
 
+let host: Awaited<ReturnType<typeof stageHost>>;
 let folder: string;
 let page: WatchingWindow;
 let list: typeof import('../list');
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'server-icons-'));
+  host = await stageHost();
+  ({ folder, page } = host);
   vi.stubEnv('HOME', folder);
-  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
-  vi.resetModules();
-  const { receiveFromPage } = await import('../../../channels');
   const { registerSeasonalIconHandlers } = await import('../../app/seasonal-icon');
   const { registerServerIconHandlers } = await import('.');
   list = await import('../list');
-  page = new WatchingWindow(receiveFromPage);
   registerSeasonalIconHandlers({ mainWindow: () => undefined, desktop: {} as Desktop });
   registerServerIconHandlers();
 });
-afterAll(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }));
+afterAll(() => host.leave());
 
 const iconOf = (id: string) => join(folder, id, 'server-icon.png');
 

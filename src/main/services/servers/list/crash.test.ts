@@ -1,9 +1,10 @@
-import { execFileSync, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { build } from 'esbuild';
-import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import { ServerList } from './server-list';
 import { server, stageFolder } from './testing/stage';
 
@@ -50,20 +51,9 @@ it('has every server that was stored, whenever the application is killed', { tim
   expect((await new ServerList(userData).read()).length).toBe(stored);
 });
 
-function canMount(): boolean {
-  try {
-    execFileSync('unshare', ['--mount', 'true'], { stdio: 'ignore' });
-    return process.platform === 'linux';
-  } catch {
-    return false;
-  }
-}
-
-it.runIf(canMount())('keeps the list and its copies on a full disk', async () => {
+it.runIf(canMount)('keeps the list and its copies on a full disk', async () => {
   const disk = join(folder, 'disk');
-  await mkdir(disk);
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=400k', 'tmpfs', disk]);
-  onTestFinished(() => void execFileSync('umount', [disk]));
+  using _mounted = smallDisk(disk, '400k');
   const names = ['servers.json', 'servers_backup.json', 'servers_backup_2.json'];
   const onDisk = () => Promise.all(names.map((name) => readFile(join(disk, name), 'utf8')));
   const motd = 'x'.repeat(30_000);

@@ -1,23 +1,14 @@
-import { execFileSync } from 'node:child_process';
 import { existsSync, readdirSync, statfsSync, writeFileSync } from 'node:fs';
 import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { FolderJournal } from '#node/folders/journal';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import { ServerRelocation } from './relocation';
 import { ServerRemoval } from './removal';
 import type { ServerRuntime } from './runtime';
 import { ServerList } from './server-list';
 import { server, stageFolder } from './testing/stage';
-
-function canMount(): boolean {
-  try {
-    execFileSync('unshare', ['--mount', 'true'], { stdio: 'ignore' });
-    return process.platform === 'linux';
-  } catch {
-    return false;
-  }
-}
 
 const runtime: ServerRuntime = {
   isServerActive: () => false,
@@ -32,9 +23,8 @@ const runtime: ServerRuntime = {
 async function fullDisk() {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   const disk = join(await stageFolder(), 'disk');
-  await mkdir(disk);
-  execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=1m', 'tmpfs', disk]);
-  onTestFinished(() => void execFileSync('umount', [disk]));
+  const mounted = smallDisk(disk, '1m');
+  onTestFinished(() => mounted[Symbol.dispose]());
   const userData = join(disk, 'user-data');
   const list = new ServerList(userData);
   const journal = new FolderJournal(join(userData, 'unfinished.json'));
@@ -49,7 +39,7 @@ async function fullDisk() {
   return { disk, list, removal, relocation, fill, stored };
 }
 
-it.runIf(canMount())('removes a server from a full disk', async () => {
+it.runIf(canMount)('removes a server from a full disk', async () => {
   const { disk, list, removal, fill, stored } = await fullDisk();
   const serverPath = join(disk, 'servers', 'a');
   await mkdir(join(serverPath, 'world'), { recursive: true });
@@ -62,7 +52,7 @@ it.runIf(canMount())('removes a server from a full disk', async () => {
   expect(readdirSync(join(disk, 'servers'))).toEqual([]);
 });
 
-it.runIf(canMount())('moves a server off a full disk, and says that it cannot come back', async () => {
+it.runIf(canMount)('moves a server off a full disk, and says that it cannot come back', async () => {
   const { disk, list, relocation, fill, stored } = await fullDisk();
   const [away, serverPath] = [join(disk, '..', 'away'), join(disk, 'servers', 'a')];
   for (const name of ['world', 'logs']) await mkdir(join(serverPath, name), { recursive: true });
@@ -86,7 +76,7 @@ it.runIf(canMount())('moves a server off a full disk, and says that it cannot co
   expect(readdirSync(join(disk, 'servers'))).toEqual([]);
 });
 
-it.runIf(canMount())('deletes nothing where that makes no room for the list', async () => {
+it.runIf(canMount)('deletes nothing where that makes no room for the list', async () => {
   const { disk, list, removal, fill, stored } = await fullDisk();
   const serverPath = join(disk, '..', 'elsewhere');
   await mkdir(serverPath);
@@ -98,7 +88,7 @@ it.runIf(canMount())('deletes nothing where that makes no room for the list', as
   expect(existsSync(join(serverPath, 'server.jar'))).toBe(true);
 });
 
-it.runIf(canMount())('says so when a server is deleted and the disk is still full', async () => {
+it.runIf(canMount)('says so when a server is deleted and the disk is still full', async () => {
   const { disk, list, removal, fill, stored } = await fullDisk();
   const serverPath = join(disk, 'a');
   const [linked, linkedTo] = [join(disk, 'linked'), join(disk, 'of-others')];

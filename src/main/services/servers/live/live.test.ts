@@ -1,69 +1,47 @@
 import { existsSync } from 'node:fs';
-import { appendFile, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { appendFile, mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import type { ToPage } from '#shared/types/core/bridge-protocol';
 import type { StoredServer } from '#shared/types/server-record';
 import { type InstalledGame, installGame } from '../../../../../sandbox/game';
-import type { ShellWindow } from '../../../shell';
+import { stageHost } from '../../../testing/host';
+import type { WatchingWindow } from '../running/testing/window';
 
-/** A window that keeps what it is told. */
-class TestWindow {
-  destroyed = false;
-  readonly posted: ToPage[] = [];
-  post = (said: ToPage) => void this.posted.push(said);
-
-  heard(channel: string): Record<string, unknown>[] {
-    return this.posted.flatMap((said) =>
-      said.kind === 'event' && said.channel === channel ? [said.args[0] as Record<string, unknown>] : [],
-    );
-  }
-
-  get console(): string {
-    return this.heard('server-console-output')
-      .map(({ message, cleared }) => (cleared ? 'cleared' : message))
-      .join('\n');
-  }
-
-  async ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
-    await receiveFromPage(this as unknown as ShellWindow, { kind: 'request', id: 1, channel, args });
-    const answer = this.posted.findLast((said) => said.kind !== 'event');
-    return answer?.kind === 'answer' ? answer.value : answer;
-  }
-}
-
-let folder: string;
+let host: Awaited<ReturnType<typeof stageHost>>;
+let page: WatchingWindow;
 let live: typeof import('.');
 let services: typeof import('../control-service');
 let list: typeof import('../list');
-let receiveFromPage: typeof import('../../../channels').receiveFromPage;
-let window: TestWindow;
 let serverId: string;
 let dir: string;
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'server-live-'));
-  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
-  vi.resetModules();
+  host = await stageHost();
+  page = host.page;
   live = await import('.');
   services = await import('../control-service');
   list = await import('../list');
-  ({ receiveFromPage } = await import('../../../channels'));
   live.registerServerLiveHandlers();
 });
 afterAll(async () => {
   await services.stopAllMcServers();
-  await rm(folder, { recursive: true, force: true });
+  await host.leave();
 });
 
 beforeEach(({ task }) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  window = new TestWindow();
+  page.said.length = 0;
   serverId = task.id;
-  dir = join(folder, task.id);
+  dir = join(host.folder, task.id);
 });
 afterEach(() => live.stopWatchersAsync(serverId));
+
+/** What the window was told of the console. */
+const consoleText = () =>
+  page
+    .heard<{ message: string; cleared?: boolean }>('server-console-output')
+    .map(({ message, cleared }) => (cleared ? 'cleared' : message))
+    .join('\n');
 
 async function addServer(game: InstalledGame = {}, fields: Partial<StoredServer> = {}): Promise<void> {
   await installGame(dir, game);
@@ -90,23 +68,23 @@ async function startGame(): Promise<void> {
 
 it('brings the console of a server to its windows, whole and in order, and knows who plays', async () => {
   await addServer();
-  await window.ask('subscribe-logs', serverId);
-  await window.ask('subscribe-logs', serverId);
-  await window.ask('monitor-server-performance', serverId);
-  expect(await window.ask('monitor-server-performance', serverId)).toEqual({ success: true, count: 1 });
+  await page.ask('subscribe-logs', serverId);
+  await page.ask('subscribe-logs', serverId);
+  await page.ask('monitor-server-performance', serverId);
+  expect(await page.ask('monitor-server-performance', serverId)).toEqual({ success: true, count: 1 });
   await startGame();
   expect(await live.sendCommand(serverId, '/join Mara')).toBe(true);
   await live.sendCommand(serverId, 'burst 5000');
   await live.sendCommand(serverId, 'join .Bo');
   await vi.waitFor(() => expect(live.getOnlinePlayersForServer(serverId)).toEqual(['Mara', '.Bo']), 20_000);
-  const numbers = Array.from(window.console.matchAll(/Line (\d+) of/g), ([, number]) => Number(number));
+  const numbers = Array.from(consoleText().matchAll(/Line (\d+) of/g), ([, number]) => Number(number));
   expect(numbers).toEqual(Array.from({ length: 5000 }, (_, index) => index + 1));
-  const lines = (await window.ask('get-log-content', serverId)) as { content: string[] };
+  const lines = (await page.ask('get-log-content', serverId)) as { content: string[] };
   expect(lines.content).toHaveLength(200);
   expect(lines.content.at(-1)).toMatch(/\.Bo joined the game$/);
 
   live.onPlayerListUpdate(serverId, []);
-  expect(await window.ask('refresh-online-players', serverId)).toEqual({
+  expect(await page.ask('refresh-online-players', serverId)).toEqual({
     success: true,
     players: ['.Bo', 'Mara'],
     count: 2,
@@ -117,53 +95,53 @@ it('brings the console of a server to its windows, whole and in order, and knows
     onlinePlayers: ['.Bo', 'Mara'],
   });
 
-  await vi.waitFor(() => expect(window.heard('server-performance-update')).not.toEqual([]), 20_000);
-  expect(window.heard('server-performance-update')[0]).toMatchObject({
+  await vi.waitFor(() => expect(page.heard('server-performance-update')).not.toEqual([]), 20_000);
+  expect(page.heard('server-performance-update')[0]).toMatchObject({
     serverId,
     timestamp: expect.any(Number),
   });
-  expect(await window.ask('request-server-history', serverId, '2h')).toMatchObject({
+  expect(await page.ask('request-server-history', serverId, '2h')).toMatchObject({
     success: true,
     data: expect.arrayContaining([expect.objectContaining({ timestamp: expect.any(Number) })]),
   });
-  expect(await window.ask('stop-monitor-server-performance', serverId)).toEqual({
+  expect(await page.ask('stop-monitor-server-performance', serverId)).toEqual({
     success: true,
     remaining: 0,
   });
 
-  await window.ask('unsubscribe-logs', serverId);
+  await page.ask('unsubscribe-logs', serverId);
   live.clearLogCacheForServer(serverId);
-  expect(window.console.endsWith('cleared')).toBe(true);
-  await window.ask('unsubscribe-logs', serverId);
-  const before = window.posted.length;
+  expect(consoleText().endsWith('cleared')).toBe(true);
+  await page.ask('unsubscribe-logs', serverId);
+  const before = page.said.length;
   live.addLogLineToCache(serverId, 'nobody hears this');
-  expect(window.posted).toHaveLength(before);
+  expect(page.said).toHaveLength(before);
 });
 
 it('sends nothing to a server that does not run', async () => {
   await addServer();
   expect(await live.sendCommand(serverId, 'list')).toBe(false);
-  expect(await window.ask('refresh-online-players', serverId)).toEqual({
+  expect(await page.ask('refresh-online-players', serverId)).toEqual({
     success: false,
     error: 'Server is not running',
   });
-  expect(await window.ask('request-server-history', serverId)).toEqual({ success: true, data: [] });
+  expect(await page.ask('request-server-history', serverId)).toEqual({ success: true, data: [] });
 });
 
 it('remembers the players of a Bedrock server, and finds them by "list"', async () => {
   await addServer({ edition: 'bedrock' }, { serverType: 'bedrock' });
   await writeFile(join(dir, 'usercache.json'), '[{"xuid":"7","name":"Ann"}]');
   await live.startWatchers(serverId);
-  await window.ask('subscribe-player-data', serverId);
+  await page.ask('subscribe-player-data', serverId);
   await startGame();
   await live.sendCommand(serverId, 'join Some Player');
-  const rows = () => window.heard('player-data-updated').at(-1)?.players;
+  const rows = () => page.heard<{ players: unknown }>('player-data-updated').at(-1)?.players;
   await vi.waitFor(() => expect(rows()).toMatchObject([{ name: 'Ann' }, { name: 'Some Player' }]), 20_000);
   expect(JSON.parse(await readFile(join(dir, 'usercache.json'), 'utf8'))).toEqual([
     { xuid: '7', name: 'Ann' },
     { xuid: expect.stringMatching(/^\d+$/), name: 'Some Player' },
   ]);
-  const answer = await window.ask('refresh-online-players', serverId);
+  const answer = await page.ask('refresh-online-players', serverId);
   expect(answer).toMatchObject({ players: ['Some Player'], count: 1, max: 10 });
 });
 
@@ -173,7 +151,7 @@ it('hears who plays on Paper from the game itself, whatever plugins make of "lis
   await writeFile(join(dir, 'plugins/EssentialsX.jar'), '');
   await startGame();
   await live.sendCommand(serverId, 'join Mara');
-  const answer = await window.ask('refresh-online-players', serverId);
+  const answer = await page.ask('refresh-online-players', serverId);
   expect(answer).toMatchObject({ players: ['Mara'], count: 1, max: 20 });
 });
 
@@ -185,11 +163,11 @@ it('follows the files of a server, and hands on only what is whole', async () =>
   await live.startWatchers(serverId);
   expect(await readFile(join(dir, 'banned-players.json'), 'utf8')).toBe('[]');
   expect(live.getSnapshotRawText(serverId, live.SCHEDULED_TASKS_FILE)).toBe('[{"id":"old"}]');
-  await window.ask('subscribe-player-data', serverId);
+  await page.ask('subscribe-player-data', serverId);
 
   const mara = '[{"uuid":"1","name":"Mara"}]';
   await writeFile(join(dir, 'whitelist.json'), mara.slice(0, 20));
-  await vi.waitFor(() => expect(window.heard('player-data-updated')).toHaveLength(1), 20_000);
+  await vi.waitFor(() => expect(page.heard('player-data-updated')).toHaveLength(1), 20_000);
   await new Promise((done) => setTimeout(done, 400));
   expect(changes).toEqual([]);
   await appendFile(join(dir, 'whitelist.json'), mara.slice(20));
@@ -206,7 +184,7 @@ it('follows the files of a server, and hands on only what is whole', async () =>
       ['server.properties', 'motd=Hi\n'],
     ]),
   );
-  expect(window.heard('player-data-updated').at(-1)).toEqual({
+  expect(page.heard('player-data-updated').at(-1)).toEqual({
     serverId,
     players: [{ id: '1', uuid: '1', name: 'Mara', isOp: true, isWhitelisted: true, isBanned: false }],
   });

@@ -1,11 +1,12 @@
-import { mkdir, mkdtemp, rm, symlink, utimes, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, symlink, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { gzipSync } from 'node:zlib';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { WatchingWindow } from '../running/testing/window';
+import { afterAll, beforeAll, expect, it } from 'vitest';
+import { stageHost } from '../../../testing/host';
+import type { WatchingWindow } from '../running/testing/window';
 
 const MB = 1024 * 1024;
+let host: Awaited<ReturnType<typeof stageHost>>;
 let folder: string;
 let page: WatchingWindow;
 
@@ -28,14 +29,11 @@ const FILES: Readonly<Record<string, readonly [age: number, content?: string | B
 };
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'vezorivarive-logs-'));
-  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
-  vi.resetModules();
-  const { receiveFromPage } = await import('../../../channels');
+  host = await stageHost();
+  ({ folder, page } = host);
   const { upsertServerInList } = await import('../list');
   const { registerServerLogsHandlers } = await import('.');
   registerServerLogsHandlers();
-  page = new WatchingWindow(receiveFromPage);
   for (const [name, [age, content = name]] of Object.entries(FILES)) {
     const path = join(folder, 'server', name);
     await mkdir(dirname(path), { recursive: true });
@@ -48,7 +46,7 @@ beforeAll(async () => {
   await upsertServerInList({ id: 'full', name: 'full', serverPath: join(folder, 'server') });
   await upsertServerInList({ id: 'new', name: 'new', serverPath: join(folder, 'new') });
 });
-afterAll(() => rm(folder, { recursive: true, force: true }));
+afterAll(() => host.leave());
 
 interface Listed {
   readonly files: readonly {

@@ -1,39 +1,29 @@
-import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { logReports } from '../../../../../sandbox/stand-ins/log-reports';
 import { putFiles } from '../../../../../sandbox/worlds';
-import { WatchingWindow } from '../running/testing/window';
+import { stageHost } from '../../../testing/host';
+import type { WatchingWindow } from '../running/testing/window';
 
 const service = logReports();
+let host: Awaited<ReturnType<typeof stageHost>>;
 let folder: string;
 let page: WatchingWindow;
 
 beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'log-sharing-'));
-  await service.start();
-  writeServicesFile([service], join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
-  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
-  vi.resetModules();
-  const { receiveFromPage } = await import('../../../channels');
+  host = await stageHost(service);
+  ({ folder, page } = host);
   const { upsertServerInList } = await import('../list');
   const { registerServerLogsHandlers } = await import('.');
   registerServerLogsHandlers();
-  page = new WatchingWindow(receiveFromPage);
   const files = { 'logs/latest.log': 'Steve[/203.0.113.9:51234] logged in\n', 'logs/empty.log': '' };
   const serverPath = putFiles(join(folder, 'cove'), files);
   await upsertServerInList({ id: 'cove', name: 'Cove', serverPath, serverType: 'paper' });
   mkdirSync(join(folder, 'new'));
   await upsertServerInList({ id: 'new', name: 'New', serverPath: join(folder, 'new') });
 });
-afterAll(async () => {
-  await service.stop();
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterAll(() => host.leave());
 beforeEach(() => service.behave());
 
 const share = (...args: readonly unknown[]) => page.ask('share-server-log', ...args);

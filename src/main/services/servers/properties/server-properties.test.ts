@@ -1,34 +1,30 @@
 import { existsSync, writeFileSync } from 'node:fs';
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { updateServerPropertiesRobust } from '#shared/rules/server-properties';
-import { WatchingWindow } from '../running/testing/window';
+import { stageHost } from '../../../testing/host';
+import type { WatchingWindow } from '../running/testing/window';
 
+let host: Awaited<ReturnType<typeof stageHost>>;
 let folder: string;
 let page: WatchingWindow;
 let list: typeof import('../list');
 let runtime: typeof import('../live');
 let service: typeof import('.');
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'server-properties-'));
-  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
-  vi.resetModules();
-  const { receiveFromPage } = await import('../../../channels');
-  const { setBroadcastRendererWindow } = await import('../../app/broadcast');
+  host = await stageHost();
+  ({ folder, page } = host);
   const { registerMinecraftHandlers } = await import('../creation');
   list = await import('../list');
   runtime = await import('../live');
   service = await import('.');
-  page = new WatchingWindow(receiveFromPage);
-  setBroadcastRendererWindow(page.window);
   registerMinecraftHandlers({ road: [], preparation: [] });
   service.followPropertiesFiles(runtime);
 });
 afterAll(async () => {
   for (const { id } of await list.readServerList()) await runtime.stopWatchersAsync(id);
-  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  await host.leave();
 });
 
 async function addServer(id: string, properties?: string) {

@@ -1,6 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type {
@@ -8,40 +7,29 @@ import type {
   ResourcePackUploadProgress,
 } from '#shared/types/contract/servers/resource-packs';
 import type { StoredServer } from '#shared/types/server-record';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { resourcePacks } from '../../../../../sandbox/stand-ins/resource-packs';
 import { zipOf } from '../../../../../sandbox/zip';
-import { WatchingWindow } from '../running/testing/window';
+import { stageHost } from '../../../testing/host';
+import type { WatchingWindow } from '../running/testing/window';
 
 const MB = 1024 * 1024;
 const service = resourcePacks();
+let host: Awaited<ReturnType<typeof stageHost>>;
 let folder: string;
 let page: WatchingWindow;
 let list: typeof import('../list');
 let archive: string;
 
 beforeAll(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'resource-packs-'));
-  await service.start();
-  writeServicesFile([service], join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
-  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
-  vi.resetModules();
-  const { receiveFromPage } = await import('../../../channels');
-  const { setBroadcastRendererWindow } = await import('../../app/broadcast');
+  host = await stageHost(service);
+  ({ folder, page } = host);
   const { registerResourcePackHandlers } = await import('.');
   list = await import('../list');
   registerResourcePackHandlers();
-  page = new WatchingWindow(receiveFromPage);
-  setBroadcastRendererWindow(page.window);
   archive = join(folder, 'Lanterns.zip');
   writeFileSync(archive, await packOf('Lanterns'));
 });
-afterAll(async () => {
-  await service.stop();
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterAll(() => host.leave());
 beforeEach(() => {
   service.behave();
   page.said.length = 0;

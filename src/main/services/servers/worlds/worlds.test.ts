@@ -16,7 +16,6 @@ import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { WorldInfo } from '#shared/types/contract/servers/worlds';
-import type { ToPage } from '#shared/types/core/bridge-protocol';
 import {
   bedrockWorldFiles,
   javaLevel,
@@ -26,7 +25,8 @@ import {
 } from '../../../../../sandbox/worlds';
 import { zipOf } from '../../../../../sandbox/zip';
 import { receiveFromPage } from '../../../channels';
-import type { FileDialogOptions, ShellWindow } from '../../../shell';
+import type { FileDialogOptions } from '../../../shell';
+import { WatchingWindow } from '../../servers/running/testing/window';
 import { registerWorldHandlers } from '.';
 import { getBedrockWorldsPath, getMinecraftSavesPath } from './game-folders';
 import { parseBedrockWorld } from './world-info';
@@ -60,15 +60,8 @@ const BOMB = gzipSync(
   ]),
 );
 
-/** Asks as the window does. */
-async function ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
-  let answer: unknown;
-  const post = (said: ToPage) => {
-    answer = said.kind === 'answer' ? said.value : said;
-  };
-  await receiveFromPage({ post } as ShellWindow, { kind: 'request', id: 1, channel, args });
-  return answer;
-}
+const ask = (channel: string, ...args: readonly unknown[]) =>
+  new WatchingWindow(receiveFromPage).ask(channel, ...args);
 
 const place = (...path: readonly string[]) => join(folder, ...path);
 const importJava = (sourcePath: string) => ask('import-world', { sourcePath });

@@ -15,7 +15,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Asks once what closing the window means; the host remembers the answer and acts on it at once. */
+/** Asks once what closing the window should do. The host stores the answer and acts on it at once. */
 export function CloseBehaviorDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
   const [selectedBehavior, setSelectedBehavior] = useState<CloseBehavior>('tray');
@@ -25,19 +25,19 @@ export function CloseBehaviorDialog({ open, onOpenChange }: Props) {
     try {
       await host().ipc.invoke(IPC_CHANNELS.APPLY_CLOSE_BEHAVIOR_AND_CLOSE, selectedBehavior);
     } catch {
-      // The window stays, and closing it the next time asks again.
+      // After a failure the window stays open, and closing it asks again.
     }
     onOpenChange(false);
   };
   const confirm = () =>
     during(async () => {
-      // A hidden window loses nothing.
+      // A hidden window keeps its unsaved changes.
       if (selectedBehavior === 'tray') return apply();
       let applied: Promise<void> | undefined;
       await navigateWithDashboardLeaveGuard(() => {
         applied = apply();
       });
-      // Otherwise the dashboard asks about unsaved changes now, and goes on itself.
+      // Otherwise the dashboard first asks about unsaved changes, and then continues itself.
       if (applied) await applied;
       else onOpenChange(false);
     });

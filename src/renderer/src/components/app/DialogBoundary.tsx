@@ -4,12 +4,12 @@ import { t } from '../../locales/i18n';
 
 interface Props {
   readonly children: ReactNode;
-  /** When this changes, what has failed gets another try. */
+  /** A change of this value renders the failed content again. */
   readonly retryOn?: unknown;
   readonly onFailure?: () => void;
 }
 
-/** Keeps a dialog, or a strip above the screens, that fails to draw from taking the window with it. */
+/** Contains rendering errors of a dialog or banner, so that the rest of the window keeps working. */
 export class DialogBoundary extends Component<Props, { readonly failed: boolean }> {
   override state = { failed: false };
 

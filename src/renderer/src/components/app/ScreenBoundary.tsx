@@ -6,7 +6,7 @@ interface Props {
   readonly children: ReactNode;
 }
 
-/** Keeps a screen that fails to draw from taking the window with it. */
+/** Contains rendering errors of a screen, so that the rest of the window keeps working. */
 export class ScreenBoundary extends Component<Props, { readonly failed: boolean }> {
   override state = { failed: false };
 

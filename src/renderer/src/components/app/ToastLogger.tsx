@@ -4,7 +4,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../lib/host';
 import { type LoggedToasts, newToastLines } from '../../lib/toast-log';
 
-/** Copies every toast into the host's log, which then holds what the user was told. */
+/** Copies every toast to the host's log, so that the log shows what the user was told. */
 export function ToastLogger() {
   const { toasts } = useSonner();
   const logged = useRef<LoggedToasts>(new Map());
@@ -14,7 +14,7 @@ export function ToastLogger() {
     try {
       for (const line of next.lines) host().ipc.send(IPC_CHANNELS.LOG_TOAST_MESSAGE, line);
     } catch {
-      // The toast matters more than its copy.
+      // A missing log line must not affect the toast.
     }
   }, [toasts]);
   return null;

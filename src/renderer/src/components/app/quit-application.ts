@@ -1,4 +1,4 @@
 import { host } from '../../lib/host';
 
-/** Ends the application in order. What closing the window means stays as the user has chosen it. */
+/** Ends the application properly, whatever closing the window is set to do. */
 export const quitApplication = (): void => host().ipc.send('QUIT_DECIDED');

@@ -4,7 +4,7 @@ import { useTranslation } from '../../locales/useTranslation';
 import type { CardRadioOption } from '../ui/CardRadioGroup';
 import { useHasTray } from './useHasTray';
 
-/** What closing the window can mean on this desktop. */
+/** The options for closing the window that this desktop supports. */
 export function useCloseOptions(): readonly CardRadioOption<CloseBehavior>[] {
   const { t } = useTranslation('common');
   const hasTray = useHasTray();

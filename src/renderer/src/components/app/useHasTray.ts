@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../lib/host';
 
-/** Whether this desktop has a system tray, as most have: asked when the screen that needs it is shown. */
+/** Whether this desktop has a system tray. The host is asked when the screen mounts; until then, true. */
 export function useHasTray(): boolean {
   const [hasTray, setHasTray] = useState(true);
   useEffect(() => {
@@ -11,7 +11,7 @@ export function useHasTray(): boolean {
       .ipc.invoke(IPC_CHANNELS.HAS_TRAY)
       .then(
         (answer) => isShown && setHasTray(answer),
-        () => {}, // then it counts as a usual desktop
+        () => {}, // without an answer, a tray is assumed
       );
     return () => {
       isShown = false;

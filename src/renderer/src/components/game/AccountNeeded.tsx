@@ -11,7 +11,7 @@ interface Props {
   readonly className?: string;
 }
 
-/** Says that one of these servers lets in nobody without a Minecraft account, and leads to one. */
+/** Tells the user that one of these servers requires a Minecraft account, with a button to add one. */
 export function AccountNeeded({ servers, className }: Props) {
   const { t } = useTranslation('common');
   const hasAccount = useMinecraftAccountsStore((state) => selectActiveAccount(state) !== undefined);

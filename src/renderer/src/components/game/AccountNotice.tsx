@@ -6,13 +6,13 @@ interface Props {
   readonly isTitle?: boolean;
 }
 
-/** The player is signed in, and only has to know for how long. */
+/** The player is still signed in, but the sign-in expires soon. */
 export const isSignedInAllTheSame = (problem: unknown): boolean =>
   failureIn(problem).code === 'minecraftSignInNotKept';
 
 /**
- * The text of a notice about the game account, or its title. At the start of the application it may come
- * before the language that the user has saved, and follows that.
+ * The text or title of a notice about the Minecraft account. At the application's start it may appear before the saved
+ * language is loaded, so it translates itself when it renders.
  */
 export function AccountNotice({ problem, isTitle }: Props) {
   const { t } = useTranslation('common');

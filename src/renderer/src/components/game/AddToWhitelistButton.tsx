@@ -14,7 +14,7 @@ interface Props {
   readonly options: ClientLaunchOptions;
 }
 
-/** Lets owners into their own server who are not on its whitelist. */
+/** Lets owners add themselves to the whitelist of their own server. */
 export function AddToWhitelistButton({ serverId, player, options }: Props) {
   const { t } = useTranslation(['common', 'dashboard']);
   const { isBusy, during } = useBusy();

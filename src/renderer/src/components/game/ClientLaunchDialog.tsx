@@ -14,10 +14,10 @@ import { LaunchLog } from './LaunchLog';
 import { isOwnServer, serverOf } from './own-refusal';
 import { RequestWhitelistButton } from './RequestWhitelistButton';
 
-/** It keeps its height from the first line of the log to the last. */
+/** A constant height, whatever the log contains. */
 const HEIGHT = 420;
 
-/** What happens while the game is on its way; nothing once that is over. */
+/** The texts of each phase of the launch; undefined once it is over. */
 const UNDER_WAY = {
   preparing: 'clientLaunch.syncingModsDesc',
   fetching: 'joining.fetching',
@@ -31,11 +31,11 @@ interface View {
   readonly title: string;
   readonly description?: string;
   readonly footer?: ReactNode;
-  /** The answer is clear, and the log would add nothing to it. */
+  /** Hides the log when the message alone is clear. */
   readonly isShort?: boolean;
 }
 
-/** Follows the game from the press on Join until it runs, and says why when it does not. */
+/** Shows the progress from the click on Join until the game runs, and the reason of a failure. */
 export function ClientLaunchDialog() {
   const { t } = useTranslation(['common', 'dashboard']);
   const { isOpen, phase, refusal, options, pack, isCancelling } = useClientLaunch(
@@ -66,7 +66,7 @@ export function ClientLaunchDialog() {
     if (refusal && 'notWhitelisted' in refusal) {
       const title = t('serverControl.notWhitelisted');
       const here = serverOf(refusal.serverId, servers);
-      // A member who hosts the world of another one can change its whitelist too.
+      // A member who currently hosts another member's world can change its whitelist too.
       const isHost = here && useServerStatusStore.getState().statuses.get(here.id)?.status === 'online';
       if (isHost || isOwnServer(refusal.serverId, { userId, rows, servers })) {
         if (!here || !options)

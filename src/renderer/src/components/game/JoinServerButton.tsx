@@ -15,13 +15,13 @@ interface Props {
   readonly origin: 'server_list' | 'friends_tab';
   readonly variant?: 'main' | 'soft' | 'plain';
   readonly label: string;
-  /** For the words, where the room may be short. */
+  /** Classes of the label, for example to hide it when space is short. */
   readonly labelClass?: string;
   readonly className?: string;
   readonly onJoined?: () => void;
 }
 
-/** Joins a server of somebody else, or says why that does not work now. */
+/** Joins another user's server, or explains why that is not possible now. */
 export function JoinServerButton(props: Props) {
   const { server, ownerName, origin, variant, label, labelClass, className, onJoined } = props;
   const { t } = useTranslation('common');
@@ -32,7 +32,7 @@ export function JoinServerButton(props: Props) {
     if (!server) return;
     let whole = server;
     try {
-      // Lists leave the mods out.
+      // Rows from lists do not contain the mods.
       if (server.required_mods === undefined) whole = (await readCloudServer(server.id)) ?? server;
     } catch (problem) {
       return toastFailure(t('dashboard:publicServers.failedToFetchServers'), problem);

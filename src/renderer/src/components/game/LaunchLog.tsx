@@ -6,15 +6,15 @@ import { useClientLaunch } from './client-launch';
 
 const NEAR_BOTTOM_PX = 48;
 
-/** What launcher and game have said last. At its end, it follows new lines. */
+/** The last output of the launcher and the game. Scrolled to its end, it follows new lines. */
 export function LaunchLog() {
   const { t } = useTranslation('common');
   const { stageText } = useHostTexts();
-  // A game with many mods says thousands of things a second.
+  // A game with many mods writes thousands of lines a second.
   const lines = useDeferredValue(useClientLaunch((state) => state.lines));
   const viewport = useRef<HTMLDivElement>(null);
   const [isFollowing, setIsFollowing] = useState(true);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new lines are the reason to scroll.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new line to scroll to it.
   useLayoutEffect(() => {
     if (isFollowing) viewport.current?.scrollTo(0, viewport.current.scrollHeight);
   }, [lines, isFollowing]);

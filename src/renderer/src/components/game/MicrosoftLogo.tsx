@@ -1,4 +1,4 @@
-/** In the colours that belong to it. */
+/** In Microsoft's own colours. */
 export const MicrosoftLogo = () => (
   <svg viewBox="0 0 23 23" aria-hidden>
     <path fill="#f35325" d="M1 1h10v10H1z" />

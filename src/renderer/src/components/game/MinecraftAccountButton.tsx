@@ -12,7 +12,7 @@ import {
   useMinecraftAccountsStore,
 } from './minecraft-accounts';
 
-/** With which Microsoft account the user plays, and the way to another. */
+/** Shows the active Microsoft account, with a menu to change it. */
 export function MinecraftAccountButton() {
   const { t } = useTranslation('common');
   const accounts = useMinecraftAccountsStore(({ snapshot }) => snapshot.accounts);

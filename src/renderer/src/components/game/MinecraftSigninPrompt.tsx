@@ -22,7 +22,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Stands between Join and the game while nobody is signed in to it. Guests play where the server lets them. */
+/** Asks a player without a Minecraft account to sign in before joining. Some servers also accept guests. */
 export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
   const { failureText } = useHostTexts();
@@ -37,7 +37,7 @@ export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
     const toast = launchSuccessToastFields(t('mcSigninPrompt.startingOfflineMode'));
     void launch({ ...options, ...toast, guest: true });
   };
-  /** The join had begun, and goes on with whoever signs in, unless the player has given it up meanwhile. */
+  /** Continues the join after the sign-in, unless the player has cancelled it. */
   const goOn = useStableCallback(() => {
     if (!open) return;
     onOpenChange(false);

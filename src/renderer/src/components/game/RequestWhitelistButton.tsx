@@ -10,18 +10,18 @@ import { Button } from '../ui/Button';
 import { closeLaunch, type NotWhitelisted } from './client-launch';
 
 interface Props {
-  /** Who is not on the list, and of which server. */
+  /** The refused player, and the server that refused them. */
   readonly player: NotWhitelisted;
   readonly owner?: string;
 }
 
-/** Asks the owner of a server to let the player in. */
+/** Asks the owner of a server to add the player to its whitelist. */
 export function RequestWhitelistButton({ player, owner }: Props) {
   const { t } = useTranslation('dashboard');
   const { isBusy: isAsking, during } = useBusy();
   const isKnown = useSupabaseCacheStore((state) => selectUser(state) !== undefined);
   const request = async () => {
-    // The owner has to see who asks. The question stays below the sign-in.
+    // The owner must see who asks, so the user signs in first. This dialog stays open below the login dialog.
     if (!isKnown) return openDialog('login');
     const { serverId, minecraftUsername, minecraftId } = player;
     const isSent = await during(() =>

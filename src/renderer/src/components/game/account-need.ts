@@ -4,13 +4,13 @@ import type { ServerProperties } from '../../stores/useServerPropertiesStore';
 
 interface Known {
   readonly rows: readonly CloudServerRow[];
-  /** Of a server on this computer. */
+  /** The properties of a server on this computer. */
   readonly properties?: ServerProperties;
 }
 
 /**
- * Whether a server lets nobody in without a Microsoft account, as far as anything is known of it. What the backend says
- * of a server here may be older than its own settings.
+ * Whether a server requires a Microsoft account, as far as known. For a server on this computer, its own properties are
+ * newer than the backend's row.
  */
 export function isSignInRequiredForServer(
   { serverId, supabaseServerId }: Pick<ClientLaunchOptions, 'serverId' | 'supabaseServerId'>,

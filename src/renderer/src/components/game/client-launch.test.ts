@@ -15,7 +15,7 @@ let answerLaunch: (answer: ClientLaunchResult) => void;
 let endCancel: () => Promise<void>;
 let unfollow: () => void;
 
-// The run fails when it ends while texts are still being loaded.
+// Texts that are still loading when the tests end would fail the run.
 beforeAll(() => textsReady);
 beforeEach(() => {
   vi.useFakeTimers();

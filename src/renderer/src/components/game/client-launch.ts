@@ -19,7 +19,7 @@ import { askWhoPlays } from './who-plays';
 
 type Event<Name extends keyof ClientLaunchEvents> = ClientLaunchEvents[Name][0];
 
-/** What the dialog leaves on the screen while the game opens its own window. */
+/** How long the dialog stays open after the start, while the game opens its own window. */
 const POST_LAUNCH_DIALOG_MS = 10_000;
 const AFTER_END_MS = 1500;
 const MAX_LINES = 500;
@@ -31,16 +31,16 @@ interface LaunchLine extends Event<'CLIENT_LAUNCH_LOG'> {
 }
 
 interface ClientLaunch {
-  /** Whether the dialog is in sight. What it says stays while it fades. */
+  /** Whether the dialog is open. Its content stays during the closing animation. */
   readonly isOpen: boolean;
   /**
-   * `fetching`: everything is ready but the game itself. `ended`: the player has closed the game. `crashed`: the game
-   * closed by itself.
+   * `fetching`: only the game itself is still downloading. `ended`: the player closed the game. `crashed`: the game ended
+   * by itself.
    */
   readonly phase: 'preparing' | 'fetching' | 'running' | 'ended' | 'crashed' | 'refused';
   readonly lines: readonly LaunchLine[];
   readonly pack?: PackProgress;
-  /** The launch that was asked for last; absent when the page was loaded anew since. */
+  /** The options of the latest launch; undefined if the page was reloaded since. */
   readonly options?: ClientLaunchOptions;
   readonly refusal?: LaunchRefusal;
   readonly isCancelling: boolean;
@@ -48,12 +48,14 @@ interface ClientLaunch {
 
 const NONE: ClientLaunch = { isOpen: false, phase: 'preparing', lines: [], isCancelling: false };
 
-/** The way of the game from the press on Join to its own window. There is one at a time. */
+/**
+ * The state of the launch, from the click on Join to the game's own window. Only one game launches at a time.
+ */
 export const useClientLaunch = create<ClientLaunch>()(() => NONE);
 
-/** The request that the host has not answered yet. Its answer says more than the events. */
+/** The pending launch request. Its answer is more precise than the events, which are ignored until then. */
 let request: symbol | undefined;
-/** The user has ended the game here, and knows that. */
+/** The user ended the game here and needs no message about it. */
 let isEndWanted = false;
 let closing: ReturnType<typeof setTimeout> | undefined;
 
@@ -98,8 +100,8 @@ const isSameServer = (one: ClientLaunchOptions, other: ClientLaunchOptions | und
   one.serverName === other?.serverName;
 
 /**
- * Starts the game. The dialog shows how it goes, and why it does not. Answers whether the game runs. A second press on the
- * same button, as in a double click, does nothing.
+ * Starts the game. The dialog shows the progress or the reason of a failure. Resolves with true when the game runs. A
+ * second click on the same button does nothing.
  */
 export async function launch(options: ClientLaunchOptions): Promise<boolean> {
   if (request && isSameServer(options, useClientLaunch.getState().options)) return false;
@@ -136,7 +138,10 @@ function successText({
   return t('serverControl.startingClient', { serverType: formatServerTypeLabel(loader), mcVersion });
 }
 
-/** What every Join button does. Without an account, the player first says whether to sign in or to play as a guest. */
+/**
+ * The action of every Join button. A player without an account first chooses to sign in or to play as a
+ * guest.
+ */
 export async function joinServer(options: ClientLaunchOptions): Promise<boolean> {
   if (selectActiveAccount(useMinecraftAccountsStore.getState())) {
     return launch({ ...options, ...launchSuccessToastFields(successText(options)) });
@@ -178,7 +183,7 @@ function onLog(line: Event<'CLIENT_LAUNCH_LOG'>): void {
   });
 }
 
-/** The host also says this to a page that was loaded anew, which has not asked for the game itself. */
+/** After a reload, the page also receives this event for a game that it did not launch itself. */
 function onStarted(): void {
   if (request) useClientLaunch.setState({ lines: [], pack: undefined });
   else begin();
@@ -194,7 +199,7 @@ function onReady({ launchSuccessToast }: Event<'CLIENT_LAUNCH_READY'>): void {
 }
 
 function onEnded({ exitCode, cancelled, refusal }: Event<'CLIENT_LAUNCH_ENDED'>): void {
-  // An earlier game ends while another one is prepared, or the answer is about to say why there is none.
+  // A previous game ended while another one is being prepared, or the answer is about to report the failure.
   if (request && useClientLaunch.getState().phase !== 'running') return;
   if (isEndWanted || cancelled) {
     isEndWanted = false;
@@ -209,7 +214,7 @@ function onEnded({ exitCode, cancelled, refusal }: Event<'CLIENT_LAUNCH_ENDED'>)
   }
 }
 
-/** Follows what the host tells of the game, for as long as the window lives. */
+/** Subscribes to the host's events about the game, for as long as the window lives. */
 export function followClientLaunch(): () => void {
   const { ipc } = host();
   const ends = [

@@ -7,20 +7,23 @@ import { parseRequiredMods } from '../online/shared/cloud-servers';
 
 const USUAL_VERSION = '1.21';
 
-/** Fabric exists since the snapshot 18w43b, and for no older version. */
+/** Fabric supports only the snapshot 18w43b and later versions. */
 function isOlderThanFabric(gameVersion: string): boolean {
   const [, year, week] = /^(\d\d)w(\d\d)/.exec(gameVersion) ?? [];
   if (year && week) return Number(year + week) < 1843;
   return compareGameVersions(gameVersion, '1.14') < 0;
 }
 
-/** With what a server is played. On one without mods, Fabric plays as well, and lets players have mods of their own. */
+/**
+ * The mod loader of the game. Servers without mods are joined with Fabric too, so that players can use their
+ * own mods.
+ */
 const loaderFor = (gameVersion: string, serverType: string | null | undefined) =>
   loaderAmong(serverType) ?? (isOlderThanFabric(gameVersion) ? 'vanilla' : 'fabric');
 
 const orNone = (mods: ClientLaunchOptions['requiredMods'] = []) => (mods.length > 0 ? mods : undefined);
 
-/** How to join a server of somebody else. */
+/** The launch options for joining another user's server. */
 export function optionsForCloudServer(
   row: CloudServerRow,
   { ownerName, origin }: { readonly ownerName?: string; readonly origin: 'server_list' | 'friends_tab' },
@@ -43,15 +46,15 @@ export function optionsForCloudServer(
 
 interface OwnServer {
   readonly server: ServerRecord;
-  /** The version that runs, where the server has said it. */
+  /** The running version, if the server has reported it. */
   readonly version?: string;
   readonly address?: string;
   readonly ownerName?: string;
-  /** The world is played on the computer of another member, who may have another version of it. */
+  /** Set while another member hosts the world, possibly with another version. */
   readonly hosted?: CloudServerRow;
 }
 
-/** How to join a server of the user's own list. */
+/** The launch options for joining a server from the user's own list. */
 export function optionsForOwnServer(own: OwnServer): ClientLaunchOptions {
   const { server, hosted } = own;
   const mcVersion = hosted?.version || own.version || server.version || USUAL_VERSION;

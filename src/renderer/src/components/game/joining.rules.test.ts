@@ -26,7 +26,7 @@ it.each<[Partial<CloudServerRow> | undefined, boolean, string | undefined]>([
   [{ status: 'offline', server_url: null }, true, 'joining.offline'],
   [{ server_url: '' }, true, 'joining.noAddress'],
   [{ server_type: 'bedrock' }, true, 'joining.bedrock'],
-  // Only Bedrock players have a way in.
+  // Only Bedrock players can join through this address.
   [{ server_url: 'cove.example:19132' }, true, 'joining.bedrock'],
   [{}, false, 'joining.whitelistNeedsAccount'],
   [{ whitelist_enabled: null }, false, 'joining.onlineModeNeedsAccount'],
@@ -42,7 +42,7 @@ it('an account is asked for only where it opens the way', () => {
 });
 
 it.each([
-  // Its own settings are newer than what the backend has heard of them.
+  // The server's own settings are newer than the backend's row.
   [{ 'online-mode': false, 'white-list': 'false' }, [cove], false],
   [{ 'online-mode': 'true' }, [], true],
   [{ 'online-mode': false, 'white-list': true }, [], true],
@@ -115,7 +115,7 @@ it('a modpack is on its way from its name to its last file', () => {
 it.each([
   ['cloud-cove', 'mara', true],
   ['cloud-cove', 'ilja', false],
-  // Nobody is signed in, or the backend has not told of it.
+  // The user is not signed in, or the backend has no such row.
   ['cloud-cove', undefined, true],
   ['cloud-bay', 'mara', true],
   ['cloud-hills', 'mara', false],

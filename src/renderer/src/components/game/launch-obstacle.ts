@@ -7,7 +7,7 @@ type JoinFacts = Pick<
   'status' | 'server_url' | 'server_type' | 'whitelist_enabled' | 'online_mode'
 >;
 
-/** Why a server of somebody else cannot be joined now, as the name of the sentence that says so. */
+/** Why another user's server cannot be joined now, as a text key. */
 export function launchObstacle(server: JoinFacts | undefined, hasAccount: boolean) {
   if (!server) return 'joining.notAvailable';
   if (server.status === 'offline') return 'joining.offline';
@@ -19,6 +19,6 @@ export function launchObstacle(server: JoinFacts | undefined, hasAccount: boolea
   return undefined;
 }
 
-/** The same, where a Minecraft account is all that is missing. */
+/** The same, but only if a Minecraft account is all that is missing. */
 export const accountObstacle = (server: JoinFacts | undefined, hasAccount: boolean) =>
   launchObstacle(server, true) ? undefined : launchObstacle(server, hasAccount);

@@ -16,9 +16,12 @@ const NOBODY: McAccountsState = {
 };
 
 interface MinecraftAccounts {
-  /** The accounts as the host last sent them. */
+  /** The accounts as last sent by the host. */
   readonly snapshot: McAccountsState;
-  /** Accounts are being switched. Microsoft's page may be hidden: the buttons that open it bring it back. */
+  /**
+   * A sign-in or switch is running. The sign-in buttons stay enabled, because they bring Microsoft's page to
+   * the front.
+   */
   readonly isBusy: boolean;
 }
 
@@ -27,11 +30,11 @@ export const useMinecraftAccountsStore = create<MinecraftAccounts>()(() => ({
   isBusy: false,
 }));
 
-/** With whom the user plays; nobody when it is undefined. */
+/** The account that the user plays with; undefined without one. */
 export const selectActiveAccount = ({ snapshot }: MinecraftAccounts): McAccount | undefined =>
   snapshot.accounts.find(({ accountId }) => accountId === snapshot.activeAccountId);
 
-/** The same trouble may come as an answer and with the accounts: it is told once. */
+/** The host may report the same problem in its answer and with the accounts, so a repetition is ignored. */
 function tell(problem: unknown): void {
   const show = isSignedInAllTheSame(problem) ? toast.warning : toast.error;
   show(createElement(AccountNotice, { problem, isTitle: true }), {
@@ -48,13 +51,13 @@ export function onMinecraftAccounts(snapshot: McAccountsState): void {
   }
 }
 
-/** Answers whether it worked. Why not, the user has been told. */
+/** Resolves with true on success. After a failure, the user has already seen the reason. */
 async function attempt(work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();
     return true;
   } catch (problem) {
-    // The page of an earlier try is still open, and has come to the front.
+    // Microsoft's page from an earlier attempt is still open, and the host has brought it to the front.
     if (failureIn(problem).code !== 'microsoftPageOpen') tell(problem);
     return false;
   }
@@ -67,7 +70,7 @@ async function change(work: () => Promise<unknown>): Promise<boolean> {
   return hasWorked;
 }
 
-/** Lets the user sign in on Microsoft's page. The new account is the active one then. */
+/** Lets the user sign in on Microsoft's page. The new account becomes the active one. */
 export const openAuth = (): Promise<boolean> =>
   attempt(async () => {
     const answer = await host().ipc.invoke(IPC_CHANNELS.MC_AUTH_NEW);
@@ -77,6 +80,6 @@ export const openAuth = (): Promise<boolean> =>
 export const switchAccount = (accountId: string): Promise<boolean> =>
   change(() => host().ipc.invoke(IPC_CHANNELS.MC_AUTH_SWITCH, accountId));
 
-/** Nobody is signed in to the game then. An account that is not forgotten can be chosen again without a password. */
+/** Signs out the active account. Unless it is forgotten, the user can choose it again without a password. */
 export const signOutOfMinecraft = (options?: { readonly forget: boolean }): Promise<boolean> =>
   change(() => host().ipc.invoke(IPC_CHANNELS.MC_AUTH_CLEAR_ACTIVE, options));

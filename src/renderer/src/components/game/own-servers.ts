@@ -14,7 +14,7 @@ import { selectActiveAccount, useMinecraftAccountsStore } from './minecraft-acco
 
 type Rows = ReturnType<typeof useSupabaseCacheStore.getState>['snapshot'];
 
-/** The shared world of a server, while another member plays it. */
+/** The backend's row of a shared world while another member hosts it. */
 function hostedElsewhere(server: ServerRecord, { multihost_servers, servers }: Rows) {
   const cloudId = server.supabaseLocalServerId;
   const isOpen = multihost_servers.some(({ id, action }) => id === cloudId && action === 'hosting');
@@ -24,7 +24,7 @@ function hostedElsewhere(server: ServerRecord, { multihost_servers, servers }: R
 const hasAddress = ({ server_url }: CloudServerRow): boolean =>
   Boolean(server_url) && !isNetherNetAddress(server_url ?? '');
 
-/** Whether the user's own copy rests while another member plays its world; and whether that member can be reached. */
+/** Whether another member hosts this server's world, and whether players can reach that member. */
 function useOtherHost(server: ServerRecord): 'reachable' | 'withoutAddress' | undefined {
   const isOffline = useLiveStatus(server.id, ({ status }) => status === 'offline') ?? true;
   const isInUse = useStartObstacle(server) === 'serverControl.inUse';
@@ -35,14 +35,14 @@ function useOtherHost(server: ServerRecord): 'reachable' | 'withoutAddress' | un
   return isOffline && isInUse ? host : undefined;
 }
 
-/** Whether somebody plays on a server of the user's own list, so that the user can join. */
+/** Whether the user can join a server of their own list, here or at the member who hosts its world. */
 export function useCanJoin(server: ServerRecord): boolean {
   const isOnline = useLiveStatus(server.id, ({ status }) => status === 'online');
   const otherHost = useOtherHost(server);
   return !isBedrockServer(server) && (isOnline || otherHost === 'reachable');
 }
 
-/** Why the user can neither start nor join a server of the own list now. */
+/** Why the user can neither start nor join a server of their own list now. */
 export function useRestReason(server: ServerRecord) {
   const obstacle = useStartObstacle(server);
   return useOtherHost(server) === 'withoutAddress' ? 'joining.hostWithoutAddress' : obstacle;

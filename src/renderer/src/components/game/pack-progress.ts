@@ -1,6 +1,6 @@
 import type { Stage } from '#shared/texts/stages';
 
-/** How far the modpack is that the game is getting at the moment. */
+/** The download progress of the modpack for the game. */
 export interface PackProgress {
   readonly name: string;
   readonly done: number;

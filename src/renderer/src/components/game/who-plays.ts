@@ -4,15 +4,15 @@ import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import { openDialog } from '../../lib/dialog-events';
 
 interface Question {
-  /** The join that waits for the answer. */
+  /** The join that waits for the player's answer. */
   readonly options: ClientLaunchOptions;
-  /** Why the account that there was does not work any more. */
+  /** Why the previous account no longer works. */
   readonly signedOut?: Failure;
 }
 
 export const useWhoPlays = create<Question>()(() => ({ options: {} }));
 
-/** Nobody is signed in to the game, and somebody wants to join. */
+/** Asks a player without a Minecraft account how to join. */
 export function askWhoPlays(question: Question): void {
   useWhoPlays.setState(question, true);
   openDialog('who-plays');

@@ -5,8 +5,8 @@ import { host } from '../../lib/host';
 import { failureIn } from '../../locales/useHostTexts';
 
 /*
- * What the window asks of the tunnels. A request that fails on its way is answered like one that the tunnel service
- * refused, so that callers have one kind of failure to tell.
+ * The window's requests about tunnels. A request that fails on its way resolves like one that the tunnel service
+ * refused, so that callers handle only one kind of failure.
  */
 
 const textOf = (problem: unknown) => (problem instanceof Error ? problem.message : String(problem));
@@ -14,11 +14,11 @@ const textOf = (problem: unknown) => (problem instanceof Error ? problem.message
 const refusal = (problem: unknown) =>
   ({ success: false, message: textOf(problem), failure: failureIn(problem) }) as const;
 
-/** Has the host read everything anew. When it answers, the stores hold it. */
+/** Makes the host read everything again. The stores are up to date when it resolves. */
 export const fetchAgentData = (): Promise<{ readonly success: true }> =>
   host().ipc.invoke(IPC_CHANNELS.GET_AGENT_DATA);
 
-/** The allowances follow a change of the tunnels. Without an answer they follow later. */
+/** Reads the quotas after a change of the tunnels. If this fails, they update later. */
 async function refreshAfterTunnelChange(): Promise<void> {
   await fetchAgentData().catch((error) => console.error('[Window] The tunnels were not read anew:', error));
 }
@@ -29,22 +29,22 @@ export async function createTunnel(request: RequestArgs<'create-tunnel'>[0]): Pr
   return answer;
 }
 
-/** The host makes no more of it, or deletes what there is already. */
+/** The host stops the creation, or deletes the tunnel if it exists already. */
 export const cancelTunnelCreation = (creationId: string): Promise<void> =>
   host().ipc.invoke(IPC_CHANNELS.CANCEL_TUNNEL_CREATION, creationId);
 
-/** Gives a server a tunnel that is there; no other server keeps it. */
+/** Gives an existing tunnel to a server and takes it from all others. */
 export const linkTunnel = (request: RequestArgs<'link-tunnel'>[0]): Promise<TunnelChange> =>
   host().ipc.invoke(IPC_CHANNELS.LINK_TUNNEL, request).catch(refusal);
 
-/** The host also takes it from every server. */
+/** The host also removes the tunnel from all servers. */
 export async function deleteTunnel(tunnelId: string): Promise<TunnelChange> {
   const answer = await host().ipc.invoke(IPC_CHANNELS.DELETE_TUNNEL, tunnelId).catch(refusal);
   if (answer.success) await refreshAfterTunnelChange();
   return answer;
 }
 
-/** Without a word about it, the tunnel stays as it is: switched on or off. */
+/** Without `enabled`, the tunnel stays on or off as it is. */
 export const updateTunnelPort = (request: RequestArgs<'update-tunnel-port'>[0]): Promise<TunnelChange> =>
   host().ipc.invoke(IPC_CHANNELS.UPDATE_TUNNEL_PORT, request).catch(refusal);
 

@@ -12,11 +12,11 @@ const TINTS = [
 ] as const;
 
 interface Props extends PortraitProps {
-  /** A tile for servers; people are round. */
+  /** A square tile for servers; pictures of people are round. */
   readonly square?: boolean;
 }
 
-/** The picture of a user, or the first letter of the name. */
+/** The picture of a user, or the first letter of the user's name. */
 export function Avatar({ square, ...props }: Props) {
   const { name, size = 'normal' } = props;
   const letter = [...name.trim()][0]?.toUpperCase();

@@ -3,17 +3,17 @@ import { cx } from '../../lib/cx';
 import { Spinner } from './Spinner';
 
 const VARIANTS = {
-  /** The one main action of a region. */
+  /** The main action of a region; one for each region. */
   main: 'bg-accent text-on-accent hover:bg-accent-hover',
-  /** The main action of a card, of which there are many. */
+  /** The main action of each card in a list. */
   soft: 'bg-accent-soft text-accent hover:bg-accent/22',
-  /** Any other action that should look like a button. */
+  /** Any other action. */
   plain: 'bg-raised hover:bg-raised-hover',
-  /** Controls that step back until they are needed. */
+  /** Unobtrusive until the user points at it. */
   quiet: 'text-muted hover:bg-raised hover:text-text',
-  /** What cannot be undone. */
+  /** An action that cannot be undone. */
   danger: 'bg-danger/10 text-danger hover:bg-danger/20',
-  /** The same beside another button that matters more. */
+  /** The same beside a more important button. */
   quietDanger: 'text-danger hover:bg-danger/10',
 } as const;
 
@@ -26,9 +26,9 @@ const SIZES = {
 export interface ButtonProps extends ComponentProps<'button'> {
   readonly variant?: keyof typeof VARIANTS;
   readonly size?: keyof typeof SIZES;
-  /** The action runs: the button keeps its words, its width and its focus and takes no further click. */
+  /** The action is running: the button keeps its text, width and focus, but ignores clicks. */
   readonly loading?: boolean;
-  /** Holds an icon and nothing else; IconButton gives it its name. */
+  /** For a button with only an icon. Use IconButton, which adds the accessible name. */
   readonly square?: boolean;
 }
 
@@ -45,12 +45,12 @@ export function Button({
   onBlur,
   ...rest
 }: ButtonProps) {
-  // Browsers take the focus from what is disabled: while the button has it, it only says that it is.
+  // Browsers blur disabled elements, so a focused button is only marked as disabled.
   const [hasFocus, setHasFocus] = useState(false);
   const isResting = rest['aria-disabled'] === true;
   const isOff = disabled || isResting;
   const click = (event: MouseEvent<HTMLButtonElement>) => {
-    // Also keeps a form from being sent a second time.
+    // Also prevents a form from being submitted twice.
     if (loading || isOff) event.preventDefault();
     else onClick?.(event);
   };
@@ -59,7 +59,7 @@ export function Button({
     <button
       type="button"
       {...rest}
-      // A menu would open by these.
+      // These handlers would open a menu.
       {...(isOff && { onKeyDown: undefined, onPointerDown: undefined })}
       onClick={click}
       onFocus={(event: FocusEvent<HTMLButtonElement>) => {
@@ -87,7 +87,7 @@ export function Button({
         className={cx(
           'inline-flex min-w-0 items-center gap-2 [&>svg]:size-4',
           loading && '[&>svg]:hidden',
-          // Without an icon to replace, the ring takes its room from the padding.
+          // Without an icon to replace, the spinner takes its space from the padding.
           loading && !square && 'not-has-[>svg]:-mx-2 not-has-[>svg]:gap-1 not-has-[>svg]:*:first:size-3',
         )}
       >

@@ -1,7 +1,7 @@
 import type { ComponentProps } from 'react';
 import { cx } from '../../lib/cx';
 
-/** A Notice as its last part colours the whole edge. */
+/** A Notice at the end of a card colours the card's whole border. */
 const EDGE =
   'has-[>[data-notice=warning]]:border-starting/40 has-[>[data-notice=error]]:border-danger/40 has-[>[data-notice=success]]:border-online/40';
 

@@ -9,12 +9,12 @@ export interface CardRadioOption<Value extends string> {
   readonly label: string;
   readonly description?: ReactNode;
   readonly icon?: ReactNode;
-  /** Badges or figures before the circle. */
+  /** Badges or numbers before the radio circle. */
   readonly end?: ReactNode;
   readonly disabled?: boolean;
-  /** Says why the option is disabled; shown only then, in place of the description. */
+  /** Why the option is disabled; replaces the description then. */
   readonly reason?: ReactNode;
-  /** More to read, behind a question mark beside the label. */
+  /** A longer explanation, behind a question mark beside the label. */
   readonly help?: string;
 }
 
@@ -23,14 +23,14 @@ interface Props<Value extends string> {
   readonly value: Value | undefined;
   readonly onValueChange: (value: Value) => void;
   readonly disabled?: boolean;
-  /** Lines of 32 pixels in place of cards, for many choices that need no explanation. */
+  /** Rows of 32 pixels instead of cards, for many options that need no explanation. */
   readonly rows?: boolean;
-  /** The accessible name, where no Field gives one. */
+  /** The accessible name, when no Field provides one. */
   readonly label?: string;
   readonly className?: string;
 }
 
-/** Few choices that need a word of explanation: one card for each, all of it clickable. */
+/** A few options with a short explanation each: one clickable card per option. */
 export function CardRadioGroup<Value extends string>(props: Props<Value>) {
   const { options, value, onValueChange, disabled, rows, label, className } = props;
   return (
@@ -79,7 +79,7 @@ function RadioCard({ option, disabled }: ChoiceProps) {
         !disabled && 'hover:bg-raised/50',
       )}
     >
-      {/* The control lies under the texts and fills the card. */}
+      {/* The radio button lies below the texts and fills the card, so that the whole card is clickable. */}
       <RadioGroup.Item
         value={option.value}
         disabled={disabled}
@@ -99,7 +99,7 @@ function RadioCard({ option, disabled }: ChoiceProps) {
       )}
       <div className="pointer-events-none relative min-w-0 flex-1">
         <div className="flex items-center gap-1.5">
-          {/* What cannot be chosen stays readable, and so does the reason. */}
+          {/* Disabled options and their reasons must stay readable. */}
           <span id={`${id}-label`} className={cx('font-medium', disabled && 'text-muted')}>
             {option.label}
           </span>

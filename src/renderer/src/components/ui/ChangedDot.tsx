@@ -1,7 +1,7 @@
 import { cx } from '../../lib/cx';
 import { useTranslation } from '../../locales/useTranslation';
 
-/** Marks what was changed and is not saved yet. */
+/** Marks an unsaved change. */
 export function ChangedDot({ className }: { readonly className?: string }) {
   const { t } = useTranslation('common');
   const text = t('common.unsavedChanges');

@@ -4,7 +4,7 @@ import { type ReactNode, useId } from 'react';
 import { cx } from '../../lib/cx';
 
 interface BoxProps {
-  /** "indeterminate" when some, but not all, of what it stands for is checked. */
+  /** "indeterminate" when only some of the represented items are checked. */
   readonly checked: boolean | 'indeterminate';
   readonly onCheckedChange: (checked: boolean) => void;
   readonly disabled?: boolean;
@@ -13,11 +13,11 @@ interface BoxProps {
 type Props = BoxProps &
   (
     | { readonly children: ReactNode; readonly label?: never }
-    /** The accessible name, where the row or the column says the same to the eye. */
+    /** The accessible name, where the row or column shows the label. */
     | { readonly label: string; readonly children?: never }
   );
 
-/** A box with its label beside it, or without a visible one. */
+/** A checkbox with a visible label beside it, or with only an accessible name. */
 export function Checkbox({ checked, onCheckedChange, disabled, children, label }: Props) {
   const id = useId();
   const box = (
@@ -29,7 +29,8 @@ export function Checkbox({ checked, onCheckedChange, disabled, children, label }
       disabled={disabled}
       className={cx(
         'relative grid size-4 shrink-0 place-items-center rounded-sm border border-line-strong bg-raised transition-colors data-[state=checked]:border-accent data-[state=checked]:bg-accent data-[state=indeterminate]:border-accent data-[state=indeterminate]:bg-accent',
-        // Alone, it is a small target: the pointer may miss it by four pixels.
+        // A checkbox without a label is a small target, so its clickable area is four pixels larger on each
+        // side.
         label ? 'after:absolute after:-inset-1 disabled:opacity-45' : 'mt-0.5',
       )}
     >

@@ -5,21 +5,24 @@ import { useField } from './field-context';
 
 interface Props {
   readonly value: string;
-  /** Gets digits only, however the code was pasted. */
+  /** Receives only digits, whatever the user pasted. */
   readonly onValueChange: (code: string) => void;
   readonly length?: number;
   readonly disabled?: boolean;
-  /** The accessible name, where no Field gives one. */
+  /** The accessible name, when no Field provides one. */
   readonly label?: string;
 }
 
-/** A code from a mail: one text field, so that pasting and automatic filling work, that looks like a box a digit. */
+/**
+ * A code from an e-mail. It is one text field, so that pasting and autofill work, but looks like one box per
+ * digit.
+ */
 export function CodeField({ value, onValueChange, length = 6, disabled, label }: Props) {
   const wiring = useField();
   const input = useRef<HTMLInputElement>(null);
   const [isAllSelected, setIsAllSelected] = useState(false);
   const isWrong = wiring['aria-invalid'];
-  /** Nobody sees a caret between the boxes: there is one place to write, unless everything is selected. */
+  /** The boxes show no caret, so it stays at the end unless everything is selected. */
   const keepCaretAtEnd = () => {
     const { selectionStart, selectionEnd, value: text } = input.current ?? {};
     if (!text) return setIsAllSelected(false);

@@ -4,11 +4,11 @@ import { MENU_SURFACE, type MenuEntry, renderEntries } from './menu-entries';
 
 interface Props {
   readonly entries: readonly MenuEntry[];
-  /** One element; the menu opens where it is clicked with the other mouse button, or with the menu key. */
+  /** One element. The menu opens on a right click or with the menu key. */
   readonly children: ReactElement;
 }
 
-/** Whatever stands in here must also be reachable in another way: nobody sees that it is there. */
+/** Every entry must also be available elsewhere, since users may not discover a context menu. */
 export function ContextMenu({ entries, children }: Props) {
   return (
     <Radix.Root modal={false}>

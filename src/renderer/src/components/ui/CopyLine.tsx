@@ -7,15 +7,14 @@ import { useCopy } from './useCopy';
 interface Props {
   readonly label: string;
   readonly value: string;
-  /** What a click copies, when that says more than the value as it is shown. */
+  /** The copied text, if it differs from the displayed value. */
   readonly report?: string;
-  /** Paths lose their beginning, not their end. */
+  /** Truncates the beginning instead of the end. */
   readonly isPath?: boolean;
-  /** A badge before the value. */
   readonly badge?: ReactNode;
 }
 
-/** One fact for a report: a click anywhere on it copies the value. */
+/** A label and a value. A click anywhere on the line copies the value. */
 export function CopyLine({ label, value, report = value, isPath, badge }: Props) {
   const { t } = useTranslation('common');
   const { copied, copy } = useCopy();

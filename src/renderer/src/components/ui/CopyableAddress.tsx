@@ -5,18 +5,18 @@ import { useCopy } from './useCopy';
 
 interface Props {
   readonly address: string;
-  /** Written into a field of its own by those who join, so it is copied on its own, too. */
+  /** Copied separately, since players enter it in a field of its own. */
   readonly port?: number;
-  /** What kind of address it is: "Java". */
+  /** The kind of address, such as "Java". */
   readonly label?: string;
-  /** For a label that stands in a column, or gives way when the room is short. */
+  /** Classes of the label, for example to give it a column width. */
   readonly labelClass?: string;
   readonly className?: string;
 }
 
 const PART = 'rounded-sm underline-offset-2 hover:underline';
 
-/** Where players join. A click copies it, and a tick says that it did. */
+/** An address for players. A click copies it and shows a check mark. */
 export function CopyableAddress({ address, port, label, labelClass, className }: Props) {
   const { t } = useTranslation('dashboard');
   const { copied, copy } = useCopy();

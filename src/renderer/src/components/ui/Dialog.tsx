@@ -19,37 +19,37 @@ const WIDTHS = {
   widest: 'max-w-290',
 } as const;
 
-/** A question is read out as a whole. What is longer is a page, which its reader goes through. */
+/** Screen readers read a short dialog out as a whole. Longer ones are read part by part. */
 const LONGEST_QUESTION = 400;
 
 interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
-  /** Takes the place of closing while something in the dialog is to be closed first. */
+  /** Replaces closing, while Escape should first close something inside the dialog. */
   readonly onEscape?: () => void;
-  /** Something is under way that only a button of the dialog ends: there is no cross. */
+  /** No close button, because only the dialog's own buttons may end the running work. */
   readonly isPersistent?: boolean;
   readonly title: string;
   readonly description?: ReactNode;
   readonly width?: keyof typeof WIDTHS;
-  /** In pixels, for a content that changes: the dialog keeps this height, and in a low window that of the window. */
+  /** A fixed height in pixels for changing content, limited by the height of the window. */
   readonly height?: number;
-  /** Stands on top, over the whole width. In a very low window it goes. */
+  /** Shown on top over the full width; hidden in very low windows. */
   readonly picture?: ReactNode;
-  /** A column on the left, for an index of the content. In a narrow window it goes. */
+  /** A column on the left, such as an index; hidden in narrow windows. */
   readonly side?: ReactNode;
-  /** Takes the place of title and description, which are then only read out. */
+  /** Replaces the visible title and description, which are then only for screen readers. */
   readonly header?: ReactNode;
   /** Buttons, the main one last. */
   readonly footer?: ReactNode;
-  /** Stands at the other end of the footer. */
+  /** Shown at the other end of the footer. */
   readonly footerNote?: ReactNode;
-  /** The content takes all the height between title and footer, and scrolls its own parts. */
+  /** The content fills the height between title and footer, and scrolls its own parts. */
   readonly fills?: boolean;
   readonly children?: ReactNode;
 }
 
-/** A question or a task in front of everything else. Escape, the cross and a click beside it close it. */
+/** A modal dialog. Escape, the close button and a click beside it close it. */
 export function Dialog(props: Props) {
   const { open, onOpenChange, onEscape, title, description, width = 'normal', height, children } = props;
   const { picture, side, header, footer, footerNote, fills, isPersistent } = props;
@@ -67,13 +67,13 @@ export function Dialog(props: Props) {
       <Radix.Portal>
         <Radix.Overlay
           data-dialog
-          // Only the topmost of several dialogs darkens what is behind it.
+          // Only the topmost dialog darkens the background.
           className="fixed inset-0 z-40 grid animate-appear place-items-center bg-[oklch(0_0_0/55%)] p-5 transition-colors has-[~[data-dialog][data-state=open]]:bg-transparent data-[state=closed]:animate-vanish"
         >
           <Radix.Content
             ref={setElement}
             aria-describedby={texts.join(' ') || undefined}
-            // The library gives the focus back to a trigger of its own, and these dialogs have none.
+            // The library returns the focus to its own trigger element, which these dialogs do not have.
             onCloseAutoFocus={(event) => {
               event.preventDefault();
               bringFocusBack();
@@ -84,7 +84,7 @@ export function Dialog(props: Props) {
               onEscape();
             }}
             onPointerDownOutside={(event) => {
-              // Toasts lie over the dialog and can be used without closing it.
+              // A click on a toast above the dialog must not close the dialog.
               if (event.target instanceof Element && event.target.closest('[data-sonner-toast]'))
                 event.preventDefault();
             }}
@@ -103,7 +103,7 @@ export function Dialog(props: Props) {
               <header
                 className={cx(
                   'flex shrink-0 flex-col gap-1',
-                  // The cross lies on the picture while there is one.
+                  // With a picture, the close button lies on the picture.
                   picture ? 'px-6 pt-5 pb-2 [@media(height<30rem)]:pr-14' : 'py-4 pr-14 pl-5',
                   isDivided && 'border-b',
                 )}
@@ -151,11 +151,11 @@ export function Dialog(props: Props) {
               {(footer || footerNote) && (
                 <footer className="flex shrink-0 items-center justify-end gap-2 border-t px-5 py-3">
                   {footer}
-                  {/* After the buttons, for the focus: what stands apart is never done by whoever just presses Enter. */}
+                  {/* After the buttons in the focus order, so that pressing Enter never triggers the secondary action. */}
                   {footerNote && <div className="order-first mr-auto min-w-0">{footerNote}</div>}
                 </footer>
               )}
-              {/* Last, so that the focus first goes to what the dialog asks. */}
+              {/* Last, so that the content gets the focus first. */}
               {!isPersistent && (
                 <div className={cx('absolute top-3 right-3 rounded-lg', Boolean(picture) && 'bg-card/60')}>
                   <Radix.Close asChild>

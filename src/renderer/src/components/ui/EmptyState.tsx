@@ -1,7 +1,7 @@
 import { SANDBANK } from './pictures/scenes';
 import { ScreenState, type ScreenStateProps } from './ScreenState';
 
-/** There is nothing yet, and the action begins it; or a search found nothing. */
+/** An empty list, with an action to add the first entry, or a search without results. */
 export function EmptyState(props: ScreenStateProps) {
   return <ScreenState {...props} picture={SANDBANK} />;
 }

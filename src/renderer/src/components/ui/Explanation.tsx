@@ -6,13 +6,13 @@ import { useTranslation } from '../../locales/useTranslation';
 import { Tooltip } from './Tooltip';
 
 interface Props {
-  /** What it explains, as it is called on the screen. */
+  /** The name of the explained setting, as shown on the screen. */
   readonly about: string;
   readonly className?: string;
   readonly children: ReactNode;
 }
 
-/** More to read, behind a question mark. */
+/** A longer explanation behind a question mark. */
 export function Explanation({ about, className, children }: Props) {
   const { t } = useTranslation('common');
   return (

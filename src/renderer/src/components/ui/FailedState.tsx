@@ -7,7 +7,7 @@ interface Props extends ScreenStateProps {
   readonly onRetry?: () => void;
 }
 
-/** Something went wrong: what, in words that help, and the way to try it again. */
+/** A failure in plain words, with a way to retry. */
 export function FailedState({ onRetry, action, ...rest }: Props) {
   const { t } = useTranslation('common');
   const retry = onRetry && (

@@ -4,19 +4,19 @@ import { FieldContext } from './field-context';
 
 interface Props {
   readonly label: string;
-  /** Only read out, where the screen says it already. */
+  /** Keeps the label for screen readers only. */
   readonly hideLabel?: boolean;
   readonly hint?: ReactNode;
-  /** A few quiet words beside the label. */
+  /** A short note beside the label. */
   readonly aside?: string;
-  /** Takes the place of the hint and marks the control. */
+  /** Replaces the hint and marks the control as invalid. */
   readonly error?: string;
   readonly className?: string;
   /** One control. */
   readonly children: ReactNode;
 }
 
-/** A control with its label above and what there is to say about it below. */
+/** A control with its label above, and its hint or error below. */
 export function Field({ label, hideLabel, hint, aside, error, className, children }: Props) {
   const id = useId();
   const note = error ?? hint;

@@ -4,13 +4,13 @@ import { cx } from '../../lib/cx';
 import { TEXT_CONTROL } from './text-control';
 
 interface Props extends ComponentProps<'button'> {
-  /** What it filters by. */
+  /** The filtered property. */
   readonly label: string;
-  /** What is set, in a word. The button then says this instead, in the accent colour. */
+  /** The active filter value, shown instead of the label in the accent colour. */
   readonly setTo?: string;
 }
 
-/** Opens the Menu or the Picker around it, and looks like the search field beside it. */
+/** The trigger of a Menu or Picker that filters a list. It looks like the search field beside it. */
 export function FilterButton({ label, setTo, className, ...rest }: Props) {
   return (
     <button

@@ -15,7 +15,7 @@ const HAIRS = [
   'color-mix(in oklab, var(--art-wood), var(--danger) 30%)',
 ] as const;
 
-/** Eight by eight square pixels, as in the game. Only their hair tells people without a picture apart. */
+/** A face of eight by eight pixels, as in the game. Its hair depends on the name, to tell players apart. */
 function PixelFace({ name }: { readonly name: string }) {
   const number = nameNumber(name);
   const fringe = Math.floor(number / 15) % 4;

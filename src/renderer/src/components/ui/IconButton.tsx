@@ -2,7 +2,7 @@ import { Button, type ButtonProps } from './Button';
 import { Tooltip } from './Tooltip';
 
 interface Props extends Omit<ButtonProps, 'square' | 'aria-label'> {
-  /** What the button does: its accessible name and its tooltip. */
+  /** The accessible name and the tooltip. */
   readonly label: string;
   readonly tooltipSide?: 'top' | 'right' | 'bottom' | 'left';
 }

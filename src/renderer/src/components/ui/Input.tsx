@@ -4,9 +4,9 @@ import { useField } from './field-context';
 import { TEXT_CONTROL } from './text-control';
 
 interface Props extends ComponentProps<'input'> {
-  /** Stands before the text. */
+  /** Shown before the text. */
   readonly icon?: ReactNode;
-  /** Stands at the end: a keyboard hint, a unit, a small button. */
+  /** Shown at the end: a keyboard hint, a unit or a small button. */
   readonly end?: ReactNode;
   /** For addresses, paths and commands. */
   readonly mono?: boolean;
@@ -14,7 +14,7 @@ interface Props extends ComponentProps<'input'> {
 
 export function Input({ icon, end, mono, className, ...rest }: Props) {
   return (
-    // A label, so that a click on the icon goes to the text. The input's name comes from elsewhere.
+    // A label element, so that a click on the icon focuses the input. Its name comes from elsewhere.
     <label className={cx(TEXT_CONTROL, 'flex h-8 items-center gap-2 px-2.5', className)}>
       {icon && <span className="text-muted [&>svg]:size-4">{icon}</span>}
       <input

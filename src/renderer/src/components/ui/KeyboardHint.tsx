@@ -2,7 +2,7 @@ import { cx } from '../../lib/cx';
 import { formatShortcutForPlatform } from '../../lib/platform';
 
 interface Props {
-  /** The keys joined by "+", as they are called on Windows and Linux: "Ctrl+F". */
+  /** Key names of Windows and Linux, joined by "+": "Ctrl+F". */
   readonly keys: string;
   readonly className?: string;
 }

@@ -3,7 +3,7 @@ import { useTranslation } from '../../locales/useTranslation';
 import { BOAT } from './pictures/scenes';
 import { ScreenState, type ScreenStateProps } from './ScreenState';
 
-/** Something is on its way. It appears after a moment, so that what comes quickly does not flicker. */
+/** Appears after a short delay, so that fast loading does not flicker. */
 export function LoadingState({ title, className, ...rest }: Partial<ScreenStateProps>) {
   const { t } = useTranslation('common');
   return (

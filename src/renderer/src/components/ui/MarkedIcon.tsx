@@ -3,14 +3,14 @@ import type { ReactNode } from 'react';
 import { cx } from '../../lib/cx';
 
 interface Props {
-  /** A tick for what was chosen or added, a triangle for what makes trouble. */
+  /** A check mark for chosen or added items, a triangle for items with a problem. */
   readonly mark?: 'chosen' | 'trouble';
   readonly className?: string;
-  /** A picture that fills its place. */
+  /** A picture that fills the icon. */
   readonly children: ReactNode;
 }
 
-/** The icon of a project, a world or a server, with its state on the corner. */
+/** The icon of a project, a world or a server, with its state in the corner. */
 export function MarkedIcon({ mark, className, children }: Props) {
   return (
     <span className={cx('relative block shrink-0 self-start', className)}>

@@ -7,7 +7,7 @@ import { MENU_SURFACE, type MenuEntry, renderEntries } from './menu-entries';
 interface Props {
   readonly entries: readonly MenuEntry[];
   readonly align?: 'start' | 'center' | 'end';
-  /** Where there is room for it. */
+  /** The preferred side. The menu opens elsewhere when there is no space. */
   readonly side?: 'top' | 'right' | 'bottom' | 'left';
   /** The button that opens the menu. */
   readonly children: ReactElement;

@@ -26,7 +26,9 @@ const TONES = {
   },
 } as const;
 
-/** A box of its own, the last part of a Card, the strip under the title bar, or a line of text without a frame. */
+/**
+ * A separate box, the last part of a Card, the strip below the title bar, or a line of text without a border.
+ */
 const FORMS = {
   box: 'items-start gap-2.5 rounded-xl border p-4',
   foot: 'items-start gap-2.5 rounded-b-[11px] border-t p-4',
@@ -38,18 +40,18 @@ interface Props {
   readonly tone?: keyof typeof TONES;
   readonly form?: keyof typeof FORMS;
   readonly title: ReactNode;
-  /** What it means. Paragraphs of less weight are `text-muted`. */
+  /** The details. Less important paragraphs use `text-muted`. */
   readonly children?: ReactNode;
-  /** In place of the usual one of the tone. */
+  /** Replaces the icon of the tone. */
   readonly icon?: ReactNode;
-  /** The way out: one button. */
+  /** One button that solves the problem. */
   readonly action?: ReactNode;
-  /** With it, a cross takes the notice away. */
+  /** Adds a close button. */
   readonly onDismiss?: () => void;
   readonly className?: string;
 }
 
-/** Something to know where it matters: beside what it is about. */
+/** An important message, placed beside the element that it is about. */
 export function Notice(props: Props) {
   const { tone = 'plain', form = 'box', title, children, icon, action, onDismiss, className } = props;
   const { t } = useTranslation('common');
@@ -67,7 +69,7 @@ export function Notice(props: Props) {
       <div
         className={cx(
           'selectable min-w-0 flex-1',
-          // Where both have no room side by side, what it means stands below.
+          // The details move below the title when both do not fit on one line.
           form === 'strip' && 'flex flex-wrap items-center gap-x-2 whitespace-nowrap',
         )}
       >

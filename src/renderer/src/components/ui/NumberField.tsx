@@ -14,14 +14,14 @@ import { TEXT_CONTROL } from './text-control';
 
 interface Props extends NumberBounds {
   readonly value: number;
-  /** Only ever gets whole numbers within the bounds. */
+  /** Receives only whole numbers within the limits. */
   readonly onValueChange: (value: number) => void;
-  /** The highest number is a recommendation, at which the arrows end: a higher one can be typed. */
+  /** The maximum is only a recommendation: the arrows stop there, but the user can type more. */
   readonly allowsHigher?: boolean;
-  /** Stands behind the number: "MB". */
+  /** Shown after the number: "MB". */
   readonly unit?: ReactNode;
   readonly disabled?: boolean;
-  /** The accessible name, where no Field or SettingRow gives one. */
+  /** The accessible name, when no Field or SettingRow provides one. */
   readonly label?: string;
   readonly className?: string;
 }
@@ -29,13 +29,13 @@ interface Props extends NumberBounds {
 const REPEAT_AFTER_MS = 400;
 const REPEAT_MS = 60;
 
-/** A whole number: typed, or changed with the arrow keys and the small arrows. */
+/** A whole number that the user types or changes with the arrow keys and buttons. */
 export function NumberField(props: Props) {
   const { value, onValueChange, allowsHigher, unit, disabled, label, className, ...bounds } = props;
   const typedBounds = { ...bounds, max: (allowsHigher ? undefined : bounds.max) ?? HIGHEST_WHOLE_NUMBER };
   const [draft, setDraft] = useState<string>();
   const repeat = useRef<ReturnType<typeof setTimeout>>(undefined);
-  /** What Escape brings back. */
+  /** The value that Escape restores. */
   const before = useRef(value);
   const latest = useRef({ value, bounds, onValueChange });
   useEffect(() => {
@@ -88,7 +88,7 @@ export function NumberField(props: Props) {
     return (
       <span
         onPointerDown={(event) => {
-          // The focus stays in the field.
+          // Keeps the focus in the field.
           event.preventDefault();
           if (!disabled && event.button === 0) hold(direction);
         }}
@@ -128,7 +128,7 @@ export function NumberField(props: Props) {
         className="h-full w-8 min-w-0 flex-1 bg-transparent tabular-nums outline-none"
       />
       {unit && <span className="text-xs text-muted">{unit}</span>}
-      {/* The keyboard has its own arrows. */}
+      {/* Keyboard users have the arrow keys. */}
       <span aria-hidden className="flex shrink-0 flex-col">
         {arrow(1)}
         {arrow(-1)}

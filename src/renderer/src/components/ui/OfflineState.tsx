@@ -5,19 +5,19 @@ import { ScreenState } from './ScreenState';
 
 interface Props {
   readonly onRetry: () => void;
-  /** What the screen needs the internet for, where the general sentence would not do. */
+  /** Why the screen needs the internet, if the general text does not fit. */
   readonly description?: string;
   readonly className?: string;
 }
 
-/** In place of what a service would have said. */
+/** Shown when a service cannot be reached. */
 export function OfflineState({ onRetry, description, className }: Props) {
   const { t } = useTranslation('common');
   return (
     <ScreenState
       role="status"
       picture={DARK_LIGHTHOUSE}
-      // One silent service does not mean that there is no connection.
+      // One unreachable service does not mean that the computer is offline.
       title={t(navigator.onLine ? 'common.offline.silentTitle' : 'common.offline.title')}
       description={description ?? t('common.offline.description')}
       action={

@@ -5,7 +5,7 @@ import { Button } from './Button';
 import { pagesAround } from './pager-rules';
 
 interface Props {
-  /** Counted from 1. */
+  /** Starts at 1. */
   readonly page: number;
   readonly pageCount: number;
   readonly onPageChange: (page: number) => void;

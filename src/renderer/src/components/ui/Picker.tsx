@@ -12,42 +12,42 @@ import { TEXT_CONTROL } from './text-control';
 export interface PickerOption<Value extends string> {
   readonly value: Value;
   readonly label: string;
-  /** A badge at the end of the line. */
+  /** A badge at the end of the option. */
   readonly end?: ReactNode;
   readonly disabled?: boolean;
 }
 
 interface ListProps<Value extends string> {
-  /** Undefined while they are on their way. */
+  /** Undefined while loading. */
   readonly options: readonly PickerOption<Value>[] | undefined;
   readonly value: Value | undefined;
   readonly onValueChange: (value: Value) => void;
-  /** The placeholder of the search. */
+  /** The placeholder of the search field. */
   readonly searchLabel: string;
-  /** What the list says when nothing matches. */
+  /** The text of the list when nothing matches. */
   readonly nothingFound: string;
-  /** Stands beside the search: lets more into the list, or less. */
+  /** A control beside the search field that filters the options. */
   readonly filter?: ReactNode;
 }
 
 interface Props<Value extends string> extends ListProps<Value> {
   readonly placeholder?: string;
   readonly disabled?: boolean;
-  /** Stands beside the chosen value: a sign that something is wrong with it. */
+  /** A warning icon beside the chosen value. */
   readonly mark?: ReactNode;
-  /** The accessible name, where no Field or SettingRow gives one. */
+  /** The accessible name, when no Field or SettingRow provides one. */
   readonly label?: string;
-  /** A button that takes the place of the field, such as a FilterButton. */
+  /** A button that replaces the field, such as a FilterButton. */
   readonly trigger?: ReactElement;
   readonly className?: string;
-  /** Further choices that depend on the value, each an element of its own. With them, the list stays open. */
+  /** Further controls that depend on the value. With them, the list stays open after a choice. */
   readonly children?: ReactNode;
 }
 
-/** The room that a list needs below its field; with less, it opens above. */
+/** The list opens above its field when there is less space than this below. */
 const LEAST_HEIGHT = 240;
 
-/** One of many, found by typing. The list opens below its field. */
+/** Chooses one of many options with a search. The list opens below the field. */
 export function Picker<Value extends string>(props: Props<Value>) {
   const { placeholder, disabled, mark, label, trigger, className, children, ...list } = props;
   const { options, value, onValueChange } = list;
@@ -106,7 +106,7 @@ export function Picker<Value extends string>(props: Props<Value>) {
           className="z-50 flex max-h-(--radix-popover-content-available-height) w-(--radix-popover-trigger-width) min-w-60 animate-appear flex-col overflow-hidden rounded-lg border border-line-strong bg-card shadow-card outline-none"
         >
           <LayerContext value={{ close: () => setIsOpen(false), element: panel }}>
-            {/* The label outside is that of the value, not of what is in here. */}
+            {/* The surrounding Field labels the value, not the controls in here. */}
             <FieldContext value={{}}>
               <SearchableList {...list} onValueChange={choose} rows={children ? 5 : 8} />
               {children && <div className="shrink-0 *:border-t *:px-3 *:py-2">{children}</div>}

@@ -8,38 +8,38 @@ import { ScrollArea } from './ScrollArea';
 
 interface RowState {
   readonly isChosen: boolean;
-  /** The keyboard or the pointer is there. */
+  /** The keyboard or the pointer is on this entry. */
   readonly isActive: boolean;
 }
 
 interface Props<Entry> {
-  /** Those that match the search. */
+  /** The entries that match the search. */
   readonly entries: readonly Entry[];
   readonly keyOf: (entry: Entry) => string;
-  /** The key of the chosen one. */
+  /** The key of the chosen entry. */
   readonly value: string | undefined;
   readonly isDisabled?: (entry: Entry) => boolean | undefined;
   readonly onChoose: (entry: Entry) => void;
   readonly search: string;
   readonly onSearchChange: (search: string) => void;
-  /** The placeholder of the search. */
+  /** The placeholder of the search field. */
   readonly searchLabel: string;
-  /** Names the list where the search does not. */
+  /** The accessible name of the list, if it differs from the search field's. */
   readonly listLabel?: string;
   readonly isLoading?: boolean;
   readonly rowHeight: number;
-  /** How many rows are in sight at most. */
+  /** The maximum number of visible rows. */
   readonly rows: number;
   readonly height: number;
-  /** The rows are set off from the edges, and fade where they go on. */
+  /** Adds a margin around the rows, and fades the last ones while there are more. */
   readonly isSetOff?: boolean;
   readonly rowClass: (entry: Entry, state: RowState) => string;
   readonly children: (entry: Entry, state: RowState) => ReactNode;
-  /** Stands beside the search. */
+  /** Shown beside the search field. */
   readonly beside?: ReactNode;
-  /** Stands between the search and the rows. */
+  /** Shown between the search field and the rows. */
   readonly heading?: ReactNode;
-  /** Stands in the place of the rows: that there are none, or that they are on their way. */
+  /** Replaces the rows while the list is empty or loading. */
   readonly instead?: ReactNode;
 }
 
@@ -47,7 +47,7 @@ const EDGE = 4;
 const FADE = 36;
 
 /**
- * Many entries, of which one is found by typing. The focus stays in the search; only the rows in sight are on the page.
+ * A searchable list of many entries. The focus stays in the search field, and only the visible rows are rendered.
  */
 export function PickerList<Entry>(props: Props<Entry>) {
   const { entries, keyOf, value, isDisabled, onChoose, search, onSearchChange, searchLabel, rows } = props;
@@ -105,7 +105,7 @@ export function PickerList<Entry>(props: Props<Entry>) {
           aria-controls={listId}
           aria-activedescendant={entries[position] && `${listId}-${position}`}
           icon={<Search aria-hidden />}
-          className="min-w-0" // makes room for what stands beside it
+          className="min-w-0" // lets the field shrink beside other controls
           placeholder={searchLabel}
           value={search}
           onChange={(event) => searchFor(event.target.value)}
@@ -129,7 +129,7 @@ export function PickerList<Entry>(props: Props<Entry>) {
               if (entry === undefined) return null;
               const state = { isChosen: keyOf(entry) === value, isActive: index === position };
               return (
-                // biome-ignore lint/a11y/useKeyWithClickEvents: the keys are pressed in the search field.
+                // biome-ignore lint/a11y/useKeyWithClickEvents: the search field handles the keys.
                 // biome-ignore lint/a11y/useFocusableInteractive: the focus stays in the search field.
                 <div
                   key={keyOf(entry)}

@@ -8,21 +8,21 @@ const DOTS = { small: 'size-2 ring-2', normal: 'size-2.5 ring-2', large: 'size-3
 
 export interface PortraitProps {
   readonly name: string;
-  /** The picture as a data URL. Without one that can be shown, the name makes one. */
+  /** The picture as a data URL. If it is missing or cannot be shown, a picture is made from the name. */
   readonly picture?: string | null;
   readonly size?: keyof typeof SIZES;
-  /** A dot for somebody who is there; who is not steps back. */
+  /** Online users get a dot, offline users are dimmed. */
   readonly state?: 'online' | 'offline';
   readonly className?: string;
 }
 
 interface Props extends PortraitProps {
   readonly shape: string;
-  /** Drawn where there is no picture. */
+  /** Shown without a picture. */
   readonly children: ReactNode;
 }
 
-/** The frame of heads and avatars. The name stands beside it, so it is silent. */
+/** The frame of heads and avatars. It has no accessible name, because the name is shown beside it. */
 export function Portrait({ picture, size = 'normal', state, shape, className, children }: Props) {
   const [broken, setBroken] = useState<string>();
   const isSafe = useMemo(() => Boolean(picture && isSafePicture(picture)), [picture]);

@@ -2,9 +2,9 @@ import { Progress as Radix } from 'radix-ui';
 import { cx } from '../../lib/cx';
 
 interface Props {
-  /** What is under way, for those who cannot see the bar. */
+  /** The name of the running work, for screen readers. */
   readonly label: string;
-  /** From 0 to 100; left out while nobody knows how long it takes. */
+  /** From 0 to 100; undefined while the duration is unknown. */
   readonly value?: number;
   readonly className?: string;
 }
@@ -19,7 +19,7 @@ export function Progress({ label, value, className }: Props) {
       className={cx('h-1.5 w-full overflow-hidden rounded-full bg-raised', className)}
     >
       <Radix.Indicator
-        // While nobody knows, the whole bar glows, too faintly to be taken for a full one.
+        // Without a value the whole bar pulses, faintly enough not to look complete.
         className={cx(
           'h-full rounded-full',
           percent === null ? 'w-full animate-wait bg-accent/25' : 'bg-accent',

@@ -6,7 +6,9 @@ import { MarkedIcon } from './MarkedIcon';
 import { Skeleton } from './Skeleton';
 import { Spinner } from './Spinner';
 
-/** small: what is installed. normal: results of a search. large: the same where few of them fill the screen. */
+/**
+ * small: installed projects. normal: search results. large: search results when only a few fill the screen.
+ */
 const SIZES = {
   small: { card: 'gap-3 p-3', icon: 'size-11', name: 'font-semibold', description: 'truncate' },
   normal: {
@@ -26,40 +28,40 @@ const SIZES = {
 interface Props {
   readonly name: string;
   readonly size?: keyof typeof SIZES;
-  /** The address of its picture. */
+  /** The address of the project's icon. */
   readonly icon?: string | null;
-  /** Stands there while it has none of its own. */
+  /** Shown when the project has no icon. */
   readonly picture?: ReactNode;
   readonly description?: string;
-  /** What it fits, in one quiet line with dots between. */
+  /** Compatible versions and the like, in one line separated by dots. */
   readonly details?: readonly ReactNode[];
-  /** The sign of the catalogue that it comes from. */
+  /** The logo of the catalogue. */
   readonly source?: ReactNode;
-  /** Downloads and the like: beside the name, in the large size on a line of their own. */
+  /** Download counts and the like: beside the name, or on their own line in the large size. */
   readonly stats?: ReactNode;
   readonly mark?: 'chosen' | 'trouble';
-  /** Why it is dim or in trouble, on hover. */
+  /** Why the card is dimmed or marked with a problem, shown on hover. */
   readonly note?: string;
   readonly dim?: boolean;
-  /** Work on it, in a word: "Installing...". */
+  /** The running work in a word: "Installing...". */
   readonly busy?: string;
-  /** A control at the upper right. */
+  /** A control in the upper right corner. */
   readonly control?: ReactNode;
-  /** Controls at the lower right that appear with the pointer or the focus. */
+  /** Controls in the lower right corner that appear on hover or focus. */
   readonly tools?: ReactNode;
-  /** The whole card opens it. */
+  /** Called on a click anywhere on the card. */
   readonly onOpen?: () => void;
-  /** What the button of the card is called, where the name alone does not say what a click does. */
+  /** The accessible name of the card's button, if the project's name does not explain it. */
   readonly openLabel?: string;
-  /** It cannot be opened, but reached: `note` says why. */
+  /** The card cannot be opened but can be focused; `note` explains why. */
   readonly locked?: boolean;
 }
 
-/** The name is what has the focus, and the whole card shows it. */
+/** The name has the focus, and the whole card shows the focus ring. */
 const FOCUSED =
   'has-[h3>button:focus-visible]:outline-2 has-[h3>button:focus-visible]:outline-offset-2 has-[h3>button:focus-visible]:outline-accent';
 
-/** A mod, a plugin, a pack: installed, found or chosen. */
+/** A mod, plugin or modpack that is installed, found or chosen. */
 export function ProjectCard(props: Props) {
   const { name, size = 'small', icon, description, details = [], source, stats, control, tools } = props;
   const { picture, mark, note, dim, busy, onOpen, openLabel, locked } = props;
@@ -132,7 +134,7 @@ export function ProjectCard(props: Props) {
         <div className="flex items-center gap-2">
           <p className="mt-1 min-w-0 flex-1 truncate text-xs text-muted">
             {details.map((detail, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: a line of text, always written anew.
+              // biome-ignore lint/suspicious/noArrayIndexKey: the details have no state and no ids.
               <Fragment key={index}>
                 {index > 0 && ' · '}
                 {detail}
@@ -150,7 +152,7 @@ export function ProjectCard(props: Props) {
   );
 }
 
-/** Icons with their figures. */
+/** Icons with their numbers. */
 function Stats({ className, children }: { readonly className?: string; readonly children: ReactNode }) {
   return (
     <div
@@ -164,7 +166,7 @@ function Stats({ className, children }: { readonly className?: string; readonly 
   );
 }
 
-/** Holds the place of a project that is on its way. */
+/** A placeholder for a loading project. */
 export function ProjectCardPlaceholder({ size = 'small' }: Pick<Props, 'size'>) {
   const look = SIZES[size];
   return (

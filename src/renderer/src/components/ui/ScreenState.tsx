@@ -5,9 +5,9 @@ import type { SANDBANK } from './pictures/scenes';
 
 export interface ScreenStateProps {
   readonly title: string;
-  /** One sentence: what it means, or what to do next. */
+  /** One sentence: the meaning, or the next step. */
   readonly description?: ReactNode;
-  /** The way on: one button, two at most. */
+  /** One button, two at most. */
   readonly action?: ReactNode;
   readonly className?: string;
 }
@@ -17,7 +17,7 @@ interface Props extends ScreenStateProps {
   readonly role?: 'status' | 'alert';
 }
 
-/** What a screen shows while it has nothing else to show. */
+/** The common layout of empty, loading, failed and offline screens. */
 export function ScreenState({ picture, role, title, description, action, className }: Props) {
   return (
     <div

@@ -3,9 +3,9 @@ import type { ReactNode, Ref } from 'react';
 import { cx } from '../../lib/cx';
 
 interface Props {
-  /** Gives the area its size: it scrolls what does not fit. */
+  /** Sets the size of the area. */
   readonly className?: string;
-  /** The last rows fade while there are more below them. */
+  /** Fades the last visible rows while there are more below. */
   readonly fade?: boolean;
   readonly viewportRef?: Ref<HTMLDivElement>;
   readonly children: ReactNode;
@@ -13,7 +13,7 @@ interface Props {
 
 const CONTROLS = 'a[href], button, input, select, textarea, [tabindex]';
 
-/** Text alone takes no focus, and could not be scrolled by keyboard: then the area itself takes it. */
+/** An area without focusable content gets the focus itself, so that the keyboard can scroll it. */
 function takeFocusForText(root: HTMLElement | null) {
   const viewport = root?.querySelector<HTMLElement>('[data-radix-scroll-area-viewport]');
   if (!viewport) return;
@@ -21,14 +21,14 @@ function takeFocusForText(root: HTMLElement | null) {
     const scrolls =
       viewport.scrollHeight > viewport.clientHeight || viewport.scrollWidth > viewport.clientWidth;
     if (scrolls && !viewport.querySelector(CONTROLS)) viewport.tabIndex = 0;
-    // Whoever has been led here, as after a search, scrolls on with the keyboard.
+    // A focused area keeps its tab index, so that the keyboard goes on scrolling it.
     else if (document.activeElement !== viewport) viewport.removeAttribute('tabindex');
   });
   for (const element of [viewport, ...viewport.children]) observer.observe(element);
   return () => observer.disconnect();
 }
 
-/** Scrolls with bars that lie over the content, so that nothing moves when they appear. */
+/** A scroll area whose bars overlay the content, so that nothing moves when they appear. */
 export function ScrollArea({ className, fade, viewportRef, children }: Props) {
   return (
     <Radix.Root

@@ -9,10 +9,10 @@ interface SelectOption<Value extends string> {
   readonly value: Value;
   readonly label: string;
   readonly icon?: ReactNode;
-  /** Badges at the end of the line, in the closed field too. They give way before the label does. */
+  /** Badges at the end of the option, also in the closed field. They shrink before the label does. */
   readonly end?: ReactNode;
   readonly disabled?: boolean;
-  /** Why it is disabled, in the list beside it. */
+  /** Why the option is disabled, shown beside it in the list. */
   readonly reason?: string;
 }
 
@@ -23,7 +23,7 @@ interface Props<Value extends string> {
   readonly onValueChange: (value: Value) => void;
   readonly placeholder?: string;
   readonly disabled?: boolean;
-  /** The accessible name, where no Field or SettingRow gives one. */
+  /** The accessible name, when no Field or SettingRow provides one. */
   readonly label?: string;
   readonly className?: string;
 }
@@ -33,7 +33,7 @@ export function Select<Value extends string>(props: Props<Value>) {
   const end = options.find((option) => option.value === value)?.end;
   return (
     <Radix.Root
-      // An empty text is how the library is told that nothing is chosen.
+      // The library takes an empty string for "nothing chosen".
       value={value ?? ''}
       onValueChange={(chosen) => {
         const option = options.find((candidate) => candidate.value === chosen);

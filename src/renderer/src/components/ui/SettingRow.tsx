@@ -7,19 +7,19 @@ import { FieldContext } from './field-context';
 interface Props {
   readonly label: string;
   readonly description?: ReactNode;
-  /** More to read, behind a question mark that appears with the pointer or the focus. */
+  /** A longer explanation, behind a question mark that appears on hover or focus. */
   readonly explanation?: ReactNode;
-  /** Changed and not saved yet. */
+  /** Marks an unsaved change. */
   readonly changed?: boolean;
-  /** 40 pixels and no lines between them: for the many settings of a card with 16 pixels of room at its sides. */
+  /** Rows of 40 pixels without lines between them, for cards with many settings and 16 pixels of padding. */
   readonly low?: boolean;
-  /** The control has a line of its own below the label. */
+  /** Places the control on its own line below the label. */
   readonly stacked?: boolean;
   /** One control. */
   readonly children: ReactNode;
 }
 
-/** One setting of a list: what it is on the left, its control on the right. */
+/** One setting in a list: its label on the left, its control on the right. */
 export function SettingRow(props: Props) {
   const { label, description, explanation, changed, low, stacked, children } = props;
   const id = useId();

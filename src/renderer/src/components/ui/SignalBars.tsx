@@ -1,6 +1,6 @@
 import { cx } from '../../lib/cx';
 
-/** Below which latency, in milliseconds, how many of the five bars are lit, and in which colour. */
+/** The number and colour of the lit bars below each latency in milliseconds. */
 const QUALITIES = [
   { below: 50, lit: 5, colour: 'text-online' },
   { below: 100, lit: 4, colour: 'text-online' },
@@ -12,12 +12,12 @@ const QUALITIES = [
 const HEIGHTS = ['h-1', 'h-1.5', 'h-2', 'h-2.5', 'h-3'] as const;
 
 interface Props {
-  /** Milliseconds; what is known about them while there is no figure; undefined for a connection that is not used. */
+  /** Milliseconds, or the state of the measurement; undefined for an unused connection. */
   readonly latency: number | 'testing' | 'failed' | undefined;
   readonly className?: string;
 }
 
-/** How good a connection is, at a glance. The figure stands beside it in words. */
+/** The quality of a connection. The latency is shown as text beside it. */
 export function SignalBars({ latency, className }: Props) {
   const quality = typeof latency === 'number' ? QUALITIES.find(({ below }) => latency < below) : undefined;
   const hasFailed = latency === 'failed';

@@ -6,7 +6,7 @@ import { placeBetween } from './slider-rules';
 
 const ZONES = { good: 'bg-online', fair: 'bg-starting', bad: 'bg-danger' } as const;
 
-/** A part of the range, from the end of the one before it. */
+/** A part of the range. It starts where the previous one ends. */
 export interface SliderZone {
   readonly to: number;
   readonly tone: keyof typeof ZONES;
@@ -17,22 +17,22 @@ interface Props {
   readonly max: number;
   readonly step?: number;
   readonly value: number;
-  /** While it moves. */
+  /** Called while the user drags the handle. */
   readonly onValueChange: (value: number) => void;
-  /** Once it was let go. */
+  /** Called when the user releases the handle. */
   readonly onValueCommit?: (value: number) => void;
   readonly disabled?: boolean;
-  /** Which values are good, from the lowest to the highest. The one with the handle is bright. */
+  /** Rates the values, from the lowest to the highest. The zone with the handle is highlighted. */
   readonly zones?: readonly SliderZone[];
-  /** Texts below: one at each end, and one for a value between them. */
+  /** Texts below the slider: one at each end, and one at a value between them. */
   readonly scale?: {
     readonly min: string;
     readonly max: string;
     readonly mark?: { readonly at: number; readonly text: string };
   };
-  /** The accessible name, where no Field or SettingRow gives one. */
+  /** The accessible name, when no Field or SettingRow provides one. */
   readonly label?: string;
-  /** What a screen reader says for the value, where the bare number would not do: "4 GB". */
+  /** The value for screen readers, if the plain number is not clear: "4 GB". */
   readonly valueText?: string;
   readonly className?: string;
 }
@@ -74,7 +74,7 @@ export function Slider(props: Props) {
   );
 }
 
-/** Half of the handle, which never leaves the track: the ends of the range lie this far inside. */
+/** The handle never leaves the track, so both ends of the range are inset by this much. */
 const HANDLE_RADIUS = 10;
 
 interface ZonesProps {
@@ -118,7 +118,7 @@ interface ScaleProps {
 function Scale({ min, max, mark, fraction }: ScaleProps) {
   const row = useRef<HTMLDivElement>(null);
   const text = mark?.text;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another text has another width.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new text has a new width.
   useLayoutEffect(() => {
     const element = row.current;
     const [start, end, middle] = element?.children ?? [];

@@ -1,6 +1,6 @@
 import { cx } from '../../lib/cx';
 
-/** A turning ring in the colour of the text around it. What is being done stands beside it in words. */
+/** A spinner in the colour of the surrounding text, which names the running work. */
 export function Spinner({ className }: { readonly className?: string }) {
   return (
     <span

@@ -10,7 +10,7 @@ const STATES = {
 
 interface Props {
   readonly state: keyof typeof STATES;
-  /** The state in a word; colour alone tells too few people. */
+  /** The state in a word, since colour alone is not accessible. */
   readonly children: string;
   readonly className?: string;
 }

@@ -10,14 +10,14 @@ interface Step<Id extends string> {
 interface Props<Id extends string> {
   readonly steps: readonly Step<Id>[];
   readonly current: Id;
-  /** Finished steps can be opened again. */
+  /** Called when the user reopens a finished step. */
   readonly onSelect: (id: Id) => void;
   /** The accessible name. */
   readonly label: string;
   readonly className?: string;
 }
 
-/** Where one is on a way of several steps. Where the labels do not fit, only the current step keeps its own. */
+/** The progress through several steps. When the labels do not fit, only the current step shows its label. */
 export function Steps<Id extends string>({ steps, current, onSelect, label, className }: Props<Id>) {
   const list = useRef<HTMLOListElement>(null);
   const ruler = useRef<HTMLDivElement>(null);
@@ -35,7 +35,7 @@ export function Steps<Id extends string>({ steps, current, onSelect, label, clas
 
   return (
     <nav aria-label={label} className={cx('relative overflow-hidden', className)}>
-      {/* As wide as the list with all its labels and lines of 16 pixels. */}
+      {/* The minimum width of the list with all labels and lines of 16 pixels. */}
       <div
         ref={ruler}
         aria-hidden

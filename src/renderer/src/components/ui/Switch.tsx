@@ -6,11 +6,11 @@ interface Props {
   readonly checked: boolean;
   readonly onCheckedChange: (checked: boolean) => void;
   readonly disabled?: boolean;
-  /** For lists of many switches, where solid ones would shout. */
+  /** A less prominent look for lists of many switches. */
   readonly soft?: boolean;
-  /** Its state in a word, before it. */
+  /** The state in a word, shown before the switch. */
   readonly stateText?: string;
-  /** The accessible name, where no Field or SettingRow gives one. */
+  /** The accessible name, when no Field or SettingRow provides one. */
   readonly label?: string;
 }
 

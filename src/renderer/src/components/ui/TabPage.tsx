@@ -4,18 +4,18 @@ import { ScrollArea } from './ScrollArea';
 interface Props {
   readonly title: ReactNode;
   readonly description?: ReactNode;
-  /** On the right: the one main button of the tab last. */
+  /** Buttons on the right, the tab's main one last. */
   readonly actions?: ReactNode;
-  /** A row under the title that stands still, too: filters, or links into a long page. */
+  /** A fixed row below the title, such as filters or links to the sections of a long page. */
   readonly toolbar?: ReactNode;
-  /** Buttons that stay in sight below. */
+  /** Buttons that stay visible at the bottom. */
   readonly footer?: ReactNode;
-  /** For a content that fills the room and scrolls by itself. */
+  /** For content that fills the tab and scrolls itself. */
   readonly fills?: boolean;
   readonly children: ReactNode;
 }
 
-/** A tab of a dashboard: its title stands still, and only what is below it scrolls. */
+/** A tab of a dashboard: its title stays in place while the content scrolls. */
 export function TabPage({ title, description, actions, toolbar, footer, fills, children }: Props) {
   const id = useId();
   return (

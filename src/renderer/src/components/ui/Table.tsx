@@ -3,12 +3,12 @@ import { cx } from '../../lib/cx';
 
 export interface Column<Row> {
   readonly id: string;
-  /** Left out for a column of buttons. */
+  /** Omitted for a column of buttons. */
   readonly header?: string;
   readonly cell: (row: Row) => ReactNode;
-  /** Figures stand at the end, so that their digits line up. */
+  /** Numbers use "end", so that their digits line up. */
   readonly align?: 'start' | 'center' | 'end';
-  /** A width class; the other columns share the rest. */
+  /** A width class; the other columns share the remaining width. */
   readonly width?: string;
 }
 
@@ -18,9 +18,9 @@ interface Props<Row> {
   readonly columns: readonly Column<Row>[];
   readonly rows: readonly Row[];
   readonly rowKey: (row: Row) => string;
-  /** What there is to say about a row below its cells, from the named column on; nothing for most rows. */
+  /** A note below a row's cells, starting at the named column. Most rows have none. */
   readonly note?: { readonly from: string; readonly text: (row: Row) => ReactNode };
-  /** With less room than this many pixels, each row is drawn by this instead. */
+  /** Renders the rows with this function when the table is narrower than `below` pixels. */
   readonly narrow?: { readonly below: number; readonly row: (row: Row) => ReactNode };
   readonly className?: string;
 }
@@ -69,7 +69,7 @@ export function Table<Row>({ label, columns, rows, rowKey, note, narrow, classNa
               ))}
             </tr>
           </thead>
-          {/* One body for each row and what is said about it. */}
+          {/* One tbody for each row and its note. */}
           {rows.map((row) => {
             const text = note?.text(row);
             return (

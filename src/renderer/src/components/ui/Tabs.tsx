@@ -6,7 +6,7 @@ interface Tab<Id extends string> {
   readonly id: Id;
   readonly label: string;
   readonly icon?: ReactNode;
-  /** A figure beside the label: how many things the tab holds. */
+  /** The number of items in the tab, shown beside the label. */
   readonly count?: ReactNode;
 }
 
@@ -16,21 +16,21 @@ interface Props<Id extends string> {
   readonly onValueChange: (id: Id) => void;
   /** The accessible name of the list. */
   readonly label: string;
-  /** Side by side over the content, or a list to its left. */
+  /** Tabs above the content, or a list to its left. */
   readonly orientation?: 'horizontal' | 'vertical';
-  /** Where the room is short: the others show their icon and say their label on hover. */
+  /** Saves space: the other tabs show only their icon, and their label on hover. */
   readonly onlyChosenLabel?: boolean;
   readonly className?: string;
 }
 
 interface PropsWithContent<Id extends string> extends Props<Id> {
-  /** What the chosen tab shows. */
+  /** The content of the chosen tab. */
   readonly children: ReactNode;
   readonly panelId?: never;
 }
 
 interface PropsWithPanel<Id extends string> extends Props<Id> {
-  /** The content stands elsewhere, in a TabPanel of this id. */
+  /** The id of the TabPanel that shows the content elsewhere. */
   readonly panelId: string;
   readonly children?: never;
 }
@@ -100,7 +100,7 @@ export function Tabs<Id extends string>(props: PropsWithContent<Id> | PropsWithP
 }
 
 interface PanelProps {
-  /** The same as `panelId` of its Tabs. */
+  /** The `panelId` of its Tabs. */
   readonly id: string;
   /** The chosen tab. */
   readonly value: string;
@@ -108,7 +108,7 @@ interface PanelProps {
   readonly children: ReactNode;
 }
 
-/** The content of Tabs that stand apart from it. */
+/** The content of Tabs that are rendered elsewhere. */
 export function TabPanel({ id, value, className, children }: PanelProps) {
   return (
     <div id={id} role="tabpanel" aria-labelledby={tabId(id, value)} className={className}>

@@ -11,26 +11,26 @@ const ICON = 'size-4 shrink-0';
 
 const HAVE_BUTTONS_BELOW: readonly string[] = [ROUTES.serverStartup, ROUTES.setup];
 
-/** So long, a pointer that does not move keeps the toasts below it. */
+/** How long a resting pointer keeps the toasts below it. */
 const REST_MS = 2000;
 
 const isDialogOpen = () => document.querySelector('[data-dialog]') !== null;
 
-/** Dialogs are put into the page itself, beside everything else. */
+/** Dialogs are added directly to the body element. */
 function followDialogs(onChange: () => void): () => void {
   const observer = new MutationObserver(onChange);
   observer.observe(document.body, { childList: true });
   return () => observer.disconnect();
 }
 
-/** The library keeps all toasts until the pointer leaves them, and sometimes does not notice that. */
+/** The library keeps all toasts until the pointer leaves them, but sometimes misses that event. */
 function letGo(toaster: Element): void {
   for (const list of toaster.querySelectorAll('[data-sonner-toaster]')) {
     list.dispatchEvent(new window.MouseEvent('mouseout', { bubbles: true }));
   }
 }
 
-/** A toast may come under a pointer that was there before: after a while of rest, the pointer counts as gone. */
+/** A toast may appear below a resting pointer. After a while the pointer no longer counts as hovering. */
 function useRestingPointer() {
   const rest = useRef<number>(undefined);
   return ({ currentTarget }: MouseEvent) => {
@@ -39,14 +39,16 @@ function useRestingPointer() {
   };
 }
 
-/** The keyboard comes to the toasts with Alt+T. */
+/** Alt+T moves the focus to the toasts. */
 const onBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
   if (!currentTarget.contains(relatedTarget)) letGo(currentTarget);
 };
 
 const CONTROLS = 'button, a, input, textarea, select, [role=switch], [role=tab], [role^=menuitem]';
 
-/** A toast fades under the pointer, and lets it through, where the user wants to press something below it. */
+/**
+ * A toast under the pointer fades and lets clicks through when it covers a control that the user may want.
+ */
 function giveWay({ clientX: x, clientY: y }: PointerEvent): void {
   const isOver = (element: Element) => {
     const { left, right, top, bottom } = element.getBoundingClientRect();
@@ -59,7 +61,7 @@ function giveWay({ clientX: x, clientY: y }: PointerEvent): void {
   }
 }
 
-/** Shows what `toast` of "sonner" is told, from anywhere in the window, where it covers no button that leads on. */
+/** Shows the toasts of "sonner", placed so that they do not cover important buttons. */
 export function Toaster() {
   const { t } = useTranslation('common');
   const { pathname } = useLocation();
@@ -69,20 +71,20 @@ export function Toaster() {
     document.addEventListener('pointermove', giveWay);
     return () => document.removeEventListener('pointermove', giveWay);
   }, []);
-  // The header of a dashboard has its room in the middle, too.
+  // The header of a dashboard also has free space in the middle.
   const isInMiddle = isInDialog || pathname === ROUTES.dashboard;
   const isAtTop = isInMiddle || HAVE_BUTTONS_BELOW.includes(pathname);
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: nothing is done here, the pointer is only followed
-    // biome-ignore lint/a11y/useKeyWithMouseEvents: the focus does not keep toasts
+    // biome-ignore lint/a11y/noStaticElementInteractions: the handlers only observe the pointer
+    // biome-ignore lint/a11y/useKeyWithMouseEvents: the focus does not keep toasts open
     <div className="contents" onMouseOver={onPointer} onMouseMove={onPointer} onBlur={onBlur}>
       <Sonner
-        // For another position, the library would make all toasts anew, with their whole time.
+        // Changing the position would make the library create all toasts again and restart their timers.
         position="bottom-right"
-        // Dialogs have their buttons below and their cross at the top right.
+        // Dialogs have their buttons at the bottom and the close button at the top right.
         className={cx(isAtTop && 'toasts-at-top', isInMiddle && 'toasts-in-middle')}
         swipeDirections={isInMiddle ? ['top'] : [isAtTop ? 'top' : 'bottom', 'right']}
-        // One below the other, they would cover what is below the title.
+        // An expanded stack would cover the content below the title.
         expand={!isInMiddle}
         gap={8}
         offset={{
@@ -108,7 +110,7 @@ export function Toaster() {
               'flex w-(--width) items-start gap-3 rounded-xl border border-line-strong bg-card p-3.5 pr-11 shadow-card',
             icon: 'relative mt-0.5 size-4 shrink-0',
             content: 'flex min-w-0 flex-1 flex-col',
-            // Names in them come from others, and may be long.
+            // Toasts can contain long names chosen by other users.
             title: 'line-clamp-3 font-medium wrap-anywhere',
             description: 'line-clamp-10 text-xs wrap-anywhere text-muted selectable',
             closeButton:

@@ -3,12 +3,12 @@ import { type ReactElement, type ReactNode, useState } from 'react';
 import { useLayer } from './layer-context';
 
 interface Props {
-  /** Without one, there is no tooltip. */
+  /** Without a text there is no tooltip. */
   readonly text: ReactNode;
   readonly side?: 'top' | 'right' | 'bottom' | 'left';
-  /** A press shows it too; it does nothing else. */
+  /** Also opens on a click, for elements that have no other action. */
   readonly opensOnPress?: boolean;
-  /** One element that takes the pointer and the focus. */
+  /** One focusable element. */
   readonly children: ReactElement;
 }
 
@@ -19,15 +19,16 @@ export function Tooltip({ text, side = 'top', opensOnPress, children }: Props) {
     <Radix.Root open={isOpen && Boolean(text)} onOpenChange={setIsOpen}>
       <Radix.Trigger
         asChild
-        // Only somebody who comes by keyboard wants the tooltip. A dialog, menu or window that closes gives the focus
-        // back by itself: it comes from no other element then.
+        // Only keyboard users need the tooltip on focus. A closing dialog, menu or window also returns the
+        // focus, but then
+        // the event names no previous element.
         onFocus={(event) => {
           const isWalk = event.relatedTarget !== null && event.currentTarget.matches(':focus-visible');
           if (!isWalk) event.preventDefault();
         }}
         onClick={(event) => {
           if (!opensOnPress) return;
-          event.preventDefault(); // the library would close it
+          event.preventDefault(); // the library would close the tooltip
           setIsOpen(true);
         }}
       >
@@ -38,7 +39,8 @@ export function Tooltip({ text, side = 'top', opensOnPress, children }: Props) {
           side={side}
           sideOffset={6}
           collisionPadding={8}
-          // Escape reaches the topmost layer only, and whoever presses it wants the dialog closed, not its tooltip.
+          // Only the topmost layer receives Escape, and the user wants to close the dialog, not just its
+          // tooltip.
           onEscapeKeyDown={() => layer?.close()}
           className="z-50 max-w-72 animate-appear rounded-lg border border-line-strong bg-raised px-2.5 py-1.5 text-xs shadow-card"
         >

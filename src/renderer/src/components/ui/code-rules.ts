@@ -1,11 +1,11 @@
 interface Before {
   readonly value: string;
   readonly length: number;
-  /** It was refused: whatever is written behind it begins the next try. */
+  /** The code was rejected: the next digit starts a new one. */
   readonly isWrong?: boolean;
 }
 
-/** The digits of a code after its text has changed. */
+/** The digits of the code after the field's text has changed. */
 export function codeAfter(text: string, { value, length, isWrong = false }: Before): string {
   const digits = text.replace(/\D/g, '');
   const isNextTry = isWrong && value.length === length && digits.length > length && digits.startsWith(value);

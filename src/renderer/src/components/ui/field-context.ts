@@ -1,6 +1,6 @@
 import { createContext, useContext } from 'react';
 
-/** What a control needs from the label, the hint and the error around it. */
+/** Connects a control with the label, hint and error around it. */
 interface FieldWiring {
   readonly id?: string;
   readonly 'aria-labelledby'?: string;
@@ -10,10 +10,10 @@ interface FieldWiring {
 
 export const FieldContext = createContext<FieldWiring>({});
 
-/** For the one control inside a Field or a SettingRow; spread on it before its own properties. */
+/** The attributes for the control inside a Field or SettingRow. Spread them before the control's own. */
 export const useField = (): FieldWiring => useContext(FieldContext);
 
-/** For a button that shows the value itself: its name says what it is, and which one. */
+/** For a button that displays its value: its accessible name contains the label and the value. */
 export function useValueField(): FieldWiring {
   const field = useField();
   return { ...field, 'aria-labelledby': field.id && `${field['aria-labelledby']} ${field.id}` };

@@ -1,9 +1,9 @@
 import { createContext, useContext } from 'react';
 
-/** The dialog or panel around something that opens a further layer. */
+/** The dialog or panel that surrounds a component. */
 interface Layer {
   readonly close: () => void;
-  /** Lists that open inside a dialog are put into it: outside of it, nothing scrolls meanwhile. */
+  /** Lists inside a dialog are rendered into its element, because scrolling is blocked outside it. */
   readonly element: HTMLElement | null;
 }
 

@@ -4,14 +4,14 @@ import type { ReactNode } from 'react';
 import { cx } from '../../lib/cx';
 import { KeyboardHint } from './KeyboardHint';
 
-/** One line of a menu. `id` is unique within its menu. */
+/** One entry of a menu. `id` is unique within its menu. */
 export type MenuEntry =
   | {
       readonly kind: 'action';
       readonly id: string;
       readonly label: string;
       readonly icon?: ReactNode;
-      /** Keys as for KeyboardHint. The menu only shows them. */
+      /** Keys as for KeyboardHint. The menu only displays them. */
       readonly shortcut?: string;
       readonly danger?: boolean;
       readonly disabled?: boolean;
@@ -21,7 +21,7 @@ export type MenuEntry =
       readonly kind: 'check';
       readonly id: string;
       readonly label: string;
-      /** With one, the tick stands at the end. */
+      /** With an icon, the check mark moves to the end. */
       readonly icon?: ReactNode;
       readonly checked: boolean;
       readonly disabled?: boolean;
@@ -37,7 +37,7 @@ export type MenuEntry =
   | { readonly kind: 'heading'; readonly id: string; readonly label: string }
   | { readonly kind: 'separator'; readonly id: string };
 
-/** Dropdown and context menus are built from the same parts, each from its own set. */
+/** Dropdown and context menus render the same components, each from its own package. */
 type MenuParts = Pick<
   typeof DropdownMenu,
   | 'CheckboxItem'

@@ -4,13 +4,13 @@ export interface NumberBounds {
   readonly step?: number;
 }
 
-/** The highest whole number that the games and their files know. */
+/** The largest integer that the games and their files support. */
 export const HIGHEST_WHOLE_NUMBER = 2 ** 31 - 1;
 
 export const keepInBounds = (value: number, { min = -Infinity, max = Infinity }: NumberBounds): number =>
   Math.min(max, Math.max(min, value));
 
-/** A whole number as one writes it; nothing for anything else, so that half a number changes no setting. */
+/** Reads a whole number; undefined for any other text, so that incomplete input changes no setting. */
 export function readWholeNumber(text: string): number | undefined {
   const trimmed = text.trim();
   if (!/^[+-]?\d+$/.test(trimmed)) return undefined;
@@ -19,8 +19,8 @@ export function readWholeNumber(text: string): number | undefined {
 }
 
 /**
- * What a text that is being typed changes, and what the field shows of it. On the way to 4096 stands a 4, which may be
- * too low for now; but no further digit makes a number right that is too high for the games.
+ * The value that a typed text sets, and the text that the field shows. While the user types 4096, the first 4 may be
+ * below the minimum, which is fine; a number above what the games support can only get worse.
  */
 export function takeTyped(
   text: string,
@@ -33,7 +33,7 @@ export function takeTyped(
   return value === written ? { shown: text, value } : { shown: text };
 }
 
-/** The next value in a direction: steps count from the lower bound, where there is one. */
+/** The next value up or down. Steps are counted from the minimum, if there is one. */
 export function stepFrom(value: number, direction: 1 | -1, bounds: NumberBounds): number {
   const { step = 1, min = 0 } = bounds;
   const steps = (value - min) / step;

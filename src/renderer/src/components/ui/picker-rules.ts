@@ -1,4 +1,6 @@
-/** Those whose label holds every word of a search: the very one first, then those that begin with it. */
+/**
+ * Options whose label contains every word of the search: exact matches first, then labels that start with it.
+ */
 export function findOptions<Option extends { readonly label: string }>(
   options: readonly Option[],
   search: string,
@@ -13,7 +15,7 @@ export function findOptions<Option extends { readonly label: string }>(
   return found.sort((one, other) => rank(one.label) - rank(other.label)).map(({ option }) => option);
 }
 
-/** Where a key leads in a list, the search staying in the field; nothing for keys that belong to the text. */
+/** The index that a key moves to in a list; undefined for keys that belong to the search field. */
 export function moveInList(
   { key, ctrlKey }: { readonly key: string; readonly ctrlKey: boolean },
   position: number,

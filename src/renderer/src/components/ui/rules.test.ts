@@ -11,9 +11,9 @@ describe('a searchable list', () => {
 
   it.each([
     ['', ['1.21.2', '1.20', '1.12.2', '1.2.5', '1.2', '24w14a Potato']],
-    // Whoever writes all of it means that one.
+    // An exact match comes first.
     ['1.2', ['1.2', '1.21.2', '1.20', '1.2.5']],
-    // What begins with it stands before what only holds it.
+    // Labels that start with the search come before labels that only contain it.
     ['2', ['24w14a Potato', '1.21.2', '1.20', '1.12.2', '1.2.5', '1.2']],
     [' potato  24W ', ['24w14a Potato']],
     ['1.(', []],
@@ -29,7 +29,7 @@ describe('a searchable list', () => {
     ['PageUp', false, 7, 3],
     ['End', true, 3, 9],
     ['Home', true, 3, 0],
-    // These move the caret in the search field.
+    // These keys move the caret in the search field.
     ['Home', false, 3, undefined],
     ['ArrowLeft', false, 3, undefined],
   ])('%s (with Ctrl: %s) leads from %i to %s', (key, ctrlKey, from, to) => {
@@ -54,7 +54,7 @@ describe('a number field', () => {
     ['500', HIGHEST_WHOLE_NUMBER, { shown: '500', value: 500 }],
     ['99999999999', HIGHEST_WHOLE_NUMBER, { shown: '2147483647', value: 2_147_483_647 }],
     ['99999999999', 50, { shown: '50', value: 50 }],
-    // More may follow, or be taken away again.
+    // The user may type more digits or delete some.
     ['1', 50, { shown: '1' }],
     ['500', 50, { shown: '500' }],
     ['-', 50, { shown: '-' }],

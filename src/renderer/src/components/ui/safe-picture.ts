@@ -1,11 +1,11 @@
 import { isPng } from '#shared/rules/pictures';
 
-/** A few bytes can stand for a picture of a gigabyte, and a drawing (SVG) of a few letters for endless work. */
+/** A small file can decode to a gigabyte of pixels, and a small SVG can take forever to draw. */
 const LONGEST_SIDE = 2048;
-/** Letters of Base64 for the 24 bytes that end with width and height. */
+/** The Base64 length of the first 24 bytes, which end with the width and height. */
 const HEAD = 32;
 
-/** Whether a picture of another user, given as a data URL, can be shown: a PNG of moderate size. */
+/** Whether it is safe to show another user's picture, given as a data URL: a PNG of moderate size. */
 export function isSafePicture(address: string): boolean {
   if (!isPng(address)) return false;
   const from = address.indexOf(',') + 1;

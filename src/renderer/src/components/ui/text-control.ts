@@ -1,6 +1,5 @@
 /**
- * The look that everything into which one writes or chooses has in common. It works on the control itself and on
- * a frame around it.
+ * The common look of text fields and selects. It works on the control itself and on a frame around it.
  */
 export const TEXT_CONTROL = [
   'w-full rounded-lg border border-line-strong bg-field transition-colors',
@@ -9,6 +8,6 @@ export const TEXT_CONTROL = [
   'aria-invalid:border-danger has-aria-invalid:border-danger disabled:opacity-45 has-[input:disabled]:opacity-45',
 ].join(' ');
 
-/** The list of options that opens below a control: as wide as it, and no higher than the window allows. */
+/** The list of options below a control: as wide as the control, and limited by the height of the window. */
 export const OPTION_LIST =
   'z-50 max-h-(--radix-select-content-available-height) min-w-(--radix-select-trigger-width) animate-appear overflow-hidden rounded-lg border border-line-strong bg-card p-1 shadow-card';

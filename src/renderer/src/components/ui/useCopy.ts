@@ -5,7 +5,7 @@ import { t } from '../../locales/i18n';
 
 const CONFIRMED_MS = 1600;
 
-/** Puts texts into the clipboard, and says for a moment which one it was. */
+/** Copies texts to the clipboard, and returns the copied one for a moment. */
 export function useCopy(): { readonly copied: string | undefined; readonly copy: (text: string) => void } {
   const [copied, setCopied] = useState<{ readonly text: string }>();
   useEffect(() => {

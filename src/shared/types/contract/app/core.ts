@@ -9,7 +9,7 @@ export interface HostCoreRequests {
   SAVE_CLOSE_BEHAVIOR: Request<[behavior: CloseBehavior], true>;
   GET_CLOSE_BEHAVIOR: Request<[], CloseBehavior | undefined>;
   APPLY_CLOSE_BEHAVIOR_AND_CLOSE: Request<[behavior: CloseBehavior], PlainResult>;
-  /** Without a tray, "close to the tray" minimises the window; the servers run on either way. */
+  /** False without a tray: "close to the tray" then minimises the window. Servers continue to run in both cases. */
   HAS_TRAY: Request<[], boolean>;
   ANALYTICS_SET_ENABLED: Request<[enabled: boolean], true>;
   DISCORD_PRESENCE_SET_ENABLED: Request<[enabled: boolean], true>;
@@ -30,14 +30,14 @@ export interface HostCoreRequests {
   CLIPBOARD_WRITE: Request<[text: string], { success: true } | { success: false; message: string }>;
 }
 
-/** Requests under a name of their own. */
+/** Requests with individual channel names. */
 export interface HostCorePlainRequests {
   'open-external': Request<[url: string], void>;
 }
 
 export interface HostCoreEvents {
   PREFERENCES_UPDATED: [preferences: PreferenceSnapshot];
-  /** A link that the system handed to the application. One that would sign somebody in comes without its tokens. */
+  /** A link that the system has passed to the application. A sign-in link arrives without its tokens. */
   SUPABASE_AUTH_CALLBACK: [url: string];
 }
 
@@ -45,9 +45,9 @@ export interface HostCorePlainEvents {
   MAIN_REQUEST_SHOW: [];
   MAIN_WINDOW_SHOWN: [];
   SHOW_CLOSE_BEHAVIOR_DIALOG: [];
-  /** The user wants to quit while the page holds unsaved changes; QUIT_DECIDED goes on with it. */
+  /** The user wants to quit while the page has unsaved changes; the page answers with QUIT_DECIDED. */
   ASK_BEFORE_QUIT: [];
-  /** The user picked a server in the tray's menu; the window is shown already. */
+  /** The user has selected a server in the tray's menu, and the window is visible. */
   NAVIGATE_TO_SERVER: [target: { readonly serverId: string }];
 }
 
@@ -59,7 +59,7 @@ export interface HostCorePlainMessages {
   GLOBAL_LISTENERS_READY: [];
   RENDERER_OK_TO_SHOW: [];
   TRAY_UPDATE_REQUESTED: [];
-  /** Whether the page holds changes that are lost with it. */
+  /** Whether the page has unsaved changes. */
   UNSAVED_CHANGES: [exist: boolean];
   QUIT_DECIDED: [];
 }

@@ -1,7 +1,7 @@
 import type { PlayitPingSnapshot } from '../network/latency';
 import type { Request } from '../request';
 
-/** A failure as it is kept, shown in diagnostics and stored: redacted throughout. */
+/** A logged failure for diagnostics, without private data. */
 export interface ErrorRingEntry {
   readonly id: string;
   readonly correlationId: string;
@@ -10,7 +10,7 @@ export interface ErrorRingEntry {
   readonly isoTime: string;
   readonly category: string;
   readonly code: string;
-  /** The first line of what the failure says. */
+  /** The first line of the failure's message. */
   readonly message: string;
   readonly appVersion: string;
   readonly os: string;
@@ -18,7 +18,7 @@ export interface ErrorRingEntry {
   readonly context?: Readonly<Record<string, unknown>>;
 }
 
-/** How the agent of the tunnel service is doing. */
+/** The state of the tunnel service's agent. */
 export interface AgentDiagnostics {
   readonly isRunning: boolean;
   readonly pid?: number;
@@ -40,9 +40,9 @@ export interface DiagnosedJava {
   readonly version: string;
   /** 0 when unknown. */
   readonly majorVersion: number;
-  /** The one that the system's own path leads to. */
+  /** The runtime in the system's search path. */
   readonly isDefault: boolean;
-  /** The application installed it and keeps it up to date. */
+  /** The application has installed this runtime and keeps it up to date. */
   readonly isQuorlJava: boolean;
 }
 
@@ -51,7 +51,7 @@ export interface DiagnosedServer {
   readonly name: string;
   readonly status: string;
   readonly serverType: string;
-  /** The kind as people read it. */
+  /** The kind of server for display. */
   readonly engineName: string;
   readonly engineVersion?: string;
   readonly gameVersion: string;
@@ -61,15 +61,13 @@ export interface DiagnosedServer {
   readonly isModpack: boolean;
 }
 
-/**
- * What support needs to know of an installation. Paths in it do not tell who the user is: their home folder reads "~".
- */
+/** An installation's data for support. In its paths, the user's home folder is replaced by "~". */
 export interface SystemDiagnosticsReport {
   readonly app: {
     readonly name: string;
     readonly version: string;
     readonly buildChannel: string;
-    /** The browser that shows the window, the host's runtime and the browser's script engine; or "Unknown". */
+    /** The browser of the window, the host's runtime and the browser's script engine; or "Unknown". */
     readonly shellVersion: string;
     readonly runtimeVersion: string;
     readonly webEngineVersion: string;
@@ -79,7 +77,7 @@ export interface SystemDiagnosticsReport {
     readonly type: string;
     readonly release: string;
     readonly arch: string;
-    /** Name and version as people write them. */
+    /** The name and version for display. */
     readonly distro: string;
     readonly uptimeSeconds: number;
   };
@@ -88,7 +86,7 @@ export interface SystemDiagnosticsReport {
     readonly totalMb: number;
     readonly freeMb: number;
     readonly usedMb: number;
-    /** What servers may take of it. */
+    /** The memory available to servers. */
     readonly availableMb: number;
   };
   readonly storage: {
@@ -106,7 +104,7 @@ export interface SystemDiagnosticsReport {
   readonly servers: {
     readonly totalConfigured: number;
     readonly runningCount: number;
-    /** Those that are online or starting. */
+    /** Servers that are online or starting. */
     readonly runningServers: readonly DiagnosedServer[];
     readonly allServers: readonly DiagnosedServer[];
   };

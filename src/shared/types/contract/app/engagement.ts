@@ -1,17 +1,17 @@
 import type { Request } from '../request';
 
-/** The screens that are told apart when use is measured. */
+/** The screens that usage statistics distinguish. */
 export type ScreenId = 'home' | 'server_dashboard' | 'server_search' | 'setup_wizard' | 'server_startup';
 
-/** What the slot for the application's own features can show. */
+/** The features that the application's own advertisement can show. */
 export type AdId = 'multihost' | 'premium';
 export type AdKind = 'video' | 'image';
 
-/** What happens in that slot. */
+/** Events of that advertisement. */
 export type AdEventMessage =
   | {
       readonly type: 'creative_shown';
-      /** The screen on which it is shown. */
+      /** The screen of the advertisement. */
       readonly placement: ScreenId;
       readonly adId: AdId;
       readonly adKind: AdKind;
@@ -22,12 +22,12 @@ export type AdEventMessage =
   | { readonly type: 'slot_visibility'; readonly visible: boolean }
   | { readonly type: 'click'; readonly inputMethod: 'pointer' | 'keyboard' };
 
-/** The window may say all of this at any time: the host measures nothing without the user's consent. */
+/** The window may always send these messages: without the user's consent, the host ignores them. */
 export interface EngagementMessages {
   ENGAGEMENT_SCREEN: [{ readonly screen: ScreenId | null }];
-  /** How long ago the latest input was, in milliseconds. */
+  /** Milliseconds since the latest input. */
   ENGAGEMENT_INPUT: [{ readonly agoMs: number }];
-  /** Whether the page is visible, and whether it has the focus (`document.hasFocus()`): said again when either changes. */
+  /** Whether the page is visible and focused (`document.hasFocus()`), sent at each change. */
   ENGAGEMENT_RENDERER_VISIBILITY: [{ readonly visible: boolean; readonly focused: boolean }];
   ENGAGEMENT_AD_EVENT: [AdEventMessage];
   ANALYTICS_SERVER_LAUNCH_SUCCESS: [properties?: Readonly<Record<string, unknown>>];

@@ -2,6 +2,6 @@ import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
 export interface ProductStatusRequests {
-  /** What the status page of the product's own services says, as it says it. */
+  /** The unchanged response of the product's status page. */
   GET_PRODUCT_STATUS: Request<[], PlainResult<{ readonly data: unknown }>>;
 }

@@ -1,9 +1,9 @@
 import type { Request } from '../request';
 
-/** What this computer has to give. Memory in megabytes. */
+/** The resources of this computer. Memory in megabytes. */
 export interface SystemInfo {
   readonly totalRam: number;
-  /** What servers may take of it. */
+  /** The memory available to servers. */
   readonly availableRam: number;
   readonly cpuCores: number;
 }
@@ -14,6 +14,6 @@ export interface SystemInfoRequests {
 
 export interface SystemInfoPlainRequests {
   'get-system-info': Request<[], SystemInfo>;
-  /** The address of this computer in its own network; null when it is in none. */
+  /** This computer's address in the local network; null without a network. */
   'get-lan-ipv4': Request<[], string | null>;
 }

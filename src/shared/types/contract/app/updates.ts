@@ -2,7 +2,7 @@ import type { Failure } from '../../../texts/failures';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
-/** How the application came onto this computer, which decides how it is renewed. "direct": it can renew itself. */
+/** How the application was installed, which determines how it is updated. "direct": it can update itself. */
 export type PackageManager = 'direct' | 'apt' | 'snap' | 'flatpak' | 'brew';
 
 /** A newer version that the user must start or install. */
@@ -12,14 +12,14 @@ export interface UpdateInfo {
   readonly releaseDate?: string;
   readonly platform: string;
   readonly detectedManager: PackageManager;
-  /** To be typed into a terminal; empty where the application renews itself. */
+  /** A command for the terminal; empty when the application updates itself. */
   readonly updateCommand: string;
   readonly downloadUrl: string;
-  /** The application went back to the present version, and tries this one again only when the user wants it. */
+  /** This version has failed here, and is tried again only at the user's request. */
   readonly hasFailedHere?: boolean;
 }
 
-/** Why a check has failed: in English for logs, and for the window to put into words. */
+/** Why a check has failed: in English for logs, and as a failure that the window translates. */
 type CheckFailure = Partial<Pick<Extract<PlainResult, { success: false }>, 'error' | 'failure'>>;
 
 interface CheckResult extends CheckFailure {
@@ -34,8 +34,8 @@ export interface ManualUpdateCheckResult extends CheckResult {
 }
 
 /**
- * What becomes of a newer version that the application can install itself. A "ready" one lies on this computer, and
- * UPDATE_DOWNLOADED tells when it is installed; an "offered" one waits for the user; one is "left" that did not start here.
+ * The state of an update that the application can install. "ready": downloaded, and UPDATE_DOWNLOADED says when it
+ * will be installed. "offered": waits for the user. "left": has failed to start here.
  */
 export type UpdateCourse = 'downloading' | 'ready' | 'offered' | 'left';
 
@@ -55,32 +55,32 @@ export interface UpdateProgress {
 export interface DownloadedUpdate {
   readonly version: string;
   /**
-   * "now": the application closes in a second and comes back as the new version. "later": a server, a creation or the
-   * like is in the way; it is installed when the application is next closed, or found with nothing to do. "done": a
-   * package manager has installed it, and the next start of the application uses it.
+   * "now": the application closes in a second and restarts as the new version. "later": a server, a creation or other
+   * work is running, and the update is installed when the application is closed or idle. "done": a package manager
+   * has installed it, and the application's next start uses it.
    */
   readonly installs: 'now' | 'later' | 'done';
 }
 
 export interface UpdateRequests {
-  /** Downloads the update that was found; it succeeds when the download is complete. */
+  /** Downloads the available update. Succeeds when the download is complete. */
   START_APP_UPDATE: Request<[], PlainResult>;
 }
 
-/** Requests under a name of their own. */
+/** Requests with individual channel names. */
 export interface UpdatePlainRequests {
   CHECK_FOR_APP_UPDATES: Request<[], AppUpdateCheckResult>;
-  /** `force` offers the download page even when nothing is newer. */
+  /** `force` offers the download page even without a newer version. */
   CHECK_FOR_MANUAL_UPDATE: Request<[force?: boolean], ManualUpdateCheckResult>;
 }
 
 export interface UpdatePlainEvents {
-  /** An update was found and is being downloaded without being asked for. The window stays usable. */
+  /** An update is being downloaded automatically. The window stays usable. */
   UPDATE_AVAILABLE: [];
   UPDATE_AVAILABLE_MANUAL: [info: UpdateInfo];
   UPDATE_DOWNLOADING: [progress: UpdateProgress];
   UPDATE_DOWNLOADED: [update: DownloadedUpdate];
   UPDATE_NOT_AVAILABLE: [];
-  /** The download or the installation has failed; the present version goes on. A failed check is no event. */
+  /** The download or installation has failed, and the present version continues. Failed checks are not reported. */
   UPDATE_ERROR: [failure: Failure];
 }

@@ -6,17 +6,17 @@ import type { FlagFields } from './modrinth';
 
 interface FileRelation {
   readonly modId: number;
-  /** 3 is a requirement. */
+  /** 3 means required. */
   readonly relationType: number;
 }
 
-/** A file as CurseForge describes it. */
+/** A file in CurseForge's format. */
 export interface CfFileRecord {
   readonly id: number;
   readonly modId?: number;
   readonly fileName?: string;
   readonly displayName?: string;
-  /** Null where the author lets only browsers fetch it. */
+  /** Null when the author allows downloads only in browsers. */
   readonly downloadUrl?: string | null;
   readonly fileLength?: number;
   /** `algo` 1 is SHA-1. */
@@ -34,7 +34,7 @@ export interface CfFileRecord {
   readonly serverPackFileId?: number | null;
 }
 
-/** A file as lists of them show it. */
+/** A file in the format of lists. */
 export interface CfMappedFile {
   readonly id: number;
   readonly modId?: number;
@@ -43,10 +43,10 @@ export interface CfMappedFile {
   readonly downloadUrl: string | null;
   readonly fileLength?: number;
   readonly sha1?: string;
-  /** Versions of the game, mixed with loaders and sides such as "Forge" or "Client". */
+  /** Game versions mixed with loaders and sides such as "Forge" or "Client". */
   readonly gameVersions: readonly string[];
   readonly sortableGameVersions?: readonly Readonly<Record<string, unknown>>[];
-  /** 1 is a release, 2 a beta, 3 an alpha. */
+  /** 1: release, 2: beta, 3: alpha. */
   readonly releaseType?: number;
   readonly fileDate?: string;
   readonly downloadCount?: number;
@@ -86,24 +86,24 @@ export interface CfSearch {
   readonly projectType?: string;
   readonly offset?: number;
   readonly limit?: number;
-  /** 1 featured, 2 popularity, 3 last updated, 4 name, 5 author, 6 downloads. */
+  /** 1: featured, 2: popularity, 3: last updated, 4: name, 5: author, 6: downloads. */
   readonly sortField?: number;
   readonly sortOrder?: string;
   readonly mcVersion?: string;
   readonly mcVersions?: readonly string[];
   readonly loader?: string;
-  /** CurseForge itself filters by version and loader, which it does not do reliably. */
+  /** Uses CurseForge's own filter by version and loader, which is unreliable. */
   readonly applyApiMcLoaderFilter?: boolean;
 }
 
 export interface CfSearchAnswer {
   readonly data: readonly CfProjectRow[];
   readonly pagination: { readonly totalCount: number; readonly index: number; readonly pageSize: number };
-  /** How many there were before hidden ones were left out: by so many the next search begins later. */
+  /** The number of results including hidden ones. The next search begins after them. */
   readonly received: number;
 }
 
-/** Something that a chosen mod needs, with the file that fits. */
+/** A required project of a chosen mod, with its suitable file. */
 export interface CfDependencyRow {
   readonly projectId: number;
   readonly slug: string;
@@ -115,11 +115,11 @@ export interface CfDependencyRow {
   readonly icon_url?: string;
 }
 
-/** The first of `latestFiles` is fetched. */
+/** The first of `latestFiles` is downloaded. */
 export interface CfDownloadRequest {
   readonly slug: string;
   readonly modName: string;
-  /** "cache" for a server that does not exist yet; everything else means `serverId`. */
+  /** "cache" for a server that does not exist yet; any other value refers to `serverId`. */
   readonly context?: string;
   readonly serverId?: string;
   readonly mcVersion?: string;
@@ -133,9 +133,9 @@ export interface CfDownloadRequest {
   }[];
 }
 
-/** A file that waits for the server that it was chosen for. */
+/** A downloaded file for a server that does not exist yet. */
 export interface CfCacheEntry {
-  /** 0 when it is not known. */
+  /** 0 when unknown. */
   readonly projectId: number;
   readonly fileID: number;
   readonly slug: string;
@@ -164,7 +164,7 @@ export interface CurseForgeRequests {
   >;
   GET_CF_FILE: Request<[{ readonly fileId: number }], CfFileRecord | null>;
   GET_CF_FILES: Request<[{ readonly fileIds: readonly number[] }], readonly CfFileRecord[]>;
-  /** What a file needs comes before what needs it. `missing` is needed too, and no file of it fits. */
+  /** Required mods come before the mods that need them. `missing` lists required projects without a suitable file. */
   RESOLVE_CF_MOD_DEPENDENCIES: Request<
     [
       {
@@ -177,7 +177,10 @@ export interface CurseForgeRequests {
     PlainResult<{ readonly deps: readonly CfDependencyRow[]; readonly missing: readonly MissingContent[] }>
   >;
 
-  /** What only a browser may fetch comes back as the request for the other channel, for which the user is asked. */
+  /**
+   * For files that only browsers may download, returns the request for the other channel, which the window sends
+   * after asking the user.
+   */
   OPEN_CURSEFORGE_DOWNLOAD: Request<
     [CfDownloadRequest],
     | CfDownload<'direct'>
@@ -187,12 +190,12 @@ export interface CurseForgeRequests {
         readonly browserParams: CfDownloadRequest;
       }
   >;
-  /** Without an error when the user has closed the window. */
+  /** Returns no error when the user has closed the window. */
   OPEN_CURSEFORGE_DOWNLOAD_BROWSER: Request<
     [CfDownloadRequest],
     CfDownload<'browser'> | { readonly success: false; readonly fileID: number }
   >;
-  /** Closes one page on which the user fetches a file, or all that are open for the server that the wizard is about. */
+  /** Closes one page on which the user downloads a file, or all pages for the server in the wizard. */
   CANCEL_CF_BROWSER_DOWNLOADS: Request<
     [{ readonly downloadId: number } | { readonly context: 'cache' }],
     PlainResult
@@ -210,21 +213,21 @@ export interface CurseForgeRequests {
   >;
 }
 
-/** A file that the user fetches in a window of its own. */
+/** A file that the user downloads in a separate window. */
 export interface CfBrowserDownloadStatus {
   readonly phase: 'waiting' | 'downloading' | 'complete' | 'failed' | 'cancelled';
-  /** The same for all that is told of one window. */
+  /** The same in all messages about one window. */
   readonly downloadId: number;
   readonly label: string;
   readonly fileName?: string;
-  /** Missing while nobody says how long the file is. */
+  /** Missing when the size is unknown. */
   readonly percent?: number;
-  /** Why the download failed, or while the page stays open: why the file that came was not taken. */
+  /** Why the download has failed or, while the page stays open, why the downloaded file was refused. */
   readonly failure?: Failure;
 }
 
 export interface CurseForgeEvents {
-  /** Once for each page of a list of files. */
+  /** Sent for each page of a list of files. */
   CF_MOD_FILES_LOAD_PROGRESS: [
     {
       readonly modId: number;

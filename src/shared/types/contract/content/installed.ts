@@ -7,30 +7,30 @@ import type { RequiredModRow, SelectedPlugin } from '../../server-record';
 import type { Request } from '../request';
 import type { ModDependencyReport } from './jars';
 
-/** Says which entry of a server's lists is meant. */
+/** Identifies an entry of a server's lists. */
 export interface ContentKey {
   /** "modrinth", "curseforge", "custom" or "local". */
   readonly source: string;
   readonly id: string;
 }
 
-/** A mod or plugin as the lists of a server write it, with where its file is: as much of it as is known. */
+/** A mod or plugin in the format of a server's lists, with all known fields. */
 export type ListedContent = Partial<Omit<RequiredModRow, 'fileID'>> &
   Partial<SelectedPlugin> & { readonly fileID?: string | number };
 
-/** A jar by its name. Of type "modpack", all mods that came with the server's pack. */
+/** The file name of a jar. With type "modpack": all mods of the server's pack. */
 export interface ListedFile {
   readonly fileName?: string;
   readonly type?: string;
 }
 
-/** What a server has, after the change. */
+/** The server's content after the change. */
 interface ServerLists {
   readonly mods: readonly RequiredModRow[];
   readonly plugins: readonly SelectedPlugin[];
 }
 
-/** Why a backup is to be offered before a mod or plugin is switched. */
+/** Why a backup is offered before a mod or plugin is enabled or disabled. */
 export type BackupReason =
   | 'has-dependents'
   | 'server-running'
@@ -43,39 +43,42 @@ export type BackupAdvice =
   | {
       readonly canSkip: false;
       readonly reason: BackupReason;
-      /** Those in use that do not run without it, when they are the reason. */
+      /** The enabled mods that require it, if they are the reason. */
       readonly dependents?: ModDependencyReport['dependents'];
     };
 
 /**
- * What a server has, and what its players need. Each request changes single entries of its record, as it stands at that
- * moment; the window hears of the change through the list of servers.
+ * The content of a server and of its players. Each request changes single entries of the current record; the window
+ * receives the change through the list of servers.
  */
 export interface InstalledContentRequests {
-  /** What a server runs and its players need. With a `failure`, nothing is known, and nothing is to be stored. */
+  /** The mods of the server and of its players. With a `failure`, the content is unknown and must not be stored. */
   GET_REQUIRED_CLIENT_MODS: Request<
     [{ readonly serverId: string }],
     { readonly success: true; readonly mods: readonly RequiredModRow[]; readonly failure?: Failure }
   >;
-  /** Takes the place of the whole list. To add, switch or remove one entry, ask for that: others may change it too. */
+  /**
+   * Replaces the whole list. Use the other requests to add, switch or remove one entry, since the list may have
+   * changed meanwhile.
+   */
   SET_REQUIRED_CLIENT_MODS: Request<
     [{ readonly serverId: string; readonly mods: readonly RequiredModRow[] }],
     PlainResult
   >;
-  /** Brings the record in line with the jars that are there. */
+  /** Updates the record to match the existing jars. */
   SYNC_SERVER_MOD_FILES: Request<
     [{ readonly serverId: string }],
     PlainResult<
       ServerLists & {
-        /** The names of jars that have come with the server's modpack. They are not the user's own. */
+        /** File names of jars from the server's modpack, which do not belong to the user. */
         readonly packJars: readonly string[];
       }
     >
   >;
   /**
-   * Adds files in the given order, so that what is needed comes first, and ends with the first that cannot be had. Files
-   * for players alone are only listed. `warnings`: it is there, and yet there is something to know. Without a side, each
-   * file was chosen for the server itself, and may be written as its lists write it.
+   * Installs files in the given order, so required ones come first, and stops at the first failure. `warnings`
+   * contains problems of installed files. Files for players are only listed. Without a side, each file is for the
+   * server itself and may have the format of its lists.
    */
   INSTALL_SERVER_MOD: Request<
     [
@@ -83,11 +86,11 @@ export interface InstalledContentRequests {
       | { readonly serverId: string; readonly mods: readonly ListedContent[]; readonly side?: undefined },
     ],
     PlainResult<{ readonly warnings: readonly Failure[] }> & {
-      /** Of the entry in the failure log. */
+      /** The id of the entry in the failure log. */
       readonly correlationId?: string;
     }
   >;
-  /** For its players, a mod that the server runs as well stays on the server. */
+  /** With the side of the players, a mod that the server also runs stays on the server. */
   REMOVE_SERVER_MOD_FILE: Request<
     [
       | { readonly serverId: string; readonly mod: ContentKey; readonly side: ContentSide }
@@ -99,7 +102,7 @@ export interface InstalledContentRequests {
     [{ readonly serverId: string; readonly fileName: string; readonly enable: boolean }],
     PlainResult
   >;
-  /** Copies ".jar" files of the user's into the server. */
+  /** Copies the user's ".jar" files to the server. */
   IMPORT_SERVER_MOD_FILES: Request<
     [{ readonly serverId: string; readonly filePaths: readonly string[] }],
     PlainResult<ServerLists>

@@ -2,18 +2,18 @@ import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
 interface NamedJar {
-  /** By which loaders know what is in it. */
+  /** The id under which loaders find the mod. */
   readonly id: string;
   readonly name: string;
   readonly fileName: string;
 }
 
-/** What switching a mod or plugin off would mean for the others. */
+/** The effects of disabling a mod or plugin. */
 export interface ModDependencyReport {
   readonly targetMod: NamedJar;
-  /** Those in use that do not run without it. */
+  /** Enabled mods that require it. */
   readonly dependents: readonly NamedJar[];
-  /** What it does not run without itself. */
+  /** The mods that it requires. */
   readonly dependencies: readonly {
     readonly id: string;
     readonly name: string;

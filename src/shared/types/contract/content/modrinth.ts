@@ -2,7 +2,7 @@ import type { MissingContent } from '../../content';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
-/** A file of a version, as Modrinth describes it. */
+/** A file of a version in Modrinth's format. */
 export interface ModrinthFile {
   readonly filename: string;
   readonly url: string;
@@ -26,7 +26,7 @@ export interface ModrinthVersion {
   readonly dependencies?: readonly {
     readonly project_id?: string | null;
     readonly version_id?: string | null;
-    /** Only "required" ones have to be there. */
+    /** Only "required" dependencies must be installed. */
     readonly dependency_type: string;
   }[];
 }
@@ -50,10 +50,10 @@ export interface ModrinthProject {
   readonly issues_url?: string | null;
 }
 
-/** A project that players are to be warned of, on either catalogue. */
+/** Marks a project on either catalogue that players must be warned about. */
 export interface FlagFields {
   readonly vezorivarive_is_flagged?: true;
-  /** What was searched for. */
+  /** The kind of project that the search was for. */
   readonly vezorivarive_flagged_kind?: string;
 }
 
@@ -70,7 +70,7 @@ export interface ModrinthHit extends FlagFields {
   readonly date_modified?: string;
   readonly categories?: readonly string[];
   readonly display_categories?: readonly string[];
-  /** Of the game. */
+  /** Game versions. */
   readonly versions?: readonly string[];
 }
 
@@ -81,7 +81,7 @@ export interface ModrinthSearchAnswer<Hit extends ModrinthHit = ModrinthHit> {
   readonly total_hits: number;
 }
 
-/** A hit with what its files tell: for which games and loaders they are, and which one fits the search. */
+/** A search result with the game versions and loaders of its files, and the file that matches the search. */
 export interface ModrinthModHit extends ModrinthHit {
   readonly searchCardMcVersions?: readonly string[];
   readonly searchCardLoaders?: readonly string[];
@@ -107,18 +107,18 @@ interface ModrinthPage {
 
 export interface ModrinthModSearch extends ModrinthPage {
   readonly mcVersion: string;
-  /** Any of these, in place of the one. */
+  /** Any of these, instead of `mcVersion`. */
   readonly mcVersions?: readonly string[];
   readonly loader: string;
   readonly projectType?: 'mod' | 'modpack' | 'plugin';
-  /** Mods that run only at the players' are left out, unless it is "any". */
+  /** Excludes client-only mods, unless it is "any". */
   readonly sideFilter?: 'server' | 'any';
 }
 
-/** Something that a chosen mod needs, with the file that fits. */
+/** A required project of a chosen mod, with its suitable file. */
 export interface ModrinthDependencyRow {
   readonly source: 'modrinth';
-  /** Of the project. */
+  /** The project id. */
   readonly id: string;
   readonly versionId: string;
   readonly name: string;
@@ -151,7 +151,7 @@ export interface ModrinthRequests {
     [idOrUsername: string],
     PlainResult<{ readonly data: { readonly username: string } }>
   >;
-  /** All of them. While they are read, the window hears of each page. */
+  /** Returns all versions. Each page that was read is reported to the window. */
   MODRINTH_PROJECT_VERSIONS: Request<
     [
       projectIdOrSlug: string,
@@ -162,7 +162,7 @@ export interface ModrinthRequests {
     ],
     readonly ModrinthVersion[] | { readonly error: string }
   >;
-  /** What a version needs comes before what needs it. `missing` is needed too, and no file of it fits. */
+  /** Required mods come before the mods that need them. `missing` lists required projects without a suitable file. */
   RESOLVE_MOD_DEPENDENCIES: Request<
     [{ readonly versionId: string; readonly mcVersion?: string; readonly loader?: string }],
     PlainResult<{
@@ -177,7 +177,7 @@ export interface ModrinthEvents {
     {
       readonly projectIdOrSlug: string;
       readonly pageVersions: readonly ModrinthVersion[];
-      /** Read so far, with this page. */
+      /** The total so far, including this page. */
       readonly loaded: number;
     },
   ];

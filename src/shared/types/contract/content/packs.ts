@@ -3,33 +3,33 @@ import type { ContentSource } from '../../content';
 import type { LoaderType } from '../../server-record';
 import type { Request } from '../request';
 
-/** What the file of a modpack tells about itself. What it does not tell, the user has to. */
+/** The metadata of a modpack file. The user has to choose missing values. */
 export interface PackAnalysis {
-  /** As its makers call it. */
+  /** The name given by the authors. */
   readonly title?: string;
   readonly minecraftVersion?: string;
   readonly loader?: LoaderType;
-  /** As the pack writes it: Forge's without the game's version. */
+  /** In the pack's format: Forge's version without the game version. */
   readonly loaderVersion?: string;
-  /** Everything in it lies in a folder of its own. */
+  /** All content is inside one folder. */
   readonly duplicateDir: boolean;
-  /** Only server packs have a layout. The first that is true settles it, and the others are not looked for. */
+  /** Only for server packs. The first true value decides, and the following ones are not determined. */
   readonly hasModsFolder?: boolean;
   readonly hasManifestJson?: boolean;
   readonly hasModsInOverrides?: boolean;
   readonly hasInstallerScript?: boolean;
 }
 
-/** A pack that is not on this computer yet, by the id of a version or the number of a file. */
+/** A pack that is not downloaded yet, identified by a version id or file id. */
 export interface PackInCatalogue {
   readonly source: ContentSource;
   readonly versionId: string;
 }
 
 export interface ChosenPack extends PackAnalysis {
-  /** Of one in a catalogue, its address. */
+  /** For a pack from a catalogue, its address. */
   readonly path: string;
-  /** From the name of the file, without what no folder can be called. */
+  /** The file name without characters that are invalid in folder names. */
   readonly name: string;
 }
 
@@ -44,16 +44,16 @@ type ModpackAnalysis =
   | { readonly canceled: false; readonly analysis: ChosenPack }
   | ({ readonly canceled: false; readonly analysis?: undefined } & PackRefusal);
 
-/** A file of which a server can be made. */
+/** A file from which a server can be created. */
 export interface PackFile {
   readonly path: string;
   readonly name: string;
-  /** A server pack does not tell. */
+  /** Unknown for server packs. */
   readonly minecraftVersion?: string;
 }
 
 export interface PackRequests {
-  /** The user picks a ".mrpack" or a server pack in a dialog, and hears at once whether it can be used. */
+  /** The user selects a ".mrpack" file or a server pack in a dialog. Returns at once whether it is usable. */
   SELECT_MODPACK_FILE: Request<
     [],
     ({ readonly valid: true } & PackFile) | ({ readonly valid: false } & PackRefusal)
@@ -65,7 +65,10 @@ export interface PackRequests {
 }
 
 export interface PackPlainRequests {
-  /** The user picks a ".mrpack" or ".zip" in a dialog, unless the pack is known already. Nothing is unpacked. */
+  /**
+   * The user selects a ".mrpack" or ".zip" file in a dialog, unless the pack is already known. The file is not
+   * unpacked.
+   */
   'process-modpack-selection': Request<
     [chosen?: { readonly path: string } | PackInCatalogue],
     ModpackAnalysis

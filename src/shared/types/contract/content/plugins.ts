@@ -3,7 +3,7 @@ import type { PlainResult } from '../../result';
 import type { SelectedPlugin } from '../../server-record';
 import type { Request } from '../request';
 
-/** A plugin that was found, with the file to take of it. */
+/** A search result with the file to install. */
 export interface PluginSearchRow {
   readonly pluginSource: ContentSource;
   readonly projectId: string;
@@ -13,7 +13,7 @@ export interface PluginSearchRow {
   readonly iconUrl?: string;
   readonly author: string;
   readonly downloadCount: number;
-  /** What it runs on, such as "paper" and "velocity". */
+  /** The supported platforms, such as "paper" and "velocity". */
   readonly platforms: readonly string[];
   readonly gameVersions: readonly string[];
   readonly latestFile?: {
@@ -22,7 +22,7 @@ export interface PluginSearchRow {
     readonly fileUrl?: string;
     readonly gameVersion?: string;
   };
-  /** Players are to be warned of it. */
+  /** Players must be warned about this plugin. */
   readonly isFlagged?: true;
   readonly screenshots?: readonly { readonly url: string; readonly title?: string }[];
   readonly links?: { readonly wiki?: string; readonly issues?: string; readonly website?: string };
@@ -38,12 +38,9 @@ export interface PluginVersionRow {
   readonly fileUrl: string;
 }
 
-/** What both catalogues have for Paper servers, in one list, and what such a server has of it. */
+/** Searches both catalogues for Paper plugins, and lists the installed ones. */
 export interface PluginRequests {
-  /**
-   * Each catalogue gives half of `limit`, which is 20 when nothing is said and at most 50, and leaves out as many of its
-   * own as `offset` says.
-   */
+  /** Each catalogue returns half of `limit` (by default 20, at most 50), after its first `offset` results. */
   PLUGIN_SEARCH: Request<
     [
       {

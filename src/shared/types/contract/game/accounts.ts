@@ -2,10 +2,10 @@ import type { Failure } from '../../../texts/failures';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
-/** A Microsoft account that owns the game. Tokens stay with the host. */
+/** A Microsoft account that owns the game. Its tokens stay in the host. */
 export interface McAccount {
   readonly accountId: string;
-  /** The same as the id. */
+  /** Equal to `id`. */
   readonly uuid: string;
   readonly name: string;
   /** Milliseconds since the epoch. */
@@ -18,14 +18,14 @@ export interface McAccounts {
 }
 
 export interface McAccountsState extends McAccounts {
-  /** Null while that is not known, as without a network. */
+  /** Null while unknown, such as without a network. */
   readonly activeAccountValid: boolean | null;
   readonly authState: 'idle' | 'authenticated' | 'error';
   readonly lastError: string | null;
   readonly failure?: Failure;
 }
 
-/** An account that the user of the application has named as theirs. */
+/** A game account that the user has linked to their account of the application. */
 export interface LinkedMcAccount {
   readonly uuid: string;
   readonly mc_username: string | null;
@@ -35,9 +35,9 @@ export interface LinkedMcAccount {
 export interface McAccountRequests {
   MC_AUTH_GET_ACCOUNTS: Request<[], McAccounts>;
   MC_AUTH_SWITCH: Request<[accountId: string], McAccounts>;
-  /** Opens Microsoft's page; answers when the user has signed in or closed it. */
+  /** Opens Microsoft's page. Returns when the user has signed in or closed the page. */
   MC_AUTH_NEW: Request<[], PlainResult>;
-  /** The account stays on the list, ready to be chosen again without a password, unless it is to be forgotten here. */
+  /** The account stays on the list and can be selected again without a password, unless `forget` is set. */
   MC_AUTH_CLEAR_ACTIVE: Request<[options?: { readonly forget: boolean }], McAccounts>;
   MC_LINKED_ACCOUNTS_LIST: Request<[], PlainResult<{ readonly accounts: readonly LinkedMcAccount[] }>>;
   MC_LINKED_ACCOUNTS_SELECT: Request<[uuid: string], PlainResult>;

@@ -8,12 +8,12 @@ interface Toast {
   readonly description: string;
 }
 
-/** Which server to play on, and with what. */
+/** The server to join, and how to start the game. */
 export interface ClientLaunchOptions {
   readonly mcVersion?: string;
-  /** "vanilla" starts the game as its makers have left it. */
+  /** "vanilla" starts the unmodified game. */
   readonly loader?: LoaderType | 'vanilla';
-  /** Of a server on this computer, or of somebody else's at the backend. */
+  /** The id of a server on this computer, or of another user's server in the backend. */
   readonly serverId?: string;
   readonly supabaseServerId?: string;
   readonly serverName?: string;
@@ -21,7 +21,7 @@ export interface ClientLaunchOptions {
   readonly worldName?: string;
   readonly modpackName?: string;
   readonly requiredMods?: readonly RequiredModRow[];
-  /** Without a Microsoft account. */
+  /** Plays without a Microsoft account. */
   readonly guest?: boolean;
   readonly serverAddress?: string;
   readonly maxMemoryMb?: number;
@@ -30,7 +30,7 @@ export interface ClientLaunchOptions {
   readonly launchSuccessToast?: Toast;
 }
 
-/** Why the game does not run. */
+/** Why the game was not started. */
 export type LaunchRefusal =
   | { readonly success: false; readonly banned: true; readonly message: string }
   | {
@@ -43,7 +43,7 @@ export type LaunchRefusal =
     }
   | { readonly success: false; readonly message: string; readonly failure?: Failure };
 
-/** Answered as soon as the game runs, not when it ends. */
+/** Returned as soon as the game runs, not when it ends. */
 export type ClientLaunchResult =
   { readonly success: true } | { readonly success: false; readonly cancelled: true } | LaunchRefusal;
 
@@ -59,10 +59,10 @@ export interface ClientLaunchRequests {
 
 export interface ClientLaunchEvents {
   CLIENT_LAUNCH_STARTED: [Readonly<Record<string, never>>];
-  /** The text after a passing one takes its place. */
+  /** The next text replaces a passing one. */
   CLIENT_LAUNCH_LOG: [{ readonly log: string; readonly phrase?: Stage; readonly isPassing?: true }];
   CLIENT_LAUNCH_READY: [{ readonly launchSuccessToast?: Toast }];
-  /** With a refusal the game has never run. */
+  /** With a refusal, the game has never run. */
   CLIENT_LAUNCH_ENDED: [
     { readonly exitCode: number | null; readonly cancelled?: true; readonly refusal?: LaunchRefusal },
   ];

@@ -17,7 +17,7 @@ export interface GeyserConfigHealth {
   readonly wrongProviderState?: boolean;
   readonly currentMode?: string | null;
   readonly currentTransport?: string | null;
-  /** The token itself stays where it is. */
+  /** The token itself is not sent. */
   readonly currentTokenPresent?: boolean;
   readonly currentAdvertiseAddresses?: readonly string[];
   readonly expectedAdvertiseAddress?: string | null;
@@ -30,18 +30,18 @@ interface Refused {
 }
 
 interface Target {
-  /** A file in the folder of a server. */
+  /** The path of a file in a server's folder. */
   readonly targetPath: string;
 }
 
 type Fetched<Path extends string> = PlainResult<{ readonly [Name in Path | 'message']: string }>;
 
 export interface GeyserConfigRequests {
-  /** These put the newest build into a file. */
+  /** Download the newest build to a file. */
   DOWNLOAD_GEYSER_JAR: Request<[Target], Fetched<'jarPath'>>;
   DOWNLOAD_FLOODGATE_JAR: Request<[Target], Fetched<'jarPath'>>;
   DOWNLOAD_GEYSER_OPTIONAL_PACK: Request<[Target], Fetched<'packPath'>>;
-  /** Adds Geyser with Floodgate and all that they need to a server that takes them: to one with mods, too. */
+  /** Installs Geyser, Floodgate and their requirements on a Paper or modded server. */
   SETUP_PAPER_GEYSER: Request<
     [{ readonly serverId: string }],
     PlainResult<{ readonly warnings: readonly Failure[] }>
@@ -60,7 +60,7 @@ export interface GeyserConfigRequests {
     [{ readonly serverId: string; readonly markPromptDismissed?: boolean }],
     Refused & {
       readonly success: boolean;
-      /** The server runs with the old settings until it starts again. */
+      /** The running server uses the new settings only after a restart. */
       readonly needsRestart: boolean;
       readonly bedrockPort?: number;
       readonly health?: GeyserConfigHealth;

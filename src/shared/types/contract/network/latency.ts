@@ -1,14 +1,14 @@
 import type { PingTargetId } from '../../../rules/playit-ping';
 import type { Request } from '../request';
 
-/** How far away one place of the tunnel service is. Times in milliseconds, with fractions. */
+/** The latency of one location of the tunnel service, in milliseconds with fractions. */
 export interface PlayitPingSummary {
-  /** The data centre that answered; empty, like the other texts, when none did. */
+  /** The data centre that responded. Without a response, this and the other texts are empty. */
   readonly dc: string;
   readonly dc_id: number;
   readonly region: string;
   readonly serverIp: string;
-  /** The address of this network, as the service sees it. */
+  /** The public address of this network according to the service. */
   readonly clientIp: string;
   readonly latencyMin: number;
   readonly latencyMax: number;
@@ -16,13 +16,13 @@ export interface PlayitPingSummary {
   readonly latencyJitter: number;
   readonly clientIpCheckAvailable?: boolean;
   readonly clientIpChanged: boolean;
-  /** Only when the place could not be reached. */
+  /** Set only when the location could not be reached. */
   readonly error?: string;
 }
 
 export type PlayitPingResults = Readonly<Partial<Record<PingTargetId, PlayitPingSummary>>>;
 
-/** The latest measurements of this run of the application. */
+/** The latest measurements since the application's start. */
 export interface PlayitPingSnapshot {
   readonly anycast: PlayitPingSummary | null;
   readonly results: PlayitPingResults;

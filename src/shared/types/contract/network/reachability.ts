@@ -10,10 +10,10 @@ interface OfServer {
 
 type Reachability = LiveStatus['reachability'];
 
-/** What keeps this computer from the internet, if anything does. */
+/** The reason why this computer has no internet connection, if that is the case. */
 export interface NetworkDiagnosis {
   readonly state: 'online' | 'dns_sinkholed' | 'offline' | 'security_blocked' | 'poor_connection';
-  /** In English, for reports; the window puts the failure into words. */
+  /** In English, for reports; the window translates the failure. */
   readonly title: string;
   readonly message: string;
   readonly failure?: Failure;
@@ -27,7 +27,7 @@ export interface NetworkDiagnosis {
 
 export interface ReachabilityRequests {
   NETWORK_DIAGNOSE: Request<[targetHost?: string], NetworkDiagnosis>;
-  /** Whether a server answers Bedrock players at an address. */
+  /** Whether a server responds to Bedrock players at an address. */
   TEST_GEYSER_CONNECTION: Request<
     [{ readonly ip: string; readonly port: number }],
     PlainResult<{ readonly message: string }>
@@ -36,7 +36,7 @@ export interface ReachabilityRequests {
 
 export interface ReachabilityPlainRequests {
   PUBLIC_STATUS_CHECK_JAVA: Request<[OfServer], PlainResult<{ readonly reachability?: Reachability }>>;
-  /** Gated: the status service gives no new answer before that time. */
+  /** Rate-limited: before that time, the status service returns no new result. */
   PUBLIC_STATUS_CHECK_BEDROCK: Request<
     [OfServer],
     PlainResult<{

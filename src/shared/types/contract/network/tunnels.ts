@@ -4,7 +4,7 @@ import type { PlainResult } from '../../result';
 import type { TunnelsSnapshot, TunnelType } from '../../tunnels';
 import type { Request } from '../request';
 
-/** `message` is for logs and peers that know no codes; the window puts the failure into words. */
+/** `message` is for logs and for other members' applications without the codes; the window translates the failure. */
 interface Refused {
   readonly success: false;
   readonly message: string;
@@ -17,7 +17,7 @@ export type TunnelCreation =
       readonly message: string;
       readonly data: {
         readonly tunnelId: string;
-        /** Empty when the service gave none. */
+        /** Empty when the service has assigned none. */
         readonly staticIp4: string;
         readonly portStart: number;
         readonly assignedDomain: string;
@@ -25,10 +25,10 @@ export type TunnelCreation =
     }
   | Refused;
 
-/** A server that gets a tunnel. It leads to where this server listens, and is open exactly while players can play there. */
+/** A server that receives a tunnel. The tunnel leads to the server's port, and is open only while players can join. */
 interface Receiver {
   readonly serverId: string;
-  /** Players come through it from now on, and not through the one that they had before. */
+  /** Makes it the main tunnel instead of the present one. */
   readonly isMain?: boolean;
 }
 
@@ -37,14 +37,14 @@ interface NewTunnel {
   readonly region?: PlayitCreationRegion;
 }
 
-/** Without a server, it belongs to nobody yet. */
+/** Without a server, the tunnel is not assigned yet. */
 export type TunnelWanted = NewTunnel &
   (
     | { readonly serverId?: undefined; readonly localPort: number; readonly serverName?: string }
     | (Receiver & {
-        /** Where it leads to when nothing of the server listens for such a tunnel. */
+        /** The local port to use when the server has no suitable one. */
         readonly localPort?: number;
-        /** With it the creation can be cancelled. */
+        /** Needed to cancel the creation. */
         readonly creationId?: string;
       })
   );
@@ -65,9 +65,9 @@ export interface AccountLink {
   readonly success: boolean;
   readonly message: string;
   readonly failure?: Failure;
-  /** The account already has as many agents as it may have: the user removes one there, and links once more. */
+  /** The account has reached its limit of agents: the user must remove one on the service's website and link again. */
   readonly agent_over_limit: boolean;
-  /** What `link-agent-to-vezorivarive` takes after that: it stands for the key, which stays with the host. */
+  /** A reference to the key for a repeated `link-agent-to-vezorivarive`; the key itself stays in the host. */
   readonly agent_secret_key?: string;
 }
 
@@ -76,7 +76,7 @@ export type KeyInstallation = { readonly success: true; readonly alreadyLinked?:
 export type AccountUnlink =
   { readonly success: true; readonly alreadyUnlinked?: true; readonly message?: string } | Refused;
 
-/** How this computer reaches the tunnel service. */
+/** How this computer connects to the tunnel service. */
 export interface PlayitAgentSettings {
   readonly region: PlayitAgentRegion;
   readonly allowIpv6: boolean;
@@ -88,7 +88,7 @@ export interface PlayitAgentSettingsState extends PlayitAgentSettings {
   readonly linked: boolean;
 }
 
-/** Exactly one of server and tunnel is named. */
+/** Exactly one of server and tunnel is set. */
 export interface RegionChange {
   readonly region: PlayitCreationRegion;
   readonly allowPortChange: boolean;
@@ -106,14 +106,14 @@ export interface TunnelRegionResult {
 export interface TunnelRequests {
   TUNNEL_START: Request<[{ readonly serverPort: number; readonly tunnelType: TunnelType }], TunnelCreation>;
   CREATE_TUNNEL: Request<[TunnelWanted], TunnelCreation>;
-  /** Whatever exists of the tunnel already is deleted. */
+  /** Also deletes a tunnel that was already created. */
   CANCEL_TUNNEL_CREATION: Request<[creationId: string], void>;
-  /** Gives a server a tunnel that is there, and takes it from every other one. */
+  /** Assigns an existing tunnel to a server, and removes it from all others. */
   LINK_TUNNEL: Request<[Receiver & { readonly tunnelId: string }], TunnelChange>;
   RENAME_TUNNEL: Request<[{ readonly tunnelId: string; readonly name: string }], TunnelChange>;
   GET_AGENT_DATA: Request<[], { readonly success: true }>;
   TOGGLE_TUNNEL: Request<[{ readonly tunnelId: string; readonly enable: boolean }], TunnelSwitch>;
-  /** A key that opens the service's site as the guest account. */
+  /** A key that signs the guest account in on the service's website. */
   LOGIN_GUEST: Request<[], string>;
   DELETE_TUNNEL: Request<[tunnelId: string], TunnelChange>;
   UPDATE_TUNNEL_PORT: Request<
@@ -127,14 +127,14 @@ export interface TunnelRequests {
     ],
     TunnelChange
   >;
-  /** Without a code the user accepts this computer on the service's site, which opens in the browser. */
+  /** Without a code, opens the service's website in the browser, where the user accepts this computer. */
   LINK_PLAYIT_ACCOUNT: Request<[{ readonly accountSetupCode?: string }], AccountLink>;
-  /** What the user accepts on the page that is open there has no effect any more. */
+  /** Ignores a later confirmation on the open page. */
   CANCEL_PLAYIT_LINK: Request<[], void>;
   LINK_AGENT_TO_VEZORIVARIVE: Request<[{ readonly agentSecretKey: string }], KeyInstallation>;
   UNLINK_PLAYIT_ACCOUNT: Request<[], AccountUnlink>;
   GET_PLAYIT_STATUS_FEED: Request<[], PlainResult<{ readonly data: unknown }>>;
-  /** The last lines of the agent. */
+  /** The latest log lines of the agent. */
   GET_LOGS: Request<[], readonly string[]>;
   PLAYIT_AGENT_SETTINGS_GET: Request<[], PlayitAgentSettingsState>;
   PLAYIT_AGENT_SETTINGS_SET: Request<[PlayitAgentSettings], PlayitAgentSettingsState>;

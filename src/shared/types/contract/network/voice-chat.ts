@@ -3,8 +3,8 @@ import type { Request } from '../request';
 
 export interface VoiceChatRequests {
   /**
-   * Has the voice chat of a server listen on a port, and its players look for it at an address. Where none is given, it
-   * is that of the server's tunnel for the voice chat, which is waited for. Without a tunnel, no file is written.
+   * Sets the voice chat's port, and the address at which players reach it. Without an address, waits for the server's
+   * tunnel for the voice chat and uses its address. Without such a tunnel, no file is written.
    */
   WRITE_SVC_VOICECHAT_SERVER_PROPERTIES: Request<
     [

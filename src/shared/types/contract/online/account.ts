@@ -4,14 +4,14 @@ import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 import type { BackendRow } from './data';
 
-/** Who is signed in. Tokens stay with the host. */
+/** The signed-in user. Tokens stay in the host. */
 export interface SignedIn {
   readonly user: { readonly id: string; readonly email?: string };
 }
 
 type SignInAnswer = PlainResult<{
   readonly session: SignedIn;
-  /** What the user should know of an account that is signed in all the same. */
+  /** Problems after a successful sign-in. */
   readonly warnings?: readonly Failure[];
 }>;
 
@@ -19,24 +19,24 @@ interface OfServer {
   readonly serverId: string;
 }
 
-/** What signing out waits for. */
+/** Why signing out has to wait. */
 export type SignOutWait =
   { readonly done: true } | { readonly done?: false; readonly header: string; readonly message: string };
 
 export interface AccountRequests {
   AUTH_SEND_MAGIC_LINK: Request<[{ readonly email: string; readonly redirectTo?: string }], PlainResult>;
   AUTH_VERIFY_OTP: Request<[{ readonly email: string; readonly token: string }], SignInAnswer>;
-  /** The page to sign in on, and whether a browser shows it. */
+  /** The address of the sign-in page, and whether a browser has opened it. */
   AUTH_OAUTH_GOOGLE: Request<[], PlainResult<{ readonly url: string | null; readonly isOpened: boolean }>>;
   /**
-   * Takes a link that came as `SUPABASE_AUTH_CALLBACK`. After the refusal "signInLinkUnasked" the user is asked, and the
-   * link is handed over once more with `isAgreed`.
+   * Processes a link from `SUPABASE_AUTH_CALLBACK`. After the refusal "signInLinkUnasked", the window asks the user
+   * and sends the link again with `isAgreed`.
    */
   AUTH_PROCESS_DEEP_LINK: Request<[url: string, isAgreed?: boolean], SignInAnswer>;
   AUTH_SIGN_OUT: Request<[], PlainResult>;
   AUTH_SIGN_OUT_SKIP: Request<[], { readonly success: true }>;
 
-  /** A page of the product's site on which the user is signed in already. */
+  /** The address of a page on the product's website with the user already signed in. */
   GET_AUTHENTICATED_WEB_URL: Request<
     [{ readonly redirect?: string }?],
     PlainResult<{ readonly url: string }>
@@ -50,8 +50,8 @@ export interface AccountRequests {
     PlainResult<{ readonly data: readonly MultihostMembershipRow[] }>
   >;
   /**
-   * `username` carries the member's id. After the refusal "lastPlayStaysHere", `keepsLastPlay` is the answer: the user
-   * leaves all the same.
+   * `username` contains the member's id. After the refusal "lastPlayStaysHere", `keepsLastPlay` confirms that the
+   * user wants to leave nevertheless.
    */
   CLOUD_REMOVE_SERVER_USER: Request<
     [OfServer & { readonly username: string; readonly keepsLastPlay?: boolean }],
@@ -72,7 +72,7 @@ export interface AccountRequests {
     PlainResult<{ readonly data: BackendRow }>
   >;
   CLOUD_UPDATE_USER_PREFERENCES: Request<
-    /** What is left out stays as it is. */
+    /** Missing fields stay unchanged. */
     [{ readonly notifications?: boolean; readonly marketing_emails?: boolean }],
     PlainResult<{ readonly data: BackendRow }>
   >;
@@ -81,7 +81,7 @@ export interface AccountRequests {
 export interface AccountEvents {
   AUTH_SIGNED_IN: [{ readonly session: SignedIn }];
   AUTH_SIGN_OUT_WAIT: [SignOutWait];
-  /** Asks for the servers that were pinned while nobody was signed in. */
+  /** Requests the servers that were pinned without a signed-in user. */
   REQUEST_GUEST_PINNED: [Readonly<Record<string, never>>];
 }
 

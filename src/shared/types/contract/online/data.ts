@@ -12,7 +12,7 @@ export interface BackendFilter {
 
 export interface SupabaseQuery {
   readonly table: string;
-  /** Columns; all of them when left out. */
+  /** The columns to read; all by default. */
   readonly select?: string | readonly string[];
   readonly filters?: readonly BackendFilter[];
   readonly orderBy?: { readonly column: string; readonly ascending?: boolean };
@@ -35,7 +35,7 @@ export interface SubscriptionOptions {
   readonly initialFetch?: boolean;
   readonly postSubscribeFetch?: boolean;
   readonly awaitSubscribe?: boolean;
-  /** Goes on while nobody looks at the window. */
+  /** Stays active while the user is away from the window. */
   readonly isNeverSuspended?: boolean;
 }
 
@@ -43,17 +43,17 @@ export interface RealtimeRequest {
   readonly subscriptionId: string;
   readonly table: string;
   readonly filters?: readonly BackendFilter[];
-  /** The columns that are read; all of them when left out. A change brings all of its row. */
+  /** The columns to read; all by default. A change always contains the whole row. */
   readonly select?: readonly string[];
   readonly cacheKey?: string;
   readonly options?: SubscriptionOptions;
 }
 
-/** A row that somebody changed. */
+/** A changed row of the backend. */
 export interface BackendChange {
   readonly eventType: 'INSERT' | 'UPDATE' | 'DELETE';
   readonly new?: BackendRow;
-  /** What was there before; of a deleted row at least its keys. */
+  /** The previous values; for a deleted row at least its keys. */
   readonly old?: BackendRow;
 }
 
@@ -79,7 +79,7 @@ export interface BackendDataEvents {
 }
 
 export interface BackendDataPlainRequests {
-  /** Live changes rest while nobody is at the window. */
+  /** Live changes are paused while the user is away from the window. */
   APP_IDLE_STATUS: Request<
     [{ readonly idle: boolean }],
     PlainResult<{ readonly suspended: number } | { readonly resumed: number }>

@@ -5,26 +5,29 @@ import type { SelectedPlugin } from '../../server-record';
 import type { Request } from '../request';
 import type { LiveStatus } from '../servers/live';
 
-/** How the copy on this computer stands to the one in the cloud. */
+/** Compares the copy on this computer with the one in the cloud. */
 export type SyncRelation = 'no_cloud_upload' | 'synced' | 'cloud_ahead' | 'local_ahead';
 
-/** What the user may do with a shared world at this moment. */
+/** The actions that are currently possible for a shared world. */
 export interface MultihostSyncState {
   readonly isLinked: boolean;
   readonly cloudServerId: string | null;
   readonly syncRelation: SyncRelation;
   readonly isOwner: boolean;
   readonly waitingForCreatorUpload: boolean;
-  /** The world has not been fetched to this computer yet. */
+  /** The world was not downloaded to this computer yet. */
   readonly multihostSetupPending: boolean;
   readonly canStart: boolean;
   readonly canUpload: boolean;
-  /** While the cloud is ahead, "false" says that this computer has play that was never sent: the user chooses. */
+  /**
+   * While the cloud is ahead, false means that this computer has changes that were never sent, and the user must
+   * choose.
+   */
   readonly canDownload: boolean;
   readonly blockReason?: string;
   readonly hostUserId?: string | null;
   readonly hostAction?: string | null;
-  /** This computer keeps the role of the host, though no game runs here: what was played has not arrived yet. */
+  /** This computer stays the host although no game runs here, because its changes are not uploaded yet. */
   readonly uploadWaits?: boolean;
 }
 
@@ -45,17 +48,17 @@ export interface CloudTransferProgressEvent {
   readonly done: number;
   readonly total: number;
   readonly percent?: number;
-  /** Instead of a number. */
+  /** Replaces a percentage. */
   readonly statusMessage?: string;
-  /** What `statusMessage` says, for other languages. */
+  /** `statusMessage` as a code for translation. */
   readonly stage?: Stage;
   readonly error?: string;
   readonly failure?: Failure;
-  /** What a transfer that works leaves behind, such as a copy of files that it has replaced. Comes by itself. */
+  /** Notes about a successful transfer, such as a copy of replaced files. Sent without a request. */
   readonly notes?: readonly Failure[];
 }
 
-/** What the setup dialog sends to bring a shared world to this computer. */
+/** The values of the setup dialog for a shared world on this computer. */
 export interface LocalSetupRequest {
   readonly serverName: string;
   readonly serverType: string;
@@ -90,12 +93,12 @@ interface OfServer {
 export interface SharedWorldRequests {
   LOCAL_SETUP_SERVER: Request<[LocalSetupRequest], PlainResult<{ readonly serverId: string }>>;
   GET_MULTIHOST_SYNC_STATE: Request<[OfServer], MultihostSyncState>;
-  /** `cloudOnly`: names the state that is in the cloud already. */
+  /** `cloudOnly`: names the state that is already in the cloud. */
   CREATE_BACKUP_ENTRY: Request<
     [OfServer & { readonly server_id: string; readonly name?: string; readonly cloudOnly?: boolean }],
     { readonly success: true }
   >;
-  /** Several entries may name one version, and so have the same time. */
+  /** Several entries may refer to one version and have the same time. */
   DELETE_BACKUP_ENTRY: Request<
     [{ readonly id: string; readonly server_id: string; readonly timestamp: string }],
     PlainResult

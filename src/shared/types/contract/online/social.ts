@@ -28,7 +28,7 @@ export interface PublicServersQuery {
   readonly limit?: number;
   readonly search?: string;
   readonly filters?: readonly ('online' | 'offline' | 'favorited' | 'friends')[];
-  /** What is shown already. */
+  /** The results that are already visible. */
   readonly excludeIds?: readonly string[];
   readonly pinnedIds?: readonly string[];
   readonly friendIds?: readonly string[];
@@ -48,12 +48,12 @@ export interface SocialRequests {
   FRIENDS_PRESENCE_UNSUBSCRIBE: Request<[unknown?], { readonly success: true }>;
   FRIEND_JOIN_SERVER: Request<[unknown?], { readonly success: true }>;
 
-  /** Of a server on this computer, by its local id. */
+  /** Invites to a server on this computer; `serverId` is its local id. */
   SERVER_INVITE_SEND: Request<[{ readonly serverId: string; readonly username: string }], PlainResult>;
   SERVER_INVITE_ACCEPT: Request<[OfNotification], PlainResult>;
   SERVER_INVITE_REJECT: Request<[OfNotification], PlainResult>;
   EXTERNAL_SERVER_PIN: Request<[{ readonly serverId: string; readonly pinned: boolean }], PlainResult>;
-  /** `keepsLastPlay`: as for CLOUD_REMOVE_SERVER_USER. */
+  /** `keepsLastPlay`: see CLOUD_REMOVE_SERVER_USER. */
   EXTERNAL_SERVER_LEAVE: Request<
     [{ readonly serverId: string; readonly keepsLastPlay?: boolean }],
     PlainResult

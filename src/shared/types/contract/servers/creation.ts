@@ -6,17 +6,17 @@ import type { WizardConfig } from '../../wizard-config';
 import type { Request } from '../request';
 
 /**
- * What happens while a server is created: each text in English, and as the window puts it into words. What has no
- * phrase is shown as it is.
+ * Progress of a server's creation. Each text is sent in English and as a phrase for translation; texts without a
+ * phrase are shown unchanged.
  */
 export type CreationNews =
   | {
       readonly kind: 'layout';
-      /** The steps of this run, in their order. Comes first, and once. */
+      /** The steps of this run in their order. Sent once, as the first message. */
       readonly stepLabels: readonly string[];
       readonly steps?: readonly Stage[];
     }
-  /** `stepIndex` counts the steps of the layout from 0. Nothing follows a step that failed. */
+  /** `stepIndex` counts the steps of the layout from 0. A failed step is the last message. */
   | { readonly kind: 'step_done'; readonly stepIndex: number; readonly success: true }
   | {
       readonly kind: 'step_done';
@@ -25,78 +25,81 @@ export type CreationNews =
       readonly errorMessage: string;
       readonly failure?: Failure;
     }
-  /** What the running step does at this moment. */
+  /** The current work of the running step. */
   | { readonly kind: 'detail'; readonly message: string; readonly phrase?: Stage }
-  /** A line that stays. */
+  /** A line for the console, which stays visible. */
   | { readonly kind: 'console'; readonly message: string; readonly phrase?: Stage };
 
 export type WizardCreationUiUpdate = { readonly serverId: string } & (
   | CreationNews
-  /** For a window that may not know of it: it asks for the server once more, and is told everything again. */
+  /** For a new window, which then requests the server again and receives all messages once more. */
   | { readonly kind: 'running'; readonly config: WizardConfig }
 );
 
 export interface CompactWizardRequest {
-  /** Made by the window, which follows the creation under it. The server keeps it. */
+  /** Chosen by the window, which follows the creation under this id. The server keeps the id. */
   readonly serverId: string;
   readonly config: WizardConfig;
-  /** New tunnels when nothing is said. */
+  /** Creates new tunnels by default. */
   readonly tunnelSelection?: TunnelSelection | null;
-  /** The application installs the loader in place of the modpack's own start script. */
+  /** Installs the loader instead of using the modpack's own start script. */
   readonly stripLauncherScriptsForLoaderInstall?: boolean;
 }
 
 export type TunnelRetry = CompactWizardRequest;
 export type TunnelRetryAnswer = PlainResult<Pick<WizardCreationPipelineResult, 'tunnelFailure'>>;
 
-/** A new server that runs and stands in the list. */
+/** A new server that runs and is on the list. */
 export interface WizardCreationPipelineResult {
-  /** Where the game listens. */
+  /** The game's port. */
   readonly alignedListenPort: number;
   readonly resolvedJavaPath: string;
-  /** Whether that Java had to be fetched first. */
+  /** Whether Java had to be downloaded. */
   readonly javaDownloaded: boolean;
   readonly startedPid?: number;
-  /** Why not everybody can join: the server plays in the user's own network. */
+  /** Why players outside the local network cannot join. */
   readonly tunnelFailure?: Failure;
 }
 
 export interface CreationRequests {
-  /** Only fills the folder of a new server. What is not on the list later is removed at the next start. */
+  /**
+   * Only fills the folder of a new server. Without an entry on the list, the next start of the application deletes
+   * the folder.
+   */
   SERVER_PREPARE_FILES: Request<
     [request: CompactWizardRequest],
     Result<Pick<WizardCreationPipelineResult, 'resolvedJavaPath' | 'javaDownloaded'>>
   >;
-  /** Starts a server of the list, and explains a failure as a creation does. */
+  /** Starts a server of the list, and explains failures like a creation. */
   SERVER_START: Request<[{ readonly serverId: string }], Result<{ readonly message: string }>>;
-  /** A server that lacks a tunnel stands in the list already: this only tells whether it does. */
+  /** Returns whether the server is on the list. A server without its tunnel already is. */
   WIZARD_CONTINUE_WITHOUT_TUNNEL: Request<
     [Pick<CompactWizardRequest, 'serverId'>],
     Result<{ readonly serverId: string }>
   >;
-  /** Answered when the server is ready for players, or when nothing is left of the attempt. */
+  /** Returns when players can join, or after a failed attempt was completely removed. */
   WIZARD_RUN_CREATION_PIPELINE: Request<
     [request: CompactWizardRequest],
     Result<WizardCreationPipelineResult>
   >;
-  /** Tries once more to give a finished server the tunnels that it could not have. */
+  /** Tries again to create the missing tunnels of a finished server. */
   WIZARD_RETRY_TUNNEL_PROVISION: Request<[TunnelRetry], TunnelRetryAnswer>;
   /**
-   * The first port from the preferred one on where nobody listens. The kind of the tunnel that will lead there says
-   * whether that is over TCP or UDP; without one, the port is free for both.
+   * The first free port from the preferred one on. `tunnelType` decides whether the port must be free for TCP or UDP;
+   * without it, the port is free for both.
    */
   GET_AVAILABLE_PORT: Request<
     [
       {
         readonly preferredPort: number;
         readonly tunnelType?: string;
-        /** The preferred port may belong to a server that does not listen there yet. */
+        /** Accepts the preferred port even if a server that is not running uses it. */
         readonly skipInitialTunnelCheck?: boolean;
       },
     ],
     number
   >;
-  /** Answered when nothing is left of the creation. A server that stands in the list already stays. */
+  /** Returns when the creation was completely removed. A server that is already on the list stays. */
   CANCEL_SERVER_STARTUP: Request<[{ readonly serverId: string }], { readonly success: true }>;
 }
 

@@ -2,9 +2,9 @@ import type { PropertyValue } from '../../../rules/server-properties';
 import type { PlainResult, Result } from '../../result';
 import type { Request } from '../request';
 
-/** Folders are those of servers on the list, as their records name them. */
+/** Folders must belong to servers on the list. */
 export interface ServerFilesRequests {
-  /** The text of `server.properties`, empty while there is none. */
+  /** The text of `server.properties`, empty when the file does not exist. */
   READ_SERVER_PROPERTIES: Request<
     [{ readonly serverId: string; readonly serverPath: string }],
     Result<{ readonly content: string }>
@@ -15,21 +15,21 @@ export interface ServerFilesRequests {
         readonly serverDirectory: string;
         readonly content: string;
         readonly serverId?: string;
-        /** The text that the new one was made of: when another one stands there by now, `propertiesChanged` is the answer. */
+        /** The text before the user's changes. When the file has changed meanwhile, returns `propertiesChanged`. */
         readonly baseContent?: string;
       },
     ],
-    /** The text as it was written: the file keeps its line breaks, and older games get their codes for letters. */
+    /** The written text, which may differ: line breaks are kept, and older games need codes for letters. */
     Result<{ readonly success: true; readonly content: string }>
   >;
 
-  /** Null when the folder holds no icon. */
+  /** Null when the folder contains no icon. */
   GET_SERVER_ICON_AS_DATA_URI: Request<[folder: string], string | null>;
-  /** Without a picture, the server gets the icon of the season. */
+  /** Without a picture, the server gets the seasonal default icon. */
   SAVE_DEFAULT_SERVER_ICON: Request<[folder: string, base64?: string], PlainResult>;
-  /** Puts a picture where `SAVE_SERVER_ICON` can read it, and answers its path. */
+  /** Saves a picture for `SAVE_SERVER_ICON` and returns its path. */
   SAVE_TEMP_FILE: Request<[picture: Uint8Array], string>;
-  /** Makes an icon of any PNG picture. */
+  /** Converts any PNG picture to an icon. */
   SAVE_SERVER_ICON: Request<
     [{ readonly inputImagePath: string; readonly serverDirectory: string }],
     PlainResult<{ readonly iconDataUri: string }>
@@ -37,7 +37,7 @@ export interface ServerFilesRequests {
 }
 
 export interface ServerFilesPlainEvents {
-  /** Everything that the properties of a server say now. */
+  /** All current properties of a server. */
   SERVER_PROPERTIES_UPDATED: [
     update: {
       readonly serverId: string;

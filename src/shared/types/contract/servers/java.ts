@@ -3,49 +3,49 @@ import type { Stage } from '../../../texts/stages';
 import type { PlainResult, Result } from '../../result';
 import type { Request } from '../request';
 
-/** A Java runtime on this computer, as the application remembers it. */
+/** A known Java runtime on this computer. */
 export interface CachedJavaEntry {
-  /** Of the executable; no two entries share one. */
+  /** The path of the executable, which is unique in the list. */
   readonly path: string;
-  /** As the runtime tells it: "17.0.9", "1.8.0_392". */
+  /** The runtime's own version: "17.0.9", "1.8.0_392". */
   readonly version: string;
   readonly majorVersion: number;
   /** ISO 8601. */
   readonly updatedAt: string;
-  /** The application installed it and keeps it up to date. */
+  /** The application has installed this runtime and keeps it up to date. */
   readonly isQuorlJava?: true;
   readonly is32Bit?: true;
 }
 
-/** A runtime that was picked or found, or a sentence that says why there is none. */
+/** A selected or detected runtime, or the reason why there is none. */
 export type JavaChoice =
   | ({ readonly success: true } & Pick<CachedJavaEntry, 'path' | 'version' | 'majorVersion'>)
   | {
       readonly success: false;
       readonly message: string;
-      /** The same, for the user's language. */
+      /** The reason as a code for translation. */
       readonly failure?: Failure;
-      /** The user picked none, which is no failure. */
+      /** The user has closed the dialog, which is not a failure. */
       readonly isCancelled?: true;
     };
 
-/** The runtime that a server is to run with, and the major version to install when it is not there. */
+/** The runtime for a server, and the major version to install if it is missing. */
 export interface WantedJava {
   readonly javaPath: string;
   readonly majorVersion: number;
-  /** The creation that waits for it. */
+  /** The id of the creation that waits for the runtime. */
   readonly serverId?: string;
 }
 
 export type JavaCheck = PlainResult<{
   readonly javaPath: string;
-  /** Whether it had to be fetched first. */
+  /** Whether the runtime had to be downloaded. */
   readonly downloaded: boolean;
 }>;
 
 export interface JavaCompatibility {
   readonly isCompatible: boolean;
-  /** The major version that was asked about. */
+  /** The major version in the request. */
   readonly currentJavaVersion: number;
   readonly message: string;
   readonly highestCompatibleVersion: number;
@@ -53,10 +53,10 @@ export interface JavaCompatibility {
 }
 
 export interface JavaRequests {
-  /** The window hears `JAVA_LIST_UPDATED` from now on, and at once with what is known. */
+  /** The window receives `JAVA_LIST_UPDATED` from now on, and the current list at once. */
   JAVA_LIST_SUBSCRIBE: Request<[], { readonly success: true }>;
   JAVA_LIST_UNSUBSCRIBE: Request<[], { readonly success: true }>;
-  /** Looks through the computer. */
+  /** Searches the whole computer. */
   JAVA_GET_ALL_VERSIONS: Request<
     [],
     { readonly installations: readonly CachedJavaEntry[] } & (
@@ -64,12 +64,12 @@ export interface JavaRequests {
       | { readonly success: false; readonly message: string }
     )
   >;
-  /** Without a path, the newest one of this computer. */
+  /** Without a path, returns the newest runtime of this computer. */
   JAVA_DETECT_VERSION: Request<[path?: string], JavaChoice>;
-  /** The user picks one in a dialog. */
+  /** The user selects a runtime in a dialog. */
   JAVA_SELECT_MANUAL: Request<[], JavaChoice>;
   DOWNLOAD_JAVA_VERSION: Request<[majorVersion: number], PlainResult<{ readonly message?: string }>>;
-  /** Answers the runtime of that major version once nobody downloads it any more; null when there is none. */
+  /** Waits until no download of that major version is running, and returns the runtime; null when there is none. */
   WAIT_FOR_JAVA_DOWNLOAD: Request<[{ readonly majorVersion: number }], string | null>;
   CHECK_AND_DOWNLOAD_JAVA: Request<[wanted: WantedJava], JavaCheck>;
   IS_JAVA_VERSION_INSTALLED: Request<
@@ -87,7 +87,7 @@ export interface JavaEvents {
   JAVA_DOWNLOAD_PROGRESS: [
     {
       readonly majorVersion: number;
-      /** In English, and as the window puts it into words. */
+      /** In English; `phrase` is the same for translation. */
       readonly stage: string;
       readonly phrase: Stage;
       readonly serverId?: string;

@@ -5,29 +5,29 @@ import type { Request } from '../request';
 
 type Servers = readonly ServerRecord[];
 
-/** An older copy of the server list. */
+/** An earlier copy of the server list. */
 export interface ServerListBackup {
   readonly name: string;
   readonly path: string;
-  /** Only servers whose folder still exists count. */
+  /** Counts only servers whose folder still exists. */
   readonly serverCount: number;
   /** ISO 8601. */
   readonly lastModified: string;
   readonly isValid: boolean;
 }
 
-/** What a copy of the list holds, with a sentence that says so, or why it cannot be used. */
+/** The contents of a copy of the list with a summary, or the reason why it is unusable. */
 export type ServerListBackupAnswer =
   | {
       readonly success: true;
       readonly message: string;
       readonly servers: Servers;
-      /** How many were left out, since their folders no longer exist. */
+      /** The number of servers that were omitted because their folders are missing. */
       readonly missing: number;
     }
   | { readonly success: false; readonly message: string; readonly failure: Failure };
 
-/** The server is off the list; folders that could not be deleted are named. */
+/** The server was removed from the list; lists the folders that could not be deleted. */
 export type RemovalAnswer = PlainResult<{ readonly leftFolders?: readonly string[] }>;
 
 export interface ServerRuntimeRequests {
@@ -43,7 +43,7 @@ export interface ServerRuntimeRequests {
   >;
   COPY_SERVER: Request<[{ readonly serverId: string }], ServerRecord>;
   GET_SERVER_PATH: Request<[serverId: string], PlainResult<{ readonly serverPath: string }>>;
-  /** The path is that of the folder that will hold the server's own one. */
+  /** `newPath` is the parent of the server's new folder. */
   UPDATE_SERVER_PATH: Request<[{ readonly serverId: string; readonly newPath: string }], Servers>;
   UPDATE_BACKUP_PATH: Request<[{ readonly serverId: string; readonly newBackupPath: string }], Servers>;
   DELETE_SERVER_BY_PATH: Request<[serverPath: string], RemovalAnswer>;
@@ -55,7 +55,7 @@ export interface ServerRuntimeRequests {
   RECOVER_FROM_SPECIFIC_BACKUP: Request<[path: string], ServerListBackupAnswer>;
   RECOVER_SERVERS_FROM_BACKUP: Request<[], ServerListBackupAnswer>;
 
-  /** Whether servers can be made under a folder: it is no forbidden one, and there are rights and room. */
+  /** Whether servers can be created in a folder: it is allowed, writable, and has enough space. */
   VALIDATE_SERVER_DIRECTORY_PATH: Request<
     [path: string],
     { readonly ok: true } | { readonly ok: false; readonly label: string; readonly failure?: Failure }

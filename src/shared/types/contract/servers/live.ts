@@ -4,44 +4,44 @@ import type { PlainResult } from '../../result';
 import type { ServerStatus } from '../../server-record';
 import type { Request } from '../request';
 
-/** Java and Bedrock players come over different protocols and ports. */
+/** Java and Bedrock players use different protocols and ports. */
 export type GameProtocol = 'java' | 'bedrock';
 
-/** What a line of the application's own in a console tells, for the window to put into words. */
+/** A console line of this application as a code for translation. */
 export type ConsolePhrase = Stage | { readonly failure: Failure };
 
-/** How a server came to be offline. */
+/** How a server's last run has ended. */
 export interface ServerEnd {
-  /** "failed": it never was ready for players. */
+  /** "failed": players could never join. */
   readonly how: 'stopped' | 'crashed' | 'failed';
   /** Milliseconds since the epoch. */
   readonly at: number;
-  /** Why, unless somebody wanted it. */
+  /** Why the server has ended, unless the user has stopped it. */
   readonly failure?: Failure;
 }
 
-/** What is known of a server at this moment. */
+/** The current state of a server. */
 export interface LiveStatus {
-  /** Of a server on the list, or of one in the cloud that somebody else hosts. */
+  /** The id of a server on the list, or of a cloud server that another member hosts. */
   readonly serverId: string;
   readonly status: ServerStatus;
-  /** Of the game that runs. The record may name another one already, for the next start. */
+  /** The version of the running game. The record may already contain another one for the next start. */
   readonly version?: string;
   readonly onlinePlayers?: readonly string[];
-  /** Whether players can come in from outside; absent while that is not known. */
+  /** Whether players outside the local network can join; absent while unknown. */
   readonly reachability?: Readonly<Partial<Record<GameProtocol, boolean>>>;
   readonly ports?: Readonly<Partial<Record<GameProtocol, number>>>;
-  /** Of a Bedrock server: what players from outside need, or what keeps them out. */
+  /** For Bedrock servers: what players from outside need, or why they cannot join. */
   readonly outside?: Failure;
-  /** How its last run ended, also in an earlier run of the application. */
+  /** How the last run has ended, also in an earlier run of the application. */
   readonly lastEnd?: ServerEnd;
 }
 
-/** A player as the files of a server know them. */
+/** A player in the files of a server. */
 export interface PlayerEntry {
-  /** The UUID or, of a Bedrock player, the XUID; one who is only on the allowlist is known by name. */
+  /** The UUID or, for a Bedrock player, the XUID. A player who is only on the allowlist has their name here. */
   readonly id: string;
-  /** The same as `id`. */
+  /** Equal to `id`. */
   readonly uuid: string;
   readonly name: string;
   readonly isOp: boolean;
@@ -49,7 +49,7 @@ export interface PlayerEntry {
   readonly isBanned: boolean;
 }
 
-/** One measurement of a running game. */
+/** A measurement of a running game. */
 export interface PerformancePoint {
   /** Milliseconds since the epoch. */
   readonly timestamp: number;
@@ -62,7 +62,7 @@ export interface PerformancePoint {
   readonly players: number;
 }
 
-/** Who is online, as the server itself answered. */
+/** The online players according to the server itself. */
 export type OnlinePlayersAnswer = PlainResult<{
   readonly players: readonly string[];
   readonly count: number;
@@ -80,7 +80,7 @@ export interface ServerLiveRequests {
       readonly success: boolean;
       readonly error?: string;
       readonly content: readonly string[];
-      /** What the lines of the application's own among them tell. */
+      /** The lines from this application as codes for translation. */
       readonly phrases?: Readonly<Record<string, ConsolePhrase>>;
     }
   >;

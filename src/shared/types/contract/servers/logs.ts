@@ -3,41 +3,41 @@ import type { Request } from '../request';
 
 export type LogCategory = 'log' | 'crash-report';
 
-/** A file in which a server, or the Java below it, has written down what happened. */
+/** A log file of a server or of its Java. */
 export interface ServerLogFile {
   readonly name: string;
   readonly path: string;
   readonly sizeBytes: number;
   /** Milliseconds since the epoch. */
   readonly modifiedTime: number;
-  /** The log of the current run, or of the last one. */
+  /** The log of the current or last run. */
   readonly isCurrent: boolean;
   readonly isCompressed: boolean;
   readonly category: LogCategory;
 }
 
-/** The end of a log file, as far back as was asked for. */
+/** The requested last part of a log file. */
 export interface LogText {
   readonly content: string;
-  /** The file is too large to be read whole: nothing before its last part was looked at. */
+  /** True when the file is too large and only its last part was read. */
   readonly truncated: boolean;
-  /** The lines of the part that was looked at. `content` holds fewer when only the last ones were wanted. */
+  /** The number of lines in the part that was read. `content` contains fewer when only the last ones were requested. */
   readonly lineCount: number;
 }
 
-/** Where shared logs can be read, by everybody who has the address. */
+/** The address of a shared log, which anyone with the address can read. */
 export type LogReportResult = PlainResult<{ readonly reportId: string; readonly viewUrl: string }>;
 
 type NamedLogs = Readonly<Record<string, string>>;
 
 export interface ShareServerLogOptions {
-  /** Shared in place of the file. */
+  /** Shared instead of the file. */
   readonly customContent?: string;
   readonly serverName?: string;
   readonly serverType?: string;
   /** Further logs by their names. */
   readonly extraLogs?: NamedLogs;
-  /** What else the page is told about the log. */
+  /** Additional metadata for the log's page. */
   readonly customMeta?: Readonly<Record<string, unknown>>;
 }
 
@@ -49,12 +49,12 @@ export interface UploadAppLogsOptions {
 }
 
 export interface ServerLogsRequests {
-  /** The current log first, then the newest. */
+  /** The current log first, then the others from new to old. */
   LIST_SERVER_LOG_FILES: Request<
     [serverId: string],
     { readonly success: boolean; readonly error?: string; readonly files: readonly ServerLogFile[] }
   >;
-  /** `lastLines`: no more than so many of its last lines. */
+  /** `lastLines` limits the number of lines from the end. */
   READ_SERVER_LOG_FILE: Request<
     [serverId: string, fileName: string, category?: LogCategory, lastLines?: number],
     PlainResult<LogText>
@@ -63,6 +63,6 @@ export interface ServerLogsRequests {
     [serverId: string, fileName: string, category?: LogCategory, options?: ShareServerLogOptions],
     LogReportResult
   >;
-  /** The logs of the application, for those who help with it. */
+  /** Shares the application's logs for support. */
   UPLOAD_APP_LOGS: Request<[options?: UploadAppLogsOptions], LogReportResult>;
 }

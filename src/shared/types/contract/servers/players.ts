@@ -6,11 +6,11 @@ interface Player {
   readonly playerName: string;
 }
 
-/** Those that only speak to the console of a running game leave the lists to it. */
+/** Requests that only send a command to a running game leave the player lists to it. */
 export interface PlayerRequests {
   /**
-   * A command such as "whitelist add Steve", which also takes effect while the server is offline. `reason` is that of a
-   * ban.
+   * A command such as "whitelist add Steve", which also works while the server is offline. `reason` is the reason for
+   * a ban.
    */
   MODIFY_PLAYER: Request<
     [{ readonly serverId: string; readonly command: string; readonly reason?: string }],

@@ -3,10 +3,10 @@ import type { PlainResult } from '../../result';
 import type { ResourcePackRecord } from '../../server-record';
 import type { Request } from '../request';
 
-/** Whether an archive can be offered to players, and what they would see of it. */
+/** Whether an archive can be offered to players, and its metadata. */
 export interface ResourcePackValidation {
   readonly valid: boolean;
-  /** Why not, in English, and the same for the window to put into words. */
+  /** The reason in English; `failure` is the same for translation. */
   readonly error?: string;
   readonly failure?: Failure;
   readonly fileName?: string;
@@ -22,7 +22,7 @@ export interface ResourcePackUploadProgress {
   /** In bytes. */
   readonly loaded: number;
   readonly total: number;
-  /** How many parts were sent, and how many there are. */
+  /** The number of uploaded parts, and the total number. */
   readonly partIndex?: number;
   readonly partCount?: number;
 }
@@ -37,7 +37,7 @@ export interface ResourcePackChange {
     | 'reupload-failed';
   /** In English. */
   readonly message: string;
-  /** The same, for the user's language. */
+  /** The message as a code for translation. */
   readonly failure: Failure;
 }
 

@@ -3,21 +3,21 @@ import type { Stage } from '../../../texts/stages';
 import type { PlainResult } from '../../result';
 import type { Request } from '../request';
 
-/** The id of a server, alone or with what else is wanted of it. */
+/** The id of a server, alone or with further options. */
 export type ServerTarget<Options extends object = object> =
   string | ({ readonly serverId: string } & Readonly<Options>);
 
 export type StartResult =
   | {
       readonly success: true;
-      /** What the player should know of a server that runs all the same, such as missing mods. */
+      /** Problems of a server that has started nevertheless, such as missing mods. */
       readonly warnings?: readonly Failure[];
     }
   | {
       readonly success: false;
       readonly error: string;
       readonly failure?: Failure;
-      /** Under which the failure log holds more. */
+      /** The id of the entry in the failure log. */
       readonly correlationId?: string;
     };
 
@@ -26,11 +26,11 @@ export interface JavaSecurityAdvisory {
   readonly id: string;
   readonly serverId: string;
   readonly serverName: string;
-  /** A start script of the user's decides which Java runs, or that Java does not tell enough of itself. */
+  /** "custom-script": the user's own start script selects Java. "verification-failed": the check of Java failed. */
   readonly reason: 'custom-script' | 'verification-failed';
-  /** "confirmation": the user wants to start anyway, and is asked once more. */
+  /** "confirmation": the user wants to start nevertheless, and has to confirm that. */
   readonly stage: 'advisory' | 'confirmation';
-  /** Whether the server's files are on this machine. */
+  /** Whether the server's files are on this computer. */
   readonly canOpenFiles: boolean;
 }
 
@@ -38,9 +38,10 @@ export type JavaSecurityAction = 'cancel' | 'files' | 'blog' | 'request-start' |
 
 export interface ServerRunRequests {
   /**
-   * Answered when the server is ready for players, or will not be. After a refusal for missing mods, `withoutMissingMods`
-   * starts it all the same; after "javaDoesNotFit", `withFittingJava` starts it on another Java, and keeps that. After the
-   * refusal "unsentPlay", `downloadBeforeStart` is the answer: true plays on the world of the cloud, false on the one here.
+   * Returns when players can join, or when the start has failed. After a refusal for missing mods,
+   * `withoutMissingMods` starts the server nevertheless; after "javaDoesNotFit", `withFittingJava` changes to a
+   * suitable Java and keeps it. After "unsentPlay", `downloadBeforeStart` decides: true uses the world in the cloud,
+   * false the one on this computer.
    */
   START_EXISTING_SERVER: Request<
     [
@@ -52,25 +53,22 @@ export interface ServerRunRequests {
     ],
     StartResult
   >;
-  /** `force` ends the game at once, without a chance to save. */
+  /** `force` ends the game at once without saving. */
   STOP_EXISTING_SERVER: Request<
     [server: ServerTarget<{ waitForFullState?: boolean; force?: boolean }>],
     PlainResult
   >;
   RESTART_EXISTING_SERVER: Request<[server: ServerTarget], StartResult>;
   CANCEL_SERVER_START: Request<[server: ServerTarget<{ waitForFullState?: boolean }>], PlainResult>;
-  /**
-   * Brings a Paper server that does not run to the newest build of its version. A build that cannot be fetched changes
-   * nothing.
-   */
+  /** Updates a stopped Paper server to the newest build of its version. A failed download changes nothing. */
   UPDATE_PAPER_BUILD_TO_LATEST: Request<
     [serverId: string],
     PlainResult<{ readonly newBuild: number; readonly alreadyLatest: boolean }>
   >;
   SERVER_STOP: Request<[{ readonly serverId: string }], void>;
   /**
-   * `sent` is false when no game runs that could hear it. `awaitsAnswer` is for commands that concern players: then
-   * `refusal` is what the game said if it did not obey.
+   * `sent` is false when no game runs. `awaitsAnswer` is for commands about players: `refusal` then contains the
+   * game's error message.
    */
   SERVER_SEND_COMMAND: Request<
     [{ readonly serverId: string; readonly command: string; readonly awaitsAnswer?: boolean }],
@@ -81,7 +79,7 @@ export interface ServerRunRequests {
 }
 
 export interface ServerRunEvents {
-  /** A status, or what a start does at this moment: in English, and as the window puts it into words. */
+  /** A status, or the current stage of a start in English and as a code for translation. */
   SERVER_STATUS_UPDATE: [
     update: { readonly serverId: string; readonly status: string; readonly phrase?: Stage },
   ];

@@ -8,7 +8,7 @@ interface OneTask {
 
 export interface TaskRequests {
   GET_SCHEDULED_TASKS: Request<[serverId: string], readonly ScheduledTask[]>;
-  /** Answers the id that the new task gets. */
+  /** Returns the id of the new task. */
   ADD_SCHEDULED_TASK: Request<
     [{ readonly serverId: string; readonly task: Omit<ScheduledTask, 'id'> }],
     string
@@ -19,7 +19,7 @@ export interface TaskRequests {
 }
 
 export interface TaskPlainEvents {
-  /** All tasks of a server, after each change and to whoever begins to follow them. */
+  /** All tasks of a server, sent after each change and to each new subscriber. */
   SCHEDULER_TASKS_UPDATED: [update: { readonly serverId: string; readonly tasks: readonly ScheduledTask[] }];
 }
 

@@ -3,18 +3,18 @@ import type { PlainResult } from '../../result';
 import type { SelectedModRow } from '../../wizard-config';
 import type { Request } from '../request';
 
-/** A version of the game, as its vendor lists it. */
+/** A game version in the vendor's list. */
 export interface MinecraftVersion {
   readonly id: string;
   /** "release", "snapshot" and others. */
   readonly type: string;
-  /** Where the vendor tells more about it. */
+  /** The address of the version's metadata. */
   readonly url: string;
   /** ISO 8601. */
   readonly releaseTime: string;
 }
 
-/** What the vendor's document about a version tells, as far as it is used. */
+/** The used part of a version's metadata. */
 export interface VersionDetails {
   readonly id: string;
   readonly releaseTime: string;
@@ -22,20 +22,20 @@ export interface VersionDetails {
   readonly javaVersion?: { readonly majorVersion: number };
 }
 
-/** The versions that a server can be made for, newest first. */
+/** The available versions, the newest first. */
 export interface VersionManifest {
   readonly latest: { readonly release?: string; readonly snapshot?: string };
   readonly versions: readonly MinecraftVersion[];
 }
 
-/** What closes the log4j hole in a version; without arguments, the version has none. */
+/** The measures against the log4j vulnerability. Without arguments, the version is not vulnerable. */
 export interface Log4jPatchInfo {
   readonly jvmArgs: readonly string[];
-  /** Files that the arguments name and that have to lie in the server's folder. */
+  /** Files that the arguments refer to, to be placed in the server's folder. */
   readonly requiredFiles?: readonly { readonly name: string; readonly url: string }[];
 }
 
-/** From which to which version of the game the companion content is made for a type of server. */
+/** The game versions for which the companion content supports a type of server. */
 export interface ModSupportedVersions {
   readonly loader: string;
   readonly min: string;
@@ -44,30 +44,33 @@ export interface ModSupportedVersions {
 
 export type ModSupportedVersionsAnswer = {
   readonly rows: readonly ModSupportedVersions[];
-  /** False where this application knows no place to get the content from. */
+  /** False when the application has no download address for the content. */
   readonly isPublished: boolean;
 } & ({ readonly success: true } | { readonly success: false; readonly error: string });
 
-/** Of a loader, or of the games that it serves; the newest first. */
+/** Versions of a loader, or of the games that it supports; the newest first. */
 export type VersionChoices = PlainResult<{ readonly data: readonly VersionChoice[] }>;
 
 export interface PaperBuild {
   readonly build: number;
   /** "RECOMMENDED", "STABLE", "BETA", "ALPHA" and others. */
   readonly channel: string;
-  /** Its makers recommend it. */
+  /** Recommended by its authors. */
   readonly promoted: boolean;
 }
 
-/** Which versions of the Java Edition Bedrock players can join through Geyser. */
+/** The versions of the Java Edition that Bedrock players can join through Geyser. */
 export interface GeyserCompatibility {
-  /** Versions ("1.21.4"), spans ("1.20.5-1.21.4") and beginnings ("1.21.2+"), with commas between; absent while nobody says. */
+  /**
+   * Versions ("1.21.4"), ranges ("1.20.5-1.21.4") and minimum versions ("1.21.2+"), separated by commas; absent while
+   * unknown.
+   */
   readonly java: { readonly supported?: string };
 }
 
 export interface CatalogueRequests {
   GET_MINECRAFT_VERSIONS: Request<[], VersionManifest>;
-  /** Under an address of the list. */
+  /** `url` must be an address of the vendor's list. */
   GET_VERSION_DETAILS: Request<[url: string], VersionDetails>;
   IS_LOG4J_VULNERABLE: Request<[versionId: string], boolean>;
   GET_LOG4J_PATCH_INFO: Request<[{ readonly versionId?: string }], Log4jPatchInfo>;
@@ -76,7 +79,7 @@ export interface CatalogueRequests {
     PlainResult<{
       /** The newest first. */
       readonly versions: readonly string[];
-      /** The newest one that is finished. */
+      /** The newest stable version. */
       readonly newestStable?: string;
     }>
   >;
@@ -90,7 +93,7 @@ export interface CatalogueRequests {
   GET_FORGE_LOADER_VERSIONS: Request<[], VersionChoices>;
   GET_NEOFORGE_LOADER_VERSIONS: Request<[], VersionChoices>;
   GET_GEYSER_COMPATIBILITY: Request<[], PlainResult<{ readonly data: GeyserCompatibility }>>;
-  /** The mods that let Bedrock players into a server of this loader and version. */
+  /** The mods that admit Bedrock players to a server with this loader and version. */
   RESOLVE_MODRINTH_GEYSER_MODS: Request<
     [{ readonly loader: string; readonly mcVersion: string }],
     PlainResult<{ readonly mods: readonly SelectedModRow[] }>

@@ -5,22 +5,25 @@ import type { Request } from '../request';
 export interface WorldInfo {
   readonly name: string;
   readonly folderPath: string;
-  /** When the game last saved it; ISO 8601. */
+  /** The last save by the game; ISO 8601. */
   readonly lastModified: string;
   readonly gameMode: 'Survival' | 'Creative' | 'Adventure' | 'Spectator';
-  /** Of the game that played it last; "Unknown" where nothing tells. */
+  /** The version of the game that last saved the world; "Unknown" when the world does not name it. */
   readonly version: string;
   readonly commandsEnabled: boolean;
   readonly iconDataUrl: string | null;
 }
 
-/** A world that a new server can start with. Nothing has been copied yet. */
+/** A suitable world for a new server, before it is copied. */
 export interface AcceptedWorld {
-  /** The world's own folder, also when the folder of a server was chosen, or an archive of the Bedrock Edition. */
+  /**
+   * The folder of the world itself, even when the user has selected a server folder, or an archive of the Bedrock
+   * Edition.
+   */
   readonly worldPath: string;
   readonly worldName: string;
   readonly minecraftVersion?: string;
-  /** What is only linked to a place outside of the world, and is not copied with it. */
+  /** Links to places outside the world, which are not copied. */
   readonly partsElsewhere?: readonly string[];
 }
 
@@ -35,16 +38,16 @@ export type WorldImportResult =
 
 export interface WorldRequests {
   /**
-   * The user picks a folder in a dialog that begins in the given one; null when they gave up. Without one they look for
-   * a world, and with "BEDROCK_WORLDS" for one of that edition.
+   * The user selects a folder in a dialog, which starts in the given one; null after a cancellation. Without one, the
+   * dialog starts where worlds are stored, and with "BEDROCK_WORLDS" where those of the Bedrock Edition are.
    */
   PICK_DIRECTORY: Request<[options?: { readonly directory?: string }], string | null>;
   PICK_BEDROCK_WORLD_IMPORT: Request<[], { readonly path: string; readonly isArchive: boolean } | null>;
-  /** Those in the game's own folder, the last played ones first. */
+  /** The worlds in the game's own folder, the last played ones first. */
   GET_AVAILABLE_MINECRAFT_WORLDS: Request<[], readonly WorldInfo[]>;
   GET_AVAILABLE_BEDROCK_WORLDS: Request<[], readonly WorldInfo[]>;
-  /** Whether a folder is a world, or a server with one. */
+  /** Whether a folder is a world or a server with a world. */
   IMPORT_WORLD: Request<[{ readonly sourcePath: string }], WorldImportResult>;
-  /** The same for the Bedrock Edition, whose worlds also come as ".mcworld" archives. */
+  /** The same for the Bedrock Edition, whose worlds may also be ".mcworld" archives. */
   IMPORT_BEDROCK_WORLD: Request<[{ readonly sourcePath: string }], WorldImportResult>;
 }

@@ -1,24 +1,16 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { vi } from 'vitest';
 import type { StoredServer } from '#shared/types/server-record';
+import type { StandIn } from '../../../../../../sandbox/frame';
 import { type InstalledGame, installGame } from '../../../../../../sandbox/game';
-import { WatchingWindow } from './window';
+import { stageHost } from '../../../../testing/host';
 
 /** The host's servers with a folder of their own, real control services and the stand-in game. */
-export async function stageServers() {
-  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-runs-')));
-  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
-  vi.resetModules();
-  const { receiveFromPage } = await import('../../../../channels');
-  const { setBroadcastRendererWindow } = await import('../../../app/broadcast');
+export async function stageServers(...standIns: readonly StandIn[]) {
+  const { folder, page, leave } = await stageHost(...standIns);
   const list = await import('../../list');
   const services = await import('../../control-service');
   const runtime = { ...(await import('../../live')), ...(await import('..')) };
   const { serverRoads } = await import('../../../../roads');
-  const page = new WatchingWindow(receiveFromPage);
-  setBroadcastRendererWindow(page.window);
   list.registerServerListHandlers(runtime);
   runtime.registerServerLiveHandlers();
   runtime.registerServerRunHandlers({
@@ -46,7 +38,7 @@ export async function stageServers() {
     async leave(): Promise<void> {
       await runtime.stopAllServers();
       await services.stopAllMcServers();
-      rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+      await leave();
     },
   };
 }

@@ -5,7 +5,7 @@ import { type ConfettiPiece, playConfetti, random } from '../../../lib/confetti'
 const CONFETTI_COLORS = ['#06b6d4', '#a855f7', '#3b82f6', '#10b981', '#f59e0b', '#ec4899', '#f97316'];
 const PIECES = 85;
 
-/** From the middle of the top edge upwards and to the sides; then it falls. */
+/** Starts at the middle of the top edge and flies up and sideways before it falls. */
 function throwPiece(width: number): ConfettiPiece {
   const direction = random(-0.475, 0.475) * Math.PI;
   const speed = random(5, 15);

@@ -24,7 +24,7 @@ const throwBlob = (_: unknown, id: number) => ({
   rotation: Math.round(random(0, 360)),
 });
 
-/** Ink on the glass of the window, which is soon gone. */
+/** An ink stain on the window that soon fades. */
 export function InkSplat({ onDone }: { readonly onDone: () => void }) {
   const [blobs] = useState(() => Array.from({ length: BLOBS }, throwBlob));
   const done = useStableCallback(onDone);

@@ -12,13 +12,13 @@ const BirthdayConfettiCanvas = loadLater(
 );
 
 /**
- * What falls over the window in the themes of a season, and two small celebrations. Nothing here can be clicked,
- * focused or read out; while nothing falls there is nothing at all.
+ * The falling particles of the seasonal themes, and two small celebrations. The overlay ignores clicks, focus and
+ * screen readers, and renders nothing while there is nothing to show.
  */
 export function SeasonalOverlay() {
   const season = seasonOfTheme(useTheme().theme)?.icon;
   const isStill = useMediaQuery('(prefers-reduced-motion: reduce)');
-  /** When the last one began; each new one takes the place of the one before. */
+  /** The start time of the latest splat, which replaces the previous one. */
   const [splat, setSplat] = useState<number>();
   const [burst, setBurst] = useState<number>();
   useEffect(

@@ -5,11 +5,11 @@ import { SEASONAL_PARTICLES, type SeasonalParticle } from './particles';
 
 interface Props {
   readonly season: 'halloween' | 'xmas';
-  /** The user wants no movement: what only lives by it is left out. */
+  /** Reduced motion: leaves out particles that only make sense while moving. */
   readonly isStill: boolean;
 }
 
-/** What falls in a theme of a season. The browser moves it; no script runs meanwhile. */
+/** The falling particles of a seasonal theme, animated by CSS alone. */
 export function SeasonalParticles({ season, isStill }: Props) {
   const isXmas = season === 'xmas';
   const Particle = isXmas ? Snowflake : Spook;
@@ -28,7 +28,7 @@ const timing = ({ duration, delay }: SeasonalParticle): CSSProperties => ({
   animationDelay: delay,
 });
 
-/** One of six arms, upwards from the middle. */
+/** One of the six arms of a snowflake, upwards from the middle. */
 const ARMS = {
   a: 'M12 12V2M9.5 3.5 12 6l2.5-2.5',
   b: 'M12 12V2',

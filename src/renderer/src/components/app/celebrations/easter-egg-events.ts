@@ -1,9 +1,9 @@
-/** What the window can celebrate. */
+/** The celebrations that the window can show. */
 type EasterEgg =
   | { readonly type: 'ink-splat' }
   | {
       readonly type: 'birthday';
-      /** How old the application is. */
+      /** The age of the application. */
       readonly years: number;
     };
 
@@ -13,7 +13,7 @@ export const triggerEasterEgg = (egg: EasterEgg): void => {
   dispatchEvent(new CustomEvent(EASTER_EGG, { detail: egg }));
 };
 
-/** The returned function ends it. */
+/** The returned function ends the subscription. */
 export function onEasterEgg(celebrate: (type: unknown) => void): () => void {
   const listener = (event: Event) => {
     if (event instanceof CustomEvent) celebrate(event.detail?.type);

@@ -6,7 +6,7 @@ export interface SeasonalParticle {
   readonly duration: string;
   /** In pixels. */
   readonly size: number;
-  /** How far it drifts to the side and back. */
+  /** The distance of the swing to the side. */
   readonly sway: string;
   readonly opacity: number;
   readonly variant: 'a' | 'b' | 'c';
@@ -17,7 +17,7 @@ const VARIANTS = ['a', 'b', 'c'] as const;
 
 const seconds = (value: number): string => `${value.toFixed(1)}s`;
 
-/** Spread over the window by formula: it looks random, and is the same at each start. */
+/** Positions from a formula: they look random, but are the same at each start. */
 export const SEASONAL_PARTICLES: readonly SeasonalParticle[] = Array.from(
   { length: PARTICLE_COUNT },
   (_, id) => {
@@ -25,7 +25,8 @@ export const SEASONAL_PARTICLES: readonly SeasonalParticle[] = Array.from(
     return {
       id,
       left: (id * 37 + 13) % 100,
-      // Each begins part-way through its fall, so that the window is full from the first moment.
+      // A negative delay starts each particle part-way through its fall, so that the window is filled at
+      // once.
       delay: seconds(-((id * 1.9) % duration)),
       duration: seconds(duration),
       size: 6 + (id % 4) * 3,

@@ -6,18 +6,18 @@ const TONES = { accent: 'bg-accent', warning: 'bg-starting', danger: 'bg-danger'
 
 interface Props {
   readonly label: string;
-  /** Beside the label. */
+  /** Shown beside the label. */
   readonly note: string;
   /** In percent; without it there is no bar. */
   readonly used?: number;
   readonly tone?: keyof typeof TONES;
   readonly value: string;
-  /** What a click copies. */
+  /** The text that a click copies. */
   readonly report: string;
   readonly hint: string;
 }
 
-/** How full something is, in a bar and in words. */
+/** The usage of a resource as a bar and as text. */
 export function FillBar({ label, note, used, tone = 'accent', value, report, hint }: Props) {
   const { t } = useTranslation('common');
   const { copied, copy } = useCopy();

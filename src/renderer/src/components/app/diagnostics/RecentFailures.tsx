@@ -7,7 +7,7 @@ import { Section } from './Section';
 
 const MOST_SHOWN = 10;
 
-/** The latest failures, each with the id by which it is found in the logs. */
+/** The latest failures, each with the id that the logs contain. */
 export function RecentFailures({ failures }: { readonly failures: readonly ErrorRingEntry[] }) {
   const { t, language } = useTranslation('common');
   const { copy } = useCopy();

@@ -19,7 +19,7 @@ interface Props {
   readonly report: SystemDiagnosticsReport;
 }
 
-/** Three columns that fill their height; fewer where there is no room, in the same order. */
+/** Three columns of full height, or fewer in a narrow window, in the same order. */
 export const Report = ({ report }: Props) => (
   <div className="flex flex-col gap-3">
     <div className="grid gap-3 min-[47.5rem]:grid-cols-2 min-[68.75rem]:grid-cols-3">
@@ -43,7 +43,7 @@ export const Report = ({ report }: Props) => (
   </div>
 );
 
-/** Some programs put their name before it. */
+/** Some programs print their name before the version. */
 const versionIn = (text: string): string => text.replace(/^\D*(?=\d)/, 'v');
 
 function Application({ report: { app } }: Props) {
@@ -156,7 +156,7 @@ function Java({ report: { java } }: Props) {
   );
 }
 
-/** The nearest places of the tunnel service, as measured last. */
+/** The nearest locations of the tunnel service, from the last measurement. */
 function PingSummary({ report: { playitPing } }: Props) {
   const { t } = useTranslation('common');
   const anycast = usePlayitPingStore(({ targets }) => targets.GlobalAnycast?.result) ?? playitPing?.anycast;

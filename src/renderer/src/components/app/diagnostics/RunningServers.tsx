@@ -12,7 +12,7 @@ const players = ({ playerCount, onlinePlayers }: DiagnosedServer): string =>
 const engine = ({ engineName, engineVersion }: DiagnosedServer): string =>
   [engineName, engineVersion].filter(Boolean).join(' ');
 
-/** One server in one line, for a message to somebody who helps. */
+/** One server in one line, to paste into a message to support. */
 const reportOf = (server: DiagnosedServer): string => {
   const { name, status, engineName, engineVersion, gameVersion, ramMb } = server;
   const program = engineVersion ? `${engineName} (${engineVersion})` : engineName;

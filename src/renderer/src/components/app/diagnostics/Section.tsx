@@ -5,14 +5,14 @@ import { cx } from '../../../lib/cx';
 interface Props {
   readonly icon: LucideIcon;
   readonly title: string;
-  /** At the other end of the title's line. */
+  /** Shown at the other end of the title's line. */
   readonly end?: ReactNode;
   readonly isWarning?: boolean;
   readonly className?: string;
   readonly children?: ReactNode;
 }
 
-/** Facts that belong together. */
+/** A titled group of facts. */
 export const Section = ({ icon: Icon, title, end, isWarning, className, children }: Props) => (
   <section className={cx('flex min-w-0 flex-col rounded-xl border bg-background/60 p-1.5', className)}>
     <div className="flex min-h-7 items-center gap-2 px-1.5 pb-0.5">

@@ -13,7 +13,7 @@ import { useCopy } from '../../ui/useCopy';
 import { Report } from './Report';
 import { useDiagnosticsReport } from './useDiagnosticsReport';
 
-/** The window may have measured the ways to the tunnel service since. */
+/** The window may have newer latencies of the tunnel service than the report. */
 function withLatestPing(report: SystemDiagnosticsReport): SystemDiagnosticsReport {
   const { targets, allResults, lastFullTestAt } = usePlayitPingStore.getState();
   const before = report.playitPing;
@@ -32,7 +32,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Everything that support asks for at one glance, and in one text to paste. */
+/** Everything that support asks for, on one screen and as one text to copy. */
 export function SystemDiagnosticsModal({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
   const { report, isLoading, load } = useDiagnosticsReport(open);

@@ -7,7 +7,7 @@ export function formatUptime(seconds: number | undefined): string {
     .join(' ');
 }
 
-/** To the nearest tenth. */
+/** Rounded to one decimal place. */
 const gigabytes = (value: number): string => `${(Math.round(value * 10) / 10).toFixed(1)} GB`;
 
 export const formatMb = (mb: number): string => `${gigabytes(mb / 1024)} (${mb} MB)`;
@@ -15,10 +15,10 @@ export const formatMb = (mb: number): string => `${gigabytes(mb / 1024)} (${mb} 
 export const formatBytes = (bytes: number | undefined): string =>
   bytes !== undefined && Number.isFinite(bytes) ? gigabytes(bytes / 1024 ** 3) : 'Unknown';
 
-/** In whole percent, and never more than all of it. */
+/** In whole percent, at most 100. */
 export const shareOf = (part: number, whole: number | undefined): number =>
   whole ? Math.min(100, Math.max(0, Math.round((part / whole) * 100))) : 0;
 
-/** What a version is called that is not finished. */
+/** The pre-release name in a version, such as "beta". */
 export const stageOfVersion = (version: string): string | undefined =>
   ['Beta', 'Alpha', 'RC'].find((stage) => version.toLowerCase().includes(stage.toLowerCase()));

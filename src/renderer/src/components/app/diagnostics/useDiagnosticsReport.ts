@@ -6,13 +6,13 @@ import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 
 interface Gathered {
-  /** The last one stays until the next is there. */
+  /** The previous report stays until the next one has loaded. */
   readonly report: SystemDiagnosticsReport | undefined;
   readonly isLoading: boolean;
   readonly load: () => Promise<void>;
 }
 
-/** What the host knows of this installation, gathered anew each time the dialog opens. */
+/** The host's report about this installation, loaded each time the dialog opens. */
 export function useDiagnosticsReport(isOpen: boolean): Gathered {
   const [report, setReport] = useState<SystemDiagnosticsReport>();
   const { isBusy: isLoading, during } = useBusy();

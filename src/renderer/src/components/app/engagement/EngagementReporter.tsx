@@ -8,7 +8,7 @@ import { screenForPath } from './screen-for-path';
 
 const INPUT_EVENTS = ['pointerdown', 'pointermove', 'wheel', 'keydown'] as const;
 
-/** What only the window can see of how it is used. The host measures nothing without the user's consent. */
+/** Reports usage that only the window can observe. The host records nothing without the user's consent. */
 function followUse(): () => void {
   const { ipc } = host();
   const tellPresence = () =>
@@ -17,7 +17,7 @@ function followUse(): () => void {
       focused: document.hasFocus(),
     });
   const pinger = createInputPinger((agoMs) => ipc.send(IPC_CHANNELS.ENGAGEMENT_INPUT, { agoMs }));
-  /** Not what a script has made up. */
+  /** Ignores events that scripts create. */
   const onInput = (event: Event) => event.isTrusted && pinger.ping();
   tellPresence();
   document.addEventListener('visibilitychange', tellPresence);
@@ -33,7 +33,7 @@ function followUse(): () => void {
   };
 }
 
-/** Tells the host which screen is shown and whether anybody is there. Shows nothing. */
+/** Tells the host which screen is shown and whether the user is active. Renders nothing. */
 export function EngagementReporter() {
   const { pathname } = useLocation();
   useEffect(

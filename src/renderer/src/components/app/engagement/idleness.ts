@@ -4,8 +4,8 @@ const IDLE_MS = 60_000;
 const ACTIVITY = ['mousemove', 'mousedown', 'keydown', 'touchstart'] as const;
 
 /**
- * Tells the host when nobody has been at the window for a minute, and when somebody comes back: what friends change
- * need not be followed meanwhile. The returned function ends it.
+ * Tells the host when the user has been idle for a minute, and when they return: meanwhile the host need not follow the
+ * friends' changes. The returned function stops that.
  */
 export function followIdleness(): () => void {
   let isIdle = false;

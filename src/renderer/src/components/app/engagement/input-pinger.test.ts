@@ -4,7 +4,7 @@ import { createInputPinger } from './input-pinger';
 beforeEach(() => void vi.useFakeTimers({ now: 0 }));
 afterEach(() => void vi.useRealTimers());
 
-/** When something was sent, and how long ago the input was. */
+/** The messages sent for these inputs: the time of each, and the age of the input in it. */
 function sentFor(inputs: readonly number[], disposeAt = 10_000) {
   const sent: (readonly [at: number, ago: number])[] = [];
   const pinger = createInputPinger((ago) => sent.push([Date.now(), ago]), Date.now);

@@ -1,14 +1,14 @@
 const LEAST_BETWEEN_MS = 1000;
 
 interface Pinger {
-  /** The user has done something. */
+  /** Reports user input. */
   readonly ping: () => void;
   readonly dispose: () => void;
 }
 
 /**
- * Tells of the user's input once a second at most: of the first at once, and of those that follow together, with how
- * long ago the newest one was.
+ * Reports the user's input at most once a second: the first at once, later ones together, with the age of the
+ * latest.
  */
 export function createInputPinger(send: (agoMs: number) => void, now = () => performance.now()): Pinger {
   let lastSent = Number.NEGATIVE_INFINITY;

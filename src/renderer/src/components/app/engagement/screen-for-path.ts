@@ -9,6 +9,6 @@ const SCREENS: Readonly<Record<string, ScreenId>> = {
   [ROUTES.serverStartup]: 'server_startup',
 };
 
-/** How a screen is called where use is measured; null for any other. */
+/** The name of a screen in the usage statistics; null for unknown paths. */
 export const screenForPath = (path: string): ScreenId | null =>
   SCREENS[path.replace(/\?.*$/, '').replace(/\/+$/, '') || '/'] ?? null;

@@ -15,7 +15,10 @@ import { quitApplication } from '../quit-application';
 import { useTheme } from '../theme/ThemeProvider';
 import { FirstTheme } from './FirstTheme';
 
-/** One after the other: what is refused ends it, and is asked again. The last one ends the dialog. */
+/**
+ * Stores the answers in order. A failure stops here and lets the user retry; the last answer closes the
+ * dialog.
+ */
 async function settle(analytics: boolean, discord: boolean): Promise<void> {
   await setters.setAnalyticsEnabled(analytics);
   await setters.setDiscordPresenceEnabled(discord);
@@ -27,7 +30,7 @@ async function settle(analytics: boolean, discord: boolean): Promise<void> {
   }
 }
 
-/** Asks a new user once: for their consent, and how the application is to look and what it may tell. */
+/** Asks new users once for a theme, and for their consent to usage statistics and the Discord status. */
 export function FirstLaunchModal() {
   const { t } = useTranslation('setup');
   const { theme, setTheme } = useTheme();
@@ -64,7 +67,7 @@ export function FirstLaunchModal() {
   return (
     <Dialog
       open={isDue}
-      // There are two ways out, and both are buttons.
+      // Only the two buttons close this dialog.
       onOpenChange={() => {}}
       isPersistent
       title={t('firstLaunch.title')}

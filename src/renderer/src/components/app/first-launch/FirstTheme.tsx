@@ -15,7 +15,7 @@ interface Props {
   readonly onValueChange: (theme: Theme) => void;
 }
 
-/** The themes to begin with. One that is chosen is seen at once. */
+/** The themes offered to new users. A chosen theme applies at once. */
 export function FirstTheme({ value, onValueChange }: Props) {
   const { t } = useTranslation('setup');
   return (

@@ -20,7 +20,7 @@ const TEXTS = {
   danger: 'text-danger',
 } as const;
 
-/** What stands on the ground of the place where you are. */
+/** The text colours used on the background of the current navigation entry. */
 const CHOSEN: readonly string[] = ['text', 'muted', 'accent'];
 
 export function Colours() {

@@ -20,7 +20,10 @@ import { Wizard } from './Wizard';
 
 const THEMES: readonly Theme[] = [...THEME_CLASSES, 'system'];
 
-/** Every component in every state, to build screens from and to look at after a change. English only. */
+/**
+ * Every component in every state, as a reference for new screens and a visual check after changes. English
+ * only.
+ */
 export function ComponentsPage() {
   const { theme, setTheme } = useTheme();
   const navigate = useNavigate();

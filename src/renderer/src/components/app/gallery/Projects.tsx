@@ -23,7 +23,7 @@ const STATS = (
 const LONG =
   'Takes work off the server without changing how the game plays: quicker paths, lighter chunks, calmer mobs and much more.';
 
-/** Four squares, as the address of a picture. */
+/** Four squares as a data URL. */
 const PICTURE = `data:image/svg+xml,${encodeURIComponent(
   '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 2 2"><path fill="#7fa" d="M0 0h1v2h1V1H0z"/><path fill="#468" d="M1 0h1v1H1zM0 1h1v1H0z"/></svg>',
 )}`;

@@ -17,7 +17,7 @@ export function Section({ title, note, children }: Props) {
   );
 }
 
-/** Things of one kind side by side, with what they have in common before them. */
+/** Variants of a component side by side, after their common label. */
 export function Line({ label, children }: { readonly label: string; readonly children: ReactNode }) {
   return (
     <div className="flex items-start gap-4">

@@ -21,7 +21,7 @@ const STEPS = [
 
 type StepId = (typeof STEPS)[number]['id'];
 
-/** As many as there are releases and snapshots. */
+/** About as many as there are releases and snapshots of the game. */
 const VERSIONS = Array.from({ length: 800 }, (_, index) => {
   const version = `1.${21 - Math.floor(index / 40)}.${39 - (index % 40)}`;
   return { value: version, label: version, end: index % 7 === 0 && <Badge tone="accent">Geyser</Badge> };

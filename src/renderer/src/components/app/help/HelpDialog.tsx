@@ -18,13 +18,13 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** The server that the user looks at, or looked at last. */
+/** The server in the open dashboard, or in the last one. */
 const useCurrentServer = () => {
   const selected = useUIStateStore((state) => state.selectedServerId);
   return useServerListStore(({ servers }) => servers.find(({ id }) => id === selected));
 };
 
-/** Help for what the user is doing at this moment: trouble first, then what support needs, then guides. */
+/** Help for the current screen: problems first, then the information for support, then guides. */
 export function HelpDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation(['common', 'dashboard']);
   const { pathname, search } = useLocation();
@@ -32,7 +32,7 @@ export function HelpDialog({ open, onOpenChange }: Props) {
   const server = useCurrentServer();
   const tab = shownTab ?? new URLSearchParams(search).get('tab');
   const tabLabel = server && tabsOf(server).find(({ id }) => id === tab)?.label;
-  /** One dialog leads to the next. */
+  /** Closes this dialog and opens another. */
   const lead = (dialog: DialogName) => {
     onOpenChange(false);
     openDialog(dialog);
@@ -127,7 +127,7 @@ interface NotReachableProps {
   readonly name: string;
 }
 
-/** The player's own problem, with the way out of it. */
+/** Shown when players cannot reach the user's server, with a way to solve that. */
 function NotReachable({ serverId, name }: NotReachableProps) {
   const { t } = useTranslation('common');
   const live = useServerStatusStore(({ statuses }) => statuses.get(serverId));

@@ -13,10 +13,10 @@ import { keyed } from './keyed';
 
 const DOTS = { unknown: 'bg-faint', operational: 'bg-online', degraded: 'bg-starting', offline: 'bg-danger' };
 
-/** Incidents are written in Markdown; its signs say nothing here. */
+/** Incidents are written in Markdown, but shown as plain text. */
 const withoutMarks = (text: string): string => text.replaceAll('###', '').replaceAll('*', '');
 
-/** How the services are doing. On a good day this is one line. */
+/** The state of the outside services: a single line while all of them work. */
 export function ServiceStatus() {
   const { t } = useTranslation('common');
   const { quorlStatus, quorlStatusName, activeIncidents, playitStatus, isFetching, fetchStatus } =
@@ -26,7 +26,7 @@ export function ServiceStatus() {
   const isCutOff = useNetworkStatusStore(selectIsCutOff);
   const hasDetails = !isCutOff && (activeIncidents.length > 0 || hasNews);
   const notKnown = t('common.help.stateUnknown');
-  // Until somebody has answered, there is no name.
+  // The name is empty until the status page has answered.
   const productState = stateName(quorlStatusName) || (isFetching ? t('networkStatus.checking') : notKnown);
 
   return (
@@ -84,7 +84,7 @@ interface MatterProps {
   readonly children: ReactNode;
 }
 
-/** One thing to know about a service. */
+/** One message about a service. */
 const Matter = ({ icon, title, action, children }: MatterProps) => (
   <div className="flex gap-3 border-t px-4 py-2.5 [&>svg]:mt-0.5 [&>svg]:size-4 [&>svg]:shrink-0">
     {icon}

@@ -18,11 +18,11 @@ import {
 } from 'lucide-react';
 import { ROUTES } from '../../../lib/routes';
 
-/** Each names its texts, and its page on the support site. */
+/** The text key, the page on the support site and the icon of each guide. */
 const GUIDES = {
   linkingPlayit: ['/networking/link-playit/', Link],
   transferringTunnels: ['/networking/transfer-tunnel/', Cable],
-  // The page is called like this.
+  // The page's address is misspelt.
   portForwarding: ['/networking/port-fowarding/', Router],
   notReachable: ['/troubleshooting/not-reachable/', WifiOff],
   installingPlugins: ['/server-setup/installing-plugins/', Download],
@@ -56,6 +56,6 @@ function namesFor(path: string, tab: string | null): readonly GuideName[] {
   return ['whatIsQuorl', 'inviteFriends', 'fixingConnectivity'];
 }
 
-/** The guides that fit the screen, and on a dashboard its tab. */
+/** The guides for a screen, and on a dashboard for its tab. */
 export const guidesFor = (path: string, tab: string | null) =>
   namesFor(path, tab).map((name) => ({ name, page: GUIDES[name][0], icon: GUIDES[name][1] }));

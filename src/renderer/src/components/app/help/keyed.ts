@@ -1,7 +1,4 @@
-/**
- * Entries from outside with keys for React, which loses track of entries that share one: a name that comes again gets
- * another number.
- */
+/** Adds unique React keys to entries from outside: a repeated name gets a number. */
 export function keyed<Entry>(
   entries: readonly Entry[],
   nameOf: (entry: Entry) => string,

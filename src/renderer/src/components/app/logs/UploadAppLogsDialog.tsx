@@ -22,13 +22,13 @@ import { useCopy } from '../../ui/useCopy';
 import { type CreationInView, creationInView } from './creation-in-view';
 import { buildWizardInstallReport } from './wizard-install-report';
 
-/** Without a server of its own, it offers the log of the one that the user has chosen. */
+/** Without a server id, the dialog offers the log of the selected server. */
 interface Props extends Pick<LogUploadRequest, 'serverId' | 'extraLogs'> {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Puts the logs of the application on a page, and gives its address to whoever needs help. */
+/** Uploads the application's logs and shows the link, which the user can send to support. */
 export function UploadAppLogsDialog({ open, onOpenChange, serverId, extraLogs }: Props) {
   const { t } = useTranslation(['settings', 'common']);
   const place = useLocation();
@@ -38,7 +38,7 @@ export function UploadAppLogsDialog({ open, onOpenChange, serverId, extraLogs }:
   const [isUploading, setIsUploading] = useState(false);
   const [includeServerLog, setIncludeServerLog] = useState(true);
   const [creation, setCreation] = useState<CreationInView>();
-  /** What comes of an upload belongs to the opening in which it began. */
+  /** Results of an upload are ignored when the dialog was closed or reopened meanwhile. */
   const opening = useRef(0);
   const selected = useUIStateStore((state) => state.selectedServerId);
   const server = useServerListStore(({ servers }) => servers.find(({ id }) => id === (serverId ?? selected)));

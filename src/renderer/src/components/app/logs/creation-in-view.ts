@@ -6,7 +6,7 @@ import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 
 export interface CreationInView {
   readonly config: WizardConfig;
-  /** There is none before it is begun. */
+  /** Undefined until the creation has started. */
   readonly install?: InstallState;
 }
 
@@ -15,7 +15,7 @@ export interface Place {
   readonly search: string;
 }
 
-/** The creation that the user has before them, or else one that is under way or has failed. */
+/** The creation on the current screen, or else one that is running or has failed. */
 export function creationInView({ pathname, search }: Place): CreationInView | undefined {
   if (pathname === ROUTES.setup) return { config: useServerConfigStore.getState().config };
   const { installations, getInstallingServers } = useServerStartupStore.getState();

@@ -6,7 +6,7 @@ import { useUIStateStore } from '../../../stores/useUIStateStore';
 import { type CreationInView, creationInView, type Place } from './creation-in-view';
 import { buildWizardInstallReport } from './wizard-install-report';
 
-/** A server that is not there yet has no log file: its console so far takes the place of one. */
+/** A server in creation has no log file yet, so its console output is shared. */
 const logOfCreation = async (creation: CreationInView): Promise<ShareServerLogOptions> => {
   const { config, install } = creation;
   return {
@@ -23,7 +23,7 @@ const logOfCreation = async (creation: CreationInView): Promise<ShareServerLogOp
   };
 };
 
-/** Offers to share the log of the server that the user has before them, or of its creation. */
+/** Offers to share the log of the server on the current screen, or of its creation. */
 export async function offerCurrentLog(place: Place): Promise<void> {
   const creation = creationInView(place);
   const { selectedServerId } = useUIStateStore.getState();

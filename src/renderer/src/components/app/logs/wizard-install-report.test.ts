@@ -37,7 +37,7 @@ it('tells what was asked for, how far it got and why it failed', () => {
       '  - **Title of port_conflict** (`port_conflict`): Free some space.',
     ]),
   );
-  // So little means that none was chosen.
+  // Such a small value means that the user chose none.
   expect(lines.join()).not.toContain('RAM');
 });
 

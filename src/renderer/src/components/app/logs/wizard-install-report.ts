@@ -97,7 +97,7 @@ function failureLines({ message, failure, errorInfo }: InstallFailure): readonly
   ];
 }
 
-/** What was asked for, how far it got and why it failed, in English for those who help. */
+/** The configuration, progress and failure of a creation, in English for support. */
 export const installReport = ({ config, install }: CreationInView, now = new Date()): string =>
   [
     ...headLines(config, install, now),
@@ -108,7 +108,7 @@ export const installReport = ({ config, install }: CreationInView, now = new Dat
     ...(install?.failure ? failureLines(install.failure) : []),
   ].join('\n');
 
-/** The same with what support needs to know of this computer. Never fails. */
+/** The same report with details of this computer. Never rejects. */
 export async function buildWizardInstallReport(creation: CreationInView): Promise<string> {
   const report = installReport(creation);
   const diagnostics = await host()

@@ -18,7 +18,7 @@ const LOOKS = {
   info: { tone: 'plain', badge: 'accent', icon: Info, word: 'noticeBanner.announcement' },
 } as const;
 
-/** What the makers have to say. While it is there, it asks for news. */
+/** Announcements of the makers. While mounted, the banner checks for new ones. */
 export function NoticeBanner() {
   useEffect(() => {
     void fetchNotices();

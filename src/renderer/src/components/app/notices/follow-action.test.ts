@@ -5,7 +5,7 @@ it.each([
   ['dialog:settings', 'OPEN_DIALOG settings'],
   ['dialog:my-account:servers', 'OPEN_DIALOG my-account:servers'],
   ['dialog:user-dashboard', 'OPEN_DIALOG user-dashboard'],
-  ['dialog:client-launch', undefined], // opens only with a game to start
+  ['dialog:client-launch', undefined], // this dialog needs a game to start
   ['dialog:', undefined],
   ['https://example.com/dialog:help', 'https://example.com/dialog:help'],
 ])('an announcement with %s leads to %s', (url, expected) => {

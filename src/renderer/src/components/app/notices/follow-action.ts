@@ -3,7 +3,10 @@ import { openPage } from '../../../lib/open-page';
 
 const DIALOG = 'dialog:';
 
-/** The dialogs that an announcement may lead to; that of the account also with one of its tabs. The others need more. */
+/**
+ * The dialogs that an announcement may open; the account dialog also with one of its tabs. The others need
+ * data.
+ */
 const DIALOGS: readonly string[] = [
   'settings',
   'help',
@@ -16,7 +19,7 @@ const DIALOGS: readonly string[] = [
   'login',
 ];
 
-/** What the button of an announcement does. */
+/** Runs the action of an announcement's button. */
 export function followAction(url: string): void {
   if (!url.startsWith(DIALOG)) {
     void openPage(url);

@@ -1,5 +1,5 @@
 import { ChevronRight } from 'lucide-react';
-import { type MouseEvent, useEffect, useRef, useState } from 'react';
+import { type MouseEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { AdEventMessage } from '#shared/types/contract/app/engagement';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useMediaQuery } from '../../../hooks/useMediaQuery';
@@ -98,6 +98,15 @@ const BEFORE_CLIP_MS = 1000;
 /** How long the picture stands still between two runs of the clip, until the clip's own length is known. */
 const UNKNOWN_LENGTH_MS = 14_000;
 
+function followFocus(onChange: () => void): () => void {
+  addEventListener('focus', onChange);
+  addEventListener('blur', onChange);
+  return () => {
+    removeEventListener('focus', onChange);
+    removeEventListener('blur', onChange);
+  };
+}
+
 interface ClipProps {
   readonly isPlaying: boolean;
   readonly onChange: (isPlaying: boolean) => void;
@@ -110,12 +119,15 @@ function Clip({ isPlaying, onChange }: ClipProps) {
   const source = new URL(`./clips/${themeClass(theme, prefersDark)}.webm`, import.meta.url).href;
   const video = useRef<HTMLVideoElement>(null);
   const [pauseMs, setPauseMs] = useState(UNKNOWN_LENGTH_MS);
+  const hasFocus = useSyncExternalStore(followFocus, () => document.hasFocus());
   // biome-ignore lint/correctness/useExhaustiveDependencies: a clip in other colours has to be started, too
   useEffect(() => {
+    // The user plays a game beside the window, and the game needs the machine.
+    if (!hasFocus) return video.current?.pause();
     const play = () => video.current?.play().catch(() => onChange(false));
     const timer = isPlaying ? setTimeout(play, BEFORE_CLIP_MS) : setTimeout(() => onChange(true), pauseMs);
     return () => clearTimeout(timer);
-  }, [isPlaying, pauseMs, source, onChange]);
+  }, [isPlaying, hasFocus, pauseMs, source, onChange]);
   return (
     <video
       ref={video}

@@ -23,7 +23,7 @@ const LINKS = [
 const QUICK_MS = 1200;
 const CLICKS_TO_CHANGELOG = 7;
 
-/** Whoever clicks it often enough gets to what was changed in every version. */
+/** Repeated clicks on the version open the release notes of all versions. */
 function VersionBadge() {
   const { t } = useTranslation('settings');
   const clicks = useRef({ count: 0, last: 0 });
@@ -37,14 +37,14 @@ function VersionBadge() {
     openProductPage('website', '/blog?tag=change-log');
   };
   return (
-    // biome-ignore lint/a11y: a hidden pastime, and no control.
+    // biome-ignore lint/a11y: a hidden extra, not a control.
     <span onClick={onClick}>
       <Badge className="tabular-nums">v{appVersion}</Badge>
     </span>
   );
 }
 
-/** Which version this is, and everything that helps when something does not work. */
+/** The version, and everything that helps with a problem. */
 export function AboutSection() {
   const { t } = useTranslation('settings');
   return (

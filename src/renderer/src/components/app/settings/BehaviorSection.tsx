@@ -7,7 +7,7 @@ import { useHasTray } from '../useHasTray';
 import { asRowLabel, SettingsGroup } from './SettingsGroup';
 import type { SettingsDraft } from './settings-draft';
 
-/** What closing the window means, and whether the application starts with the computer. */
+/** What closing the window does, and whether the application starts with the computer. */
 export function BehaviorSection({ draft }: { readonly draft: SettingsDraft }) {
   const { t } = useTranslation('settings');
   const hasTray = useHasTray();

@@ -10,7 +10,7 @@ import { SettingRow } from '../../ui/SettingRow';
 import { asRowLabel } from './SettingsGroup';
 import type { SettingsDraft } from './settings-draft';
 
-/** Where new servers are kept. A folder in which none can live is refused as soon as it is picked. */
+/** The folder for new servers. An unsuitable folder is refused as soon as the user picks it. */
 export function DirectoryRow({ draft }: { readonly draft: SettingsDraft }) {
   const { t } = useTranslation('settings');
   const [isPicking, setIsPicking] = useState(false);

@@ -10,7 +10,7 @@ interface Props {
   readonly onConfirm: () => void;
 }
 
-/** Says what one misses without automatic updates. */
+/** Explains the disadvantages of turning automatic updates off. */
 export function DisableAutoUpdatesDialog({ open, onOpenChange, onConfirm }: Props) {
   const { t } = useTranslation('settings');
   return (

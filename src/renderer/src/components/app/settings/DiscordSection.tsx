@@ -9,7 +9,7 @@ const DETAILS = [
   ['discordShowSiteLink', 'discord.showWebsiteLink'],
 ] as const;
 
-/** What friends on Discord see. Details keep their values while nothing is shown at all. */
+/** What friends on Discord can see. The detailed settings keep their values while sharing is off. */
 export function DiscordSection({ draft }: { readonly draft: SettingsDraft }) {
   const { t } = useTranslation('settings');
   const isShown = draft.values.discordPresenceEnabled;

@@ -12,7 +12,9 @@ import { Switch } from '../../ui/Switch';
 import { useRegionNames } from './PlayitRegionSelect';
 import { SettingsGroup } from './SettingsGroup';
 
-/** How this computer reaches the tunnel service. It is applied by a button of its own. */
+/**
+ * The connection of this computer to the tunnel service. These settings have their own button to apply them.
+ */
 export function PlayitAgentSettings({ isLinked }: { readonly isLinked: boolean }) {
   const { t } = useTranslation('common');
   const [settings, setSettings] = useState<PlayitAgentSettingsState | 'failed'>();
@@ -21,7 +23,7 @@ export function PlayitAgentSettings({ isLinked }: { readonly isLinked: boolean }
     value === 'global' ? [] : [{ value, label }],
   );
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another account has other settings.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each account has its own settings.
   useEffect(() => {
     let isCurrent = true;
     setSettings(undefined);

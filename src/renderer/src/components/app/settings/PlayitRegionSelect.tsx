@@ -9,7 +9,7 @@ interface Props {
   readonly disabled?: boolean;
 }
 
-/** How the regions are called, in the order of their table. */
+/** The names of the regions, in the order of their table. */
 export function useRegionNames(): readonly {
   readonly value: PlayitCreationRegion;
   readonly label: string;

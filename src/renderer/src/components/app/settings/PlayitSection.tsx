@@ -27,7 +27,7 @@ const STATES = {
   linked: { text: 'playit.linkedAccount', tone: 'online' },
 } as const;
 
-/** The account at the tunnel service. Everything here takes effect at once. */
+/** The account at the tunnel service. All changes here take effect at once. */
 export function PlayitSection() {
   const { t } = useTranslation('settings');
   const { failureText } = useHostTexts();
@@ -44,7 +44,7 @@ export function PlayitSection() {
   useEffect(() => {
     host()
       .ipc.invoke(IPC_CHANNELS.GET_AGENT_DATA)
-      .catch(() => {}); // what is known already stays
+      .catch(() => {}); // the last known data stays
   }, []);
 
   return (
@@ -102,7 +102,7 @@ export function PlayitSection() {
   );
 }
 
-/** Where new tunnels let players in: for accounts that may choose. */
+/** The region of new tunnels, for accounts that can choose one. */
 function DefaultRegion() {
   const { t } = useTranslation('settings');
   const preferred = useUserPreferencesSelector((preferences) => preferences.defaultPlayitRegion);

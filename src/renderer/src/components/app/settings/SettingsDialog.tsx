@@ -35,7 +35,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** The settings of the application. Closing the dialog drops what was not saved. */
+/** The application's settings. Closing the dialog discards unsaved changes. */
 export function SettingsDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation('settings');
   const { state, retry } = usePreferencesState();
@@ -92,7 +92,7 @@ export function SettingsDialog({ open, onOpenChange }: Props) {
   );
 }
 
-/** Ctrl+S, as everywhere. The keyboard of the screen behind the dialog rests meanwhile. */
+/** Ctrl+S saves. The shortcuts of the screen behind the dialog are off meanwhile. */
 function useSaveKey(isOpen: boolean, { save }: SettingsDraft): void {
   const newest = useStableCallback(save);
   useEffect(() => {
@@ -165,12 +165,12 @@ function Sections({ draft }: { readonly draft: SettingsDraft }) {
 
 interface PlaceProps {
   readonly section: SettingsSection;
-  /** One of several in a frame. */
+  /** One of several sections in the same frame. */
   readonly isRow?: boolean;
   readonly children: ReactNode;
 }
 
-/** Where the index leads to. */
+/** A section that the index can scroll to. */
 const Place = ({ section, isRow, children }: PlaceProps) => (
   <div data-section={section} className={cx('scroll-mt-5', isRow && 'not-last:border-b')}>
     {children}

@@ -1,12 +1,12 @@
 import type { ReactNode } from 'react';
 
 interface Props {
-  /** Stands above the frame, for groups whose rows do not say what they are about. */
+  /** Shown above the frame, for groups whose rows need a common title. */
   readonly title?: string;
   readonly children: ReactNode;
 }
 
-/** Settings that belong together, in one frame. */
+/** Related settings in one frame. */
 export function SettingsGroup({ title, children }: Props) {
   return (
     <div className="flex flex-col gap-2">
@@ -16,5 +16,5 @@ export function SettingsGroup({ title, children }: Props) {
   );
 }
 
-/** The texts are written for a form, where a colon leads to the field; before a switch it leads nowhere. */
+/** The texts end with a colon for use in forms, which does not fit a row with a switch. */
 export const asRowLabel = (text: string): string => text.replace(/:$/, '');

@@ -20,7 +20,7 @@ interface Entry {
   readonly section: string;
   readonly title: string;
   readonly icon: LucideIcon;
-  /** What is saved with the button. */
+  /** The settings in this section that need the save button. */
   readonly settings: readonly (keyof AppSettings)[];
 }
 
@@ -61,20 +61,22 @@ export type SettingsSection = (typeof ENTRIES)[number]['section'];
 const placeOf = (list: HTMLElement, section: string) =>
   list.querySelector<HTMLElement>(`[data-section="${section}"]`);
 
-/** So far below the upper edge, the next section is what one reads. */
+/** The section at this distance below the upper edge counts as the current one. */
 const READING_LINE = 96;
 
 interface Props {
   readonly draft: SettingsDraft;
-  /** What scrolls. Each section in it names itself with `data-section`. */
+  /** The scrolling element. Each section in it has a `data-section` attribute. */
   readonly list: RefObject<HTMLDivElement | null>;
 }
 
-/** Leads through the sections, shows where one is, and which of them hold something unsaved. */
+/** Links to the sections. Marks the current section and those with unsaved changes. */
 export function SettingsIndex({ draft, list }: Props) {
   const { t } = useTranslation('settings');
   const [current, setCurrent] = useState<SettingsSection>('behavior');
-  /** The last sections never reach the upper edge: where a click has led counts until the list moves on. */
+  /**
+   * The last sections cannot scroll to the top, so the clicked one counts as current until the user scrolls.
+   */
   const ledTo = useRef<number>(undefined);
 
   useEffect(() => {

@@ -14,7 +14,7 @@ interface AnalyticsIds {
 
 const known = (id: string): string | undefined => (id && id !== 'unknown' ? id : undefined);
 
-/** By which support finds what this installation has reported. */
+/** The ids under which support finds the reports of this installation. */
 function useAnalyticsIds(): AnalyticsIds {
   const [ids, setIds] = useState<AnalyticsIds>({});
   useEffect(() => {
@@ -22,13 +22,13 @@ function useAnalyticsIds(): AnalyticsIds {
       .analytics.getIds()
       .then(
         ({ installId, distinctId }) => setIds({ installId: known(installId), distinctId: known(distinctId) }),
-        () => {}, // then there is nothing to show
+        () => {}, // without an answer no ids are shown
       );
   }, []);
   return ids;
 }
 
-/** Minecraft accounts that belong to the user's account, signed in here or not. */
+/** The Minecraft accounts linked to the user's account, signed in here or not. */
 function useLinkedAccounts(userId: string | undefined) {
   const [linked, setLinked] = useState<readonly { readonly uuid: string; readonly name: string | null }[]>(
     [],

@@ -19,14 +19,14 @@ const THEMES = [
   { theme: 'system', name: 'theme.systemTheme' },
 ] as const satisfies readonly { readonly theme: Theme; readonly name: string }[];
 
-/** The themes of a season are offered in their month, and all year once the user has found out how. */
+/** Seasonal themes are offered in their month, and all year after the user has unlocked them. */
 function isOffered(theme: Theme, isUnlocked: boolean): boolean {
   const season = seasonOfTheme(theme);
   if (season) return isUnlocked || season.month === new Date().getMonth();
   return theme !== 'catppuccin-mocha';
 }
 
-/** A theme as a small window in its own colours. */
+/** A small window in the colours of the theme. */
 function Preview({ theme, className }: { readonly theme: ThemeClass; readonly className?: string }) {
   return (
     <span
@@ -42,7 +42,7 @@ function Preview({ theme, className }: { readonly theme: ThemeClass; readonly cl
   );
 }
 
-/** A theme in its own colours; the one of the system shows both that it may be. */
+/** The preview of a theme. The system theme shows both light and dark. */
 export const ThemePreview = ({ theme }: { readonly theme: Theme }) =>
   theme === 'system' ? (
     <>
@@ -59,7 +59,7 @@ interface Props {
   readonly disabled?: boolean;
 }
 
-/** The themes as small windows in a row. */
+/** A row of theme previews to choose from. */
 export function ThemePicker({ value, onValueChange, disabled }: Props) {
   const { t } = useTranslation('settings');
   const isUnlocked = useSeasonalUnlocked();

@@ -12,7 +12,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Asks before this computer gives up its account for tunnels. */
+/** Asks before the tunnel account is removed from this computer. */
 export function UnlinkDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation('settings');
   const [isUnlinking, setIsUnlinking] = useState(false);

@@ -8,10 +8,10 @@ interface MinecraftId {
   readonly name?: string;
 }
 
-/** Some services write the id with dashes, others without. */
+/** Some services write UUIDs with dashes, others without. */
 const bare = (uuid: string): string => uuid.replaceAll('-', '').trim().toLowerCase();
 
-/** Each account once, as it was first written, with the first name that anybody knows for it. */
+/** Each account once, in the first spelling of its id and with the first known name. */
 export function distinctMinecraftIds(known: readonly Named[]): readonly MinecraftId[] {
   const ids = new Map<string, MinecraftId>();
   for (const { uuid, name } of known) {

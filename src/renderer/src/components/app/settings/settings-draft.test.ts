@@ -8,7 +8,7 @@ const STORED: AppSettings = {
   ...{ updateChannel: 'latest', openOnStartup: false, autoUpdatesEnabled: true },
 };
 
-// The run fails when it ends while texts are still being loaded.
+// Texts that are still loading when the tests end would fail the run.
 beforeAll(() => textsReady);
 
 it('counts as changed only what differs from what is stored', () => {

@@ -13,7 +13,7 @@ import {
 import { useTheme } from '../theme/ThemeProvider';
 import type { Theme } from '../theme/themes';
 
-/** What the dialog changes when the user saves. Everything else in it takes effect at once. */
+/** The settings that apply when the user saves. All others in the dialog apply at once. */
 export interface AppSettings
   extends Pick<
     UserPreferences,
@@ -34,7 +34,7 @@ type Savers = {
   readonly [Key in keyof AppSettings]-?: (value: NonNullable<AppSettings[Key]>) => Promise<void>;
 };
 
-/** How each is saved, in this order: the colours first, since nobody can refuse them. */
+/** How each setting is saved, in this order. The theme comes first, because saving it cannot fail. */
 const saversWith = (setTheme: (theme: Theme) => void): Savers => ({
   theme: async (theme) => setTheme(theme),
   defaultServerDirectory: setters.setDefaultServerDirectory,
@@ -61,13 +61,13 @@ const storedSettings = (preferences: PreferencesMirror, theme: Theme): AppSettin
   autoUpdatesEnabled: preferences.autoUpdatesEnabled,
 });
 
-/** What was edited and is not what is stored: turned on and off again, a switch has nothing to save. */
+/** The edits that differ from the stored values: a switch turned on and off again needs no saving. */
 export const changesOf = (edits: Partial<AppSettings>, stored: AppSettings): Partial<AppSettings> =>
   Object.fromEntries(
     Object.entries(edits).filter(([key, value]) => !isSameData(value, stored[key as keyof AppSettings])),
   );
 
-/** Saves one after the other. When one is refused, those after it are not saved either. */
+/** Saves one setting after the other, and stops at the first failure. */
 export async function saveChanges(
   changes: Partial<AppSettings>,
   setTheme: (theme: Theme) => void,
@@ -80,20 +80,20 @@ export async function saveChanges(
 }
 
 export interface SettingsDraft {
-  /** As the user wants them. */
+  /** The values with the user's edits. */
   readonly values: AppSettings;
-  /** As they are. */
+  /** The values in effect. */
   readonly stored: AppSettings;
   readonly isChanged: (...keys: readonly (keyof AppSettings)[]) => boolean;
   readonly hasChanges: boolean;
-  /** Nothing can be edited meanwhile. */
+  /** Disables editing while saving. */
   readonly isSaving: boolean;
   readonly edit: (edits: Partial<AppSettings>) => void;
   readonly discard: () => void;
   readonly save: () => Promise<void>;
 }
 
-/** The settings as the user edits them, apart from those that are in force. Each opening begins anew. */
+/** The user's unsaved edits of the settings. Each opening of the dialog starts without edits. */
 export function useSettingsDraft(isOpen: boolean): SettingsDraft {
   const { t } = useTranslation('settings');
   const { theme, setTheme } = useTheme();

@@ -12,11 +12,11 @@ const KeyboardShortcutsModal = loadLater(
   async () => (await import('./KeyboardShortcutsModal')).KeyboardShortcutsModal,
 );
 
-/** The keyboard of the whole window. Mounted once. */
+/** Handles the keyboard shortcuts of the whole window. Mounted once. */
 export function GlobalShortcutsHandler() {
   useGlobalKeyboardShortcuts();
   const navigate = useNavigate();
-  // Leads back into a wizard that was left half-way.
+  // Continues a wizard that the user left unfinished.
   const openWizard = () => {
     if (!waitsForAgreement(openWizard)) void navigateWithDashboardLeaveGuard(() => navigate(ROUTES.setup));
   };

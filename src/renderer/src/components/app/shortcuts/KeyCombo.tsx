@@ -1,15 +1,15 @@
 import { Fragment } from 'react';
 import { formatShortcutForPlatform } from '../../../lib/platform';
 
-/** Texts and the signs between them, in turns: "Alt+1 – Alt+9" gives "Alt", "+", "1", "–", "Alt", "+", "9". */
+/** Splits "Alt+1 – Alt+9" into "Alt", "+", "1", "–", "Alt", "+", "9": every second part is a separator. */
 const partsOf = (keys: string): readonly string[] => keys.split(/ ([–/]) |(\+)/).filter(Boolean);
 
-/** A shortcut drawn as the keys of this computer. */
+/** A shortcut displayed with the key names of this platform. */
 export function KeyCombo({ keys }: { readonly keys: string }) {
   return (
     <span className="flex shrink-0 items-center gap-1 text-xs text-faint">
       {partsOf(formatShortcutForPlatform(keys)).map((part, place) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text never change their places.
+        // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text never change their order.
         <Fragment key={place}>
           {place % 2 ? (
             part

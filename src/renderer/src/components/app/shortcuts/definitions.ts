@@ -1,4 +1,4 @@
-/** The shortcuts by kind of screen, as the reference shows them. Keys are named as on Windows and Linux. */
+/** The shortcuts by kind of screen, as listed in the reference. Key names are those of Windows and Linux. */
 export const SHORTCUT_DEFINITIONS = [
   {
     category: 'global',

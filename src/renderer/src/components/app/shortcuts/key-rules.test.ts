@@ -13,7 +13,7 @@ const DASHBOARD = [
   'settings.save',
 ];
 
-/** "Ctrl+Shift+K" as a press; the names are those of a US keyboard. */
+/** The key press for "Ctrl+Shift+K" on a US keyboard. */
 function press(keys: string, more: Partial<KeyPress> = {}): KeyPress {
   const parts = keys.split('+');
   const key = parts.at(-1) ?? '';

@@ -1,41 +1,44 @@
-/** A key press and what it meets. */
+/** A key press, and the state of the window at that moment. */
 export interface KeyPress {
-  /** What the key types: "n", "N", "ArrowUp". */
+  /** The typed character or the key's name: "n", "N", "ArrowUp". */
   readonly key: string;
-  /** Where the key lies, as a US keyboard names it: "KeyN". */
+  /** The physical key, named as on a US keyboard: "KeyN". */
   readonly code: string;
   /** Ctrl; on a Mac, Command. */
   readonly primary: boolean;
   readonly alt: boolean;
   readonly shift: boolean;
-  /** The key is held down. */
+  /** The event repeats because the key is held down. */
   readonly repeat: boolean;
   readonly focus: Focus;
-  /** A dialog or a menu lies over the screen. */
+  /** A dialog or a menu is open. */
   readonly isCovered: boolean;
-  /** The user has not agreed to the terms yet: nothing may open over the question. */
+  /** The user has not accepted the terms yet, so nothing may cover that dialog. */
   readonly isBarred: boolean;
 }
 
-/** What has the focus: a text, a control that takes arrow keys itself, any other control, or nothing. */
+/**
+ * The kind of the focused element: a text field, a control that uses the arrow keys, another control, or
+ * none.
+ */
 export type Focus = 'text' | 'choice' | 'control' | 'none';
 
 type Test = (press: KeyPress) => boolean;
 
 interface Rule {
   readonly keys: Test;
-  /** The first one with a handler is called. */
+  /** The first of these actions that has a handler runs. */
   readonly actionIds: readonly string[];
-  /** Elsewhere the press belongs to what has the focus. */
+  /** Where the shortcut applies. Elsewhere the focused element receives the key. */
   readonly holds?: Test;
-  /** Here nothing happens, not even what the browser would do. */
+  /** Where the key does nothing at all: the browser's own action is prevented too. */
   readonly isStifled?: Test;
 }
 
 const types = ({ key, code }: KeyPress, character: string, position: string): boolean =>
   key.toLowerCase() === character || code === position;
 
-/** Also by its place, for keyboards on which it types another character. */
+/** Matches by the typed character or by the physical key, for keyboards with another alphabet. */
 const primary =
   (character: string, position: string): Test =>
   (press) =>
@@ -48,7 +51,7 @@ const alone =
 
 const isHeld: Test = ({ repeat }) => repeat;
 const isOutsideText: Test = ({ focus }) => focus !== 'text';
-/** Nobody starts or stops a server from within a text or a dialog. */
+/** Servers must not be started or stopped from within a text field or a dialog. */
 const isOnScreen: Test = (press) => isOutsideText(press) && !press.isCovered;
 
 const TAB_RULES: readonly Rule[] = Array.from({ length: 10 }, (_, digit) => ({
@@ -57,7 +60,7 @@ const TAB_RULES: readonly Rule[] = Array.from({ length: 10 }, (_, digit) => ({
     !press.shift &&
     (types(press, String(digit), `Digit${digit}`) || press.code === `Numpad${digit}`),
   actionIds: [`dashboard.tab-${digit}`],
-  // Windows writes "§" as Alt with 21 on the number pad.
+  // On Windows, users type "§" as Alt+21 on the number pad.
   holds: ({ focus, alt, code }) => !(focus === 'text' && alt && code.startsWith('Numpad')),
 }));
 
@@ -104,13 +107,13 @@ const RULES: readonly Rule[] = [
   },
   { keys: primary('l', 'KeyL'), actionIds: ['console.clear'] },
   { keys: primary('k', 'KeyK'), actionIds: ['console.focus-input'] },
-  // A dialog may have something of its own to save.
+  // An open dialog may have its own save action.
   { keys: primary('s', 'KeyS'), actionIds: ['settings.save'], isStifled: ({ isCovered }) => isCovered },
 ];
 
 /**
- * The shortcut that a key press is on the screen that is shown, "stifled" when it is one that may not act now.
- * Any other press is left alone.
+ * The shortcut for a key press on the current screen, or "stifled" for a shortcut that may not run now. Undefined for
+ * any other key press.
  */
 export function shortcutOf(
   press: KeyPress,

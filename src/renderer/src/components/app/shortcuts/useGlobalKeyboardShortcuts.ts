@@ -6,7 +6,7 @@ import { type ShortcutHandler, useShortcutsStore } from '../../../stores/useShor
 import { useUserPreferencesGlobalStore } from '../../../stores/useUserPreferencesGlobalStore';
 import { type Focus, type KeyPress, shortcutOf } from './key-rules';
 
-/** What a shortcut does where no screen has a handler of its own. */
+/** The default actions, used when the current screen has no handler. */
 const BUILT_IN: Readonly<Record<string, ShortcutHandler>> = {
   'modal.reference': () => useShortcutsStore.getState().toggleReferenceModal(),
   'global.settings': () => openDialog('settings'),
@@ -37,12 +37,12 @@ function keyPressOf(event: KeyboardEvent, isMac: boolean): KeyPress {
   return { key, code, primary, alt, shift, repeat, ...meets };
 }
 
-/** Many keyboards write "@" and "#" with AltGr, and a Mac with Option: in a text these are characters. */
+/** AltGr, or Option on a Mac, types characters such as "@" and "#" on many keyboards. */
 const typesCharacter = (event: KeyboardEvent, isMac: boolean): boolean =>
   event.getModifierState('AltGraph') ||
   (isMac && event.altKey && !event.metaKey && currentFocus() === 'text');
 
-/** Hears every key before the focused control does and calls what it means on the screen that is shown. */
+/** Captures key presses before the focused element, and runs their shortcut on the current screen. */
 export function useGlobalKeyboardShortcuts(): void {
   useEffect(() => {
     const isMac = isMacPlatform();

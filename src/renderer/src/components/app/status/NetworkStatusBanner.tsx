@@ -19,7 +19,7 @@ const LOOKS = {
   security_blocked: { icon: ShieldAlert, tone: 'error', title: 'networkStatus.securityBlocked.title' },
 } as const;
 
-/** Says why this computer does not reach the internet, and what helps. */
+/** Explains why this computer has no internet access, and what the user can do. */
 export function NetworkStatusBanner() {
   const trouble = useNetworkStatusStore(selectNetworkTrouble);
   return trouble && trouble.state !== 'online' ? <Trouble diagnosis={trouble} state={trouble.state} /> : null;

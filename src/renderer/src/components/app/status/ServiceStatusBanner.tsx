@@ -13,7 +13,9 @@ import { useServiceStatusStore } from './useServiceStatusStore';
 
 const POLL_MS = 5 * 60_000;
 
-/** Says that a service is down which the application leans on. While it is there, it asks how they are doing. */
+/**
+ * Reports the failure of a service that the application needs. While mounted, it keeps checking the service.
+ */
 export function ServiceStatusBanner() {
   const { t } = useTranslation('common');
   const { isQuorlDown, playitStatus, quorlStatus, quorlStatusName, activeIncidents, bannerDismissed } =
@@ -29,7 +31,7 @@ export function ServiceStatusBanner() {
 
   if (bannerDismissed || !(isQuorlDown || playitStatus?.isDown)) return null;
   const productTitle = t('serviceBanner.quorlOffline', {
-    // One part may be down while the whole still counts as well.
+    // One component of the service can be down while its overall status is still good.
     status: (quorlStatus !== 'operational' && stateName(quorlStatusName)) || t('serviceBanner.offline'),
   });
   const title =

@@ -1,6 +1,6 @@
 import type { NetworkDiagnosis } from '#shared/types/contract/network/reachability';
 
-/** What was found out about the network, as plain text for somebody who is asked for help. */
+/** The results of the network check as plain text, for support. */
 export const networkReport = (diagnosis: NetworkDiagnosis): string =>
   [
     'VezorIvarive Network Diagnostic:',

@@ -1,6 +1,6 @@
-/** Something that is wrong at the product's own services, as their status page tells it. */
+/** An incident from the status page of the product's own services. */
 export interface ServiceIncident {
-  /** Leads to its page. */
+  /** The id in the address of the incident's page. */
   readonly id?: string;
   readonly title: string;
   readonly description: string;
@@ -9,7 +9,7 @@ export interface ServiceIncident {
 
 export interface QuorlStatus {
   readonly quorlStatus: 'unknown' | 'operational' | 'degraded' | 'offline';
-  /** As the status page calls it; empty until it has told anything. */
+  /** The name on the status page; empty until it has answered. */
   readonly quorlStatusName: string;
   readonly activeIncidents: readonly ServiceIncident[];
   readonly isQuorlDown: boolean;
@@ -32,12 +32,12 @@ interface PlayitReroutedNetwork {
 export interface PlayitServiceStatus {
   readonly status: string;
   readonly announcements: readonly PlayitAnnouncement[];
-  /** Every data centre that does not work as usual. */
+  /** The data centres that do not work as usual. */
   readonly reroutedNetworks: readonly PlayitReroutedNetwork[];
   readonly isDown: boolean;
 }
 
-/* Both answers come from outside: whatever is missing in them, or is something else, reads as nothing. */
+/* Both answers come from outside services, so missing or unexpected values are read as undefined. */
 const field = (value: unknown, ...path: readonly string[]): unknown =>
   path.reduce<unknown>(
     (inner, name) => (inner === null || inner === undefined ? undefined : Object(inner)[name]),
@@ -66,10 +66,10 @@ function stateOf(overall: unknown): 'operational' | 'degraded' | 'offline' {
   return isDegraded ? 'degraded' : 'offline';
 }
 
-/** For a state that the status page gives no name, as it also has none of its own for a good day. */
+/** The names for states that the status page does not name. */
 const NAMES = { operational: 'Operational', degraded: 'Degraded', offline: 'Offline' };
 
-/** Reads the overview of the status page. What it does not say stays as it was. */
+/** Reads the overview of the status page. Missing values keep their previous state. */
 export function readQuorlStatus(overview: unknown, before: QuorlStatus): QuorlStatus {
   const overall = field(overview, 'overallStatus');
   const quorlStatus = overall ? stateOf(overall) : 'operational';
@@ -87,7 +87,7 @@ export function readQuorlStatus(overview: unknown, before: QuorlStatus): QuorlSt
 
 export const isSevere = ({ severity }: ServiceIncident): boolean => /critical|outage/i.test(severity);
 
-/** Reads what the tunnel service tells of itself. */
+/** Reads the status feed of the tunnel service. */
 export function readPlayitStatus(feed: unknown): PlayitServiceStatus {
   const networks = list(feed, 'networks') ?? [];
   const services = list(feed, 'services') ?? [];
@@ -113,7 +113,7 @@ export function readPlayitStatus(feed: unknown): PlayitServiceStatus {
         datacenterIpv4: text(network, 'ipv4', 'datacenter') || undefined,
       })),
     isDown:
-      // Of the service as a whole, the word counts exactly as it is written.
+      // The overall status must match exactly.
       status === 'offline' ||
       status === 'down' ||
       [...networks, ...services].some((part) => isDownWord(text(part, 'status'))),

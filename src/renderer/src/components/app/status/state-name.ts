@@ -7,7 +7,7 @@ const NAMES = {
   online: 'common:help.states.online',
 } as const;
 
-/** The usual states in the user's language; any other one as the service names it. */
+/** The translated name of a common state, or the service's own name for any other. */
 export function stateName(state: string): string {
   const known = Object.entries(NAMES).find(([name]) => name === state.toLowerCase());
   return known ? t(known[1]) : state;

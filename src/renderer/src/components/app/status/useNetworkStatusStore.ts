@@ -4,18 +4,18 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../../lib/host';
 
 interface NetworkStatusState {
-  /** The latest look at the way to the internet. */
+  /** The result of the latest network check. */
   readonly currentStatus: NetworkDiagnosis | null;
-  /** The user has closed the notice about it. */
+  /** The user has closed the banner. */
   readonly dismissed: boolean;
   readonly isChecking: boolean;
   readonly setStatus: (diagnosis: NetworkDiagnosis) => void;
   readonly dismissBanner: () => void;
-  /** Looks again. Answers null when nobody could. */
+  /** Checks the network again. Resolves with null when the check itself failed. */
   readonly runCheck: (targetHost?: string) => Promise<NetworkDiagnosis | null>;
 }
 
-/** A closed notice comes back only with other news. */
+/** A closed banner returns only when the result changes. */
 const withStatus =
   (currentStatus: NetworkDiagnosis) =>
   (before: NetworkStatusState): Partial<NetworkStatusState> => ({
@@ -43,23 +43,25 @@ export const useNetworkStatusStore = create<NetworkStatusState>()((set) => ({
   },
 }));
 
-/** What there is to tell the user: nothing while they are online, or have closed the notice. */
+/** The problem to show; undefined while the computer is online or the user has closed the banner. */
 export const selectNetworkTrouble = ({
   currentStatus,
   dismissed,
 }: NetworkStatusState): NetworkDiagnosis | undefined =>
   currentStatus && currentStatus.state !== 'online' && !dismissed ? currentStatus : undefined;
 
-/** While there is no way out, nothing is known of what lies there. A closed notice changes nothing about that. */
+/**
+ * Without internet access, the state of outside services is unknown. A closed banner does not change that.
+ */
 export const selectIsCutOff = ({ currentStatus }: NetworkStatusState): boolean =>
   currentStatus?.state === 'offline';
 
 const LOOK_AGAIN_MS = 60_000;
 
 /**
- * Hears what the host finds out by itself, and looks whenever this computer joins or leaves a network, or is in none at
- * the start. The host tells of trouble only, and not of its end: for as long as there is some, this looks again. The
- * returned function ends it.
+ * Receives the host's checks, and checks again when this computer joins or leaves a network, or is offline at the start.
+ * The host reports only problems and not their end, so the window checks again until the problem is over. The returned
+ * function stops that.
  */
 export function followNetwork(): () => void {
   const { runCheck, setStatus } = useNetworkStatusStore.getState();

@@ -9,17 +9,17 @@ import {
 } from './service-status';
 
 interface ServiceStatusState extends QuorlStatus {
-  /** Null until the tunnel service has told it. */
+  /** Null until the tunnel service has answered. */
   readonly playitStatus: PlayitServiceStatus | null;
-  /** The user has closed the notice. */
+  /** The user has closed the banner. */
   readonly bannerDismissed: boolean;
   readonly isFetching: boolean;
-  /** Never fails: what cannot be asked stays as it was. */
+  /** Never rejects: a service that does not answer keeps its last status. */
   readonly fetchStatus: () => Promise<void>;
   readonly dismissBanner: () => void;
 }
 
-/** What somebody told; undefined when nobody did. */
+/** The answer of a service, or undefined when the request failed. */
 const told = async (
   asked: Promise<{ readonly success: boolean; readonly data?: unknown }>,
 ): Promise<unknown> => {
@@ -31,7 +31,7 @@ const told = async (
   }
 };
 
-/** How the services are doing that the application leans on: the product's own, and that of the tunnels. */
+/** The status of the services that the application needs: the product's own and the tunnel service. */
 export const useServiceStatusStore = create<ServiceStatusState>()((set, get) => ({
   quorlStatus: 'unknown',
   quorlStatusName: '',

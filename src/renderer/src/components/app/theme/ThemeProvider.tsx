@@ -27,12 +27,12 @@ export const useTheme = (): ThemeValue => useContext(ThemeProviderContext);
 
 const prefersDark = (): boolean => matchMedia('(prefers-color-scheme: dark)').matches;
 
-/** Dresses the application for the season wherever the desktop shows it. */
+/** Shows the seasonal icon in the desktop's task bar and tray. */
 async function showIconOf(theme: Theme): Promise<void> {
   try {
     await host().ipc.invoke(IPC_CHANNELS.SET_SEASONAL_ICON, { variant: getSeasonalIconVariant(theme) });
   } catch {
-    // The window looks right all the same.
+    // The window itself does not depend on the icon.
   }
 }
 
@@ -42,12 +42,15 @@ interface Props {
   readonly children: ReactNode;
 }
 
-/** Holds the chosen theme, keeps it in local storage and to its season, and puts its class on the document. */
+/**
+ * Holds the chosen theme, stores it, replaces seasonal themes outside their month, and sets the class of the
+ * document.
+ */
 export function ThemeProvider({ defaultTheme, storageKey, children }: Props) {
   const themeOfToday = useCallback(
     (chosen: string) => {
       const theme = themeOfDay(chosen, new Date(), prefersDark());
-      // A text that names no theme of this version stays until the user chooses one.
+      // An unknown stored theme, such as one of a newer version, stays until the user chooses another.
       const isUnknown = !isTheme(chosen) && theme === DEFAULT_THEME;
       if (theme !== chosen && !isUnknown) writeLocal(storageKey, theme);
       return theme;
@@ -84,7 +87,7 @@ export function ThemeProvider({ defaultTheme, storageKey, children }: Props) {
   }, [themeOfToday]);
 
   useEffect(() => {
-    // By then the window is on the screen.
+    // Gives the window time to appear.
     const timer = setTimeout(() => celebrateBirthday(new Date()), 1200);
     return () => clearTimeout(timer);
   }, []);

@@ -13,7 +13,7 @@ export function formatOrdinal(number: number): string {
   return number + ((!isTeen && ['', 'st', 'nd', 'rd'][number % 10]) || 'th');
 }
 
-/** Congratulates the application, once on each of its birthdays. */
+/** Celebrates the application's birthday, once each year. */
 export function celebrateBirthday(now: Date): void {
   const year = String(now.getFullYear());
   if (!isBirthday(now) || readLocal(CELEBRATED_KEY) === year) return;

@@ -6,5 +6,5 @@ import type { Theme } from './themes';
 
 const LOGOS = { default: quorlLogo, halloween: HalloweenLogo, xmas: XmasLogo } as const;
 
-/** The product's logo, dressed for the season; it also stands for a server without an icon of its own. */
+/** The product's logo in its seasonal form, also used for servers without an icon. */
 export const seasonalLogo = (theme: Theme): string => LOGOS[getSeasonalIconVariant(theme)];

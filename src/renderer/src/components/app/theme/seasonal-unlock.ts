@@ -4,10 +4,10 @@ import { readLocal, removeLocal, writeLocal } from '../../../lib/local-store';
 const STORAGE_KEY = 'vezorivarive-seasonal-themes-unlocked';
 const CHANGED = 'SEASONAL_UNLOCK_CHANGED';
 
-/** Whether the themes of the seasons are offered all year. */
+/** Whether the seasonal themes are offered all year. */
 const isSeasonalUnlocked = (): boolean => readLocal(STORAGE_KEY) === '1';
 
-/** Answers the new state. */
+/** Returns the new state. */
 export function toggleSeasonalUnlocked(): boolean {
   if (isSeasonalUnlocked()) removeLocal(STORAGE_KEY);
   else writeLocal(STORAGE_KEY, '1');

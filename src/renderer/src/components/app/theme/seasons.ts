@@ -3,11 +3,11 @@ import { DEFAULT_THEME, isTheme, type Theme } from './themes';
 
 interface Season {
   readonly icon: 'halloween' | 'xmas';
-  /** As `Date` counts them, from 0. */
+  /** As in `Date`, starting at 0. */
   readonly month: number;
   readonly light: Theme;
   readonly dark: Theme;
-  /** Where the year is kept in which the season's themes were last offered. */
+  /** The storage key for the last year in which the season's theme was applied automatically. */
   readonly offeredKey: string;
 }
 
@@ -34,7 +34,7 @@ export const seasonOfTheme = (theme: string): Season | undefined =>
 export const getSeasonalIconVariant = (theme: Theme): 'default' | Season['icon'] =>
   seasonOfTheme(theme)?.icon ?? 'default';
 
-/** What a stored theme means on a day. Outside its month, a seasonal theme is the plain one that it looks like. */
+/** The theme to use on a date. Outside its month, a seasonal theme is replaced by the similar plain theme. */
 export function resolveSeasonalTheme(stored: string, now: Date): Theme {
   const season = seasonOfTheme(stored);
   if (season && season.month !== now.getMonth()) return stored === season.light ? 'light' : 'dark';
@@ -49,8 +49,8 @@ function seasonalCounterpart({ light, dark }: Season, theme: Theme, prefersDark:
 }
 
 /**
- * The theme for a day. Once in each season the user is brought into it; whoever then leaves it is left in peace
- * until the next year.
+ * The theme for a date. The seasonal theme is applied automatically once a year; a user who switches back
+ * keeps that choice until the next year.
  */
 export function themeOfDay(stored: string, now: Date, prefersDark: boolean): Theme {
   const theme = resolveSeasonalTheme(stored, now);
@@ -61,7 +61,7 @@ export function themeOfDay(stored: string, now: Date, prefersDark: boolean): The
   return seasonalCounterpart(season, theme, prefersDark);
 }
 
-/** From now to just after the next local midnight. */
+/** The time until just after the next local midnight. */
 export function msToNextDay(now: Date): number {
   const next = new Date(now.getFullYear(), now.getMonth(), now.getDate() + 1, 0, 0, 2);
   return Math.max(1000, next.getTime() - now.getTime());

@@ -7,7 +7,7 @@ it('takes the colours of "system" from the desktop', () => {
   expect([themeClass('system', true), themeClass('system', false)]).toEqual(['dark', 'light']);
 });
 
-/** The script before the first paint, run with what it finds in a page. */
+/** Runs the script that sets the theme before the first paint, and returns the classes that it sets. */
 function runPreTheme(stored: string | null, prefersDark: boolean): readonly string[] {
   const classes: string[] = [];
   const script = readFileSync(new URL('../../../../public/pre-theme.js', import.meta.url), 'utf8');

@@ -10,7 +10,7 @@ export const THEME_CLASSES = [
 ] as const;
 
 export type ThemeClass = (typeof THEME_CLASSES)[number];
-/** "system" has no colours of its own: it is "light" or "dark", as the desktop prefers. */
+/** "system" has no colours of its own: it uses "light" or "dark", as the desktop prefers. */
 export type Theme = ThemeClass | 'system';
 
 export const DEFAULT_THEME = 'quorl' satisfies Theme;

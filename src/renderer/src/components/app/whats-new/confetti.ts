@@ -27,7 +27,7 @@ const BURST = {
   drag: 0.982,
 };
 
-/** One burst over the whole canvas. The returned function ends it. */
+/** One burst over the whole canvas. The returned function ends it early. */
 export function throwConfetti(canvas: HTMLCanvasElement): () => void {
   if (matchMedia('(prefers-reduced-motion: reduce)').matches) return () => {};
   let end = () => {};

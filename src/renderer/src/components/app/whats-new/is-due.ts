@@ -3,7 +3,7 @@ import type { ReleaseManifest } from './release-manifest';
 
 const hasNumber = (version: string): boolean => parseVersion(version).numbers.length > 0;
 
-/** Whether the notes open by themselves for somebody who has read those of another version, or none. */
+/** Whether the release notes open automatically, given the version whose notes the user read last. */
 export function shouldShowReleaseModal(
   { metadata: { showOnFirstLaunch, version } }: ReleaseManifest,
   lastSeenVersion: string | undefined,

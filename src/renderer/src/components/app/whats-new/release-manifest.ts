@@ -4,12 +4,12 @@ import { appVersion } from '../../../lib/branding';
 export interface ReleaseManifest {
   readonly metadata: {
     readonly version: string;
-    /** ISO 8601, read in universal time. */
+    /** ISO 8601, in UTC. */
     readonly releaseDate?: string;
     readonly developers: readonly string[];
-    /** The notes open by themselves after an update. */
+    /** Whether the notes open automatically after an update. */
     readonly showOnFirstLaunch: boolean;
-    /** Which parts of the dialog celebrate. */
+    /** The animated parts of the dialog. */
     readonly animations: {
       readonly confetti: boolean;
       readonly badgePop: boolean;
@@ -25,7 +25,7 @@ interface ReleaseNotes {
   readonly markdownChangelog: string;
 }
 
-/** What this release brings. Each release writes it anew. */
+/** The notes of this release. Replace them with each release. */
 export const releaseManifest: ReleaseManifest = {
   metadata: {
     version: appVersion,

@@ -9,10 +9,12 @@ import {
 import { shouldShowReleaseModal } from './is-due';
 import { releaseManifest } from './release-manifest';
 
-/** So that the screen is there first. */
+/** Lets the screen appear first. */
 const SETTLE_MS = 250;
 
-/** Shows the notes of a new version once: after the first questions, and as soon as the preferences are known. */
+/**
+ * Shows the notes of a new version once, after the first-launch dialog and when the preferences are loaded.
+ */
 export function useWhatsNewCheck(): void {
   const isReady = useUserPreferencesSelector(
     ({ updateChannel, initialSetupCompleted }) =>
@@ -25,10 +27,10 @@ export function useWhatsNewCheck(): void {
     if (lastSeenVersion === version) return;
     const timer = setTimeout(() => {
       if (shouldShowReleaseModal(releaseManifest, lastSeenVersion)) openDialog('whats-new');
-      // Somebody who went back to an earlier version hears of the next one again.
+      // Also stored after a downgrade, so that the next update shows its notes again.
       host()
         .ipc.invoke(IPC_CHANNELS.SAVE_LAST_SEEN_VERSION, version)
-        .catch(() => {}); // then they are shown once more
+        .catch(() => {}); // the notes are then shown once more
     }, SETTLE_MS);
     return () => clearTimeout(timer);
   }, [isReady]);

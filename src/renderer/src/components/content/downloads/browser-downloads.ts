@@ -9,11 +9,11 @@ import { t } from '../../../locales/i18n';
 const FAILURE_MS = 8000;
 
 /**
- * It stays for long. In dialogs and in the wizard, which show their notices at the top, it is so wide and flat that it
- * ends above their first buttons in the smallest window, too.
+ * The toast stays for a long time. In dialogs and in the wizard, where toasts are at the top, it is wide and flat, so that
+ * it does not cover the first buttons even in the smallest window.
  */
 const LASTING = [
-  'pr-3.5!', // without a cross
+  'pr-3.5!', // without a close button
   'in-[.toasts-at-top]:w-160! in-[.toasts-at-top]:py-1.5!',
   'in-[.toasts-in-middle]:-ml-28 in-[.toasts-in-middle]:data-[front=true]:-mt-1',
   'in-[.toasts-at-top:not(.toasts-in-middle)]:data-[front=true]:-mt-4',
@@ -26,8 +26,8 @@ function cancel(downloadId: number): void {
 }
 
 /**
- * Keeps one notice for each page on which the player has to fetch a file, for as long as it is open: the page is a
- * window of its own, and may lie behind this one.
+ * Shows a toast for each open page from which the player has to download a file. The page has its own window, which may be
+ * hidden behind this one.
  */
 export function onCfBrowserDownloadStatus(status: CfBrowserDownloadStatus): void {
   const { phase, downloadId, label, fileName, percent, failure } = status;

@@ -8,7 +8,7 @@ import { Menu } from '../../ui/Menu';
 import type { Fit } from './pack-choice';
 
 interface Props extends Fit {
-  /** The versions of the game to choose from, the newest first. */
+  /** The game versions to choose from, the newest first. */
   readonly gameOptions: readonly string[];
   readonly loaderOptions?: readonly LoaderType[];
   readonly onChange: (change: Partial<Fit>) => void;
@@ -22,7 +22,7 @@ interface FilterProps<Value extends string> {
   readonly onChange: (chosen: readonly Value[]) => void;
 }
 
-/** One choice is named on the button, several are counted. */
+/** The button names a single choice, and counts several. */
 function Filter<Value extends string>({ label, any, options, chosen, onChange }: FilterProps<Value>) {
   const { t } = useTranslation('setup');
   const [first, ...more] = chosen;
@@ -57,7 +57,7 @@ function Filter<Value extends string>({ label, any, options, chosen, onChange }:
   );
 }
 
-/** What a pack has to go with. */
+/** Filters modpacks by game version and mod loader. */
 export const FitFilters = ({ games, loaders, gameOptions, loaderOptions = MOD_LOADERS, onChange }: Props) => (
   <>
     <Filter

@@ -23,17 +23,17 @@ import type { PackVersion } from './pack-versions';
 import { useModpackSearchStore } from './useModpackSearchStore';
 
 interface Props {
-  /** The pack that was chosen before. */
+  /** The id of the chosen modpack. */
   readonly chosenId: string | undefined;
-  /** The versions of the game to search for, the newest first. */
+  /** The game versions for the filter, the newest first. */
   readonly gameOptions: readonly string[];
   readonly onChoose: (pack: ContentProject, version: PackVersion) => void;
 }
 
-/** A pause of the fingers. */
+/** The search starts when the user has stopped typing for this long. */
 const PAUSE_MS = 280;
 
-/** The text in the box, and what is searched for: that follows after a pause, or at once with Enter. */
+/** The text in the search field, and the searched text, which follows after a pause or with Enter. */
 function useTypedQuery() {
   const { query, change } = useModpackSearchStore();
   const [text, setText] = useState(query);
@@ -44,7 +44,7 @@ function useTypedQuery() {
   return { text, setText, apply: () => change({ query: text.trim() }) };
 }
 
-/** The packs of both catalogues of which a server can be made. */
+/** Searches both catalogues for modpacks that support servers. */
 export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
   const { t, language } = useTranslation('setup');
   const { query, games, loaders, source, change } = useModpackSearchStore();
@@ -118,7 +118,7 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
           />
         )}
       </Results>
-      {/* What went wrong has its place beside the pages: nothing moves because of it. */}
+      {/* Failures are shown beside the pager, so that nothing moves. */}
       <div className="mt-auto grid min-h-7 grid-cols-[minmax(0,1fr)_auto_minmax(0,1fr)] items-center gap-3">
         <div className="col-start-1">
           {found && found.length > 0 && <Problem problem={problems[0]} />}
@@ -145,7 +145,7 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
       </div>
       {opened && (
         <PackDetails
-          // Each pack has its own versions: nothing of another one may stay.
+          // The key gives each modpack its own state.
           key={`${opened.project.source} ${opened.project.id}`}
           found={opened}
           fit={{ games, loaders }}
@@ -161,7 +161,7 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
   );
 }
 
-/** Why only one of the catalogues has answered. */
+/** Why one of the catalogues has not answered. */
 function Problem({ problem }: { readonly problem: unknown }) {
   if (problem === undefined) return null;
   const text = failureText(problem);
@@ -175,7 +175,7 @@ function Problem({ problem }: { readonly problem: unknown }) {
 
 interface ResultsProps {
   readonly found: readonly ProjectDetails[] | undefined;
-  /** What there is to say when there are none. */
+  /** The text shown when there are no results. */
   readonly nothing: string;
   readonly problems: readonly unknown[];
   readonly onRetry: () => void;

@@ -17,14 +17,14 @@ import { usePackDetails } from './usePackDetails';
 
 interface Props {
   readonly found: ProjectDetails;
-  /** What the search was for: a version that fits is proposed. */
+  /** The filters of the search, used to propose a matching version. */
   readonly fit: Fit;
   readonly open: boolean;
   readonly onClose: () => void;
   readonly onChoose: (pack: ContentProject, version: PackVersion) => void;
 }
 
-/** A pack on its own, and the choice of its version. */
+/** The details of a modpack, with the choice of its version. */
 export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
   const { t } = useTranslation('setup');
   const { details, versions, retry } = usePackDetails(found);
@@ -32,7 +32,7 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
   const [picked, setPicked] = useState<string>();
   const all = versions.value;
   const fitting = useMemo(() => versionsFor(all ?? [], wanted), [all, wanted]);
-  // What no longer fits gives way to what does.
+  // If the chosen version no longer matches the filters, another one is proposed.
   const chosen = fitting.find(({ versionId }) => versionId === picked) ?? proposedVersion(fitting);
   const project = details.value?.project ?? found.project;
 
@@ -42,7 +42,8 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
   );
   const loaderOptions = modLoadersAmong((all ?? []).flatMap(({ loaders }) => loaders));
 
-  // What a pack runs on is known only to itself. Who closes the dialog or picks another meanwhile does not want it.
+  // Only the modpack itself contains its requirements. The result is dropped if the user closes the dialog
+  // meanwhile.
   const [refusal, setRefusal] = useState<{ readonly versionId: string; readonly problem: unknown }>();
   const [reading, setReading] = useState<string>();
   const awaited = useRef<string>(undefined);

@@ -3,7 +3,7 @@ import type { LoaderType } from '#shared/types/server-record';
 import { versionsToShow } from '../shared/version-rules';
 import type { PackVersion } from './pack-versions';
 
-/** What a pack has to go with. Empty lists mean any. */
+/** The game versions and loaders that a modpack must support. An empty list allows any. */
 export interface Fit {
   readonly games: readonly string[];
   readonly loaders: readonly LoaderType[];
@@ -17,7 +17,7 @@ export const versionsFor = (versions: readonly PackVersion[], { games, loaders }
         games.some((game) => version.gameVersions.some((own) => mcVersionStringsCompatible(game, own)))),
   );
 
-/** The newest release or, while there is none, the newest of all. */
+/** The newest stable version, or the newest one if none is stable. */
 export function proposedVersion(versions: readonly PackVersion[]): PackVersion | undefined {
   const newestFirst = versionsToShow(versions, { search: '', showsUnstable: true, order: 'latest' });
   const best = newestFirst.find(({ stability }) => stability === 'release') ?? newestFirst[0];

@@ -16,7 +16,7 @@ export const PAGE_SIZE = 6;
 const MOST_PAGES = 10;
 const MOST_PACKS = PAGE_SIZE * MOST_PAGES;
 
-/** What a pack has to be: it is for servers, and has one of each list. */
+/** The search facets: the modpack supports servers, and at least one entry of each list. */
 const facetsOf = ({ games, loaders }: PackSearch): readonly (readonly string[])[] => [
   ['server_side!=unsupported'],
   ['project_type:modpack'],
@@ -44,20 +44,23 @@ function searchModrinth(search: PackSearch): ResultStream {
         pictures: [],
         links: [],
       })),
-      // More pages than these are not shown, but hidden packs leave gaps.
+      // Results beyond this limit are not shown. Hidden modpacks still leave gaps.
       remaining: hits.length >= MOST_PACKS ? 0 : Math.max(0, total_hits - offset),
       total: total_hits,
     };
   });
 }
 
-/** Most packs for Quilt are tagged for Fabric, on which Quilt builds: only their words tell. */
+/**
+ * Most modpacks for Quilt are tagged as Fabric, because Quilt is compatible with it. Only their text mentions
+ * Quilt.
+ */
 const isForQuilt = (row: CfProjectRow) =>
   /quilt/i.test(`${row.name} ${row.summary}`) ||
   detailsOfCurseForge(row).project.loaders.includes('quilt') ||
   (row.latestFiles ?? []).some((file) => cfLoadersOf(mapCfApiFileRowToLatestFile(file)).includes('quilt'));
 
-/** Whether a pack has a version for one of the games and one of the loaders. */
+/** Whether a modpack supports one of the games and one of the loaders. */
 export const isWanted = (row: CfProjectRow, { games, loaders }: PackSearch): boolean =>
   (loaders.length > 0 ? loaders : [undefined]).some(
     (loader) =>
@@ -67,14 +70,17 @@ export const isWanted = (row: CfProjectRow, { games, loaders }: PackSearch): boo
       ),
   );
 
-/** Whether there is a pack for servers. The newest files tell; where the catalogue leaves them out, all are asked for. */
+/**
+ * Whether a modpack has a server pack, judged by its newest files. If the catalogue omits them, all files are
+ * requested.
+ */
 async function hasServerPack(row: CfProjectRow): Promise<boolean> {
   const { project } = detailsOfCurseForge(row);
   if (row.latestFiles?.length) {
     return serverPacksAmong(row.latestFiles.map(mapCfApiFileRowToLatestFile), project).length > 0;
   }
   const answer = await host().getCfModFiles(row.id);
-  // When nobody can tell, the pack's own page asks again.
+  // If this is unknown, the details of the modpack check again.
   return !answer.success || serverPacksAmong(answer.data, project).length > 0;
 }
 
@@ -82,14 +88,17 @@ const DOWNLOADS = 6;
 const CF_BATCH = 50;
 const MOST_CF_ROWS = 1200;
 const AT_ONCE = 6;
-/** To look through all files of a project takes long. */
+/** Reading all files of a project is slow, so only this many projects are checked. */
 const MOST_DOUBTFUL = 30;
 
 function searchCurseForge(search: PackSearch, signal: AbortSignal): ResultStream {
   let offset = 0;
   let count = 0;
   let isAtEnd = false;
-  /** Packs for servers often follow some days later: until then, only older versions have one. These are looked at last. */
+  /**
+   * Server packs often appear days after a new version. Projects whose latest files have none are checked
+   * last.
+   */
   const doubtful: CfProjectRow[] = [];
 
   async function forServers(rows: readonly CfProjectRow[]): Promise<readonly CfProjectRow[]> {
@@ -139,7 +148,7 @@ const SEARCHES: Readonly<Record<ContentSource, (search: PackSearch, signal: Abor
   curseforge: searchCurseForge,
 };
 
-/** Asks one catalogue, or both. Nothing is asked before somebody reads, and nothing more once the signal comes. */
+/** Searches one catalogue or both. Requests start only when results are read, and stop with the signal. */
 export const searchPacks = (
   search: PackSearch,
   source: ContentSource | 'all',

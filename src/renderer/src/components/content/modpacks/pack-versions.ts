@@ -9,17 +9,17 @@ import type { CfMappedFile } from '#shared/types/contract/content/curseforge';
 import type { LoaderType } from '#shared/types/server-record';
 import { host } from '../../../lib/host';
 
-/** A version of a pack, as a server can be made of it. */
+/** A version of a modpack that can run on a server. */
 export interface PackVersion extends ContentFile {
-  /** Those on which such a server can run; never empty. */
+  /** The loaders that the server can use; never empty. */
   readonly loaders: readonly LoaderType[];
-  /** On CurseForge, what the players install, while the version itself is the pack for the server. */
+  /** On CurseForge, the file for players; the version itself is the server pack. */
   readonly clientFileId?: string;
-  /** The one that it was made with, as the pack writes it. Catalogues do not tell. */
+  /** The loader version named in the modpack itself. The catalogues do not contain it. */
   readonly loaderVersion?: string;
 }
 
-/** What players install names its loader; many packs for servers name nothing. */
+/** The file for players names its loader; many server packs name none. */
 function packVersion(
   serverPack: CfMappedFile | undefined,
   client: CfMappedFile | undefined,
@@ -47,7 +47,7 @@ function packVersion(
   };
 }
 
-/** The packs for servers among the files of a project. Most are only named by the file for the players. */
+/** The server packs among the files of a project. Most are only referenced by the file for players. */
 export function serverPacksAmong(
   files: readonly CfMappedFile[],
   project: Pick<ContentProject, 'loaders'>,
@@ -61,7 +61,7 @@ export function serverPacksAmong(
   return versions.filter((version) => version !== undefined);
 }
 
-/** All versions of a pack of which a server can be made. */
+/** All versions of a modpack that can run on a server. */
 export async function loadPackVersions(project: ContentProject): Promise<readonly PackVersion[]> {
   if (project.source === 'curseforge') {
     const answer = await host().getCfModFiles(Number(project.id));
@@ -73,7 +73,8 @@ export async function loadPackVersions(project: ContentProject): Promise<readonl
   return answer.flatMap((version): PackVersion[] => {
     const file = fileOfModrinth(version);
     const loaders = modLoadersAmong(version.loaders);
-    // One pack must never be installed under the name of another; one without a loader is not for servers.
+    // A file of another project must never be installed under this name; a file without a loader is not for
+    // servers.
     return file?.projectId === project.id && loaders.length > 0 ? [{ ...file, loaders }] : [];
   });
 }

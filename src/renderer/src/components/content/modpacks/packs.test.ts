@@ -57,7 +57,7 @@ const index = (gameVersion: string, modLoader: number) => ({
 it.each<[search: Partial<PackSearch>, project: Partial<CfProjectRow>, expected: boolean]>([
   [{ games: ['1.20.1', '1.19.2'] }, { latestFilesIndexes: [index('1.19.2', 1)] }, true],
   [{ games: ['1.20.1'] }, { latestFilesIndexes: [index('1.19.2', 1)] }, false],
-  // The version has to be one for the loader.
+  // The version must match the loader.
   [
     { games: ['1.20.1'], loaders: ['fabric'] },
     { latestFilesIndexes: [index('1.20.1', 1), index('1.19.2', 4)] },
@@ -131,12 +131,12 @@ it('pages through both catalogues by downloads, as far as packs are for servers'
   const results = new SearchResults(searchPacks(ANY, 'all', new AbortController().signal), PAGE_SIZE);
   const names = (await results.page(1)).map(({ project }) => project.id);
   expect(names).toEqual(['m0', '1', 'm1', '3', 'm2', '4']);
-  // Only of these the search had told nothing. One of which nobody can tell is no reason to hide it.
+  // Only these had no files in the search results. A modpack that cannot be checked stays in the list.
   expect(asked).toEqual([4, 5]);
   expect(results.pageCount).toBe(4);
   await results.settle();
   expect(results.pageCount).toBe(3);
-  // Its newest version has no pack for servers yet, but an older one does.
+  // The newest version has no server pack yet, but an older one does.
   expect((await results.page(2)).map(({ project }) => project.id)).toContain('2');
   expect(await results.page(3)).toHaveLength(6);
   expect(asked).toEqual([4, 5, 2, 6]);

@@ -7,7 +7,7 @@ interface ModpackSearchState extends PackSearch {
   readonly change: (change: Partial<PackSearch & Pick<ModpackSearchState, 'source'>>) => void;
 }
 
-/** What the user looks for among the packs. It lasts while other steps and screens are shown. */
+/** The search for modpacks, kept while the user is on other steps and screens. */
 export const useModpackSearchStore = create<ModpackSearchState>()((set) => ({
   query: '',
   games: [],

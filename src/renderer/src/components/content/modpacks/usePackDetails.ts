@@ -3,7 +3,7 @@ import { host } from '../../../lib/host';
 import { detailsOfModrinth, type ProjectDetails } from '../shared/project-details';
 import { loadPackVersions, type PackVersion } from './pack-versions';
 
-/** One of the two is missing while it is on its way. */
+/** Both are undefined while loading. */
 interface Loaded<Value> {
   readonly value?: Value;
   readonly problem?: unknown;
@@ -11,7 +11,7 @@ interface Loaded<Value> {
 
 function useLoaded<Value>(load: () => Promise<Value>, attempt: number): Loaded<Value> {
   const [loaded, setLoaded] = useState<Loaded<Value>>({});
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the component stands for one pack as long as it lives.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each instance shows one modpack.
   useEffect(() => {
     let isWanted = true;
     setLoaded({});
@@ -27,14 +27,14 @@ function useLoaded<Value>(load: () => Promise<Value>, attempt: number): Loaded<V
 }
 
 async function detailsOf(found: ProjectDetails): Promise<ProjectDetails> {
-  // A search of CurseForge tells everything.
+  // CurseForge's search results already contain all details.
   if (found.project.source === 'curseforge') return found;
   const answer = await host().modrinthProjectDetails({ projectIdOrSlug: found.project.id });
   if (!answer.success) throw answer;
   return detailsOfModrinth(answer.data);
 }
 
-/** What there is to know of a pack that a search has found. */
+/** The details and versions of a modpack from the search results. */
 export function usePackDetails(found: ProjectDetails) {
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   const details = useLoaded(() => detailsOf(found), attempt);

@@ -15,7 +15,7 @@ import { SOURCES } from '../shared/SourceMark';
 interface Props {
   readonly name: string;
   readonly iconUrl?: string;
-  /** Of ours, for what comes from no catalogue. */
+  /** The application's own picture, for content that is in no catalogue. */
   readonly picture?: ReactNode;
   readonly description?: string;
   readonly fileName?: string;
@@ -24,22 +24,22 @@ interface Props {
   readonly loaders?: readonly string[];
   /** "modrinth", "curseforge" or "custom". */
   readonly source?: string;
-  /** Of the game, on the server. A mod that was made for others only is marked. */
+  /** The server's game version. Content that does not support it is marked. */
   readonly serverVersion?: string;
-  /** Of a modpack. */
+  /** The version of a modpack. */
   readonly versionNumber?: string;
   readonly isModpack?: boolean;
-  /** A mod for the players that runs on the server as well. */
+  /** A mod for players that is also installed on the server. */
   readonly alsoOnServer?: boolean;
   readonly installing?: boolean;
   readonly enabled?: boolean;
-  /** With it, the card has a switch. */
+  /** Adds a switch to the card. */
   readonly onToggleEnabled?: (enabled: boolean) => void;
-  /** Why it cannot be switched. */
+  /** Why the switch is disabled. */
   readonly toggleLocked?: string;
-  /** With it, the card has a bin. */
+  /** Adds a button that removes the content. */
   readonly onRemove?: () => void;
-  /** Why it cannot be removed here. The bin is there, and does nothing. */
+  /** Why the content cannot be removed here; the button is then disabled. */
   readonly removeLocked?: string;
 }
 
@@ -51,7 +51,7 @@ function versionsOf({ supportedMcVersions, mcVersion, isModpack }: Props): reado
   return (supported.length > 0 ? supported : filterSemverMcTags([mcVersion])).toSorted(compareNewestFirst);
 }
 
-/** Something that a server has or will have: a mod, a plugin, a pack or a file of the user's own. */
+/** Content of a server: a mod, a plugin, a modpack or the user's own file. */
 export function InstalledModCard(props: Props) {
   const {
     name,
@@ -69,7 +69,7 @@ export function InstalledModCard(props: Props) {
   const versions = versionsOf(props);
   const more = versions.length - SHOWN_VERSIONS;
   const shownVersions = [...versions.slice(0, SHOWN_VERSIONS), ...(more > 0 ? [`+${more}`] : [])].join(' ');
-  // "1.21" is made for all of its line.
+  // "1.21" includes all versions of that line.
   const isForOthers =
     versions.length > 0 &&
     !versions.some(

@@ -2,7 +2,7 @@ import { cloneElement, type ReactElement, useRef } from 'react';
 
 interface Props {
   readonly onFiles: (files: readonly File[]) => void;
-  /** The button that opens the dialog of the system. */
+  /** The button that opens the file dialog. */
   readonly children: ReactElement<{ readonly onClick?: () => void }>;
 }
 
@@ -18,7 +18,7 @@ export function JarPicker({ onFiles, children }: Props) {
         hidden
         onChange={({ target }) => {
           const files = [...(target.files ?? [])];
-          target.value = ''; // so that the same file can be picked again
+          target.value = ''; // lets the user pick the same file again
           if (files.length > 0) onFiles(files);
         }}
       />

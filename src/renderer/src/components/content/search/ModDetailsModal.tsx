@@ -16,7 +16,7 @@ import { type ProjectFiles, useProjectFiles } from './useProjectFiles';
 interface Props {
   readonly owner: ContentOwner;
   readonly found: FoundProject;
-  /** What the file has to go with; empty for any version. */
+  /** The game version that the file must support; empty for any. */
   readonly gameVersion: string;
   readonly isBusy: boolean;
   readonly onClose: () => void;
@@ -24,7 +24,10 @@ interface Props {
   readonly onRemove: (content: AddedContent) => void;
 }
 
-/** The newest release is there from the first page on; anything else is chosen when all have arrived. */
+/**
+ * Proposes the newest stable file as soon as the first page contains it, and any other only when all pages
+ * are loaded.
+ */
 function proposeFile(
   { files, isLoading }: ProjectFiles,
   loader: string,
@@ -36,13 +39,13 @@ function proposeFile(
   return isLoading && best?.stability !== 'release' ? undefined : best;
 }
 
-/** A mod or plugin on its own, with the choice of its version. */
+/** The details of a mod or plugin, with the choice of its version. */
 export function ModDetailsModal(props: Props) {
   const { owner, found, gameVersion, isBusy, onClose, onAdd, onRemove } = props;
   const { t } = useTranslation(['setup', 'dashboard']);
   const { project } = found;
   const isPlugin = owner.content === 'plugins';
-  // CurseForge does not say of plugins what they run on.
+  // CurseForge does not name the server types that a plugin supports.
   const loader = isPlugin && project.source === 'curseforge' ? undefined : owner.loader;
   const state = useProjectFiles(found, { gameVersion, isExact: !owner.isVersionOpen, loader });
   const added = addedEntryOf(owner.added, project);
@@ -127,7 +130,7 @@ function NothingFits({
   return <Notice tone="warning" title={title} />;
 }
 
-/** How far the list is, or why it is not whole. */
+/** The progress of loading the files, or why the list is incomplete. */
 function LoadingNote({
   state: { isLoading, loaded, total, problem },
   source,

@@ -22,7 +22,7 @@ import { useBrowserQuestion } from './useBrowserQuestion';
 interface Filters {
   readonly query: string;
   readonly source: SearchedSource;
-  /** Undefined while the proposed version holds, and empty for any. */
+  /** Undefined while the proposed version is used; empty for any. */
   readonly gameVersion?: string;
 }
 
@@ -32,11 +32,11 @@ interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
   readonly owner: ContentOwner;
-  /** What was searched for is there again when the dialog opens anew. */
+  /** Keeps the search when the dialog closes. */
   readonly keepsFilters?: boolean;
 }
 
-/** Finds mods and plugins in both catalogues and adds them to what its owner has. */
+/** Searches both catalogues for mods or plugins and adds them to the owner's list. */
 export function ModSearchDialog({ open, onOpenChange, owner, keepsFilters }: Props) {
   const { t } = useTranslation('dashboard');
   const { content, side, serverType, loader, addFiles } = owner;
@@ -108,7 +108,7 @@ export function ModSearchDialog({ open, onOpenChange, owner, keepsFilters }: Pro
                   toast.info(t('dashboard.mods.modSearchDialog.cfManualToastTitle'), {
                     description: t('dashboard.mods.modSearchDialog.cfManualToastDesc'),
                     duration: 9000,
-                    position: 'bottom-center', // at the top, the download tells how it goes
+                    position: 'bottom-center', // the toast of the download is at the top
                   });
                 }}
               />
@@ -134,13 +134,15 @@ interface SearchProps {
   readonly onFiltersChange: (filters: Filters) => void;
   readonly additions: ReturnType<typeof useAdditions>;
   readonly onUpload?: () => void;
-  /** Lies over everything, and has to be answered first. */
+  /** A question above the dialog that the user has to answer first. */
   readonly children: ReactNode;
 }
 
 function Search({ owner, filters, onFiltersChange, additions, onUpload, children }: SearchProps) {
   const { content, side, loader, isVersionOpen, gameVersion: ownVersion = '' } = owner;
-  // What is added decides with which version the rest has to go, and does so at once: later, the results would change
+  // Added content limits the version of the rest. The filter changes at once, because a later change would
+  // move the
+  // results under the pointer.
   // under the pointer.
   const proposed = ownVersion || (additions.gameVersion ?? '');
   const gameVersion = isVersionOpen ? (filters.gameVersion ?? proposed) : ownVersion;
@@ -212,7 +214,7 @@ function Search({ owner, filters, onFiltersChange, additions, onUpload, children
   );
 }
 
-/** Some files are given to browsers alone. */
+/** Asks whether to download a file in a browser window, because the catalogue refuses other downloads. */
 function BrowserQuestion({
   name,
   content,

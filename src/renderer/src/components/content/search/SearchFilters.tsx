@@ -12,17 +12,17 @@ import { Picker, type PickerOption } from '../../ui/Picker';
 import { SOURCES } from '../shared/SourceMark';
 import type { SearchedSource } from './catalogues';
 
-/** So long the fingers rest when a word is typed. */
+/** The search starts when the user has stopped typing for this long. */
 const PAUSE_MS = 280;
 
 interface Props {
   readonly content: 'mods' | 'plugins';
-  /** What is searched for: it follows the typing. */
+  /** The searched text, which follows the typed text after a pause. */
   readonly query: string;
   readonly onQueryChange: (query: string) => void;
   readonly source: SearchedSource;
   readonly onSourceChange: (source: SearchedSource) => void;
-  /** Empty for any. Without a way to change it, the version is that of the server. */
+  /** Empty for any. Without a function to change it, it is the server's version. */
   readonly gameVersion: string;
   readonly onGameVersionChange?: (gameVersion: string) => void;
   readonly onUpload?: () => void;
@@ -56,7 +56,7 @@ export function SearchFilters(props: Props) {
         aria-label={placeholder}
         placeholder={placeholder}
         icon={<Search aria-hidden />}
-        // The catalogues take no more.
+        // The limit of the catalogues.
         maxLength={128}
         value={typed}
         onChange={(event) => setTyped(event.target.value)}

@@ -17,7 +17,7 @@ interface Props {
   readonly owner: ContentOwner;
   readonly query: string;
   readonly page: number;
-  /** Undefined while they are on their way. */
+  /** Undefined while loading. */
   readonly found: readonly FoundProject[] | undefined;
   readonly problems: readonly unknown[];
   readonly isBusy: (project: FoundProject['project']) => boolean;
@@ -27,7 +27,7 @@ interface Props {
 
 const GRID = 'grid grid-cols-2 gap-2 max-[56.25rem]:grid-cols-1';
 
-/** One page of what was found, or why there is none. */
+/** One page of search results, or why there are none. */
 export function SearchedPage({ owner, query, page, found, problems, isBusy, onOpen, onRetry }: Props) {
   const { t } = useTranslation('dashboard');
   useHeardCount(query, found?.length);
@@ -58,7 +58,7 @@ export function SearchedPage({ owner, query, page, found, problems, isBusy, onOp
           {failureText(problem)}
         </Notice>
       )}
-      {/* Each page begins at its top. */}
+      {/* The key makes each page start at its top. */}
       <ScrollArea key={`${query} ${page} ${found === undefined}`} fade className="min-h-0 flex-1">
         {found ? (
           <ul className={GRID}>
@@ -80,7 +80,7 @@ export function SearchedPage({ owner, query, page, found, problems, isBusy, onOp
         ) : (
           <div role="status" aria-label={t('common.loading')} className={GRID}>
             {Array.from({ length: PAGE_SIZE }, (_, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: all the same.
+              // biome-ignore lint/suspicious/noArrayIndexKey: the placeholders are identical.
               <ProjectCardPlaceholder key={index} size="normal" />
             ))}
           </div>

@@ -13,12 +13,12 @@ import { isJar, newJars, useFileDrop } from './jar-files';
 interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
-  /** What it throws is told, and the files stay listed. */
+  /** If it throws, the user sees the reason and the files stay in the list. */
   readonly onUpload: (files: readonly File[]) => void | Promise<void>;
   readonly isPlugin?: boolean;
 }
 
-/** Gathers ".jar" files of the user's own and hands them over in one go. */
+/** Collects the user's own ".jar" files and adds them all at once. */
 export function UploadModFileDialog({ open, onOpenChange, onUpload, isPlugin = false }: Props) {
   const { t } = useTranslation(['dashboard', 'setup']);
   const [files, setFiles] = useState<readonly File[]>([]);

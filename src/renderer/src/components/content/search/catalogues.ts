@@ -9,7 +9,7 @@ import type { ContentOwner } from './content-owner';
 
 export type SearchedSource = ContentSource | 'all';
 
-/** What is searched for, and on what it has to run. */
+/** A search text and the requirements for the results. */
 export interface ContentSearch extends Pick<ContentOwner, 'content' | 'side' | 'loader' | 'isVersionOpen'> {
   readonly query: string;
   /** Empty for any. */
@@ -25,7 +25,7 @@ async function dataOf<Data>(asked: Promise<PlainResult<{ readonly data: Data }>>
 
 const NOTHING_MORE: Batch = { found: [], remaining: 0 };
 
-/** For each hit, the host looks for the file that fits. It is asked for no more than are looked at. */
+/** The host looks up the matching file of each result, so only the displayed results are requested. */
 function searchModrinth(search: ContentSearch, signal: AbortSignal): ResultStream {
   const { query, gameVersion, isVersionOpen, loader, content, side } = search;
   const isPlugin = content === 'plugins';
@@ -36,7 +36,7 @@ function searchModrinth(search: ContentSearch, signal: AbortSignal): ResultStrea
       host().modrinthSearchMods({
         query,
         mcVersion: gameVersion,
-        // Of the one alone, the host also takes what is for its line.
+        // With a single version, the host also accepts files for its version line.
         mcVersions: isVersionOpen || gameVersion === '' ? undefined : [gameVersion],
         loader,
         index: 'downloads',
@@ -56,7 +56,7 @@ function searchModrinth(search: ContentSearch, signal: AbortSignal): ResultStrea
 
 const DOWNLOADS = 6;
 const CF_BATCH = 50;
-/** Most of what a search finds does not fit. Further down, hardly anybody has downloaded it. */
+/** Most results do not match the requirements. Beyond this limit, the results are hardly ever downloaded. */
 const MOST_CF_ROWS = 200;
 
 function searchCurseForge(search: ContentSearch, signal: AbortSignal): ResultStream {
@@ -90,7 +90,7 @@ function searchCurseForge(search: ContentSearch, signal: AbortSignal): ResultStr
 
 const SEARCHES = { modrinth: searchModrinth, curseforge: searchCurseForge } as const;
 
-/** Searches one catalogue, or all of them. Once nobody waits for it any more, nothing more is read. */
+/** Searches one catalogue or all. Requests stop with the signal. */
 export const searchContent = (search: ContentSearch, signal: AbortSignal): readonly ResultStream[] =>
   (search.source === 'all' ? (['modrinth', 'curseforge'] as const) : [search.source]).map((name) =>
     SEARCHES[name](search, signal),

@@ -2,66 +2,66 @@ import type { ContentSide } from '#shared/rules/content-fit';
 import type { ContentFile, ContentProject, ContentSource, MissingContent } from '#shared/types/content';
 import type { ServerType } from '#shared/types/server-record';
 
-/** Something that is there already, or was chosen for a server to come. */
+/** Installed content, or content chosen for a new server. */
 export interface AddedContent {
   readonly source: ContentSource;
   readonly projectId: string;
-  /** On CurseForge, the number of the file. */
+  /** The file id on CurseForge. */
   readonly versionId?: string;
   readonly slug?: string;
 }
 
-/** A project, the file of it that was chosen, and the server that it is for. */
+/** A project, the chosen file, and the requirements of its server. */
 export interface ContentPick {
   readonly project: ContentProject;
   readonly file: ContentFile;
-  /** Empty while the server's version is open. */
+  /** Empty while the server's version is not chosen. */
   readonly gameVersion: string;
   readonly loader: string;
 }
 
-/** What became of adding something. */
+/** The result of adding content. */
 export interface Addition {
-  /** Needed as well, and nobody has a file of it that fits. */
+  /** Dependencies without a matching file. */
   readonly missing?: readonly MissingContent[];
-  /** Why nobody could tell what else is needed. */
+  /** Why the dependencies could not be determined. */
   readonly problem?: unknown;
-  /** The user has fetched it from its page. */
+  /** 'browser' if the user downloaded the file from its page. */
   readonly method?: 'direct' | 'browser';
 }
 
 /**
- * Whoever opens the search: it owns the list that things are added to. The search itself writes nothing. The wizard is
- * one over the configuration of a new server, the dashboard over a server that exists.
+ * The screen that opens the search, and that stores the added content: the wizard in the configuration of a new server, the
+ * dashboard in an existing server. The search itself changes nothing.
  */
 export interface ContentOwner {
   readonly serverType: ServerType;
   readonly content: 'mods' | 'plugins';
-  /** For the server itself, or for its players. */
+  /** Whether the content is for the server or for its players. */
   readonly side: ContentSide;
-  /** What the content has to run on: "fabric", "paper". */
+  /** The loader or server type that the content must support: "fabric", "paper". */
   readonly loader: string;
-  /** Only what goes with this version is found. */
+  /** Only content for this version is found. */
   readonly gameVersion?: string;
-  /** The server's version is not settled: `gameVersion` is only proposed, and the user can search for any other. */
+  /** `gameVersion` is only a proposal, and the user can search for any other version. */
   readonly isVersionOpen?: boolean;
   readonly added: readonly AddedContent[];
   /**
-   * Adds a file with all it needs, in place of another file of the same project. `askForBrowser` asks the user whether
-   * to fetch something from its page in a window of its own. Undefined means that the user did not want to go on.
+   * Adds a file with its dependencies, and replaces another file of the same project. `askForBrowser` asks the user whether to
+   * download a file in a browser window. Resolves with undefined when the user cancels.
    */
   readonly add: (
     pick: ContentPick,
     askForBrowser: (name: string) => Promise<boolean>,
   ) => Promise<Addition | undefined>;
   readonly remove: (content: AddedContent) => void | Promise<void>;
-  /** Takes ".jar" files of the user's own. */
+  /** Adds the user's own ".jar" files. */
   readonly addFiles?: (files: readonly File[]) => void | Promise<void>;
 }
 
 const slugOf = ({ slug = '' }: { readonly slug?: string }) => slug.trim().toLowerCase();
 
-/** The entry for a project: of its own catalogue or, where the same mod was taken from there, of the other one. */
+/** The entry of a project, or of the same mod from the other catalogue. */
 export function addedEntryOf(
   added: readonly AddedContent[],
   { source, id, slug }: Pick<ContentProject, 'source' | 'id' | 'slug'>,

@@ -2,7 +2,7 @@ import { type DragEvent, useState } from 'react';
 
 export const isJar = ({ name }: { readonly name: string }): boolean => /\.jar$/i.test(name);
 
-/** The files of a drop or a pick that can be mods or plugins and are not listed yet, whatever the letter case. */
+/** The dropped or picked ".jar" files that are not listed yet. Letter case is ignored. */
 export function newJars<Jar extends { readonly name: string }>(
   files: Iterable<Jar>,
   listed: readonly { readonly name: string }[],
@@ -16,7 +16,7 @@ export function newJars<Jar extends { readonly name: string }>(
   });
 }
 
-/** Makes an element a place for files that are dragged into the window. */
+/** Event handlers that let the user drop files on an element. */
 export function useFileDrop(onFiles: (files: readonly File[]) => void) {
   const [isOver, setIsOver] = useState(false);
   return {
@@ -29,7 +29,7 @@ export function useFileDrop(onFiles: (files: readonly File[]) => void) {
         setIsOver(true);
       },
       onDragLeave(event: DragEvent) {
-        // It also comes on the way from one part of the place to another.
+        // This event also fires when the pointer moves between children of the element.
         const to = event.relatedTarget;
         if (!(to instanceof Node && event.currentTarget.contains(to))) setIsOver(false);
       },

@@ -10,15 +10,15 @@ export type { ContentToAdd };
 
 interface WithNeeds {
   readonly chosen: ContentToAdd;
-  /** What the chosen file cannot do without. */
+  /** The dependencies of the chosen file. */
   readonly needed: readonly ContentToAdd[];
-  /** Of these, nobody has a file that fits. */
+  /** Dependencies without a matching file. */
   readonly missing: readonly MissingContent[];
-  /** Why nobody could tell what is needed. */
+  /** Why the dependencies could not be determined. */
   readonly problem?: unknown;
 }
 
-/** Of the versions that a file supports, the wanted one or, while that is open, the newest. */
+/** The wanted version if the file supports it or, without one, the newest supported version. */
 export function gameVersionFor(supported: readonly string[], wanted: string): string {
   const versions = filterSemverMcTags(supported).toSorted(compareNewestFirst);
   return (
@@ -80,7 +80,7 @@ const ofCurseForge = (row: CfDependencyRow, gameVersion: string, loader: string)
   iconUrl: row.icon_url,
 });
 
-/** Finds out what a chosen file brings along. Where nobody can tell, it comes alone. */
+/** Finds the dependencies of a chosen file. If that fails, the file is added without them. */
 export async function withNeeds(pick: ContentPick): Promise<WithNeeds> {
   const chosen = chosenOf(pick);
   const { source, versionId, gameVersion } = chosen;

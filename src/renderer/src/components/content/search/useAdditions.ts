@@ -7,7 +7,7 @@ import { gameVersionFor } from './needed-content';
 
 const keyOf = ({ source, id }: ContentPick['project']) => `${source} ${id}`;
 
-/** What is being added at the moment, and what became of it. Several can be on their way at once. */
+/** Adds content and shows the result. Several additions can run at the same time. */
 export function useAdditions({ add, side }: ContentOwner, askForBrowser: (name: string) => Promise<boolean>) {
   const { t } = useTranslation(['dashboard', 'setup']);
   const [busy, setBusy] = useState<readonly ContentPick[]>([]);
@@ -39,7 +39,7 @@ export function useAdditions({ add, side }: ContentOwner, askForBrowser: (name: 
       } else if (problem !== undefined) {
         const description = t('setup.modDetails.unknownNeeds', { why: failureText(problem) });
         toast.warning(title, { description, duration: 12_000 });
-      } else if (method) toast.success(title); // it took a while; otherwise the tick on its card is enough
+      } else if (method) toast.success(title); // after a long download; otherwise the check mark on the card is enough
     } catch (problem) {
       toastFailure(t('dashboard.mods.modSearchDialog.failedToAddToast'), problem);
     } finally {
@@ -49,7 +49,7 @@ export function useAdditions({ add, side }: ContentOwner, askForBrowser: (name: 
   return {
     start: (pick: ContentPick) => void start(pick),
     isBusy: (project: ContentPick['project']) => busy.some((pick) => keyOf(pick.project) === keyOf(project)),
-    /** The version for which the first of them is made. */
+    /** The game version of the first running addition. */
     gameVersion: busy[0] && gameVersionFor(busy[0].file.gameVersions, busy[0].gameVersion),
   };
 }

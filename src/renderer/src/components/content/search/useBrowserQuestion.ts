@@ -6,7 +6,7 @@ interface Question {
 }
 
 /**
- * Asks whether to fetch something from its page, one thing after the other. Where nobody can answer any more, the answer
+ * Asks whether to download files in a browser window, one question after the other. When the dialog is closed, the answer
  * is no.
  */
 export function useBrowserQuestion(canAsk: boolean) {

@@ -6,13 +6,13 @@ import { host } from '../../../lib/host';
 import type { FoundProject } from '../shared/found-project';
 
 export interface ProjectFiles {
-  /** Only those that fit. They arrive page by page, the newest first. */
+  /** The matching files, the newest first. They load page by page. */
   readonly files: readonly ContentFile[];
   readonly isLoading: boolean;
-  /** Read so far, with those that do not fit, and how many there are. */
+  /** The number of files read so far, including those that do not match. */
   readonly loaded?: number;
   readonly total?: number;
-  /** Why there may be more than these. */
+  /** Why the list may be incomplete. */
   readonly problem?: unknown;
 }
 
@@ -56,14 +56,14 @@ async function loadFromCurseForge(id: string, fit: ContentFit, tell: Tell): Prom
 
 const LOADERS = { modrinth: loadFromModrinth, curseforge: loadFromCurseForge } as const;
 
-/** The files of a project that go with a server. */
+/** The files of a project that fit a server. */
 export function useProjectFiles(
   { project: { source, id }, latestFiles }: FoundProject,
   { gameVersion, isExact, loader }: ContentFit,
 ): ProjectFiles {
   const [state, setState] = useState<ProjectFiles>({ files: [], isLoading: true });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the latest files belong to the project.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `latestFiles` only changes with the project.
   useEffect(() => {
     let isWanted = true;
     const fit = { gameVersion, isExact, loader };

@@ -19,16 +19,16 @@ import { SourceMark } from './SourceMark';
 interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
-  /** As the search found it: known before everything else. */
+  /** The project as found by the search, available before the details. */
   readonly project: ContentProject;
-  /** Missing while they are on their way. */
+  /** Undefined while loading. */
   readonly details?: ProjectDetails;
-  /** Why they did not arrive. */
+  /** Why the details could not be loaded. */
   readonly problem?: unknown;
   readonly onRetry?: () => void;
-  /** The choice of the version, with its heading. */
+  /** The version list with its heading. */
   readonly version: ReactNode;
-  /** The list of versions has a fourth column. */
+  /** Makes room for a fourth column in the version list. */
   readonly wide?: boolean;
   readonly footer: ReactNode;
 }
@@ -41,7 +41,7 @@ const LINKS = {
   website: { label: 'setup.modpackDetails.website', icon: ExternalLink },
 } as const satisfies Readonly<Record<ProjectLink['kind'], object>>;
 
-/** A mod, plugin or pack on its own: what it is on the left, which version on the right. */
+/** The details of a mod, plugin or modpack on the left, and its versions on the right. */
 export function DetailsDialog(props: Props) {
   const { open, onOpenChange, project, details, problem, onRetry, version, wide, footer } = props;
   const { t } = useTranslation('setup');
@@ -57,7 +57,7 @@ export function DetailsDialog(props: Props) {
       header={<Header project={project} details={details} />}
       footer={footer}
     >
-      {/* In a narrow window both sides become one column, in an order of its own. */}
+      {/* In a narrow window both columns become one, in another order. */}
       <div
         className={cx(
           'grid items-start gap-x-8 gap-y-6 max-[52rem]:flex max-[52rem]:flex-col max-[52rem]:items-stretch',

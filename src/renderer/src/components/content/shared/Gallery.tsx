@@ -6,7 +6,7 @@ export interface GalleryPicture {
   readonly title?: string;
 }
 
-/** Pictures of a project. Each has its place before it arrives; one that does not arrive leaves it empty. */
+/** Pictures of a project. Each has its space reserved, which stays empty if the picture does not load. */
 export function Gallery({ pictures }: { readonly pictures: readonly GalleryPicture[] }) {
   const { t } = useTranslation('setup');
   const [broken, setBroken] = useState<readonly string[]>([]);

@@ -10,7 +10,7 @@ const keepHarmless = () => (tree: { children: HtmlNode[] }) => {
   tree.children = [...harmless(tree.children)];
 };
 
-/** A frame would run a foreign page inside this window. A video is played in the browser instead. */
+/** An iframe would run a foreign page inside this window, so videos open in the browser instead. */
 function Video({ src, title }: { readonly src?: string; readonly title?: string }) {
   const { t } = useTranslation('setup');
   const video = videoIn(src);
@@ -21,7 +21,7 @@ function Video({ src, title }: { readonly src?: string; readonly title?: string 
       target="_blank"
       rel="noopener noreferrer"
       aria-label={title || 'YouTube'}
-      // Unlike a picture of its own, it leaves nothing broken behind when it does not arrive.
+      // A background image shows no broken icon if it does not load.
       style={{ backgroundImage: `url("https://i.ytimg.com/vi/${video}/hqdefault.jpg")` }}
       className="relative grid aspect-video w-full place-items-center rounded-lg bg-art-deep bg-cover bg-center"
     >
@@ -32,7 +32,7 @@ function Video({ src, title }: { readonly src?: string; readonly title?: string 
   );
 }
 
-/** Drawings (SVG) do not come through: authors use them for badges, whose words say the same. */
+/** SVG pictures are left out: authors use them for badges, whose alternative text says the same. */
 function Picture({ alt = '', ...shown }: ComponentProps<'img'>) {
   const [isBroken, setIsBroken] = useState(false);
   return isBroken ? alt : <img {...shown} alt={alt} loading="lazy" onError={() => setIsBroken(true)} />;
@@ -65,7 +65,7 @@ const LOOK = [
   '[&_:is(th,td)]:border [&_:is(th,td)]:px-2 [&_:is(th,td)]:py-1 [&_summary]:cursor-pointer',
 ].join(' ');
 
-/** A description that its author wrote in Markdown, with whatever HTML is harmless. */
+/** A project description written by its author in Markdown, including harmless HTML. */
 export const MarkdownText = ({ children }: { readonly children: string }) => (
   <div className={LOOK}>
     <Markdown

@@ -10,11 +10,11 @@ interface Props {
   readonly project: ContentProject;
   readonly size?: 'normal' | 'large';
   readonly mark?: 'chosen' | 'trouble';
-  /** Work on it, in a word. */
+  /** The running work in a word. */
   readonly busy?: string;
-  /** What its button is called, where the name alone does not say what a click does. */
+  /** The accessible name of the button, if the project's name does not explain the action. */
   readonly label?: string;
-  /** Why nobody can open it. */
+  /** Why the card cannot be opened. */
   readonly locked?: string;
   readonly onOpen: () => void;
 }
@@ -27,7 +27,7 @@ const versionsText = (versions: readonly string[]): string => {
   return [...versions.slice(0, SHOWN_VERSIONS), ...(more > 0 ? [`+${more}`] : [])].join(' ');
 };
 
-/** A project that a search found in one of the catalogues. */
+/** A project in the search results. */
 export function ResultCard({ project, size = 'normal', mark, busy, label, locked, onOpen }: Props) {
   const { language } = useTranslation();
   const { name, source, summary, iconUrl, author, downloads, followers, gameVersions, loaders } = project;
@@ -49,7 +49,7 @@ export function ResultCard({ project, size = 'normal', mark, busy, label, locked
       icon={iconUrl}
       description={summary}
       source={<SourceMark source={source} />}
-      // Downloads end on the same edge, or begin on it.
+      // Aligns the download counts of all cards.
       stats={
         isLarge ? (
           <>

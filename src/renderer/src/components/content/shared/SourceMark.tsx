@@ -1,6 +1,6 @@
 import type { ContentSource } from '#shared/types/content';
 
-/** Names are the same in every language; the colours are those of the catalogues, in every theme. */
+/** The names and colours of the catalogues, the same in every language and theme. */
 export const SOURCES = {
   modrinth: {
     name: 'Modrinth',
@@ -14,7 +14,7 @@ export const SOURCES = {
   },
 } as const satisfies Readonly<Record<ContentSource, object>>;
 
-/** The sign of the catalogue that something comes from. */
+/** The logo of a catalogue. */
 export function SourceMark({ source }: { readonly source: ContentSource }) {
   const { name, colour, path } = SOURCES[source];
   return (

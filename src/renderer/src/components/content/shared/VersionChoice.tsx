@@ -11,18 +11,18 @@ import { gameVersionsText, type VersionOrder, versionsToShow } from './version-r
 
 interface Props {
   readonly files: readonly ContentFile[];
-  /** The `versionId` of one of them. */
+  /** The `versionId` of the chosen file. */
   readonly value: string | undefined;
   readonly onValueChange: (versionId: string) => void;
-  /** The version of the game that is looked for: of many, a file shows this one. */
+  /** The searched game version, shown for files that support several. */
   readonly gameVersion?: string;
-  /** Packs are made for one loader each. */
+  /** Shows the loader of each file, since modpacks support only one. */
   readonly showsLoaders?: boolean;
-  /** Betas are listed only when the user wants them, or has nothing else to choose. */
+  /** Hides beta versions until the user wants them, unless there are no others. */
   readonly hidesUnstable?: boolean;
-  /** Stands beside the title: what is still on its way. */
+  /** Shown beside the title, for example the loading progress. */
   readonly note?: ReactNode;
-  /** Stands below the search: lets more files into the list, or fewer. */
+  /** Filters below the search field. */
   readonly filters?: ReactNode;
 }
 
@@ -110,7 +110,7 @@ function VersionList(props: Props) {
   const { files, value, onValueChange, gameVersion, showsLoaders, hidesUnstable, filters } = props;
   const { t } = useTranslation('setup');
   const [search, setSearch] = useState('');
-  // What is chosen when the list opens is in it.
+  // The chosen file must be in the list when it opens.
   const [beginsWithAll] = useState(() =>
     files.some(({ versionId, stability }) => versionId === value && stability !== 'release'),
   );

@@ -23,7 +23,7 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
   technology: Cpu,
 };
 
-/** The picture that stands before the name of a category; few have one. Modrinth writes "kitchen-sink". */
+/** The icon of a category; only some have one. Modrinth writes names like "kitchen-sink". */
 export function categoryIcon(category: string): LucideIcon | undefined {
   const name = category.trim().toLowerCase().replaceAll('-', ' ');
   return Object.hasOwn(ICONS, name) ? ICONS[name] : undefined;

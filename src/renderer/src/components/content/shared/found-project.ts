@@ -9,20 +9,20 @@ import type { CfProjectRow } from '#shared/types/contract/content/curseforge';
 import type { ModrinthModHit } from '#shared/types/contract/content/modrinth';
 import { detailsOfCurseForge, type ProjectDetails } from './project-details';
 
-/** What a search tells of a project is all that its details show. */
+/** A search result. It already contains all details of a project on CurseForge. */
 export interface FoundProject extends ProjectDetails {
-  /** They have to do when the list of all files cannot be had. */
+  /** Used when the list of all files cannot be loaded. */
   readonly latestFiles?: readonly ContentFile[];
 }
 
 export function foundOnModrinth(hit: ModrinthModHit, isPlugin = false): FoundProject {
   const project = projectOfHit(hit);
   return {
-    // A plugin's loaders are the kinds of server that it runs on, of which Paper is only one.
+    // The loaders of a plugin are server types, of which Paper is only one.
     project: { ...project, loaders: isPlugin ? [] : modLoadersAmong(project.loaders) },
     updatedAt: Date.parse(hit.date_modified ?? '') || undefined,
     body: hit.description,
-    // Modrinth counts loaders among them.
+    // Modrinth's categories include the loaders.
     categories: (hit.display_categories ?? hit.categories ?? []).filter(
       (name) => !project.loaders.includes(name),
     ),

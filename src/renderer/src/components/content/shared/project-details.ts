@@ -9,12 +9,12 @@ export interface ProjectLink {
   readonly url: string;
 }
 
-/** What the two catalogues tell of a project when it is opened, in one form. */
+/** The details of a project in a common form for both catalogues. */
 export interface ProjectDetails {
   readonly project: ContentProject;
-  /** In milliseconds. */
+  /** In milliseconds since the epoch. */
   readonly updatedAt?: number;
-  /** Written by the author, as Markdown. */
+  /** The author's description, as Markdown. */
   readonly body?: string;
   readonly categories: readonly string[];
   readonly pictures: readonly GalleryPicture[];
@@ -23,7 +23,7 @@ export interface ProjectDetails {
 
 const timeOf = (date: string | undefined): number | undefined => Date.parse(date ?? '') || undefined;
 
-/** The links that lead somewhere on the web. */
+/** The links with a valid web address. */
 const linksAmong = (links: readonly (readonly [ProjectLink['kind'], string | null | undefined])[]) =>
   links.flatMap(([kind, url]): ProjectLink[] => (url && /^https?:/i.test(url) ? [{ kind, url }] : []));
 

@@ -1,26 +1,26 @@
 import type { FoundProject } from './found-project';
 
-/** A part of what a catalogue has found. */
+/** Some of the results of a catalogue. */
 export interface Batch {
   readonly found: readonly FoundProject[];
-  /** At most so many are still to come; 0 ends the stream. */
+  /** The maximum number of further results; 0 ends the stream. */
   readonly remaining: number;
-  /** As many as the catalogue says there are, whether or not they can be reached. */
+  /** The total number according to the catalogue, even if not all can be read. */
   readonly total?: number;
 }
 
-/** What one catalogue has found, the most downloaded first. It is read only as far as somebody looks. */
+/** The results of one catalogue, the most downloaded first. They are requested only as far as needed. */
 export class ResultStream {
   #ready: readonly FoundProject[] = [];
   #remaining = Number.POSITIVE_INFINITY;
   #reading: Promise<void> | undefined;
-  /** Why it ended early. */
+  /** Why the stream ended early. */
   problem: unknown;
   total: number | undefined;
 
   constructor(
     private readonly readBatch: () => Promise<Batch>,
-    /** Few requests read it to its end, and only there it is known how much of it fits. */
+    /** The stream ends after a few requests, and only then is the number of matching results known. */
     readonly isShort = false,
   ) {}
 
@@ -32,7 +32,7 @@ export class ResultStream {
     return this.#remaining === 0 && this.#ready.length === 0;
   }
 
-  /** How many there are still to take, as far as it is known. */
+  /** The number of results that have not been taken yet, as far as known. */
   get length(): number {
     return this.#ready.length + this.#remaining;
   }
@@ -47,7 +47,7 @@ export class ResultStream {
     while (this.#remaining > 0) await this.read();
   }
 
-  /** Reads on. Whoever asks meanwhile waits for the same answer. */
+  /** Requests more results. Callers during the request share it. */
   read(): Promise<void> {
     if (this.#remaining === 0) return Promise.resolve();
     this.#reading ??= this.readBatch()

@@ -23,7 +23,7 @@ const found = (name: string, downloads: number): FoundProject => ({
   links: [],
 });
 
-/** A catalogue that has something with each of these downloads, and answers with so many at once. */
+/** A catalogue with one project for each download count, which returns this many results at once. */
 function catalogue(
   name: string,
   downloads: readonly number[],
@@ -77,7 +77,7 @@ it('shows what there is when a catalogue fails, and why there is no more', async
 });
 
 it('knows the number of pages for certain once a short catalogue is read to its end', async () => {
-  // Of many that were announced, few fit.
+  // Many results were announced, but few match.
   const batches = [
     { found: [found('a', 3)], remaining: 100 },
     { found: [], remaining: 50 },

@@ -4,15 +4,15 @@ import type { ResultStream } from './result-stream';
 export const PAGE_SIZE = 10;
 export const MOST_PAGES = 10;
 
-/** So long the results of one catalogue wait for those of the other. */
+/** How long the results of one catalogue wait for those of the other. */
 const PATIENCE_MS = 1500;
 
 const mostDownloaded = (one: ResultStream, other: ResultStream) =>
   (other.next?.project.downloads ?? 0) - (one.next?.project.downloads ?? 0);
 
 /**
- * The results of all catalogues in one row, the most downloaded first. What once stands in the row stays there: a
- * catalogue that is late continues it.
+ * The merged results of all catalogues, the most downloaded first. Displayed results keep their position: those of a slow
+ * catalogue are added at the end.
  */
 export class SearchResults {
   readonly #row: FoundProject[] = [];
@@ -23,15 +23,15 @@ export class SearchResults {
     private readonly pageSize = PAGE_SIZE,
   ) {}
 
-  /** Counted from 1. */
+  /** `page` starts at 1. */
   async page(page: number): Promise<readonly FoundProject[]> {
-    // One after the other, so that nothing is taken twice.
+    // Reads run one after the other, so that no result is taken twice.
     this.#reading = this.#reading.then(() => this.#readUntil(page * this.pageSize));
     await this.#reading;
     return this.#row.slice((page - 1) * this.pageSize, page * this.pageSize);
   }
 
-  /** Until then, there may be fewer pages than it seems. */
+  /** Reads on until the number of pages is certain. */
   async settle(): Promise<void> {
     await Promise.all(this.streams.filter(({ isShort }) => isShort).map((stream) => stream.readAll()));
   }

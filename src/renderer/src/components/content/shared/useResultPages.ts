@@ -7,17 +7,17 @@ import { SearchResults } from './search-results';
 interface FoundPage {
   readonly page: number;
   readonly pageCount: number;
-  /** Undefined while they are on their way. */
+  /** Undefined while loading. */
   readonly found?: readonly FoundProject[];
-  /** Why a catalogue has not told all that it has. */
+  /** Why the results of a catalogue are incomplete. */
   readonly problems: readonly unknown[];
-  /** What a catalogue says of the whole, where only one was asked. */
+  /** The total number according to the catalogue, if only one was searched. */
   readonly total?: number;
 }
 
 interface Search {
   readonly results: SearchResults;
-  /** Where only one catalogue was asked. */
+  /** Set if only one catalogue was searched. */
   readonly only: ResultStream | undefined;
   page: number;
 }
@@ -38,8 +38,8 @@ const isSamePage = (one: FoundPage, other: FoundPage) =>
 const isCurseForgeClosed = (problem: unknown) => failureIn(problem).code === 'curseForgeNotSetUp';
 
 /**
- * Pages of what catalogues find. With another `key`, the search begins anew: answers to the one before are not heeded
- * any more, and its signal tells that nobody needs to read on.
+ * Pages of search results. A new `key` starts a new search: the previous one's signal aborts, and its late answers are
+ * ignored.
  */
 export function useResultPages(
   open: (signal: AbortSignal) => readonly ResultStream[],
@@ -55,11 +55,11 @@ export function useResultPages(
     if (current.current !== search || search.page !== page) return;
     const { pageCount, problems } = search.results;
     if (found.length === 0 && page > pageCount) {
-      // There were fewer than it seemed.
+      // There were fewer results than announced.
       search.page = pageCount;
       return tell(search, pageCount);
     }
-    // Where one catalogue cannot be asked at all, the other one is all there is.
+    // If CurseForge is not available at all, the other catalogue's results count as complete.
     const told = search.only ? problems : problems.filter((problem) => !isCurseForgeClosed(problem));
     const next = { page, pageCount, found, problems: told, total: search.only?.total };
     setShown((before) => (isSamePage(before, next) ? before : next));
@@ -68,7 +68,7 @@ export function useResultPages(
     const search = current.current;
     if (!search) return;
     search.page = page;
-    // What is here already comes at once, and needs nothing in its place.
+    // Shows placeholders only if the page takes a moment.
     const waiting = setTimeout(() => {
       if (current.current !== search || search.page !== page) return;
       setShown((before) => ({ ...before, page, found: undefined }));
@@ -80,7 +80,7 @@ export function useResultPages(
     await tell(search, search.page);
   };
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key says what `open` searches for, and `attempt` asks again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `key` identifies the search, and `attempt` repeats it.
   useEffect(() => {
     const isOver = new AbortController();
     const streams = open(isOver.signal);
@@ -89,7 +89,7 @@ export function useResultPages(
       only: streams.length === 1 ? streams[0] : undefined,
       page: 1,
     };
-    // The pager keeps its place.
+    // Keeps the pager in place.
     setShown(({ pageCount }) => ({ ...NOTHING_YET, pageCount }));
     void show(1);
     return () => {
@@ -102,7 +102,7 @@ export function useResultPages(
     ...shown,
     show: (page: number) => void show(page),
     retry,
-    /** The user is about to turn the page. */
+    /** Loads the next page in advance. */
     readAhead: () => void current.current?.results.page(shown.page + 1),
   };
 }

@@ -28,7 +28,7 @@ const FILES = [
   file('1.0', 1, ['1.21.10']),
   file('1.2', 3, ['1.20.1', '1.21.8']),
   file('1.1', 2, ['1.19.2'], { stability: 'beta', loaders: ['neoforge'] }),
-  file('1.2', 4, ['1.21.8'], { fileName: 'LAMPS-1.2.jar' }), // once more, for another loader
+  file('1.2', 4, ['1.21.8'], { fileName: 'LAMPS-1.2.jar' }), // the same version for another loader
 ];
 const ALL = { search: '', showsUnstable: true, order: 'latest' } as const;
 

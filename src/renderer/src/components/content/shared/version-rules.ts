@@ -2,7 +2,7 @@ import { modLoadersAmong } from '#shared/rules/catalogue-records';
 import { compareNewestFirst } from '#shared/rules/loader-versions';
 import type { ContentFile } from '#shared/types/content';
 
-/** By the version of the game; without one, the latest file comes first. */
+/** Sorted by game version, or with the latest file first. */
 export type VersionOrder = 'latest' | 'newestGame' | 'oldestGame';
 
 interface VersionFilter {
@@ -18,11 +18,11 @@ const latestFirst = (one: ContentFile, other: ContentFile): number =>
   other.publishedAt - one.publishedAt ||
   Number(other.stability === 'release') - Number(one.stability === 'release');
 
-/** Authors may give every file the same name. Without a digest, the name has to tell. */
+/** Identifies equal files by their digest or, without one, by their name. */
 const contentOf = ({ digests, fileName }: ContentFile): string =>
   (digests.sha512 ?? digests.sha1 ?? fileName).toLowerCase();
 
-/** What a list of versions shows. The same file may stand in a catalogue several times, once for each loader. */
+/** The files to show in a version list. Catalogues may list the same file once for each loader. */
 export function versionsToShow(
   files: readonly ContentFile[],
   { search, showsUnstable, order }: VersionFilter,
@@ -47,7 +47,7 @@ export function versionsToShow(
   );
 }
 
-/** "1.21.8 +3": the newest one, or the one that is looked for, and how many others there are. */
+/** "1.21.8 +3": the wanted version, or else the newest, and the number of others. */
 export function gameVersionsText(gameVersions: readonly string[], wanted?: string): string {
   const sorted = gameVersions.toSorted(compareNewestFirst);
   const first = sorted.find((version) => version === wanted) ?? sorted[0];

@@ -13,7 +13,7 @@ interface Props {
   readonly agentSecretKey: string | undefined;
 }
 
-/** The account has to give up an agent before this computer can be the new one. */
+/** The tunnel account has reached its limit of agents: the user has to remove one to link this computer. */
 export function AgentLimitDialog({ open, onClose, agentSecretKey }: Props) {
   const { t } = useTranslation('dashboard');
   const { isBusy: isLinking, during } = useBusy();

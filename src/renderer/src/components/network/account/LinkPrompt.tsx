@@ -17,18 +17,21 @@ import { openPlayitPage, PLAYIT_PAGES } from './playit-pages';
 interface Props {
   readonly open: boolean;
   readonly onClose: () => void;
-  /** The account has as many agents as it may have. The new one's key, if it was told. */
+  /**
+   * Called when the account has reached its limit of agents, with the new agent's key if the service returned
+   * it.
+   */
   readonly onOverLimit: (agentSecretKey: string | undefined) => void;
 }
 
-/** Takes the code with which the tunnel service ties this computer to an account. */
+/** Asks for the code that links this computer to an account of the tunnel service. */
 export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
   const { t } = useTranslation('dashboard');
   const isLinked = useTunnelsStore(isAccountLinked);
   const [linkCode, setLinkCode] = useState('');
   const { isBusy: isConfirming, during } = useBusy();
   const [isWaiting, setIsWaiting] = useState(false);
-  /** Another number once what was begun here is not wanted any more. */
+  /** Changes when the dialog closes, so that late answers are ignored. */
   const page = useRef(0);
 
   const link = async (accountSetupCode?: string) => {
@@ -49,7 +52,7 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
       } else if (answer.failure) {
         toastFailure(t('tunnels.playitAccount.toasts.linkFailed'), answer);
       } else {
-        // What else the service wrote may hold a key.
+        // The service's full message may contain a key, so it is not shown.
         toast.error(t('tunnels.playitAccount.toasts.linkFailed'), {
           description: t('tunnels.playitAccount.toasts.linkCodeInvalid'),
         });
@@ -73,7 +76,7 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
     await link();
     if (page.current === ownPage) setIsWaiting(false);
   };
-  /** Whatever is accepted in the browser afterwards has no effect. */
+  /** A confirmation in the browser after closing has no effect. */
   const close = () => {
     page.current += 1;
     setIsWaiting(false);

@@ -15,12 +15,15 @@ interface Props {
   readonly setShowLoginPrompt: (isShown: boolean) => void;
 }
 
-/** The account at the tunnel service: what it is, and the ways to another one. */
+/** The current account at the tunnel service, and ways to link another one. */
 export function PlayitAccountDialog(props: Props) {
   const { showGuestAccountInfo, setShowGuestAccountInfo, showLoginPrompt, setShowLoginPrompt } = props;
   const { t } = useTranslation('dashboard');
   const isGuest = useTunnelsStore(({ meta }) => meta.accountStatus === 'guest');
-  /** Of an agent that the account has no room for yet. A credential: it goes to the host and is never shown. */
+  /**
+   * The key of an agent that exceeds the account's limit. It is a secret: it goes to the host and is never
+   * shown.
+   */
   const [pendingAgentSecretKey, setPendingAgentSecretKey] = useState<string>();
   const [isOverLimit, setIsOverLimit] = useState(false);
   const close = () => setShowGuestAccountInfo(false);

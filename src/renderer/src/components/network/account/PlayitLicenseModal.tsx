@@ -7,7 +7,7 @@ interface Props {
   readonly onClose: () => void;
 }
 
-/** The licence of the program that carries the tunnels, in its own words. */
+/** The licence text of the tunnel agent. */
 export function PlayitLicenseModal({ open, onClose }: Props) {
   const { t } = useTranslation('common');
   return (

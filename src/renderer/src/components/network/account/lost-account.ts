@@ -5,12 +5,15 @@ import { isAccountLinked, useTunnelsStore } from '../../../stores/useTunnelsStor
 
 const ID = 'tunnel account is lost';
 
-/** The service knows this computer no more: until the user links an account again, nobody comes in from outside. */
+/**
+ * The service has removed this computer's agent: players outside cannot join until the user links an account
+ * again.
+ */
 export function tellAccountIsLost(): void {
   toast.error(t('tunnels.playitAgentInvalidated'), {
     id: ID,
     description: t('tunnels.playitAgentInvalidatedDesc'),
-    duration: Number.POSITIVE_INFINITY, // it may happen while nobody looks
+    duration: Number.POSITIVE_INFINITY, // the user may be away when this happens
     action: { label: t('sidebar.settings'), onClick: () => openDialog('settings') },
   });
   const stop = useTunnelsStore.subscribe((now, before) => {

@@ -6,7 +6,7 @@ const { site } = services.tunnels;
 export const PLAYIT_PAGES = {
   account: `${site}/account`,
   login: `${site}/login`,
-  /** Ends with the code that links a new account. */
+  /** The last page of this wizard shows the code that links a new account. */
   newAccount: `${site}/account/setup/wizard/new-account/third-party/third-party-select`,
 } as const;
 

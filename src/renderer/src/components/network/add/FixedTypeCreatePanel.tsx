@@ -16,16 +16,16 @@ const LABELS = {
 
 interface Props {
   readonly tunnelType: TunnelType;
-  /** All of the account. */
+  /** All tunnels of the account. */
   readonly tunnels: readonly TunnelInfo[];
   readonly limits: PlayitLimits;
   readonly hasAccount: boolean;
-  /** The one that makes room. */
+  /** The tunnel to delete to make room. */
   readonly deletedId: string | undefined;
   readonly onPick: (tunnelId: string) => void;
 }
 
-/** A new tunnel of a kind that is given; without room for it, in place of another one. */
+/** Creates a tunnel of a given type, if necessary by replacing another one. */
 export function FixedTypeCreatePanel(props: Props) {
   const { tunnelType, tunnels, limits, hasAccount, deletedId, onPick } = props;
   const { t } = useTranslation('dashboard');

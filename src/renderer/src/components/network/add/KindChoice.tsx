@@ -26,7 +26,7 @@ interface Props {
   readonly onLinkExisting: () => void;
 }
 
-/** The kinds of tunnel. Those that no longer fit stand together, below what can be done about it. */
+/** The types of tunnels to choose from. Unavailable ones are grouped below the ways to make room. */
 export function KindChoice({ kind, onChange, limits, isBedrockServer, onLinkExisting }: Props) {
   const { t } = useTranslation('dashboard');
   const [isExpanded, setIsExpanded] = useState(false);
@@ -42,7 +42,7 @@ export function KindChoice({ kind, onChange, limits, isBedrockServer, onLinkExis
     if (each === 'raw-tcp-udp') {
       return t(`${options}.rawTcpUdp.maxTooltip`, { tcpMax: tcp.max, udpMax: udp.max });
     }
-    // Who has a paid plan is not told to buy one.
+    // Users with a paid plan need no hint to upgrade.
     if (each === 'minecraft-java' && !hasPremium) return t(`${options}.java.maxTooltip`, { max: tcp.max });
     if (each === 'minecraft-java' || each === 'raw-tcp') {
       return t(`${options}.rawTcp.maxTooltip`, { max: tcp.max });

@@ -28,23 +28,23 @@ import { FixedTypeCreatePanel } from './FixedTypeCreatePanel';
 import { KindChoice } from './KindChoice';
 import { kindObstacle, needsPremium } from './kind-choices';
 
-/** Any kind may be made; or one that is given, in place of another tunnel where there is no room for it. */
+/** The user chooses the type, or the type is fixed and the new tunnel may replace another one. */
 type Mode =
   | {
       readonly fixedType?: false;
-      /** Begins with the tunnels that are there already. */
+      /** Opens with the list of existing tunnels. */
       readonly opensOnLink?: boolean;
       readonly onTunnelTypeChange: (kind: TunnelType) => void;
       readonly onConfirm: (region: PlayitCreationRegion) => void;
     }
   | {
       readonly fixedType: true;
-      /** Goes on after the dialog has closed. Fails when the creation does. */
+      /** Continues after the dialog has closed. Rejects when the creation fails. */
       readonly onCreateFixed: (
         deleteTunnelId: string | null,
         region: PlayitCreationRegion,
       ) => Promise<unknown>;
-      /** Goes on without any tunnel, where that is of use. */
+      /** Continues without a tunnel, where that is possible. */
       readonly onWithoutTunnel?: () => void;
     };
 
@@ -54,11 +54,11 @@ type Props = Mode & {
   /** The server that gets the tunnel. */
   readonly server: ServerRecord;
   readonly selectedTunnelType: TunnelType;
-  /** Only an answer of false keeps the dialog open. */
+  /** The dialog stays open only if this returns or resolves with false. */
   readonly onLinkExisting: (tunnelId: string) => unknown;
 };
 
-/** Where the tunnel will be, unless the user says otherwise: the usual region, if this kind can use it. */
+/** The region for a new tunnel: the user's choice, or the default region if this type supports it. */
 function useRegion(kind: TunnelType) {
   const hasRegions = useTunnelsStore(({ meta }) => meta.hasPremium === true);
   const usual = useUserPreferencesSelector(({ defaultPlayitRegion }) => defaultPlayitRegion);
@@ -68,7 +68,7 @@ function useRegion(kind: TunnelType) {
   return { hasRegions, region, choose };
 }
 
-/** Gets a server a tunnel: a new one, or one that is there already. */
+/** Creates a tunnel for a server, or links an existing one. */
 export function TunnelTypeDialog(props: Props) {
   const { open, onClose, server, selectedTunnelType: kind, onLinkExisting, fixedType } = props;
   const { t } = useTranslation(['dashboard', 'common']);

@@ -3,15 +3,15 @@ import { isTunnelType, TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
 import type { PlayitLimits } from '../limits/playit-limits';
 
-/** In the order in which they are offered; the others are for those who know what they need. */
+/** The common types, in the order of the dialog. The others are for advanced users. */
 export const MAIN_KINDS = ['minecraft-java', 'nethernet', 'mc-simple-voice-chat'] as const;
 export const ADVANCED_KINDS = ['minecraft-bedrock', 'raw-tcp', 'raw-tcp-udp'] as const;
 
-/** Without a paid plan the service refuses these, whatever room there is. */
+/** The service refuses these types without a paid plan, even if there is room. */
 export const needsPremium = (kind: TunnelType, { hasPremium }: Pick<PlayitLimits, 'hasPremium'>): boolean =>
   !hasPremium && (kind === 'nethernet' || kind.startsWith('raw-'));
 
-/** Why a tunnel of a kind cannot be made. "full" names no way out but a free place. */
+/** Why a tunnel of this type cannot be created. "full" only goes away when a tunnel is deleted. */
 type KindObstacle = 'bedrockServer' | 'premium' | 'full';
 
 export function kindObstacle(
@@ -24,7 +24,7 @@ export function kindObstacle(
   return limits.isAtLimit(kind) ? 'full' : undefined;
 }
 
-/** What most people want next on such a server, among the kinds for which there is room. */
+/** The most likely next type for this server among those with free room. */
 export function suggestedKind(
   { tcp, udp, hasPremium }: Pick<PlayitLimits, 'tcp' | 'udp' | 'hasPremium'>,
   isBedrockServer: boolean,
@@ -34,7 +34,9 @@ export function suggestedKind(
   return hasPremium ? 'nethernet' : 'mc-simple-voice-chat';
 }
 
-/** The allowances that are in the way of one more tunnel, and the tunnels of which any one makes room in all of them. */
+/**
+ * The quotas that block one more tunnel, and the tunnels whose deletion would free a place in all of them.
+ */
 export function replaceableTunnels(
   kind: TunnelType,
   tunnels: readonly TunnelInfo[],

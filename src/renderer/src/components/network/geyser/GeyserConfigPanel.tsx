@@ -22,7 +22,7 @@ interface Props {
   readonly geyser: ReturnType<typeof useGeyserConfigHealth>;
 }
 
-/** Bedrock players cannot join: says why, and mends it. */
+/** Explains why Bedrock players cannot join, and offers to fix Geyser's settings. */
 export function GeyserConfigBanner({ geyser }: Props) {
   const { t } = useTranslation('dashboard');
   const { issues, isRepatching, repatchConfig } = geyser;
@@ -42,7 +42,7 @@ export function GeyserConfigBanner({ geyser }: Props) {
   );
 }
 
-/** Whether Geyser's settings follow the tunnels by themselves. */
+/** The option that keeps Geyser's settings in line with the tunnels. */
 export function GeyserConfigPanel({ geyser, server }: Props & { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const { isRepatching, repatchConfig, manageGeyserConfig } = geyser;
@@ -56,7 +56,7 @@ export function GeyserConfigPanel({ geyser, server }: Props & { readonly server:
           {t('geyserConfig.autoManage.description')}
         </p>
       </div>
-      {/* Below the text where both do not fit. */}
+      {/* Wraps below the text when both do not fit. */}
       <div className="ml-auto flex items-center gap-4">
         <Button variant="quiet" loading={isRepatching} onClick={repatchConfig}>
           {t(isRepatching ? 'geyserConfig.actions.repatching' : 'geyserConfig.actions.repatchConfig')}

@@ -14,10 +14,10 @@ interface Props {
   readonly server: ServerRecord;
 }
 
-/** They say the same in their place, and whoever works there is not interrupted. */
+/** These tabs show the problem themselves, so the dialog does not interrupt the user there. */
 const TABS_THAT_TELL: readonly unknown[] = ['tunnels', 'console'];
 
-/** Asks once for each server whether its Geyser settings may be mended. */
+/** Asks once for each server whether to fix its Geyser settings. */
 export function GeyserConfigPrompt({ server }: Props) {
   const { t } = useTranslation('dashboard');
   const { issues, promptDismissed, isRepatching, repatchConfig } = useGeyserConfigHealth(server);
@@ -49,7 +49,7 @@ export function GeyserConfigPrompt({ server }: Props) {
   );
 }
 
-/** The same above the lines of the console, where one looks for why nobody can join. */
+/** The same message above the console, where users look for the reason when players cannot join. */
 export function GeyserConfigLine({ server }: Props) {
   const { t } = useTranslation('dashboard');
   const { issues, isRepatching, repatchConfig } = useGeyserConfigHealth(server);

@@ -18,7 +18,7 @@ const ISSUES = {
   wrong_provider_state: 'dashboard:geyserConfig.issues.wrongProviderState',
 } as const satisfies Record<GeyserConfigIssue, string>;
 
-/** What is wrong with Geyser's settings, in one line. */
+/** The problems of Geyser's settings in one line. */
 export const formatGeyserConfigIssuesSummary = (issues: readonly GeyserConfigIssue[]): string =>
   (Object.keys(ISSUES) as GeyserConfigIssue[])
     .filter((issue) => issues.includes(issue))
@@ -30,7 +30,7 @@ interface Checked {
   readonly health: GeyserConfigHealth | null;
 }
 
-/** Whether Geyser's settings let Bedrock players in, and what can be done where they do not. */
+/** Whether Geyser's settings let Bedrock players join, and the actions to fix them. */
 export function useGeyserConfigHealth(server: ServerRecord) {
   const { id: serverId, tunnels: links, selectedPlugins, required_mods } = server;
   const tunnels = useTunnelsStore((state) => state.tunnels);
@@ -39,7 +39,7 @@ export function useGeyserConfigHealth(server: ServerRecord) {
   const { isBusy: isRepatching, during } = useBusy();
   const lastCheck = useRef(0);
 
-  /** Only the newest check tells how things are. A failed one tells nothing. */
+  /** Only the latest check counts, and a failed one changes nothing. */
   const refreshHealth = useCallback(async () => {
     lastCheck.current += 1;
     const check = lastCheck.current;
@@ -51,7 +51,7 @@ export function useGeyserConfigHealth(server: ServerRecord) {
     }
   }, [serverId]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these may have changed what is right.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of any of these may change the result.
   useEffect(() => {
     if (isGeyserServer) void refreshHealth();
     return () => {
@@ -85,7 +85,7 @@ export function useGeyserConfigHealth(server: ServerRecord) {
     isGeyserServer,
     manageGeyserConfig: isGeyserConfigManaged(server),
     promptDismissed: server.geyserConfigPatchPromptDismissed === true,
-    /** What is wrong; nothing while all is well, or not known. */
+    /** Undefined while there is no problem or no result. */
     issues: health && !health.healthy && health.issues.length > 0 ? health.issues : undefined,
     isRepatching,
     repatchConfig: () => void repatchConfig(),
@@ -105,7 +105,7 @@ export async function setManageGeyserConfig(serverId: string, isManaged: boolean
   }
 }
 
-/** The question does not come again for this server. */
+/** Does not ask about this server again. */
 export const dismissGeyserPrompt = (serverId: string): void =>
   void host()
     .ipc.invoke(IPC_CHANNELS.UPDATE_SERVER, { serverId, updates: { geyserConfigPatchPromptDismissed: true } })

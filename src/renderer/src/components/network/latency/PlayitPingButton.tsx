@@ -6,7 +6,7 @@ import { IconButton } from '../../ui/IconButton';
 
 const open = () => openDialog('playit-ping');
 
-/** Opens the test of all places of the tunnel service. */
+/** Opens the latency test of all locations of the tunnel service. */
 export function PlayitPingButton({ iconOnly = false }: { readonly iconOnly?: boolean }) {
   const { t } = useTranslation('common');
   if (iconOnly) {

@@ -23,7 +23,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** How far away every place of the tunnel service is. Without anybody who looks, nothing is measured. */
+/** The latency of each location of the tunnel service. Measurements run only while the dialog is open. */
 export function PlayitPingModal({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
   const { allResults, fullTestStatus } = usePlayitPingStore();
@@ -93,7 +93,7 @@ export function PlayitPingModal({ open, onOpenChange }: Props) {
   );
 }
 
-/** The way that most tunnels take. */
+/** The global address, which most tunnels use. */
 function AnycastResult({ isAdvanced }: { readonly isAdvanced: boolean }) {
   const { t } = useTranslation('common');
   const anycast = usePlayitPingStore(({ targets }) => targets.GlobalAnycast);
@@ -122,7 +122,7 @@ function AnycastResult({ isAdvanced }: { readonly isAdvanced: boolean }) {
       </div>
       {result && (
         <Tooltip text={t('playitPing.ipExplanation')}>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: what it means is told to the keyboard, too. */}
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users need the focus to see the tooltip. */}
           <span tabIndex={0} className="rounded-md">
             <Badge tone={result.clientIpChanged ? 'starting' : 'plain'}>{ipText(result, t)}</Badge>
           </span>

@@ -8,7 +8,9 @@ import { latencyOfMeasurement } from './latencies';
 import { ms } from './ping-report';
 import { runTargetTest, usePlayitPingStore } from './usePlayitPingStore';
 
-/** How good the way to one place is. It is measured when it comes into sight; a press shows all places. */
+/**
+ * The latency to one location, measured when this component mounts. A click opens the test of all locations.
+ */
 export function PlayitPingSignal({ targetId }: { readonly targetId: PingTargetId }) {
   const { t } = useTranslation('common');
   const latency = latencyOfMeasurement(usePlayitPingStore(({ targets }) => targets[targetId]));

@@ -1,6 +1,6 @@
 import type { PlayitPingSummary } from '#shared/types/contract/network/latency';
 
-/** By the number that the tunnel service gives each: not every answer brings the name. */
+/** By the id of the tunnel service, because some answers contain only that. */
 const NAMES: Readonly<Record<number, string>> = {
   2: 'FremontCa',
   7: 'Atlanta',
@@ -28,8 +28,8 @@ const NAMES: Readonly<Record<number, string>> = {
 
 type Answer = Pick<PlayitPingSummary, 'dc' | 'dc_id' | 'region'>;
 
-/** Empty when nobody knows it. */
+/** Empty for an unknown id. */
 export const dataCentreOf = ({ dc, dc_id }: Omit<Answer, 'region'>): string => dc || NAMES[dc_id] || '';
 
-/** Where an answer came from: "Frankfurt2 / Germany". */
+/** The location that answered: "Frankfurt2 / Germany". */
 export const pop = (summary: Answer): string => `${dataCentreOf(summary) || '—'} / ${summary.region || '—'}`;

@@ -8,7 +8,7 @@ import { type Measurement, runTargetTest, usePlayitPingStore } from './usePlayit
 export const latencyIn = (summary: PlayitPingSummary | undefined): Latency | undefined =>
   summary && (summary.error || !Number.isFinite(summary.latencyAvg) ? 'failed' : summary.latencyAvg);
 
-/** The figure; or what there is to say while there is none. */
+/** The latency, or the state of the measurement while there is none. */
 export function latencyOfMeasurement(measurement: Measurement | undefined): Latency | undefined {
   if (measurement?.status === 'testing') return 'testing';
   return measurement?.status === 'error' ? 'failed' : latencyIn(measurement?.result);
@@ -19,17 +19,19 @@ const rankOf = (latency: Latency | undefined): readonly [group: number, latency:
   return [latency === 'failed' ? 2 : 1, 0];
 };
 
-/** All places: the global one, then the nearest first, then those not measured, and last what does not answer. */
+/**
+ * The global location first, then the nearest ones, those not measured, and at last those that do not answer.
+ */
 export function getSortedPingTargets(results: PlayitPingResults): readonly PingTargetId[] {
   const [global, ...places] = PING_TARGET_IDS.map((id) => ({ id, rank: rankOf(latencyIn(results[id])) }));
   const sorted = places.sort(({ rank: one }, { rank: other }) => one[0] - other[0] || one[1] - other[1]);
   return [...(global ? [global] : []), ...sorted].map(({ id }) => id);
 }
 
-/** More at a time would slow each other down. */
+/** More parallel measurements would distort each other. */
 const WORKERS = 3;
 
-/** Measures the regions in which tunnels can be made, for as long as they are on show. */
+/** Measures the regions that can host tunnels while the component is mounted. */
 export function useRegionLatencies(): Latencies {
   const targets = usePlayitPingStore((state) => state.targets);
   useEffect(() => {

@@ -6,7 +6,7 @@ import { pop } from './data-centres';
 /** Milliseconds, always with one decimal place. */
 export const ms = (value: number): string => value.toFixed(1);
 
-/** What became of the address of this network during the measurement. */
+/** How the measurement treated the user's public IP address. */
 export const ipText = (
   { clientIpCheckAvailable, clientIpChanged }: PlayitPingSummary,
   t: Lookup<'common'>,
@@ -15,7 +15,7 @@ export const ipText = (
   return t(clientIpChanged ? 'playitPing.ipChanged' : 'playitPing.ipStable');
 };
 
-/** The whole test as plain text, for somebody who is asked for help. */
+/** The whole test as plain text, for support. */
 export function pingReport(results: PlayitPingResults, isAdvanced: boolean, t: Lookup<'common'>): string {
   const best = getBestTargetId(results);
   const lines = PING_TARGET_IDS.map((id) => {

@@ -13,7 +13,7 @@ const WAYS_IN = {
   bedrock: ['nethernet', 'minecraft-bedrock', 'raw-tcp-udp'],
 } as const satisfies Record<string, readonly TunnelType[]>;
 
-/** The place through which players come: that of the main tunnel or, without one, of the first that lets them in. */
+/** The location that players connect through: that of the main tunnel, or else of the first suitable one. */
 export function getServerPingTargetId(
   server: Pick<ServerRecord, 'id' | 'serverType' | 'tunnels'>,
   tunnels: readonly TunnelInfo[],
@@ -30,7 +30,10 @@ export function getServerPingTargetId(
   return getTunnelPingTargetId(way?.tunnel?.region);
 }
 
-/** Measures the way into each running server, so that it is known when somebody looks: as it starts, and when it changes. */
+/**
+ * Measures the latency of each running server when it starts or its tunnel changes, so that it is known when
+ * needed.
+ */
 export function followRunningServers(): () => void {
   const measure = (isMeant = (_serverId: string) => true) => {
     const { statuses } = useServerStatusStore.getState();

@@ -3,25 +3,25 @@ import { getBestTargetId, type PingTargetId } from '#shared/rules/playit-ping';
 import type { PlayitPingResults, PlayitPingSummary } from '#shared/types/contract/network/latency';
 import { host } from '../../../lib/host';
 
-/** What is known of the way to one place. */
+/** The measurements of one location. */
 export interface Measurement {
   readonly status: 'testing' | 'complete' | 'error';
-  /** The last one, also while the next one is on its way. */
+  /** The last result, kept while the next measurement runs. */
   readonly result?: PlayitPingSummary;
-  /** When the last test ended, in milliseconds since the epoch. */
+  /** The end of the last test, in milliseconds since the epoch. */
   readonly testedAt: number;
 }
 
 interface PlayitPingState {
   readonly targets: Readonly<Partial<Record<PingTargetId, Measurement>>>;
-  /** Those of the current test of all places, or of the last one. */
+  /** The results of the running test of all locations, or of the last one. */
   readonly allResults: PlayitPingResults;
   readonly fullTestStatus: 'idle' | 'running' | 'complete' | 'error';
-  /** 0 while no test of all places has come to its end since the last one was begun. */
+  /** 0 until the first test of all locations has completed, and while a new one runs. */
   readonly lastFullTestAt: number;
 }
 
-/** How far away the places of the tunnel service are. All screens share it, so that each place is measured once. */
+/** The latencies of the tunnel service's locations, shared by all screens so that each is measured once. */
 export const usePlayitPingStore = create<PlayitPingState>()(() => ({
   targets: {},
   allResults: {},
@@ -49,37 +49,37 @@ function beginMeasurement(id: PingTargetId): Measurement {
   return begun;
 }
 
-/** Measures the way to one place, unless that is going on or was done a moment ago. */
+/** Measures one location, unless that is running or happened a moment ago. */
 export async function runTargetTest(id: PingTargetId): Promise<void> {
   const { targets, fullTestStatus } = getState();
   const before = targets[id];
   if (before?.status === 'testing' || Date.now() - (before?.testedAt ?? 0) < TARGET_FRESH_MS) return;
-  // The test of all places begins with this one.
+  // The test of all locations starts with this one.
   if (id === 'GlobalAnycast' && fullTestStatus === 'running') return;
   const begun = beginMeasurement(id);
   const outcome = await host()
     .testPlayitTarget(id)
     .then(measured, (): Measurement => ({ status: 'error', testedAt: Date.now() }));
-  // A test of all places that was begun meanwhile has taken this over.
+  // A test of all locations that started meanwhile has replaced this measurement.
   if (getState().targets[id] === begun) note(id, outcome);
 }
 
-/** The test of all places that is listened to. */
+/** The id of the running test of all locations. Events of earlier tests are ignored. */
 let activeRun: string | undefined;
 
 function noteProgress(id: PingTargetId, summary: PlayitPingSummary): void {
   setState(({ allResults }) => ({ allResults: { ...allResults, [id]: summary } }));
-  // One that is being measured on its own gets that result.
+  // A location that is being measured separately gets that result instead.
   if (id === 'GlobalAnycast' || getState().targets[id]?.status !== 'testing') note(id, measured(summary));
 }
 
-/** Nobody measures it any more: what was known before counts again. */
+/** Stops the measurement of the global location, and restores its last result. */
 function endAnycast(): void {
   const { GlobalAnycast: before } = getState().targets;
   if (before?.status === 'testing') note('GlobalAnycast', before.result && measured(before.result));
 }
 
-/** Measures the ways to all places, in place of such a test that is under way. */
+/** Measures all locations. A running test of all locations is replaced. */
 export async function runFullTest(): Promise<void> {
   cancelFullTest();
   const runId = crypto.randomUUID();
@@ -105,19 +105,19 @@ export async function runFullTest(): Promise<void> {
   }
 }
 
-/** What was measured so far stays. */
+/** Keeps the results so far. */
 export function cancelFullTest(): void {
   const runId = activeRun;
   if (!runId) return;
   activeRun = undefined;
   host()
     .cancelPlayitPingTest(runId)
-    .catch(() => {}); // its answer is not waited for any more
+    .catch(() => {}); // the test is over for the window either way
   setState({ fullTestStatus: 'idle' });
   endAnycast();
 }
 
-/** For somebody who wants to see all places: the last test of them will do for a while. */
+/** Starts a new test of all locations, unless the last one is recent. */
 export function refreshFullTest(): void {
   const { fullTestStatus, lastFullTestAt } = getState();
   if (fullTestStatus === 'running' || Date.now() - lastFullTestAt < FULL_TEST_FRESH_MS) return;

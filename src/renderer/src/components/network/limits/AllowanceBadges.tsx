@@ -10,12 +10,12 @@ const ALLOWANCES = [
 
 interface Props {
   readonly limits: PlayitLimits;
-  /** Explains an allowance that is used up. */
+  /** Opens an explanation of an exhausted quota. */
   readonly onAsk?: (quota: 'tcp' | 'udp') => void;
   readonly className?: string;
 }
 
-/** How many tunnels there are, and how many there may be. */
+/** The number of tunnels in each quota, and the limit. */
 export function AllowanceBadges({ limits, onAsk, className }: Props) {
   const { t } = useTranslation('dashboard');
   return (

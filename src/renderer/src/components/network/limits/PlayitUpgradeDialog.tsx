@@ -10,7 +10,7 @@ export type Quota = 'tcp' | 'udp' | 'both';
 interface Props {
   readonly open: boolean;
   readonly onClose: () => void;
-  /** Which allowance is used up. */
+  /** The exhausted quota. */
   readonly quota: Quota;
   readonly limits: PlayitLimits;
   readonly onLinkExisting?: () => void;
@@ -28,7 +28,7 @@ const PLANS = {
     both: 'tunnels.upgrade.limitBoth',
     waysOn: [['tunnels.upgrade.itemUpgradeBold', 'tunnels.upgrade.itemUpgradeDesc'], ...WITHIN_ACCOUNT],
   },
-  // There is nothing more to buy.
+  // There is no higher plan.
   premium: {
     single: 'tunnels.upgrade.allUsedSingle',
     both: 'tunnels.upgrade.allUsedBoth',
@@ -36,7 +36,7 @@ const PLANS = {
   },
 } as const;
 
-/** Why no further tunnel fits, and the ways on. */
+/** Explains why no more tunnels fit, and what the user can do. */
 export function PlayitUpgradeDialog(props: Props) {
   const { open, onClose, quota, limits, onLinkExisting, onLinkAccount } = props;
   const { t } = useTranslation('dashboard');

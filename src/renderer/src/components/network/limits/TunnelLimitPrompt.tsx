@@ -11,7 +11,7 @@ import { TunnelPicker } from '../links/TunnelPicker';
 import type { TunnelUse } from '../links/tunnel-use';
 import { findCompanionTunnelForSameServer, type PlayerKind, playerKindOf } from './companion';
 
-/** What a new server gets instead of new tunnels. */
+/** The existing tunnels for a new server, or none. */
 interface TunnelLimitChoice {
   readonly javaTunnelId: string | null;
   readonly bedrockTunnelId: string | null;
@@ -24,7 +24,7 @@ interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
   readonly onTunnelSelected: (choice: TunnelLimitChoice) => void;
-  /** Whether the server is for one kind of player, or for both. */
+  /** "geyser" for a server that needs tunnels for Java and Bedrock players. */
   readonly mode?: 'single' | 'geyser';
   readonly javaLimitReached?: boolean;
   readonly bedrockLimitReached?: boolean;
@@ -32,23 +32,23 @@ interface Props {
 
 const WITHOUT = 'without';
 
-/** No further tunnel fits: the new server takes over existing ones, or starts without. */
+/** Shown when no more tunnels fit: the new server takes over existing ones, or starts without. */
 export function TunnelLimitPrompt(props: Props) {
   const { open, onOpenChange, onTunnelSelected, mode = 'single' } = props;
   const { javaLimitReached, bedrockLimitReached } = props;
   const { t } = useTranslation('setup');
   const ofAccount = useTunnelsStore((state) => state.tunnels);
   const [choice, setChoice] = useState<Tunnels | typeof WITHOUT>({});
-  /** In use by a server: asked about before it counts. */
+  /** A tunnel of another server, which the user has to confirm. */
   const [asked, setAsked] = useState<{ readonly tunnel: TunnelInfo; readonly serverName: string }>();
   const [isAsking, setIsAsking] = useState(false);
-  // A tunnel that was given away once is not given to the next server by itself.
+  // A choice for one server must not apply to the next.
   useOnOpening(open, () => {
     setChoice({});
     setIsAsking(false);
   });
   const isPair = mode === 'geyser';
-  // Geyser takes no players from plain UDP tunnels.
+  // Geyser does not support plain UDP tunnels.
   const all = isPair ? ofAccount.filter(({ tunnelType }) => tunnelType !== 'minecraft-bedrock') : ofAccount;
   const isFull = { java: javaLimitReached === true, bedrock: bedrockLimitReached === true };
   const chosen: Tunnels = choice === WITHOUT ? {} : choice;

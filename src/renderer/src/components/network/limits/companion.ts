@@ -9,7 +9,7 @@ export const playerKindOf = ({ tunnelType }: Pick<TunnelInfo, 'tunnelType'>): Pl
   return tunnelType === 'nethernet' || tunnelType === 'minecraft-bedrock' ? 'bedrock' : undefined;
 };
 
-/** The tunnel for the other players that the same server has, so that both are taken over as a pair. */
+/** The same server's tunnel for the other kind of player, so that both can be taken over together. */
 export function findCompanionTunnelForSameServer(
   tunnelId: string,
   wanted: PlayerKind,

@@ -4,7 +4,7 @@ import { isTunnelType, TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { TunnelAllowance, TunnelGlobalMeta, TunnelInfo } from '#shared/types/tunnels';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 
-/** What a free account may have of each protocol, for as long as the service has not told. */
+/** The free plan's limit for each protocol, used until the service has sent the real one. */
 const FALLBACK_PLAYIT_TUNNEL_LIMIT = 4;
 
 interface Allowance {
@@ -16,18 +16,18 @@ interface Allowance {
 export interface PlayitLimits {
   readonly tcp: Allowance;
   readonly udp: Allowance;
-  /** Tunnels that use the TCP allowance. */
+  /** The number of tunnels in the TCP quota. */
   readonly javaCount: number;
   readonly bedrockCount: number;
   readonly voiceChatCount: number;
-  /** A paid plan, which also gives out plain ports. Regions need `hasPremium` of the account itself. */
+  /** A paid plan, or an account with plain ports. For regions, check `hasPremium` of the account instead. */
   readonly hasPremium: boolean;
   readonly bothAtLimit: boolean;
-  /** Whether one more tunnel of this kind does not fit. */
+  /** Whether there is no room for one more tunnel of this type. */
   readonly isAtLimit: (tunnelType: string) => boolean;
 }
 
-/** The service also counts what it has not listed yet. */
+/** The service also counts tunnels that it does not list yet. */
 function allowanceOf(listed: number, told: TunnelAllowance | undefined): Allowance {
   const max = told?.allowed ?? FALLBACK_PLAYIT_TUNNEL_LIMIT;
   const used = Math.max(listed, told?.claimed ?? 0);
@@ -60,7 +60,7 @@ export function computePlayitLimits(
   };
 }
 
-/** The allowances of the account, as they are now. */
+/** The current quotas of the account. */
 export function usePlayitLimits(): PlayitLimits {
   const tunnels = useTunnelsStore((state) => state.tunnels);
   const meta = useTunnelsStore((state) => state.meta);

@@ -13,15 +13,15 @@ interface Props {
   readonly label: string;
   readonly tunnels: readonly TunnelInfo[];
   readonly value: string | undefined;
-  /** Also called for the tunnel that is chosen already. */
+  /** Also called when the user picks the selected tunnel again. */
   readonly onPick: (tunnel: TunnelInfo, use: TunnelUse) => void;
-  /** What stands there when there is nothing to choose. */
+  /** Shown when there are no tunnels. */
   readonly empty: string;
 }
 
 const COLUMNS = 'grid grid-cols-[6rem_minmax(0,1.1fr)_minmax(0,1fr)_2.75rem_4.25rem] items-center gap-2 px-3';
 
-/** Tunnels to choose one from, with what one has to know before one takes it from somebody. */
+/** A list of tunnels to choose from, which shows what server uses each tunnel. */
 export function TunnelPicker({ label, tunnels, value, onPick, empty }: Props) {
   const { t } = useTranslation('dashboard');
   return (
@@ -60,7 +60,7 @@ function TunnelTableRow({ tunnel, onPick }: RowProps) {
         'relative h-10 border-b text-xs transition-colors last:rounded-b-[11px] last:border-b-0 hover:bg-raised/50 has-data-[state=checked]:bg-accent-soft',
       )}
     >
-      {/* The control lies under the texts and fills the row. */}
+      {/* The radio button lies below the texts and fills the row, so that the whole row is clickable. */}
       <RadioGroup.Item
         value={tunnel.tunnelId}
         aria-labelledby={`${id}-address`}
@@ -102,7 +102,7 @@ function TunnelTableRow({ tunnel, onPick }: RowProps) {
   );
 }
 
-/** So much of a long name stays at its end, by which servers with names of one kind are told apart. */
+/** The last characters of a long name stay visible, because similar names differ at their end. */
 const ENDING_LETTERS = 8;
 
 function ServerName({ name, isMuted }: { readonly name: string; readonly isMuted: boolean }) {
@@ -122,7 +122,7 @@ function ServerName({ name, isMuted }: { readonly name: string; readonly isMuted
 
 interface CellProps {
   readonly id?: string;
-  /** The whole text, for a cell that is cut. */
+  /** The full text of a truncated cell. */
   readonly title?: string;
   readonly children: ReactNode;
 }

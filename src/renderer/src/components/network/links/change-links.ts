@@ -8,8 +8,8 @@ type Links = readonly ServerTunnelLink[];
 let lastChange: Promise<unknown> = Promise.resolve();
 
 /**
- * Changes which tunnels a server has. The host takes whole lists, so each change starts from what the one before has
- * left: the store holds it when the host has answered.
+ * Changes the tunnels of a server. The host takes whole lists, so each change waits for the previous one and starts from
+ * its result.
  */
 export function changeLinks(serverId: string, change: (links: Links) => Links): Promise<void> {
   const run = async () => {

@@ -3,8 +3,8 @@ import type { ServerRecord, ServerTunnelLink } from '#shared/types/server-record
 import type { TunnelInfo } from '#shared/types/tunnels';
 
 /**
- * The main tunnels for Bedrock players that lead nowhere any more: Geyser has given up plain UDP. They stay as they are
- * on a Bedrock server.
+ * Main tunnels for Bedrock players that no longer work, because Geyser has dropped plain UDP tunnels. Bedrock servers
+ * still use them.
  */
 export const legacyLinks = (
   { id, serverType, tunnels: links = [] }: Pick<ServerRecord, 'id' | 'serverType' | 'tunnels'>,

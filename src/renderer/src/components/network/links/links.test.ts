@@ -107,7 +107,7 @@ it.each([
   ['minecraft-java', 25565, '25565', true],
   ['minecraft-java', 25566, 25565, false],
   ['minecraft-java', 25566, undefined, true],
-  // These have a port of their own, and would never be at work otherwise.
+  // These tunnels use their own port, so the server's port does not matter.
   ['nethernet', 19132, 25565, true],
   ['mc-simple-voice-chat', 24454, 25565, true],
 ] as const)('a %s tunnel to port %s serves a server at %s: %s', (tunnelType, localPort, port, matches) => {

@@ -4,16 +4,16 @@ import { useServerListStore } from '../../../stores/useServerListStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { serverOfTunnel } from './tunnel-use';
 
-/** The tunnel service usually answers within this. */
+/** The tunnel service usually answers within this time. */
 const PATIENCE_MS = 2000;
 
-/** Whether another server, such as the original of a copy, has tunnels of a server that was just removed. */
+/** Whether another server, such as the original of a copy, uses the tunnels of the removed server. */
 export const hasSharedTunnels = ({ id, tunnels = [] }: Pick<ServerRecord, 'id' | 'tunnels'>): boolean => {
   const others = useServerListStore.getState().servers.filter((server) => server.id !== id);
   return tunnels.some(({ tunnelId }) => serverOfTunnel(others, tunnelId));
 };
 
-/** Whether the tunnels of a server that was just removed are deleted, too. Those that another server has are not. */
+/** Whether the removed server's tunnels were deleted too. Tunnels that another server uses are kept. */
 export function haveTunnelsGone({ tunnels = [] }: Pick<ServerRecord, 'tunnels'>): Promise<boolean> {
   const areGone = () => {
     const { servers } = useServerListStore.getState();

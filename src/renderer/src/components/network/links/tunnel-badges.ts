@@ -1,6 +1,6 @@
 import type { TunnelType } from '#shared/types/tunnels';
 
-/** What each kind is called where it only has to be told from the others. */
+/** Short names of the tunnel types. */
 export const TYPE_BADGES = {
   'minecraft-java': 'tunnels.row.badgeJava',
   nethernet: 'tunnels.row.badgeNethernet',
@@ -10,7 +10,7 @@ export const TYPE_BADGES = {
   'raw-tcp-udp': 'tunnels.row.badgeRawTcpUdp',
 } as const satisfies Record<TunnelType, string>;
 
-/** The same where they stand in a narrow column. */
+/** Shorter names for narrow columns. */
 export const SHORT_TYPE_BADGES = {
   'minecraft-java': 'tunnels.typeDialog.badges.java',
   nethernet: 'tunnels.typeDialog.badges.nethernet',

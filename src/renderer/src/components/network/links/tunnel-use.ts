@@ -7,14 +7,14 @@ import { useServerPropertiesStore } from '../../../stores/useServerPropertiesSto
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 
-/** The first server that has the tunnel. Copies of a server have the same ones. */
+/** The first server with this tunnel. Copies of a server have the same tunnels. */
 export const serverOfTunnel = (
   servers: readonly ServerRecord[],
   tunnelId: string,
 ): ServerRecord | undefined =>
   servers.find(({ tunnels }) => tunnels?.some((link) => link.tunnelId === tunnelId));
 
-/** The server that players come to through the tunnel now, or the first that has it. */
+/** The server that currently receives the tunnel's players, or else the first one with this tunnel. */
 export const userOfTunnel = (
   servers: readonly ServerRecord[],
   tunnelId: string,
@@ -25,8 +25,8 @@ export const isRunning = (status: ServerStatus | undefined): boolean =>
   status === 'online' || status === 'starting';
 
 /**
- * Whether a tunnel leads to where its server listens. Only of the Java port the window knows where that is; the others
- * lead to a port of their own, and count as right.
+ * Whether a tunnel leads to the port of its server. The window knows only the Java port; other tunnel types have their
+ * own port and count as correct.
  */
 export const doPortsMatch = (
   { tunnelType, localPort }: Pick<TunnelInfo, 'tunnelType' | 'localPort'>,
@@ -36,14 +36,16 @@ export const doPortsMatch = (
 
 export interface TunnelUse {
   readonly isLinked: boolean;
-  /** Players may be coming through it at this moment. */
+  /** Players may be connected through the tunnel now. */
   readonly isInUse: boolean;
   readonly linkedServerName: string | null;
   readonly isEnabled: boolean;
   readonly portMatches: boolean;
 }
 
-/** Whose tunnel it is, and whether it is at work: for the given server, or for whichever has it. */
+/**
+ * The server of a tunnel, and whether the tunnel works for it. Without `serverId`, the server is looked up.
+ */
 export function useTunnelStatus(tunnelId: string, serverId?: string): TunnelUse {
   const tunnel = useTunnelsStore(({ tunnels }) => tunnels.find((each) => each.tunnelId === tunnelId));
   const server = useServerListStore(({ servers }) =>

@@ -8,7 +8,9 @@ import { computePlayitLimits } from '../limits/playit-limits';
 import { addTunnel, moveTunnel } from '../tab/tunnel-work';
 import { fetchAgentData } from '../tunnel-requests';
 
-/** What runs beside a Java server and has a tunnel of its own, with what the server's record calls that one. */
+/**
+ * The extra tunnels of a Java server, with the field that marks each as the main one in the server's record.
+ */
 const MAIN_FLAGS = { nethernet: 'mainBedrock', 'mc-simple-voice-chat': 'mainVoiceChat' } as const;
 
 export type CompanionTunnelType = keyof typeof MAIN_FLAGS;
@@ -23,10 +25,10 @@ export function hasCompanionTunnel(serverId: string, kind: CompanionTunnelType):
   );
 }
 
-/** The account is read in the first seconds after the start. A silent service is not waited for any longer. */
+/** How long to wait for the account data after the application's start, if the tunnel service is slow. */
 const ACCOUNT_MS = 5000;
 
-/** Reads what the account may have, and waits for the account when the application has only just started. */
+/** Reads the account's quotas. Right after the application's start, it first waits for the account data. */
 export async function readAllowances(): Promise<void> {
   const isKnown = () => {
     const { hasPremium, accountStatus, agentFailure } = useTunnelsStore.getState().meta;
@@ -36,27 +38,27 @@ export async function readAllowances(): Promise<void> {
   await fetchAgentData().catch(() => {});
 }
 
-/** Whether the user decides: there is one already that would do, or the account gives no other one. */
+/** Whether the user has to choose: a suitable tunnel exists already, or no new one can be created. */
 export function shouldPromptForQuickSetupTunnel(kind: CompanionTunnelType): boolean {
   const { tunnels, meta } = useTunnelsStore.getState();
   const limits = computePlayitLimits(tunnels, meta);
   return (
     tunnels.some(({ tunnelType }) => tunnelType === kind) ||
     meta.accountStatus === 'unlinked' ||
-    // As long as the account is not known, it may have it.
+    // Until the plan is known, it is assumed to allow this type.
     (meta.hasPremium === false && needsPremium(kind, limits)) ||
     limits.isAtLimit(kind)
   );
 }
 
-/** Makes a tunnel and has the players of the server come through it. Returns whether they do. */
+/** Creates a tunnel and makes it the server's main one. Resolves with true on success. */
 export const makeCompanionTunnel = (
   server: ServerRecord,
   kind: CompanionTunnelType,
   region?: PlayitCreationRegion,
 ): Promise<boolean> => addTunnel(server, kind, { region, isMain: true });
 
-/** The same with a tunnel that is there, whoever has it now. */
+/** Makes an existing tunnel the server's main one, also if it belongs to another server. */
 export async function takeCompanionTunnel(server: ServerRecord, tunnelId: string): Promise<boolean> {
   const tunnel = knownTunnel(tunnelId);
   return tunnel !== undefined && moveTunnel(server, tunnel, { isMain: true });

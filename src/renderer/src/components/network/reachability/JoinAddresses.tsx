@@ -15,7 +15,7 @@ import { PublicStatusIndicator } from './PublicStatusIndicator';
 const BOX =
   'flex h-8 min-w-44 shrink-[99999] items-center gap-1.5 rounded-lg border border-line-strong bg-card pr-1 pl-2';
 
-/** How players join: the first address stands open, and a list has room for all of them. */
+/** The addresses for players: the first is always visible, the others are in a list. */
 export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const isOnline = useLiveStatus(server.id, ({ status }) => status) === 'online';

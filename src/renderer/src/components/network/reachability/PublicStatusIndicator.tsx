@@ -9,9 +9,9 @@ import { Tooltip } from '../../ui/Tooltip';
 import { useTunnelStatus } from '../links/tunnel-use';
 import { type PublicStatus, publicStatusOf } from './public-status';
 
-/** The host may be unable to find out. */
+/** After this time without a result, the status counts as unknown. */
 const PATIENCE_MS = 12_000;
-/** A check that ends at once is seen all the same. */
+/** The minimum time that a running check is shown. */
 const SEEN_MS = 400;
 
 const LOOKS = {
@@ -23,18 +23,18 @@ const LOOKS = {
 
 interface Props {
   readonly serverId: string;
-  /** The one that Java players come through. */
+  /** The tunnel for Java players. */
   readonly tunnelId: string;
 }
 
-/** Whether players on the internet can come into a running server. A press looks at once. */
+/** Whether players on the internet can join a running server. A click checks again. */
 export function PublicStatusIndicator({ serverId, tunnelId }: Props) {
   const { t } = useTranslation('dashboard');
   const isReachable = useLiveStatus(serverId, ({ reachability }) => reachability?.java);
   const { isInUse } = useTunnelStatus(tunnelId, serverId);
   const [isLate, setIsLate] = useState(false);
   const [checks, setChecks] = useState(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another server or tunnel gets the same patience.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: restarts for another server or tunnel.
   useEffect(() => {
     setIsLate(false);
     const timer = setTimeout(() => setIsLate(true), PATIENCE_MS);
@@ -43,7 +43,7 @@ export function PublicStatusIndicator({ serverId, tunnelId }: Props) {
 
   const check = async () => {
     setChecks((count) => count + 1);
-    // What it finds out comes with the server's status.
+    // The result arrives with the server's status.
     await host()
       .publicStatus.checkJava(serverId)
       .catch(() => {});

@@ -9,13 +9,13 @@ import { useTakenTunnel, useTunnelOutage } from './join-addresses';
 
 interface Props {
   readonly server: ServerRecord;
-  /** Absent while the tunnels are shown. */
+  /** Undefined while the tunnels are already shown. */
   readonly openTunnels?: () => void;
 }
 
 /**
- * Says why players outside cannot join a server that runs beside its copy, whose host has no tunnel or whose tunnels do not
- * connect, and leads to its tunnels.
+ * Explains why players outside cannot join a running server: a copy of it uses the tunnel, or the tunnel does not
+ * connect. Links to the tunnels.
  */
 export function TakenTunnelNotice({ server, openTunnels }: Props) {
   const { t } = useTranslation('dashboard');
@@ -25,7 +25,7 @@ export function TakenTunnelNotice({ server, openTunnels }: Props) {
   const outage = useTunnelOutage(server);
   const reason = isWithout
     ? failureText({ code: 'hostWithoutTunnel', values: {} })
-    : (taken ?? (openTunnels && outage)); // the tunnels themselves show the outage
+    : (taken ?? (openTunnels && outage)); // the tunnels tab shows the outage itself
   if (!reason) return null;
   return (
     <Notice

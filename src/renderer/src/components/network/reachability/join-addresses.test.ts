@@ -26,7 +26,7 @@ it.each([
     [JAVA, { ...NETHERNET, domain: 'fox.example' }],
     ['Java 203.0.113.2:4000', 'Bedrock fox.example:19132'],
   ],
-  // Geyser is found by its name alone, and no longer through plain ports.
+  // Geyser is reachable only by its domain, and no longer through plain ports.
   ['paper', [NETHERNET], []],
   ['paper', [PLAIN], []],
   ['bedrock', [PLAIN], ['Bedrock 203.0.113.2:4000']],
@@ -57,7 +57,7 @@ it('the address of a tunnel belongs to the one server that players meet there, o
   expect(publicJoinAddresses(original, shared)).toMatchObject([{ host: 'fox.example' }]);
   expect(publicJoinAddresses(copy, shared)).toEqual([]);
   expect([takerOfTunnels(original, shared), takerOfTunnels(copy, shared)]).toEqual([undefined, 'original']);
-  // Nobody runs with it: each of them will be found there.
+  // While neither server runs, both show the address.
   expect(publicJoinAddresses(copy, [{ ...JAVA, domain: 'fox.example' }])).toHaveLength(1);
 });
 

@@ -11,7 +11,7 @@ import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { type PublicAddress, publicAddressOf, tunnelHasPublicAddress } from '../links/tunnel-address';
 import { isRunning } from '../links/tunnel-use';
 
-/** An address by which players from everywhere join. */
+/** A public address of a server. */
 interface JoinAddress extends PublicAddress {
   readonly label: 'Java' | 'Bedrock';
   readonly tunnelId: string;
@@ -26,19 +26,19 @@ const mainTunnelOf = (server: Server, tunnels: readonly TunnelInfo[], flag: Main
   return tunnels.find(({ tunnelId }) => tunnelId === link?.tunnelId);
 };
 
-/** Whoever comes through it now meets another server, which runs with the same tunnel. */
+/** Whether another running server currently uses this tunnel. */
 const isTaken = (server: Server, { openFor }: TunnelInfo): boolean =>
   openFor !== undefined && openFor !== server.id;
 
-/** The server that runs with a main tunnel of this one, so that nobody finds this one there. */
+/** The id of the running server that uses a main tunnel of this one. */
 export const takerOfTunnels = (server: Server, tunnels: readonly TunnelInfo[]): string | undefined =>
   (['mainJava', 'mainBedrock'] as const)
     .map((flag) => mainTunnelOf(server, tunnels, flag))
     .find((tunnel) => tunnel && isTaken(server, tunnel))?.openFor;
 
 /**
- * Those of the server's main tunnels, Java players first. A tunnel that is still being made has none yet, and one that
- * leads to another server is no way into this one.
+ * The public addresses of a server, the Java one first. Tunnels that are still being created have none, and tunnels used
+ * by another running server are left out.
  */
 export function publicJoinAddresses(server: Server, tunnels: readonly TunnelInfo[]): readonly JoinAddress[] {
   const mainTunnel = (flag: MainFlag) => {
@@ -50,12 +50,12 @@ export function publicJoinAddresses(server: Server, tunnels: readonly TunnelInfo
     return address ? [{ label, tunnelId: tunnel.tunnelId, ...address }] : [];
   };
   const bedrock = mainTunnel('mainBedrock');
-  // Geyser is found through its mediator alone, which has a name; a Bedrock server through a plain port as well.
+  // Geyser needs the domain of its tunnel; a Bedrock server can also be joined through a plain port.
   const isWayIn = bedrock?.tunnelType === 'nethernet' ? Boolean(bedrock.domain) : isBedrockServer(server);
   return [...entryOf('Java', mainTunnel('mainJava')), ...entryOf('Bedrock', isWayIn ? bedrock : undefined)];
 }
 
-/** Whose tunnel the service is still making. */
+/** The editions whose tunnel is still being created by the service. */
 export const awaitedJoinAddresses = (
   server: Server,
   tunnels: readonly TunnelInfo[],
@@ -70,7 +70,7 @@ export function usePublicJoinAddresses(server: Server): readonly JoinAddress[] {
   return useMemo(() => publicJoinAddresses(server, tunnels), [server, tunnels]);
 }
 
-/** Why players outside cannot come into a running server whose tunnel another one uses. */
+/** Why players outside cannot join a running server: another one uses its tunnel. */
 export function useTakenTunnel(server: Server): string | undefined {
   const { failureText } = useHostTexts();
   const isUp = useLiveStatus(server.id, ({ status }) => isRunning(status));
@@ -79,7 +79,9 @@ export function useTakenTunnel(server: Server): string | undefined {
   return isUp && name ? failureText({ code: 'tunnelBelongsToRunning', values: { server: name } }) : undefined;
 }
 
-/** Why nobody comes through the tunnels of a running server: this computer cannot connect with their service. */
+/**
+ * Why players outside cannot join a running server: this computer has no connection to the tunnel service.
+ */
 export function useTunnelOutage(server: Server): string | undefined {
   const { failureText } = useHostTexts();
   const isUp = useLiveStatus(server.id, ({ status }) => isRunning(status));
@@ -91,8 +93,8 @@ export function useTunnelOutage(server: Server): string | undefined {
 type CrossplayServer = Server & Pick<ServerRecord, 'bedrockPort' | 'required_mods' | 'selectedPlugins'>;
 
 /**
- * Where Bedrock players in the same network find Geyser, which has a port of its own. Behind a tunnel of theirs it answers
- * there alone.
+ * The local address of Geyser, which has its own port. Undefined with a Bedrock tunnel, because Geyser then accepts only
+ * connections through the tunnel.
  */
 export function bedrockLanAddress(
   server: CrossplayServer,

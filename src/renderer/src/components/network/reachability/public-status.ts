@@ -1,16 +1,16 @@
 export type PublicStatus = 'online' | 'offline' | 'unknown' | 'checking';
 
 interface Known {
-  /** The player has just asked. */
+  /** The user has just started a check. */
   readonly isChecking: boolean;
   readonly isInUse: boolean;
-  /** Undefined while the host has not found out, which may be for ever. */
+  /** Undefined until the host has a result, which may never come. */
   readonly isReachable: boolean | undefined;
-  /** The host has had its time. */
+  /** The waiting time for a result is over. */
   readonly isLate: boolean;
 }
 
-/** Whether players come in. Nobody is told that they do not unless that was found out. */
+/** The status to show. It is "unreachable" only after a check has confirmed it. */
 export function publicStatusOf({ isChecking, isInUse, isReachable, isLate }: Known): PublicStatus {
   if (isChecking) return 'checking';
   if (!isInUse) return 'offline';

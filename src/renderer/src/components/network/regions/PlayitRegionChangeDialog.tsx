@@ -20,13 +20,13 @@ import { PlayitUpgradeButton } from './PlayitUpgradeButton';
 interface Props {
   readonly open: boolean;
   readonly onClose: () => void;
-  /** All tunnels of a server, or one. */
+  /** All tunnels of a server, or a single tunnel. */
   readonly target: { readonly serverId: string } | { readonly tunnelId: string };
-  /** What the target stands for. */
+  /** The tunnels that `target` refers to. */
   readonly tunnels: readonly TunnelInfo[];
 }
 
-/** Moves tunnels to another region, and says of each what became of it. */
+/** Moves tunnels to another region, and shows the result for each. */
 export function PlayitRegionChangeDialog({ open, onClose, target, tunnels }: Props) {
   const { t } = useTranslation('common');
   const hasPremium = useTunnelsStore(({ meta }) => meta.hasPremium === true);

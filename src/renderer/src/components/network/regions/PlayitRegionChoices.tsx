@@ -14,12 +14,12 @@ import { useSteadyList } from './useSteadyList';
 interface Props {
   readonly value: PlayitCreationRegion;
   readonly onChange: (region: PlayitCreationRegion) => void;
-  /** What has to work in the region. */
+  /** The tunnel types that the region must support. */
   readonly tunnelTypes?: readonly string[];
   readonly disabled?: boolean;
 }
 
-/** Where players enter the tunnel network, the fastest place first. */
+/** The regions to choose from, the fastest first. */
 export function PlayitRegionChoices(props: Props) {
   const { value, onChange, tunnelTypes = [], disabled = false } = props;
   const { t } = useTranslation('common');
@@ -67,7 +67,7 @@ export function PlayitRegionChoices(props: Props) {
 interface RegionProps {
   readonly region: PlayitCreationRegion;
   readonly latency: Latency | undefined;
-  /** What says why it cannot be chosen. */
+  /** The id of the element that explains why the region cannot be chosen. */
   readonly obstacleId?: string;
 }
 
@@ -89,7 +89,7 @@ function Region({ region, latency, obstacleId }: RegionProps) {
         obstacleId ? 'text-muted' : 'hover:bg-raised/50',
       )}
     >
-      {/* The control lies under the texts and fills the row. */}
+      {/* The radio button lies below the texts and fills the row, so that the whole row is clickable. */}
       <RadioGroup.Item
         value={region}
         disabled={obstacleId !== undefined}

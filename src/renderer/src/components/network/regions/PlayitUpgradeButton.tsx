@@ -3,7 +3,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { openPlayitPage } from '../account/playit-pages';
 
-/** The way to another plan, at the tunnel service. */
+/** Opens the tunnel service's page with its paid plans. */
 export function PlayitUpgradeButton() {
   const { t } = useTranslation('common');
   return (

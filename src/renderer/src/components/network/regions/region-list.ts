@@ -5,7 +5,7 @@ import {
   type PlayitCreationRegion,
 } from '#shared/rules/tunnel-regions';
 
-/** How far away a place is, in milliseconds, or what is known about that while there is no figure. */
+/** Milliseconds, or the state of the measurement while there is no result. */
 export type Latency = number | 'testing' | 'failed';
 export type Latencies = Readonly<Partial<Record<PingTargetId, Latency>>>;
 
@@ -18,14 +18,14 @@ const rankOf = (latency: Latency | undefined): number => {
 };
 
 interface RegionGroup {
-  /** Why none of them can be chosen. */
+  /** Why none of these regions can be chosen. */
   readonly obstacle?: 'premium' | 'kind';
   readonly regions: readonly PlayitCreationRegion[];
 }
 
 /**
- * The regions beside the global one, which every tunnel can use: those that can be chosen first, and in each group the
- * fastest first. What was not measured keeps its place in the table; what does not answer comes last.
+ * The regions without the global one, which supports every tunnel. Available regions come first, and in each group the
+ * fastest; then those not measured, in the order of the table, and at last those that do not answer.
  */
 export function regionGroups(
   tunnelTypes: readonly string[],

@@ -1,9 +1,9 @@
 import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 
-/** Below it a list fades out. */
+/** The height of the fade at the end of a list. */
 const MARGIN = 24;
 
-/** Brings the choice into view, and moves nothing but the area that scrolls the list. */
+/** Scrolls the choice into view without scrolling anything outside the list. */
 function showChoice(list: HTMLElement | null): void {
   const choice = list?.querySelector('[data-state=checked]');
   const view = choice?.closest('[data-radix-scroll-area-viewport]');
@@ -15,7 +15,7 @@ function showChoice(list: HTMLElement | null): void {
 }
 
 interface SteadyList<Ranking> {
-  /** What the list is to be sorted by. */
+  /** The values to sort the list by. */
   readonly ranking: Ranking;
   readonly props: {
     readonly ref: RefObject<HTMLDivElement | null>;
@@ -27,8 +27,8 @@ interface SteadyList<Ranking> {
 }
 
 /**
- * For a list of choices that is sorted anew as more becomes known. It holds still while somebody points at it or goes
- * through it with the keys; whenever it moves, the choice stays in view.
+ * For lists that are sorted again as results arrive. The order stays while the user points at the list or moves through it
+ * with the keyboard, and the choice stays in view after each change.
  */
 export function useSteadyList<Ranking>(latest: Ranking, choice: string): SteadyList<Ranking> {
   const ref = useRef<HTMLDivElement>(null);
@@ -39,7 +39,7 @@ export function useSteadyList<Ranking>(latest: Ranking, choice: string): SteadyL
   };
   const ranking = held ? held.ranking : latest;
   const isHeld = held !== undefined;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: these move the list, or the choice in it.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of these moves the choice.
   useLayoutEffect(() => {
     if (!isHeld) showChoice(ref.current);
   }, [ranking, choice, isHeld]);
@@ -50,7 +50,7 @@ export function useSteadyList<Ranking>(latest: Ranking, choice: string): SteadyL
       onPointerEnter: look,
       onPointerLeave: look,
       onFocus: look,
-      // The next element has the focus only afterwards.
+      // The next element receives the focus only after this event.
       onBlur: () => setTimeout(look),
     },
   };

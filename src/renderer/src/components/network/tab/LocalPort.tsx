@@ -10,10 +10,13 @@ import { copyText } from './copy-text';
 import { readPort } from './tunnel-rows';
 import { changeLocalPort } from './tunnel-work';
 
-/** Always the same function: a new one would be called, and take the focus, with each render. */
+/**
+ * Defined outside the component: React calls a new ref function after each render, which would steal the
+ * focus.
+ */
 const focus = (input: HTMLInputElement | null) => input?.focus();
 
-/** Where on this computer a tunnel leads, with a pen to change that. */
+/** The port on this computer that a tunnel leads to, with a button to edit it. */
 export function LocalPort({ tunnel }: { readonly tunnel: TunnelInfo }) {
   const { t } = useTranslation('dashboard');
   const [draft, setDraft] = useState<string>();
@@ -27,7 +30,7 @@ export function LocalPort({ tunnel }: { readonly tunnel: TunnelInfo }) {
       toast.error(t('tunnels.toasts.invalidPort'), { description: t('tunnels.toasts.portRangeError') });
     }
     if (typeof port !== 'number') return setDraft(undefined);
-    // A port that was refused stays to be corrected.
+    // A refused port stays in the field, so that the user can correct it.
     if (await during(() => changeLocalPort(tunnel, port))) setDraft(undefined);
   };
 
@@ -38,7 +41,7 @@ export function LocalPort({ tunnel }: { readonly tunnel: TunnelInfo }) {
         inputMode="numeric"
         aria-label={t('tunnels.table.localPort')}
         className="w-20"
-        // The pen that opened it was pressed to type.
+        // The user opened the field to type.
         ref={focus}
         onFocus={(event) => event.currentTarget.select()}
         value={draft}

@@ -49,8 +49,7 @@ import {
 } from './tunnel-work';
 
 /**
- * Geyser no longer takes players from plain UDP tunnels: they are switched off when somebody looks at the server.
- * Returns whether to say so.
+ * Turns off plain UDP tunnels of a Geyser server, which Geyser no longer supports. Returns whether to tell the user.
  */
 function useLegacyTunnels(
   server: ServerRecord,
@@ -79,7 +78,7 @@ function useLegacyTunnels(
 
 type OpenDialog = TunnelQuestion | 'add' | 'existing' | 'quota' | 'take' | 'licence' | 'account' | 'link';
 
-/** How players reach the server from outside: its tunnels, and the account that they belong to. */
+/** The Tunnels tab: the tunnels of a server, and the account that they belong to. */
 export function ServerTunnelsManagement({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
   const tunnels = useTunnelsStore((state) => state.tunnels);
@@ -95,7 +94,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
   const { failureText } = useHostTexts();
   const transport = useServerProperty('transport', server.id);
   const outside = useLiveStatus(server.id, (live) => live.outside);
-  /** Why no tunnel would be of use to this server, and how players join without one. */
+  /** Why this server cannot use tunnels, and how players join without one. */
   const obstacle =
     isBedrockServer(server) && !canHaveTunnel({ transport })
       ? failureText(outside ?? { code: 'tunnelNotForBedrockServer', values: {} })
@@ -113,7 +112,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
   const [holder, setHolder] = useState('');
   const { isBusy: isRefreshing, during } = useBusy();
   const close = () => setOpen(undefined);
-  /** One that ends late does not close what was opened after it. */
+  /** Closing one dialog late must not close another that was opened since. */
   const show = (dialog: OpenDialog, isShown: boolean) =>
     setOpen((shown) => (isShown ? dialog : shown === dialog ? undefined : shown));
 
@@ -131,7 +130,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
     setChosen(tunnel);
     setOpen(question);
   };
-  /** Takes it from a server that stands still, and asks before it takes it from one that runs. */
+  /** Takes the tunnel from another server. If that server is running, the user is asked first. */
   const link = (tunnelId: string) => {
     close();
     const has = (each: ServerRecord) => each.tunnels?.some((linked) => linked.tunnelId === tunnelId);
@@ -202,7 +201,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
               addButton
             ) : (
               <Tooltip text={obstacle ?? t('tunnels.linkAccountTooltip')}>
-                {/* A disabled button takes no pointer. */}
+                {/* A disabled button receives no pointer events, so the tooltip needs this element. */}
                 <span>{addButton}</span>
               </Tooltip>
             )}

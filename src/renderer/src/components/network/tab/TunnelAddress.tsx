@@ -9,7 +9,10 @@ import { copyText } from './copy-text';
 
 const TEXT = 'rounded-sm underline-offset-2 hover:underline';
 
-/** Where players join. Host and port are copied each on its own where they are entered so, and together by the icon. */
+/**
+ * The public address. Host and port are copied separately where players enter them so, and together by the
+ * icon.
+ */
 export function TunnelAddress({ tunnel }: { readonly tunnel: TunnelInfo }) {
   const { t } = useTranslation('dashboard');
   const address = publicAddressOf(tunnel);
@@ -51,7 +54,7 @@ export function TunnelAddress({ tunnel }: { readonly tunnel: TunnelInfo }) {
       )}
       <button
         type="button"
-        // The address itself does the same for whoever uses the keyboard.
+        // Keyboard users copy with the address itself.
         tabIndex={port ? undefined : -1}
         aria-label={t('tunnels.row.copyPublicAddress')}
         title={t('tunnels.row.copyPublicAddress')}

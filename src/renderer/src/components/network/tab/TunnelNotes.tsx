@@ -8,7 +8,7 @@ import { PlayitPingButton } from '../latency/PlayitPingButton';
 export const hasNotes = (tunnel: TunnelInfo): boolean =>
   Boolean(tunnel.disabledReason || tunnel.expireNotice || tunnel.pendingRegion || tunnel.regionChangeError);
 
-/** What is wrong with a tunnel, or happens to it, in whole sentences. */
+/** The problems and running changes of a tunnel, in full sentences. */
 export function TunnelNotes({ tunnel }: { readonly tunnel: TunnelInfo }) {
   const { t, language } = useTranslation(['dashboard', 'common']);
   const { failureText } = useHostTexts();

@@ -27,7 +27,7 @@ export type TunnelQuestion = 'region' | 'convert' | 'delete';
 interface Props {
   readonly server: ServerRecord;
   readonly rows: readonly TunnelRow[];
-  /** Tunnels that no server has. */
+  /** The tunnels without a server. */
   readonly unused: readonly TunnelInfo[];
   readonly onAsk: (question: TunnelQuestion, tunnel: TunnelInfo) => void;
   readonly onLink: (tunnel: TunnelInfo) => void;
@@ -38,10 +38,10 @@ const MAIN_COLUMNS = [
   ['mainBedrock', 'tunnels.table.mainBedrock'],
 ] as const;
 
-/** With less room, each row has its heads beside its values. */
+/** Below this width, each row shows its column titles beside the values. */
 const NARROW = 840;
 
-/** The tunnels of a server: where players join, where that leads, and whether it is open. */
+/** The tunnels of a server: public address, local port and state. */
 export function TunnelsTable({ server, rows, unused, onAsk, onLink }: Props) {
   const { t } = useTranslation(['dashboard', 'common']);
   const typeOf = ({ tunnelType }: Pick<TunnelInfo, 'tunnelType'>) => (
@@ -212,12 +212,12 @@ export function TunnelsTable({ server, rows, unused, onAsk, onLink }: Props) {
 }
 
 interface SwitchProps {
-  /** Undefined while it is on its way. */
+  /** Undefined while the tunnel is being created. */
   readonly tunnel: TunnelInfo | undefined;
   readonly label: string;
 }
 
-/** Shows what was asked for until the service has answered. */
+/** Shows the requested state until the service has answered. */
 function EnableSwitch({ tunnel, label }: SwitchProps) {
   const [wanted, setWanted] = useState<boolean>();
   const isOn = tunnel?.status === 'enabled';

@@ -3,7 +3,7 @@ import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 
-/** What of a tunnel is copied, as the texts name it. */
+/** The copied part of a tunnel, as in the text keys. */
 type Copied = 'bedrockAddress' | 'bedrockPort' | 'ip' | 'port' | 'publicAddress' | 'localPort';
 
 export async function copyText(text: string, what: Copied): Promise<void> {

@@ -18,7 +18,7 @@ interface ChangeProps extends Question {
   readonly onConfirm: () => void;
 }
 
-/** Asks before a tunnel is taken from a server that runs. */
+/** Asks before a tunnel is taken from a running server. */
 export function TunnelChangeConfirm(props: ChangeProps) {
   const { open, onClose, serverName, additionalMessage, onConfirm } = props;
   const { t } = useTranslation('dashboard');
@@ -57,7 +57,7 @@ export function TunnelChangeConfirm(props: ChangeProps) {
 
 interface TunnelProps extends Question {
   readonly tunnel: TunnelInfo;
-  /** Returns whether it was done; otherwise the question stays. */
+  /** Resolves with true on success. Otherwise the dialog stays open. */
   readonly onConfirm: () => Promise<boolean>;
 }
 
@@ -101,7 +101,7 @@ export function DeleteTunnelDialog(props: TunnelProps) {
   );
 }
 
-/** Offers a tunnel of the kind made for voice chat in place of a plain one that carries it. */
+/** Offers to replace a plain tunnel that carries voice chat by one of the matching type. */
 export function ConvertTunnelDialog(props: TunnelProps) {
   const { open, onClose, tunnel } = props;
   const { t } = useTranslation('dashboard');

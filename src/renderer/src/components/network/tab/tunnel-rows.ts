@@ -4,18 +4,18 @@ import { tunnelHasPublicAddress } from '../links/tunnel-address';
 import { serverOfTunnel } from '../links/tunnel-use';
 import type { TunnelCreation } from './tunnel-work';
 
-/** A tunnel of the server; without one that has an address, it is still on its way. */
+/** A tunnel of the server. `tunnel` is undefined until the tunnel has an address. */
 export interface TunnelRow {
   readonly link: ServerTunnelLink;
   readonly tunnelType: TunnelType | undefined;
   readonly tunnel?: TunnelInfo;
-  /** It is being made. One that the service has not told of yet may have been the server's for years. */
+  /** The tunnel is being created. An existing tunnel that the service has not sent yet is not new. */
   readonly isNew: boolean;
 }
 
 const hasAnyAddress = ({ ipv4, portStart, domain }: TunnelInfo) => Boolean(ipv4 || portStart || domain);
 
-/** What the table shows: the server's tunnels in their order, and then those that are being made for it. */
+/** The rows of the table: the server's tunnels in their order, then those in creation. */
 export function rowsOf(
   { id, tunnels: links = [] }: Pick<ServerRecord, 'id' | 'tunnels'>,
   tunnels: readonly TunnelInfo[],
@@ -37,7 +37,7 @@ export function rowsOf(
   ];
 }
 
-/** The tunnels that no server has. One that is being made belongs to its server in a moment. */
+/** The tunnels without a server, except one that is in creation for a server. */
 export const unusedTunnels = (
   tunnels: readonly TunnelInfo[],
   servers: readonly ServerRecord[],
@@ -50,7 +50,7 @@ export const unusedTunnels = (
       !creations.some(({ tunnelType }) => tunnelType === tunnel.tunnelType),
   );
 
-/** What is typed as a port: one that can be used, nothing to act on, or something that is no port. */
+/** Reads a typed port: a valid one, 'none' for an empty or non-numeric text, or 'invalid'. */
 export function readPort(text: string): number | 'none' | 'invalid' {
   const typed = text.trim();
   const port = Number(typed);

@@ -23,14 +23,14 @@ import {
 
 const VOICE = 'mc-simple-voice-chat';
 
-/** A tunnel on its way, under an id of its own until the service has given it one. */
+/** A tunnel in creation, with a temporary id until the service assigns one. */
 export interface TunnelCreation {
   readonly tunnelId: string;
   readonly tunnelType: TunnelType;
   readonly serverId: string;
 }
 
-/** They go on when the tab is left. One that is taken from here is not wanted any more. */
+/** Creations continue when the user leaves the tab. Removing one from this list cancels it. */
 export const useTunnelCreations = create<readonly TunnelCreation[]>()(() => []);
 
 const isWanted = (id: string) => useTunnelCreations.getState().some(({ tunnelId }) => tunnelId === id);
@@ -39,13 +39,13 @@ const forget = (id: string) =>
   useTunnelCreations.setState((creations) => creations.filter(({ tunnelId }) => tunnelId !== id), true);
 
 interface Wishes {
-  /** Without it, the usual one. */
+  /** The default region if omitted. */
   readonly region?: PlayitCreationRegion;
-  /** Players come through it in place of the one that the server had for them. */
+  /** Makes it the server's main tunnel for its kind of player. */
   readonly isMain?: boolean;
 }
 
-/** Makes a tunnel for a server. Returns whether the server has got it. */
+/** Creates a tunnel for a server. Resolves with true when the server has it. */
 export async function addTunnel(
   { id: serverId }: ServerRecord,
   tunnelType: TunnelType,
@@ -54,7 +54,7 @@ export async function addTunnel(
   const id = `pending-${crypto.randomUUID()}`;
   useTunnelCreations.setState((creations) => [...creations, { tunnelId: id, tunnelType, serverId }], true);
   try {
-    // What such a tunnel is for is the user's own affair.
+    // The user decides what runs behind a plain tunnel, so any free port will do.
     const localPort = tunnelType.startsWith('raw-') ? await freePortFor(tunnelType) : undefined;
     if (!isWanted(id)) return false;
     const answer = await createTunnel({ ...wishes, serverId, tunnelType, localPort, creationId: id });
@@ -76,7 +76,7 @@ const freePortFor = (tunnelType: TunnelType): Promise<number> =>
     tunnelType,
   });
 
-/** Ends the creation of a tunnel, or removes one that has never got an address. */
+/** Cancels the creation of a tunnel, or deletes one that never got an address. */
 export async function cancelCreation(serverId: string, tunnelId: string): Promise<void> {
   const isUnderWay = isWanted(tunnelId);
   forget(tunnelId);
@@ -95,7 +95,7 @@ export async function cancelCreation(serverId: string, tunnelId: string): Promis
   }
 }
 
-/** Gives a tunnel to a server, and takes it from every other one. Returns whether the server has it. */
+/** Gives a tunnel to a server and takes it from all others. Resolves with true on success. */
 export async function moveTunnel(
   { id: serverId, name }: ServerRecord,
   { tunnelId }: TunnelInfo,
@@ -136,7 +136,7 @@ export async function switchTunnel(tunnelId: string, enable: boolean): Promise<v
   if (!answer.success) toastFailure(t('dashboard:tunnels.toasts.failedToUpdate'), answer);
 }
 
-/** Returns whether the tunnel leads there now. */
+/** Resolves with true on success. */
 export async function changeLocalPort(
   { tunnelId, tunnelType }: TunnelInfo,
   newPort: number,
@@ -146,7 +146,7 @@ export async function changeLocalPort(
   return answer.success;
 }
 
-/** Returns whether it is gone. */
+/** Resolves with true on success. */
 export async function removeTunnel({ tunnelId }: TunnelInfo): Promise<boolean> {
   const answer = await deleteTunnel(tunnelId);
   if (answer.success) {
@@ -157,7 +157,7 @@ export async function removeTunnel({ tunnelId }: TunnelInfo): Promise<boolean> {
   return answer.success;
 }
 
-/** Replaces a plain UDP tunnel that carries voice chat by one of the kind that is made for it. */
+/** Replaces a plain UDP tunnel that carries voice chat by a voice-chat tunnel. */
 export async function convertToVoice(
   { id: serverId }: ServerRecord,
   { tunnelId, localPort }: TunnelInfo,
@@ -170,7 +170,7 @@ export async function convertToVoice(
     toastFailure(t('dashboard:tunnels.toasts.conversionFailed'), problem);
     return false;
   }
-  // One that cannot be deleted is offered in the list, as a tunnel of no server.
+  // If the deletion fails, the old tunnel appears in the list of unused ones.
   await deleteTunnel(tunnelId);
   toast.success(t('dashboard:tunnels.toasts.convertedToVoice'), {
     description: t('dashboard:tunnels.toasts.convertedToVoiceDesc'),
@@ -178,7 +178,7 @@ export async function convertToVoice(
   return true;
 }
 
-/** Players can no longer come through these. Whatever fails is done before the server's next start. */
+/** Turns off tunnels that no longer work. Whatever fails here is done before the server's next start. */
 export async function retireLegacyTunnels(serverId: string, tunnels: readonly TunnelInfo[]): Promise<void> {
   for (const { tunnelId, status } of tunnels) {
     if (status === 'enabled') await toggleTunnel(tunnelId, false);

@@ -9,7 +9,7 @@ import { UserAvatar } from '../shared/UserAvatar';
 import { displayName } from './display-name';
 import { useSignOut } from './useSignOut';
 
-/** The way to the account: who is signed in, or the way in. */
+/** Shows the signed-in user and opens the account dialog, or the login dialog. */
 export function AccountButton() {
   const { t } = useTranslation('common');
   const account = useSupabaseCacheStore(selectAccount);

@@ -1,4 +1,4 @@
-/** In the colour of the text around it. */
+/** In the colour of the surrounding text. */
 export function GoogleLogo() {
   return (
     <svg viewBox="0 0 24 24" aria-hidden className="fill-none stroke-current stroke-[3.5]">

@@ -10,7 +10,7 @@ import { IconButton } from '../../ui/IconButton';
 
 const PAGE = '/item-shop';
 
-/** Opens the shop of the product's site in the browser, for whoever is signed in with their account. */
+/** Opens the product's web shop in the browser, already signed in with the user's account. */
 export function ItemShopButton() {
   const { t } = useTranslation('common');
   const { isBusy: isOpening, during } = useBusy();

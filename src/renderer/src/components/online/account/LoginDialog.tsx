@@ -13,7 +13,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Each opening begins anew, and answers to an earlier one change nothing in it. */
+/** Each opening starts with a new state, and late answers to an earlier one are ignored. */
 export function LoginDialog(props: Props) {
   const [opening, setOpening] = useState(0);
   useOnOpening(props.open, () => setOpening(opening + 1));
@@ -22,9 +22,9 @@ export function LoginDialog(props: Props) {
 
 function SignIn({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
-  /** Where the code was sent. */
+  /** The address that the code was sent to. */
   const [mailedTo, setMailedTo] = useState<string>();
-  // Whichever way the user has signed in: by code, by link or in the browser.
+  // Closes after any kind of sign-in: by code, by link or in the browser.
   useEffect(() => host().ipc.on(IPC_CHANNELS.AUTH_SIGNED_IN, () => onOpenChange(false)), [onOpenChange]);
   return (
     <Dialog

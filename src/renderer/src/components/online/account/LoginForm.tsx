@@ -19,26 +19,26 @@ type Work = 'send' | 'verify' | 'resend';
 const CODE_LENGTH = 6;
 
 interface Props {
-  /** Where the code was sent; without it, the user is asked for an address. */
+  /** The address that the code was sent to; without it, the user is asked for an address. */
   readonly mailedTo: string | undefined;
   readonly onMailedToChange: (address: string | undefined) => void;
 }
 
-/** Enough to tell a slip; the mail itself shows whether the address is right. */
+/** Detects typing mistakes. Only the e-mail itself proves that the address is right. */
 const MAIL_ADDRESS = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 
-/** Three ways into the account: a code from a mail, the link beside it, and Google. */
+/** Signs the user in with a code or a link from an e-mail, or with Google. */
 export function LoginForm({ mailedTo, onMailedToChange }: Props) {
   const { t } = useTranslation('common');
   const [email, setEmail] = useState('');
   const [code, setCode] = useState('');
   const [running, setRunning] = useState<Work>();
   const [failure, setFailure] = useState<{ readonly work: Work; readonly text: string }>();
-  /** The page of Google, when no browser shows it. */
+  /** The address of Google's page, if no browser could be opened. */
   const [unopened, setUnopened] = useState<string>();
   const errorOf = (work: Work) => (failure?.work === work ? failure.text : undefined);
 
-  /** One thing at a time. Nothing is answered when it did not work. */
+  /** Runs one request at a time. Resolves with undefined after a failure. */
   const run = async <Data extends object>(work: Work, ask: () => Promise<PlainResult<Data>>) => {
     if (running) return;
     setRunning(work);
@@ -168,7 +168,7 @@ interface StepProps {
   readonly children: ReactNode;
 }
 
-/** Whoever comes here can type at once. */
+/** The first field of each step gets the focus. */
 function Step({ onSubmit, children }: StepProps) {
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => form.current?.querySelector('input')?.focus(), []);
@@ -190,7 +190,7 @@ interface ResendProps {
   readonly onReset: () => void;
 }
 
-/** For a code that does not come. */
+/** Actions for users who have not received the code. */
 function LoginResendActions({ isResending, resendError, onResend, onReset }: ResendProps) {
   const { t } = useTranslation('common');
   return (

@@ -18,11 +18,11 @@ import { linkServerToCloud } from '../shared-world/linking';
 interface Props {
   readonly selectOpen: boolean;
   readonly onSelectOpenChange: (open: boolean) => void;
-  /** What lies above the dashboard that is about to open. */
+  /** Called before the dashboard opens, to close the dialog above it. */
   readonly onLinked?: () => void;
 }
 
-/** Lets the user choose a server of this computer to share, and leads to its shared world. */
+/** Lets the user choose a server of this computer to share, and opens its dashboard. */
 export function MultihostLinkServerFlow({ selectOpen, onSelectOpenChange, onLinked }: Props) {
   const { t } = useTranslation(['common', 'dashboard']);
   const navigate = useNavigate();
@@ -65,7 +65,7 @@ export function MultihostLinkServerFlow({ selectOpen, onSelectOpenChange, onLink
         </>
       }
     >
-      {/* Some come from the promotion, to learn what it is about. */}
+      {/* Some users come from the promotion and want to know what sharing means. */}
       <p className="mb-3">{t('multiHost.dashboardSubtitle')}</p>
       {servers.length === 0 && <p className="text-muted">{t('account.selectServer.empty')}</p>}
       <ul className="flex flex-col gap-1">

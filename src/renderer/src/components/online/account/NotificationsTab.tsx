@@ -16,7 +16,7 @@ interface Wishes {
   readonly marketing_emails: boolean;
 }
 
-/** What the backend has stored. Everybody can read their own row alone. */
+/** The settings stored in the backend. Users can read only their own row. */
 async function readWishes(userId: string): Promise<Wishes | undefined> {
   const answer = await host().supabase.fetchWithCache({
     query: {
@@ -31,7 +31,7 @@ async function readWishes(userId: string): Promise<Wishes | undefined> {
   );
 }
 
-/** Which mails the user gets. */
+/** The user's e-mail notifications. */
 export function NotificationsTab({ userId }: { readonly userId: string }) {
   const [stored, setStored] = useState<Wishes | 'unread'>();
   useEffect(() => {
@@ -56,7 +56,7 @@ interface FormProps {
 
 function WishesForm({ stored, onSaved }: FormProps) {
   const { t } = useTranslation('common');
-  /** Only what was moved is sent: the other choice may have been made elsewhere meanwhile. */
+  /** Only changed settings are sent, because the others may have been changed on another computer. */
   const [changed, setChanged] = useState<Partial<Wishes>>({});
   const wishes = { ...stored, ...changed };
   const { isBusy: isSaving, during } = useBusy();
@@ -68,7 +68,7 @@ function WishesForm({ stored, onSaved }: FormProps) {
     );
     if (!isSaved) return;
     onSaved(wishes);
-    // What was moved meanwhile is not saved yet.
+    // Changes made during the request stay unsaved.
     setChanged((now) => (now === changed ? {} : now));
     toast.success(t('account.notifications.savedTitle'), {
       description: t('account.notifications.savedDesc'),

@@ -23,7 +23,7 @@ interface Props {
 
 const LARGEST = 5;
 
-/** The user picks a picture and says which part of it others see. */
+/** Lets the user pick a picture and crop it. */
 export function ProfilePictureDialog({ user, open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
   const input = useRef<HTMLInputElement>(null);
@@ -103,7 +103,7 @@ export function ProfilePictureDialog({ user, open, onOpenChange }: Props) {
         hidden
         onChange={({ target }) => {
           const [file] = target.files ?? [];
-          target.value = ''; // so that the same file can be picked again
+          target.value = ''; // lets the user pick the same file again
           if (file) void pick(file);
         }}
       />

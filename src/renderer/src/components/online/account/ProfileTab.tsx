@@ -17,15 +17,15 @@ import { displayName } from './display-name';
 import { ProfilePictureDialog } from './ProfilePictureDialog';
 import { validateUsername } from './username-rules';
 
-/** How others see the user. */
+/** The user's public name and picture. */
 export function ProfileTab({ user }: { readonly user: CacheUser }) {
   const { t } = useTranslation('common');
   const saved = user.username ?? '';
-  /** Undefined while the user has changed nothing. */
+  /** Undefined until the user changes the name. */
   const [typed, setTyped] = useState<string>();
   const { isBusy: isSaving, during } = useBusy();
   const [isPictureOpen, setIsPictureOpen] = useState(false);
-  // Nobody finds an account without a name, so one is proposed, ready to be saved.
+  // Friends cannot find an account without a name, so one is proposed.
   const name = typed ?? displayName(user) ?? '';
   const isDirty = name !== saved;
   useUnsavedChanges(isDirty && typed !== undefined);
@@ -60,7 +60,7 @@ export function ProfileTab({ user }: { readonly user: CacheUser }) {
         </Tooltip>
         <span className="font-medium">{t('account.profile.labelPicture')}</span>
       </div>
-      {/* The line for an error is always there: nothing moves while one types. */}
+      {/* An empty hint reserves the space of an error, so that nothing moves while the user types. */}
       <Field label={t('account.profile.labelName')} error={faults.join(' ') || undefined} hint={'\u00a0'}>
         <Input
           name="name"

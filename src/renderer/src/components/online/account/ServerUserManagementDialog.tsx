@@ -18,12 +18,12 @@ import { useMembers, usernameOf } from '../shared-world/useSharedWorld';
 interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
-  /** The id that it has in the cloud. */
+  /** The server's id in the backend. */
   readonly serverId: string;
   readonly serverName: string;
 }
 
-/** Lets the owner of a shared server say who else may host it. */
+/** Lets the owner of a shared server choose its other hosts. */
 export function ServerUserManagementDialog({ open, onOpenChange, serverId, serverName }: Props) {
   const { t } = useTranslation('common');
   const members = useMembers(serverId);

@@ -22,7 +22,7 @@ import { ServerUserManagementDialog } from './ServerUserManagementDialog';
 
 type Question = 'members' | 'unlink' | 'leave';
 
-/** The shared servers in which the user takes part, on whatever computer. */
+/** All shared servers of the user, on any computer. */
 export function ServersTab() {
   const { t } = useTranslation('common');
   const user = useSupabaseCacheStore(({ snapshot }) => snapshot.user);
@@ -56,7 +56,7 @@ export function ServersTab() {
     server?.server_name || t('account.selectServer.defaultName');
   const copyOf = (cloudServerId: string) =>
     localServers.find(({ supabaseLocalServerId }) => supabaseLocalServerId === cloudServerId);
-  /** What the cloud does not know of a server, its copy here may. */
+  /** Takes missing data from the copy on this computer, if there is one. */
   const kindOf = (server: CloudServerRow) => {
     const copy = copyOf(server.id);
     return kindText({
@@ -125,7 +125,7 @@ export function ServersTab() {
       <MultihostLinkServerFlow
         selectOpen={isLinking}
         onSelectOpenChange={setIsLinking}
-        // The dashboard opens below this dialog.
+        // The dashboard opens behind this dialog.
         onLinked={() => accountDialog?.close()}
       />
       {chosen && (

@@ -11,10 +11,13 @@ import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { tellWarnings } from './sign-in-warnings';
 
-/** Ends sign-ins that went on in the browser or began in a mail, and greets whoever has signed in. */
+/** Completes sign-ins from a browser or an e-mail link, and welcomes the user. */
 export function SignInLinks() {
   const { t } = useTranslation('common');
-  /** A link that nobody here has asked for: every web page can open one. */
+  /**
+   * A link that the user did not request here. It needs a confirmation, because any web page can open such a
+   * link.
+   */
   const [unasked, setUnasked] = useState({ link: '', text: '' });
   const [isAsking, setIsAsking] = useState(false);
   const { isBusy: isSigningIn, during } = useBusy();

@@ -19,7 +19,7 @@ import { useSignOut } from './useSignOut';
 interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
-  /** What it opens with. */
+  /** The tab that is open at first. */
   readonly tab?: AccountTab;
 }
 
@@ -28,7 +28,7 @@ export function UserAccountDialog({ open, onOpenChange, tab }: Props) {
   const account = useSupabaseCacheStore(selectAccount);
   const user = useSupabaseCacheStore(selectUser);
   const { isSigningOut, signOut } = useSignOut();
-  // Without an account there is nothing to set.
+  // Without an account, there are no settings.
   useEffect(() => {
     if (open && !account) onOpenChange(false);
   }, [open, account, onOpenChange]);
@@ -60,7 +60,7 @@ export function UserAccountDialog({ open, onOpenChange, tab }: Props) {
   );
 }
 
-/** Signed in, but nothing of the account could be read since the start. */
+/** Shown when the user is signed in, but the account could not be loaded since the start. */
 function AwaitedAccount() {
   const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   return isOutOfReach ? <OfflineState onRetry={askBackendAgain} /> : <LoadingState />;

@@ -1,5 +1,5 @@
 import type { CacheUser } from '#shared/types/backend-rows';
 
-/** Whoever has chosen no name yet goes by their mail address. */
+/** A user without a name is shown with their e-mail address. */
 export const displayName = ({ username, email }: CacheUser): string | undefined =>
   username || email?.split('@')[0] || undefined;

@@ -2,7 +2,7 @@ import { toast } from 'sonner';
 import type { Failure } from '#shared/texts/failures';
 import { failureText } from '../../../lib/failure-text';
 
-/** The user is signed in, but not everything of the account is there yet. */
+/** The user is signed in, but parts of the account could not be loaded. */
 export function tellWarnings({ warnings = [] }: { readonly warnings?: readonly Failure[] }): void {
   for (const failure of warnings) toast.warning(failureText({ failure }));
 }

@@ -4,11 +4,11 @@ import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { attempt } from '../shared/attempt';
 
-/** Signing out takes a moment: friends are told that the user is gone. */
+/** Signing out takes a moment, because the host first sets the user's status to offline. */
 export function useSignOut() {
   const { t } = useTranslation('common');
   const { isBusy: isSigningOut, during } = useBusy();
-  /** Answers whether it worked. */
+  /** Resolves with true on success. */
   const signOut = async (): Promise<boolean> => {
     if (isSigningOut) return false;
     const isOut = await during(() =>

@@ -6,5 +6,5 @@ const TEXTS = {
   characters: 'account.profile.valChars',
 } as const;
 
-/** What is wrong with a name, as keys of texts. */
+/** The problems of a name, as text keys. */
 export const validateUsername = (typed: string) => usernameFaults(typed.trim()).map((fault) => TEXTS[fault]);

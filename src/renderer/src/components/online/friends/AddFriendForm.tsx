@@ -8,7 +8,7 @@ import { IconButton } from '../../ui/IconButton';
 import { Input } from '../../ui/Input';
 import { usePrivacyNotice } from './usePrivacyNotice';
 
-/** Asks somebody by name to be a friend. */
+/** Sends a friend request to a user, by name. */
 export function AddFriendForm({ inputRef }: { readonly inputRef?: Ref<HTMLInputElement> }) {
   const { t } = useTranslation('dashboard');
   const [text, setText] = useState('');

@@ -31,13 +31,13 @@ import type { FriendEntry } from './friend-entries';
 import { InviteToServerDialog } from './InviteToServerDialog';
 
 interface Props {
-  /** As the list knew them when the dialog was opened. */
+  /** The friend's data when the dialog was opened. */
   readonly friend: FriendEntry;
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** A friend with their servers, and the ways to invite and to remove them. */
+/** A friend with their servers, and buttons to invite or remove the friend. */
 export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
   const { t } = useTranslation('dashboard');
   const profile = useSupabaseCacheStore(({ snapshot }) => snapshot.users.find(({ id }) => id === friend.id));
@@ -125,7 +125,7 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
             inviteButton
           ) : (
             <Tooltip text={t('friendDetail.addServerToInvite')}>
-              {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a disabled button tells nobody why it is disabled */}
+              {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a disabled button cannot show its tooltip itself */}
               <span tabIndex={0} className="rounded-lg">
                 {inviteButton}
               </span>

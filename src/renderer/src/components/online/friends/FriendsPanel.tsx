@@ -26,13 +26,16 @@ export interface FriendsViewProps {
   readonly friends: readonly FriendEntry[];
   readonly notifications: readonly NotificationItem[];
   readonly onOpenFriend: (friend: FriendEntry) => void;
-  /** The panel lies below the servers, in a small window. */
+  /** The panel is below the servers, in a small window. */
   readonly isFlat: boolean;
-  /** The button that folds the panel, or opens it. */
+  /** The button that collapses or expands the panel. */
   readonly toggle: ReactNode;
 }
 
-/** Friends, and what others ask of the user. Requests for friendship stand in both tabs: above the friends one looks. */
+/**
+ * Friends and notifications. Friend requests appear in both tabs, because users look for them above their
+ * friends.
+ */
 export function FriendsPanel(props: FriendsViewProps) {
   const { tab, onTabChange, friends, notifications, onOpenFriend, isFlat, toggle } = props;
   const { t } = useTranslation('dashboard');
@@ -120,7 +123,7 @@ const Count = ({ children }: { readonly children: number }) => (
   </span>
 );
 
-/** Keeps the place of people who are on their way. */
+/** Placeholders for friends that are still loading. */
 function AwaitedRows() {
   const { t } = useTranslation('dashboard');
   return (
@@ -185,7 +188,7 @@ interface NothingYetProps {
   readonly action?: ReactNode;
 }
 
-/** The panel is too narrow for the picture of an empty screen. */
+/** A compact empty state, because the panel is too narrow for a picture. */
 function NothingYet({ icon, title, description, action }: NothingYetProps) {
   return (
     <div className="flex flex-col items-center px-2 py-6 text-center text-balance">

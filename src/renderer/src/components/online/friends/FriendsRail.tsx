@@ -12,7 +12,7 @@ interface Props extends FriendsViewProps {
   readonly onExpand: () => void;
 }
 
-/** The folded panel: the same people and questions as small pictures. */
+/** The collapsed panel: the same friends and notifications as icons. */
 export function FriendsRail(props: Props) {
   const { tab, onTabChange, friends, notifications, onOpenFriend, isFlat, toggle, onExpand } = props;
   const { t } = useTranslation('dashboard');

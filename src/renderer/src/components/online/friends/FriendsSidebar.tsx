@@ -15,7 +15,7 @@ import { notificationItems } from './notification-items';
 
 const FriendDetailDialog = loadLater(async () => (await import('./FriendDetailDialog')).FriendDetailDialog);
 
-/** Where the panel lies. The toasts of the home screen keep away from it. */
+/** The position of the panel. The toasts of the home screen avoid it. */
 const FORMS = {
   beside: 'w-64 flex-col border-l',
   folded: 'w-12 flex-col items-center gap-1 border-l py-5',
@@ -26,7 +26,7 @@ const FORMS = {
 interface Props {
   readonly isExpanded: boolean;
   readonly onToggleExpand: () => void;
-  /** Lies below the servers, in a small window. */
+  /** The panel is below the servers, in a small window. */
   readonly isFlat: boolean;
 }
 

@@ -15,7 +15,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Invites friends, or anybody by name, to a server of this computer. */
+/** Invites friends, or any user by name, to a server of this computer. */
 export function InviteDialog({ server, open, onOpenChange }: Props) {
   const { t } = useTranslation('dashboard');
   const friends = useFriends();

@@ -14,7 +14,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** The user's own servers, to invite a friend to one after the other. */
+/** The user's own servers, each with a button that invites the friend. */
 export function InviteToServerDialog({ username, open, onOpenChange }: Props) {
   const { t } = useTranslation('dashboard');
   const servers = useServerListStore((state) => state.servers);

@@ -12,7 +12,7 @@ import { usePrivacyNotice } from './usePrivacyNotice';
 
 type Answer = 'accept' | 'reject';
 
-/** The questions that can be answered here: who takes the answer, and what the user is told of it. */
+/** The notifications that the user can answer: the request for the answer, and the message afterwards. */
 const QUESTIONS = {
   friends: {
     title: 'friendsSidebar.friendRequest',
@@ -42,12 +42,15 @@ const QUESTIONS = {
 
 interface Props {
   readonly item: NotificationItem;
-  /** It was answered, and only keeps its place. */
+  /** The user has answered, and the card only keeps its place. */
   readonly isGone: boolean;
   readonly place: HTMLAttributes<HTMLElement>;
 }
 
-/** What somebody asks of the user, with the two answers. An answered one goes when the backend has deleted it. */
+/**
+ * A request of another user, with two answers. After an answer, it disappears when the backend has deleted
+ * it.
+ */
 export function NotificationCard({ item, isGone, place }: Props) {
   const { t } = useTranslation('dashboard');
   const { id, type, senderId, sender } = item;

@@ -16,7 +16,7 @@ const ExternalServerDetailDialog = loadLater(
   async () => (await import('../shared/ExternalServerDetailDialog')).ExternalServerDetailDialog,
 );
 
-/** Servers of others that the user has pinned or joined, across the bottom of the home screen. */
+/** Other users' servers that the user has pinned or joined, at the bottom of the home screen. */
 export function QuickplayBar() {
   const { t } = useTranslation('dashboard');
   const user = useSupabaseCacheStore(selectUser);
@@ -26,7 +26,7 @@ export function QuickplayBar() {
   const recentIds = joined.map(({ id }) => id).filter((id) => !pinnedIds.includes(id));
   const ids = [...pinnedIds, ...recentIds];
   const reading = useCloudServers(ids);
-  // What somebody has pinned stands in their account.
+  // The pins are stored in the account.
   const isAccountAwaited = useSupabaseCacheStore((state) =>
     Boolean(selectAccount(state) && !selectUser(state)),
   );
@@ -38,7 +38,7 @@ export function QuickplayBar() {
       const row = byId.get(id);
       return row && row.owner !== user?.id ? row : [];
     });
-  // Until then, nobody knows which of the recent ones are pinned.
+  // Without the account, it is unknown which of the recent servers are pinned.
   const groups = (
     isAccountAwaited && !isOutOfReach
       ? []
@@ -83,7 +83,7 @@ export function QuickplayBar() {
       {groups.map(({ label, servers }) => (
         <Fragment key={label}>
           <h3 className="mr-1 shrink-0 text-xs text-muted [ul+&]:ml-3">{label}</h3>
-          {/* Its tiles stand in the row themselves, where all names give way together. */}
+          {/* `contents` puts the tiles of all groups into the same row, so that all names shrink together. */}
           <ul className="contents">
             {servers.map((server) => (
               <li key={server.id} className="min-w-10">

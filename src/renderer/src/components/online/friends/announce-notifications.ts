@@ -3,13 +3,16 @@ import type { CacheSnapshot, NotificationRow } from '#shared/types/backend-rows'
 import { t } from '../../../locales/i18n';
 import { normalizeNotificationType } from './notification-items';
 
-/** What is older was there before the window, or came while nobody was connected; it waits in its list. */
+/**
+ * Older notifications were sent before the window opened or while the computer was offline; they only appear
+ * in the list.
+ */
 const FRESH_MS = 30_000;
 
-/** One who takes a request back and sends it again says nothing new. */
+/** A request that is withdrawn and sent again within this time is not announced twice. */
 const SAID_MS = 10 * 60_000;
 
-/** A sender's name comes a moment after the notification. */
+/** The sender's name arrives a moment after the notification. */
 const NAME_MS = 2000;
 
 function announce({ type }: NotificationRow, name: string | null | undefined): void {
@@ -21,7 +24,7 @@ function announce({ type }: NotificationRow, name: string | null | undefined): v
     other: () => `${sender}: ${t('dashboard:friendsSidebar.notification')}`,
   };
   toast.info(texts[normalizeNotificationType(type)](), {
-    // The next one takes its place: a crowd of notices would choke the window.
+    // Each toast replaces the previous one, because a large number of them would block the window.
     id: 'notifications',
     description: t('dashboard:friendsSidebar.checkNotifications'),
   });
@@ -30,12 +33,14 @@ function announce({ type }: NotificationRow, name: string | null | undefined): v
 const contentOf = ({ type, sender_id, server_id, meta_data }: NotificationRow): string =>
   [type, sender_id, server_id ?? meta_data?.server_id].join(' ');
 
-/** Answers what tells the user of each notification that comes while the window is open, once. */
+/** Returns a function that announces each new notification once. */
 export function notificationAnnouncer(now = Date.now) {
   let known: ReadonlySet<string> = new Set();
-  /** When which content was announced. The same notifications come again after a sign-out. */
+  /**
+   * The announced contents, with their time. The same notifications arrive again after signing out and in.
+   */
   const said = new Map<string, number>();
-  /** Those that wait for the name of their sender. */
+  /** Notifications that wait for the name of their sender. */
   const waiting = new Map<string, ReturnType<typeof setTimeout>>();
 
   return ({ notifications, users }: Pick<CacheSnapshot, 'notifications' | 'users'>): void => {

@@ -6,19 +6,19 @@ import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 export interface FriendEntry {
   readonly id: string;
   readonly username: string;
-  /** Nobody knows it while the backend is out of reach. */
+  /** Undefined while the backend is unreachable. */
   readonly status?: PresenceStatus;
-  /** The profile is on its way: there is no name yet. */
+  /** The profile is still loading, so there is no name yet. */
   readonly isAwaited?: true;
 }
 
 const UNKNOWN = 'Unknown';
 
-/** The name of a user whose profile may not have arrived yet. */
+/** The name of a user, or a placeholder until the profile has loaded. */
 export const usernameOf = (users: CacheSnapshot['users'], userId: string): string =>
   users.find(({ id }) => id === userId)?.username || UNKNOWN;
 
-/** Those who are there come first. */
+/** The friends, those who are online first. */
 export function friendEntries({
   user,
   friends,
@@ -40,7 +40,7 @@ export function friendEntries({
   return entries.sort((a, b) => Number(b.status === 'online') - Number(a.status === 'online'));
 }
 
-/** What an empty list means: there is nothing in it, it is on its way, or nobody answers. */
+/** Why a list is empty: it has no entries, it is loading, or the backend is unreachable. */
 type ListState = 'known' | 'awaited' | 'outOfReach';
 
 export const useListState = (table: 'friends' | 'notifications'): ListState =>
@@ -49,14 +49,14 @@ export const useListState = (table: 'friends' | 'notifications'): ListState =>
     return isOutOfReach ? 'outOfReach' : 'awaited';
   });
 
-/** The user's friends, and whether they are there at this moment. */
+/** The user's friends with their current status. */
 export function useFriends(): readonly FriendEntry[] {
   const { user, friends: pairs, users, isOutOfReach } = useSupabaseCacheStore(({ snapshot }) => snapshot);
   const friends = useMemo(
     () => friendEntries({ user, friends: pairs, users, isOutOfReach }),
     [user, pairs, users, isOutOfReach],
   );
-  // In an order that stays when somebody comes or goes.
+  // Sorted, so that the order does not change with the friends' status.
   const ids = friends.map(({ id }) => id).sort();
   useSupabaseRealtime({
     table: 'users',

@@ -74,7 +74,7 @@ it('announces what is new once, with the name that comes a moment later', () => 
   announce({ notifications: [old, fresh], users: [] });
   expect(announced()).toEqual([]);
   announce({ notifications: [old, fresh], users: [person('ann')] });
-  announce({ notifications: [], users: [] }); // signed out
+  announce({ notifications: [], users: [] }); // the user signs out
   announce({ notifications: [old, fresh], users: [person('ann')] });
   vi.runAllTimers();
   expect(announced()).toEqual(['ANN']);

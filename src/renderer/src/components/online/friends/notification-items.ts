@@ -2,7 +2,7 @@ import type { CacheSnapshot, NotificationRow } from '#shared/types/backend-rows'
 import type { Lookup } from '../../../locales/keys';
 import { usernameOf } from './friend-entries';
 
-/** What others ask of the user, and what the backend may come to tell later, which has no answer here. */
+/** 'other' stands for types that newer versions of the backend may send, and that cannot be answered here. */
 type NotificationType = NotificationRow['type'] | 'other';
 
 export interface NotificationItem {
@@ -38,7 +38,7 @@ export const notificationItems = ({
     minecraftName: meta_data?.minecraft_username || undefined,
   }));
 
-/** What the notification says, in a sentence that names its sender. */
+/** The text of a notification, with the name of its sender. */
 export function sentenceOf(
   { type, sender, serverName, minecraftName }: NotificationItem,
   t: Lookup<'dashboard'>,

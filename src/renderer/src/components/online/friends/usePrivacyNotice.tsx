@@ -9,19 +9,22 @@ import { Dialog } from '../../ui/Dialog';
 const STORAGE_KEY = 'vezorivarive-hide-friend-ip-warning';
 
 interface Friendship {
-  /** The other one. */
+  /** The name of the future friend. */
   readonly username: string;
   readonly action: 'send' | 'accept';
   readonly proceed: () => Promise<unknown>;
 }
 
 interface PrivacyNotice {
-  /** Begins a friendship, at once or when the user has agreed. */
+  /** Starts the friendship, if necessary after the user has confirmed the notice. */
   readonly agree: (friendship: Friendship) => Promise<unknown>;
   readonly notice: ReactNode;
 }
 
-/** Friends learn each other's network address. The user hears of it before the first one, or each time. */
+/**
+ * Tells the user that friends can see each other's IP address, before the first friendship or before each
+ * one.
+ */
 export function usePrivacyNotice(): PrivacyNotice {
   const { t } = useTranslation('dashboard');
   const [pending, setPending] = useState<Friendship>();

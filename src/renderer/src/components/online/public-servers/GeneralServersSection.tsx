@@ -41,12 +41,12 @@ const FILTER_OPTIONS = [
   readonly icon: ReactNode;
 }[];
 
-/** This many pixels before the end of the list, more servers are asked for. */
+/** More servers load when the user is this close to the end of the list. */
 const THRESHOLD_PX = 150;
-/** As many as a window has room for. */
+/** As many as fit in a window. */
 const PLACEHOLDERS = Array.from({ length: 12 }, (_, index) => index);
 
-/** Servers that their owners open to everybody. */
+/** The list of public servers. */
 export function GeneralServersSection() {
   const { t } = useTranslation('dashboard');
   const [search, setSearch] = useState('');
@@ -70,7 +70,7 @@ export function GeneralServersSection() {
   });
   const togglePin = useStableCallback((server: PublicServer) => void toggle(server));
 
-  /** In place of the list. */
+  /** Replaces the list. */
   let state: ReactNode;
   if (servers.length === 0 && !isLoading) {
     const className = 'min-h-0 flex-1 pb-20';
@@ -172,7 +172,7 @@ export function GeneralServersSection() {
   );
 }
 
-/** Calls when the user comes near it, and at once when it is in sight already. */
+/** Calls `onSeen` when the user scrolls near it, or at once if it is already visible. */
 function EndOfList({ onSeen }: { readonly onSeen: () => void }) {
   const watch = useCallback(
     (end: HTMLElement | null) => {

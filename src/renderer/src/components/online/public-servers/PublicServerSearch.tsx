@@ -8,13 +8,13 @@ import { Input } from '../../ui/Input';
 const HIDDEN_THEME_WORD = 'tavelk';
 
 interface Props {
-  /** Gets the words when the user has finished them. */
+  /** Receives the text when the user has stopped typing. */
   readonly onSearch: (text: string) => void;
-  /** The user wants to see what was found. */
+  /** Moves the focus to the results. */
   readonly onLeave: () => void;
 }
 
-/** Looks for servers by their names and those of their owners. A click on the magnifier takes the focus away, too. */
+/** Searches servers by name and owner. A click on the search icon also removes the focus from the field. */
 export function PublicServerSearch({ onSearch, onLeave }: Props) {
   const { t } = useTranslation('dashboard');
   const { setTheme } = useTheme();

@@ -10,10 +10,10 @@ import { IconButton } from '../../ui/IconButton';
 import { Skeleton } from '../../ui/Skeleton';
 import { StatusDot } from '../../ui/StatusDot';
 
-/** Of servers that do not say how many players they take. */
+/** Used for servers that do not report their limit. */
 const DEFAULT_MAX_PLAYERS = 20;
 
-/** One line, each fact in its column. Without the room, status and version stand below the name. */
+/** One line with columns. When space is short, status and version move below the name. */
 const ROW =
   'grid min-h-14 grid-cols-[2.25rem_minmax(0,1fr)_6.5rem_11rem_5.5rem_2rem_auto] items-center gap-x-3 border-b px-3 py-2 last:border-b-0 @max-[54rem]:grid-cols-[2.25rem_minmax(0,1fr)_5rem_9rem_5rem_2rem_auto]';
 const FACT =
@@ -46,7 +46,7 @@ export const ServerRow = memo(function ServerRow(props: Props) {
     >
       <Landscape seed={server.id} className="col-start-1 row-span-2 row-start-1 size-9 rounded-lg" />
       <h2 className="col-start-2 row-start-1 flex min-w-0 self-end text-base font-semibold @max-[54rem]:col-end-5">
-        {/* The whole line is its surface. */}
+        {/* This button fills the row, so that the whole row is clickable. */}
         <button
           type="button"
           onClick={() => onOpen(server)}
@@ -100,7 +100,7 @@ export const ServerRow = memo(function ServerRow(props: Props) {
   );
 });
 
-/** Keeps the place of a server that is on its way. */
+/** A placeholder for a loading server. */
 export function ServerRowPlaceholder() {
   return (
     <li aria-hidden className={ROW}>

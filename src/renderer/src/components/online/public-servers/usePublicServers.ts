@@ -14,7 +14,7 @@ interface Found {
   readonly isLoading: boolean;
   /** There may be another page. */
   readonly hasMore: boolean;
-  /** Why the list ends here, when it should not. */
+  /** Why the list could not be loaded to its end. */
   readonly problem?: unknown;
 }
 
@@ -24,11 +24,11 @@ interface Wanted {
   readonly pinnedIds: readonly string[];
 }
 
-/** What others let everybody join, page by page. With another search or other filters, the list begins anew. */
+/** The public servers, page by page. The list starts again when the search or the filters change. */
 export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
   const [found, setFound] = useState<Found>({ servers: [], isLoading: true, hasMore: true });
   const friends = useFriends();
-  /** Only the answer to the newest question counts. */
+  /** The number of the latest request. Answers to earlier ones are ignored. */
   const asked = useRef(0);
 
   const ask = useStableCallback(async (before: readonly PublicServer[]) => {
@@ -57,7 +57,7 @@ export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
     }
   });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other words or filters ask another question.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads when the search or the filters change.
   useEffect(() => {
     void ask([]);
     return () => {

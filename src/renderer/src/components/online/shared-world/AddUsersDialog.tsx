@@ -17,7 +17,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Each name is looked up first; then all are added together. The list outlasts the dialog. */
+/** Looks up each name, and then adds all users together. The list is kept when the dialog closes. */
 export function AddUsersDialog({ cloudServerId, open, onOpenChange }: Props) {
   const { t } = useTranslation('dashboard');
   const [written, setWritten] = useState('');

@@ -1,10 +1,10 @@
 interface Props {
   readonly title: string;
-  /** Each with the name of its button in front. */
+  /** The name of each button with its explanation. */
   readonly choices: readonly (readonly [name: string, meaning: string])[];
 }
 
-/** What each button of a question would do. */
+/** Explains the buttons of a question. */
 export function Choices({ title, choices }: Props) {
   return (
     <div className="flex flex-col gap-2">

@@ -10,11 +10,11 @@ interface Props {
   readonly description: string;
   readonly confirmLabel: string;
   readonly onConfirm: () => void;
-  /** What the question is about. */
+  /** Details of the affected item. */
   readonly children?: ReactNode;
 }
 
-/** Asks before something that cannot be undone. */
+/** Asks before an action that cannot be undone. */
 export function ConfirmDialog(props: Props) {
   const { open, onOpenChange, title, description, confirmLabel, onConfirm, children } = props;
   const { t } = useTranslation('common');

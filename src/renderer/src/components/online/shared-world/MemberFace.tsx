@@ -5,7 +5,10 @@ import { pictureOf } from '../shared/user-picture';
 
 type Props = { readonly userId: string } & Omit<PortraitProps, 'picture'>;
 
-/** Members of a shared world are players: without a picture they have a player's head. */
+/**
+ * The picture of a member. Without one, it is a Minecraft head, because members of a shared world are
+ * players.
+ */
 export function MemberFace({ userId, ...look }: Props) {
   const picture = useSupabaseCacheStore(({ snapshot }) => pictureOf({ userId }, snapshot));
   return <Head {...look} picture={picture} />;

@@ -20,7 +20,7 @@ import type { SharedWorld } from './useSharedWorld';
 
 const DATE = { year: 'numeric', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const;
 
-/** Named moments of the world in the cloud, to which every member can go back. */
+/** Named backups of the world in the cloud, which every member can restore. */
 export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation(['dashboard', 'common']);
   const { server, cloudServerId, row, standing } = world;
@@ -42,7 +42,7 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
   };
   const begin = async () => {
     if (isRunning) return askName({ whileRunning: true });
-    // What is here has not grown from what is in the cloud: it can be no part of the entry.
+    // The local world is not based on the one in the cloud, so it cannot be part of the backup.
     if (standing.relation !== 'synced') return setOpen('unsynced');
     if (!row?.folder_hash) return askName();
     const { folder_hash } = row;
@@ -109,7 +109,7 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
 
 interface TableProps {
   readonly entries: readonly CloudBackupEntry[];
-  /** Why none can be restored now. */
+  /** Why no backup can be restored now. */
   readonly noRestore: string | undefined;
   readonly onAsk: (question: 'restore' | 'delete', entry: CloudBackupEntry) => void;
 }
@@ -122,7 +122,7 @@ function EntryTable({ entries, noRestore, onAsk }: TableProps) {
     const creator = creatorOf(entry, snapshot);
     return creator && `${t('multiHost.backups.thCreatedBy')} ${creator.name}`;
   };
-  // A backend that does not keep who made an entry says so of all of them.
+  // Some backends do not store who created a backup.
   const hasCreators = entries.some((entry) => by(entry) !== undefined);
   const when = ({ timestamp }: CloudBackupEntry) => dates.format(Date.parse(timestamp));
 

@@ -10,7 +10,7 @@ import { MultiHostSettingsDialog } from './MultiHostSettingsDialog';
 import { UnlinkServerDialog } from './UnlinkServerDialog';
 import type { SharedWorld } from './useSharedWorld';
 
-/** What is needed once a year: the end of sharing, and when uploads happen. */
+/** Rarely used actions: ending the sharing, and the upload settings. */
 export function MultiHostFooter({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation(['dashboard', 'common']);
   const { server, cloudServerId, isOwner, row } = world;
@@ -21,7 +21,7 @@ export function MultiHostFooter({ world }: { readonly world: SharedWorld }) {
   const end = async (work: Promise<boolean>) => {
     setIsEnding(true);
     const isDone = await work;
-    // The tab changes as soon as the server is not shared any more.
+    // On success, the tab changes as soon as the server is no longer shared.
     if (!isDone) setIsEnding(false);
     return isDone;
   };

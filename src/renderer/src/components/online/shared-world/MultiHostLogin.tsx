@@ -14,12 +14,12 @@ import { MultiHostUsers } from './MultiHostUsers';
 import { StatusActionPanel } from './StatusActionPanel';
 import { useSharedWorld } from './useSharedWorld';
 
-/** Lets a group host one world in turns, each on their own computer. */
+/** Lets a group host the same world in turns, each member on their own computer. */
 export function MultiHostLogin({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
   const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);
   const { supabaseUserId, supabaseLocalServerId } = server;
-  // Whatever was begun for one world ends with its link.
+  // The key resets the state for another world.
   if (supabaseLocalServerId && supabaseUserId && supabaseUserId === userId)
     return <SharedServer key={supabaseLocalServerId} server={server} cloudServerId={supabaseLocalServerId} />;
   return (
@@ -60,7 +60,7 @@ function LinkCard({ server }: Pick<TabProps, 'server'>) {
   const link = async () => {
     if (!isSignedIn) return openDialog('login');
     setIsLinking(true);
-    // Once the server is linked, the tab shows something else.
+    // On success, the tab shows the shared world instead.
     if (!(await linkServerToCloud(server.id))) setIsLinking(false);
   };
   return (
@@ -78,7 +78,7 @@ function LinkCard({ server }: Pick<TabProps, 'server'>) {
   );
 }
 
-/** The world belongs to whoever linked it, and they are not signed in. */
+/** Shown when another account linked this world. */
 function OtherAccount() {
   const { t } = useTranslation('dashboard');
   return (

@@ -23,16 +23,16 @@ interface Props {
 
 type UploadSettings = Pick<MultihostServerRow, 'auto_upload_while_hosting' | 'auto_upload_on_stop'>;
 
-/** When the world is uploaded by itself: the same for all members. */
+/** When the world is uploaded automatically. The settings apply to all members. */
 export function MultiHostSettingsDialog(props: Props) {
   const { open, onOpenChange, cloudServerId, localServerId, multihostServerRow: row } = props;
   const { t } = useTranslation('dashboard');
-  /** Only what was moved: the rest follows the other members. */
+  /** Only the user's changes. All other settings follow those of the other members. */
   const [changes, setChanges] = useState<UploadSettings>({});
   const { isBusy: isSaving, during } = useBusy();
   useOnOpening(open, () => setChanges({}));
 
-  // Nobody has turned off what nobody has set.
+  // Settings that were never stored count as on.
   const saved = {
     auto_upload_while_hosting: row?.auto_upload_while_hosting !== false,
     auto_upload_on_stop: row?.auto_upload_on_stop !== false,
@@ -44,7 +44,7 @@ export function MultiHostSettingsDialog(props: Props) {
   const isChanged =
     edited.auto_upload_while_hosting !== saved.auto_upload_while_hosting ||
     edited.auto_upload_on_stop !== saved.auto_upload_on_stop;
-  // Once it is saved, or moved back, it follows the others again.
+  // A saved or reverted change follows the other members again.
   if (!isChanged && Object.keys(changes).length > 0) setChanges({});
 
   const save = async () => {

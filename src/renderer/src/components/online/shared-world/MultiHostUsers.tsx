@@ -15,7 +15,7 @@ import { MemberFace } from './MemberFace';
 import { removeMember } from './members';
 import { type SharedWorld, usernameOf } from './useSharedWorld';
 
-/** Who may host this world. Its owner decides that. */
+/** The members who may host this world. Its owner manages them. */
 export function MultiHostUsers({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation('dashboard');
   const { cloudServerId, members, isOwner, standing } = world;
@@ -42,7 +42,7 @@ export function MultiHostUsers({ world }: { readonly world: SharedWorld }) {
         )}
       </div>
       {members.length > 0 ? (
-        // Five members fit; its height is that of the card beside it.
+        // High enough for five members, and as high as the card beside it.
         <ScrollArea fade className="h-40 flex-auto">
           <ul className="px-4 pb-2">
             {members.map((member) => (
@@ -95,7 +95,7 @@ function MemberName({ userId }: { readonly userId: string }) {
 
 interface MemberProps {
   readonly member: MultihostMembershipRow;
-  /** Has the world at the moment. */
+  /** The member hosts the world now. */
   readonly isHost: boolean;
   readonly onRemove?: () => void;
 }

@@ -12,7 +12,7 @@ interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
   readonly place: { readonly cloudServerId: string; readonly serverId: string };
-  /** Stays the same until the dialog closes, also when a first attempt fails. */
+  /** Stays the same until the dialog closes, also after a failed attempt. */
   readonly choice: EntryChoice;
 }
 

@@ -13,17 +13,17 @@ import { ConfirmDialog } from './ConfirmDialog';
 import { type PhantomServerRecord, usePhantomServersStore } from './phantom-servers';
 import { usernameOf } from './useSharedWorld';
 
-/** It brings half of the wizard with it. */
+/** Loaded later, because it contains large parts of the wizard. */
 const ServerSetupDialog = loadLater(async () => (await import('./ServerSetupDialog')).ServerSetupDialog);
 
-/** A shared server in the place where its card will stand once it is on this computer. */
+/** A shared server that is not on this computer yet, at the place of its future card. */
 export function PhantomServer({ server }: { readonly server: PhantomServerRecord }) {
   const { t } = useTranslation('dashboard');
   const ownerName = useSupabaseCacheStore(({ snapshot }) => usernameOf(server.owner, snapshot));
   const isSettingUp = usePhantomServersStore(({ settingUpServers }) => settingUpServers.has(server.id));
   const [open, setOpen] = useState<'setup' | 'dismissal'>();
   const { isBusy: isLeaving, during } = useBusy();
-  /** The dialog then keeps what was chosen in it. */
+  /** Keeps the dialog mounted after its first opening, so that it keeps the user's input. */
   const [wasSetUpOpened, setWasSetUpOpened] = useState(false);
   const from = t('phantomServer.from', { owner: ownerName || t('phantomServer.unknown') });
   const close = () => setOpen(undefined);

@@ -12,14 +12,14 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Two worlds have grown from one: on which of them is to be played? */
+/** Asks which copy of a world to continue, after it was played both here and elsewhere. */
 export function ServerHashConflictDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
   const { question } = useUnsentPlay();
   const serverId = question?.serverId ?? null;
   const serverName = useServerInfo(serverId, ({ name }) => name);
   const isUp = useLiveStatus(serverId, ({ status }) => status !== 'offline') ?? false;
-  // Started in another way, the server has got its answer.
+  // A start by other means has answered the question.
   useEffect(() => {
     if (open && isUp) onOpenChange(false);
   }, [open, isUp, onOpenChange]);

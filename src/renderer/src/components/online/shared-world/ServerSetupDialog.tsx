@@ -24,7 +24,7 @@ import { type PhantomServerRecord, setupTypeOf, usePhantomServersStore } from '.
 const MOST_RAM = 32_768;
 const NOWHERE: readonly string[] = [];
 
-/** What the user has chosen; the rest is as the dialog proposes it. */
+/** The user's changes. All other values are proposed by the dialog. */
 interface Form {
   readonly java?: { readonly path: string; readonly majorVersion: number; readonly isByHand: boolean };
   readonly ram?: number;
@@ -38,15 +38,15 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** What this computer gives a shared server. Everything else comes with its files, at the first start. */
+/** The local settings of a shared server. Its files are downloaded at the first start. */
 export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
   const { t } = useTranslation('setup');
-  /** "Cancel" keeps it for the next time. */
+  /** Kept when the user cancels, for the next opening. */
   const [form, setForm] = useState<Form>({});
   const [isJavaFitting, setIsJavaFitting] = useState(false);
   const [isPlacing, setIsPlacing] = useState(false);
   const systemInfo = useSystemInfo();
-  useCloudServers(open ? [server.id] : NOWHERE); // with its mods
+  useCloudServers(open ? [server.id] : NOWHERE); // loads the row with its mods
   const usualFolder = useUserPreferencesSelector((preferences) => preferences.defaultServerDirectory);
 
   const { serverType, kind, isModpack } = setupTypeOf(server);
@@ -121,7 +121,7 @@ export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
         {!isBedrock && (
           <>
             <Java
-              // A modpack runs on its loader.
+              // A modpack needs the memory of its mod loader.
               serverType={isModpack ? (server.loaderType ?? 'fabric') : serverType}
               version={server.version}
               java={form.java}

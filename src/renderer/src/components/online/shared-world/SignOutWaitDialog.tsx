@@ -6,7 +6,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Spinner } from '../../ui/Spinner';
 
-/** What the host says it waits for, in the user's language. */
+/** The texts for the steps that the host waits for. */
 const HEADERS: Readonly<
   Record<string, 'account.signOutWait.defaultHeader' | 'account.signOutWait.closingApp'>
 > = {
@@ -15,8 +15,8 @@ const HEADERS: Readonly<
 };
 
 /**
- * Covers everything while shared worlds are on their way to the cloud, before the user is signed out or the application
- * ends. There is one way out: not to wait for them.
+ * Covers the window while shared worlds are uploaded before a sign-out or the end of the application. The user can skip the
+ * upload.
  */
 export function SignOutWaitDialog() {
   const { t, language } = useTranslation('common');

@@ -49,7 +49,7 @@ const SENTENCES = {
   uploadRequired: 'multiHost.statusAction.descUploadRequired',
 } as const;
 
-/** Who has the world, in a sentence, and how the copy here stands to the one in the cloud. */
+/** Who hosts the world, and which of the copies here and in the cloud is newer. */
 export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation('dashboard');
   const { standing, members } = world;
@@ -104,11 +104,11 @@ export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
   );
 }
 
-/** The newer copy is the brighter one, and the arrow leads to the other. */
+/** The newer copy is highlighted, and the arrow points to the other one. */
 function Copies({ world: { server, row, standing } }: { readonly world: SharedWorld }) {
   const { t } = useTranslation('dashboard');
   const { relation, waitsForOwner, holder } = standing;
-  // Whoever plays here leaves the cloud behind, until the last upload has arrived.
+  // While the user plays here, the cloud is outdated until the last upload has finished.
   const isPlayed = holder?.isOneself === true && ['hosting', 'uploading'].includes(holder.action);
   const isAhead = relation === 'local_ahead' || (relation === 'synced' && isPlayed);
   const isSame = relation === 'synced' && !isAhead;
@@ -148,7 +148,7 @@ interface CopyProps {
   readonly icon: LucideIcon;
   readonly title: string;
   readonly time: number | null;
-  /** Stands where there is no time. */
+  /** Shown when there is no time. */
   readonly never?: string;
   readonly look: keyof typeof LOOKS;
 }
@@ -184,7 +184,7 @@ function CopyBox({ icon: Icon, title, time, never, look }: CopyProps) {
   );
 }
 
-/** At most one of the two is coloured: the one that the sentence asks for. */
+/** Only the recommended button is highlighted. */
 function Transfers({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation(['dashboard', 'common']);
   const { server, cloudServerId, row, standing, hasUnsentPlay } = world;
@@ -204,7 +204,7 @@ function Transfers({ world }: { readonly world: SharedWorld }) {
   const download = () => {
     if (hasUnsentPlay) return setIsAsking(true);
     return run('download', async () => {
-      // A download does no harm where nobody can tell whether it is needed.
+      // If the comparison fails, the download runs anyway, because it does no harm.
       const isSame = () => isSameAsCloud(server, row?.folder_hash).catch(() => false);
       if (standing.relation === 'synced' && (await isSame())) {
         toast.info(t('multiHost.toast.alreadySyncedTitle'), {

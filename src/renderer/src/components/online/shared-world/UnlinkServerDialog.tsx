@@ -5,7 +5,7 @@ import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Input } from '../../ui/Input';
 
-/** The same in every language: it is to be typed on purpose. */
+/** The word to type as a confirmation, the same in every language. */
 const CONFIRMATION = 'unlink';
 
 interface Props {

@@ -9,15 +9,15 @@ import { usernameOf } from './useSharedWorld';
 
 export const DEFAULT_ENTRY_NAME = 'MyCloudBackup';
 
-/** What will be in a new entry. */
+/** The content of a new backup. */
 export interface EntryChoice {
-  /** Only what is in the cloud already. */
+  /** Contains only what was already uploaded. */
   readonly cloudOnly: boolean;
-  /** The server runs, and goes on writing to its world. */
+  /** The server is running and continues to write its world. */
   readonly whileRunning: boolean;
 }
 
-/** Those of one world, the newest first. */
+/** The backups of one world, the newest first. */
 export const entriesOf = (
   backups: readonly CloudBackupEntry[],
   cloudServerId: string,
@@ -28,7 +28,7 @@ export const entriesOf = (
 
 const ID = /^[\da-f-]{8,}$/i;
 
-/** Older entries name their creator by an id, others in plain words. Undefined where nobody is known. */
+/** Older backups store a user id, others a name. Undefined if the creator is unknown. */
 export function creatorOf(
   { created_by_username, created_by, user, owner }: CloudBackupEntry,
   snapshot: Pick<CacheSnapshot, 'user' | 'users'>,
@@ -68,7 +68,7 @@ export async function createBackupEntry(
   return isMade;
 }
 
-/** Answers when the server is as it was then, and runs again if it did before. */
+/** Resolves when the backup is restored, and the server runs again if it did before. */
 export function restoreBackupEntry(
   { cloudServerId, serverId }: Place,
   { timestamp, name }: CloudBackupEntry,

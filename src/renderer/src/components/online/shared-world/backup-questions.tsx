@@ -15,7 +15,7 @@ interface ConflictProps extends Props {
   readonly onUpload: () => void;
 }
 
-/** The files here are not those that were uploaded last: which of them is the entry to hold? */
+/** The local files differ from the last upload: asks which of them the backup should contain. */
 export function BackupConflictDialog(props: ConflictProps) {
   const { open, onOpenChange, onBackupCloudState, isUploading, onUpload } = props;
   const { t } = useTranslation('dashboard');
@@ -55,7 +55,7 @@ export function BackupConflictDialog(props: ConflictProps) {
   );
 }
 
-/** What is here cannot be uploaded before something else has happened. */
+/** The local world cannot be uploaded now: explains why, and offers a backup of the copy in the cloud. */
 export function UnsyncedBackupDialog({ open, onOpenChange, onBackupCloudState }: Props) {
   const { t } = useTranslation('dashboard');
   return (

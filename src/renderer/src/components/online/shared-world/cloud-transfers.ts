@@ -12,7 +12,7 @@ import { t } from '../../../locales/i18n';
 type Direction = CloudTransferProgressEvent['direction'];
 
 const FAILURE_MS = 8000;
-/** Long enough to write down where something lies. The console keeps it too. */
+/** Long enough to write down a path. The console also contains it. */
 export const NOTE_MS = 30_000;
 
 const TITLES = {
@@ -37,7 +37,7 @@ const FAILED = {
   download: 'common:cloudTransfer.downloadFailed',
 } as const;
 
-/** Who asked for a transfer hears of its failure, and so does everybody else: both use the same notice. */
+/** The failure may arrive as the answer and as an event: a common id shows it only once. */
 const failureNotice = (cloudServerId: string, direction: Direction) => ({
   id: `cloud-transfer-failed ${cloudServerId} ${direction}`,
   duration: FAILURE_MS,
@@ -48,12 +48,12 @@ function percentOf({ percent, done, total }: CloudTransferProgressEvent): number
   return value === undefined ? undefined : Math.round(Math.min(100, Math.max(0, value)));
 }
 
-/** One notice for each shared world and direction, for as long as files are on their way. */
+/** Shows one toast for each shared world and direction while files are transferred. */
 export function onCloudTransferProgress(event: CloudTransferProgressEvent): void {
   const { phase, direction, supabaseServerId, serverName, statusMessage, stage, failure, error, notes } =
     event;
   if (notes) {
-    // Of a failure that is told already, this says more.
+    // The event says more than a failure that is already shown.
     const place = phase === 'failed' ? failureNotice(supabaseServerId, direction) : {};
     for (const note of notes) {
       toast.warning(serverName, { ...place, description: failureText({ failure: note }), duration: NOTE_MS });
@@ -67,7 +67,7 @@ export function onCloudTransferProgress(event: CloudTransferProgressEvent): void
       toast.dismiss(failureNotice(supabaseServerId, direction).id);
       announce(`${serverName}: ${t(ENDED[direction])}`);
     }
-    // A download that has found play here to ask about has not failed.
+    // A download that stops to ask about unsent changes has not failed.
     if (phase !== 'failed' || failure?.code === 'unsentPlay') return;
     const reason = failure ? failureText({ failure }) : error;
     toast.error(t(FAILED[direction]), {
@@ -88,7 +88,10 @@ export function onCloudTransferProgress(event: CloudTransferProgressEvent): void
 
 type Copy = Pick<ServerRecord, 'id' | 'serverPath'>;
 
-/** Sends what has changed. The rest is told by the notices above. Answers whether the cloud has everything now. */
+/**
+ * Uploads the changes. The toasts above show the progress. Resolves with true when everything is in the
+ * cloud.
+ */
 export async function handleBackupWorld(
   { id, serverPath }: Copy,
   cloudServerId: string,
@@ -111,7 +114,7 @@ export async function handleBackupWorld(
   }
 }
 
-/** Replaces the copy on this computer by the one in the cloud. */
+/** Replaces the local copy by the one in the cloud. */
 export async function downloadWorld({ id, serverPath }: Copy, cloudServerId: string): Promise<void> {
   try {
     const server = { serverId: id, serverPath, cloudServerId };
@@ -122,7 +125,7 @@ export async function downloadWorld({ id, serverPath }: Copy, cloudServerId: str
   }
 }
 
-/** Whether the files here are the ones that were uploaded last. Throws why nobody can tell. */
+/** Whether the local files equal the last upload. Throws when that cannot be checked. */
 export async function isSameAsCloud(
   { id, serverPath = '', serverType }: ServerRecord,
   cloudHash: string | null | undefined,

@@ -32,7 +32,7 @@ function EntryFacts({ entry: { name, timestamp, size } }: Pick<Props, 'entry'>) 
   );
 }
 
-/** Takes the world back for all members. Closing the dialog does not stop that. */
+/** Restores a backup for all members. The restore continues when the dialog is closed. */
 export function RestoreBackupDialog({ entry, open, onOpenChange, place }: RestoreProps) {
   const { t } = useTranslation('dashboard');
   const [isFull, setIsFull] = useState(false);

@@ -5,19 +5,21 @@ import { t } from '../../../locales/i18n';
 import { attempt } from '../shared/attempt';
 import { leaveGroup } from '../shared/leave-group';
 
-/** Puts a server into the cloud, so that others can host it too. Answers whether that worked. */
+/** Uploads a server to the cloud, so that other members can host it. Resolves with true on success. */
 export const linkServerToCloud = (localServerId: string): Promise<boolean> =>
   attempt(t('dashboard:multiHost.toast.failedToLinkServer'), () =>
     host().ipc.invoke(IPC_CHANNELS.LINK_SERVER_FULL, { localServerId }),
   );
 
-/** Deletes the world in the cloud, for everybody. The copies on the members' computers stay. */
+/** Deletes the world in the cloud for all members. Their local copies stay. */
 export const unlinkServer = (cloudServerId: string, localServerId?: string): Promise<boolean> =>
   attempt(t('dashboard:multiHost.toast.failedToUnlink'), () =>
     host().ipc.invoke(IPC_CHANNELS.UNLINK_SERVER_FULL, { cloudServerId, localServerId }),
   );
 
-/** Ends the user's own membership. Answers whether that worked without a question. */
+/**
+ * Ends the user's own membership. Resolves with true unless it failed or the user has to answer a question.
+ */
 export const leaveSharedServer = (cloudServerId: string, userId: string): Promise<boolean> =>
   leaveGroup({
     failureTitle: t('dashboard:multiHost.toast.failedToLeaveServer'),

@@ -8,13 +8,13 @@ import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { attempt } from '../shared/attempt';
 import { isMember, usernameOf } from './useSharedWorld';
 
-/** Somebody who was found and is about to be added. */
+/** A found user who is about to be added. */
 export interface PendingMember {
   readonly username: string;
   readonly userId: string;
 }
 
-/** Answers nobody, and tells why, when there is no such user or they take part already. */
+/** Resolves with undefined, and tells the user why, if the name is unknown or already a member. */
 export async function findNewMember(
   cloudServerId: string,
   written: string,
@@ -50,7 +50,7 @@ export async function findNewMember(
   }
 }
 
-/** Answers whether they are members now. */
+/** Resolves with true on success. */
 export const addMembers = (cloudServerId: string, members: readonly PendingMember[]): Promise<boolean> =>
   attempt(t('dashboard:multiHost.toast.failedToAddUsers'), () =>
     host().ipc.invoke(IPC_CHANNELS.CLOUD_ADD_SERVER_USERS_BATCH, {

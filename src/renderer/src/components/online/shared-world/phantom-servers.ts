@@ -7,7 +7,7 @@ import type { SelectedPlugin, ServerRecord } from '#shared/types/server-record';
 
 type Row = Readonly<Record<string, unknown>>;
 
-/** What a member's computer has to know of a shared server before it can host it. */
+/** The data that a member's computer needs before it can host a shared server. */
 type Settings = Pick<
   LocalSetupRequest,
   | 'paperBuild'
@@ -22,16 +22,16 @@ type Settings = Pick<
   | 'curseForgeAdditionalMods'
 >;
 
-/** A shared server that the user may host, and that is not on this computer. */
+/** A shared server that the user may host, but that is not on this computer. */
 export interface PhantomServerRecord extends Settings {
   readonly id: string;
   readonly name: string;
   readonly version: string;
   readonly serverType: string;
-  /** The id of a user; empty when nobody knows. */
+  /** The user id; empty if unknown. */
   readonly owner: string;
   readonly isOwn: boolean;
-  /** In megabytes, as its host has it. */
+  /** The host's memory setting, in megabytes. */
   readonly ramMb?: number;
 }
 
@@ -69,7 +69,7 @@ const UNKNOWN = 'Unknown';
 
 type LocalCopy = Pick<ServerRecord, 'supabaseLocalServerId' | 'supabaseUserId'>;
 
-/** The shared servers of which the user is a member without having a copy here, in the order of the memberships. */
+/** The shared servers of the user without a local copy, in the order of the memberships. */
 export function derivePhantomServerList(
   {
     user,
@@ -87,7 +87,7 @@ export function derivePhantomServerList(
   );
   const ids = new Set(
     multihost_server_users.flatMap(({ server_id, user_id, role }) =>
-      // Guests may play there, and not host it.
+      // Guests may join the server, but not host it.
       user_id === user.id && role !== 'guest' && !here.has(server_id) ? server_id : [],
     ),
   );
@@ -111,7 +111,7 @@ export function derivePhantomServerList(
   });
 }
 
-/** What has to be prepared for it, where the cloud names a modpack or nothing that this application knows. */
+/** The server type for the setup. The cloud may name a modpack or an unknown type instead. */
 export function setupTypeOf({
   serverType,
   loaderType,
@@ -128,7 +128,7 @@ export function setupTypeOf({
   return { serverType: type, kind: serverKindOf(type), isModpack: hasPack || !isKnown };
 }
 
-/** The ids of those that are being brought to this computer. */
+/** The ids of the servers that are being set up on this computer. */
 export const usePhantomServersStore = create<{
   readonly settingUpServers: ReadonlySet<string>;
   readonly setSettingUp: (id: string, isSettingUp: boolean) => void;

@@ -1,16 +1,16 @@
 import type { MultihostServerRow } from '#shared/types/backend-rows';
 import type { SyncRelation } from '#shared/types/contract/online/shared-worlds';
 
-/** Where a shared world stands between this computer, the cloud and the other members. */
+/** The state of a shared world: on this computer, in the cloud and with the other members. */
 export interface Standing {
   readonly relation: SyncRelation;
-  /** Its owner has not uploaded it yet, and only the owner can. */
+  /** The owner has not uploaded the world yet, and nobody else can. */
   readonly waitsForOwner: boolean;
-  /** Who holds the world at the moment, to play or for a transfer. */
+  /** The member who currently hosts or transfers the world. */
   readonly holder?: { readonly id: string; readonly isOneself: boolean; readonly action: string };
-  /** What was played here has not arrived in the cloud yet, and nobody else can host until then. */
+  /** Changes from this computer are not uploaded yet, and block other hosts until then. */
   readonly uploadWaits?: boolean;
-  /** The cloud has an earlier version again than the one here. */
+  /** A backup was restored in the cloud, which is older than the local copy. */
   readonly isRestored?: boolean;
 }
 
@@ -30,7 +30,7 @@ export function statusOf({ relation, waitsForOwner, holder, uploadWaits }: Stand
   return waitsForOwner ? 'waitingForHost' : STATES[relation];
 }
 
-/** Also somebody who is not known here as a member yet: the backend takes the world from whoever is none any more. */
+/** Includes users who are no longer members: the backend will take the world from them. */
 export function holderOf(
   row: Pick<MultihostServerRow, 'host_user_id' | 'action'> | undefined,
   userId: string | undefined,
@@ -40,7 +40,7 @@ export function holderOf(
   return { id, isOneself: id === userId, action: row.action ?? '' };
 }
 
-/** Why the user cannot upload now; undefined when nothing speaks against it. */
+/** Why the user cannot upload now; undefined if they can. */
 export function whyNoUpload({ relation, waitsForOwner, holder }: Standing) {
   if (holder && !(holder.isOneself && holder.action === 'hosting')) return 'serverControl.inUse';
   if (waitsForOwner) return 'multiHost.toast.waitingHostUploadDesc';

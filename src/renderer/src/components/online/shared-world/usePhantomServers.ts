@@ -8,10 +8,10 @@ import { useCloudServers } from '../shared/cloud-row-hooks';
 import { derivePhantomServerList, type PhantomServerRecord } from './phantom-servers';
 import { useSharedWorldRows } from './useSharedWorld';
 
-/** Shared servers that could be brought to this computer, kept up to date while they are shown. */
+/** The shared servers that are not on this computer, updated while a screen shows them. */
 export function usePhantomServers(): readonly PhantomServerRecord[] {
   const localServers = useServerListStore(({ servers }) => servers);
-  // The rest of what the backend tells changes often, and the home screen is large.
+  // Selects only the needed rows: others change often, and the home screen is expensive to render.
   const rows = useSupabaseCacheStore(
     useShallow(({ snapshot: { user, servers, multihost_servers, multihost_server_users } }) => ({
       user,

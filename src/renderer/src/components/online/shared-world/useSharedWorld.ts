@@ -19,10 +19,10 @@ type Names = Pick<CacheSnapshot, 'user' | 'users'>;
 export const usernameOf = (id: string, { user, users }: Names): string =>
   (id === user?.id ? user.username : users.find((other) => other.id === id)?.username) ?? '';
 
-/** Guests were invited to play on a server, and may not host it. */
+/** Guests may join a server, but not host it. */
 export const isMember = ({ role }: MultihostMembershipRow): boolean => role !== 'guest';
 
-/** The owner comes first. */
+/** The members, with the owner first. */
 export function useMembers(cloudServerId: string): readonly MultihostMembershipRow[] {
   const all = useSupabaseCacheStore(({ snapshot }) => snapshot.multihost_server_users);
   return useMemo(
@@ -37,7 +37,7 @@ export function useMembers(cloudServerId: string): readonly MultihostMembershipR
 const useWorldRow = (cloudServerId: string | undefined): MultihostServerRow | undefined =>
   useSupabaseCacheStore(({ snapshot }) => snapshot.multihost_servers.find(({ id }) => id === cloudServerId));
 
-/** Keeps who hosts which shared world up to date while a screen shows it. */
+/** Keeps the hosts of all shared worlds up to date while a screen shows them. */
 export function useSharedWorldRows(): void {
   const isSignedIn = useSupabaseCacheStore((state) => selectUser(state) !== undefined);
   useSupabaseRealtime({
@@ -47,7 +47,7 @@ export function useSharedWorldRows(): void {
   });
 }
 
-/** Why the user cannot start a server at the moment, as far as the window knows; the host asks again. */
+/** Why the user cannot start a server now, as far as the window knows. The host checks again. */
 export function useStartObstacle(
   server: Pick<ServerRecord, 'supabaseLocalServerId' | 'supabaseUserId'> | undefined,
 ) {
@@ -69,7 +69,7 @@ export function useStartObstacle(
 
 const NOBODY: readonly string[] = [];
 
-/** The other member who holds the world of a server at the moment. */
+/** The other member who currently holds the world of a server. */
 export function useHostingMember(
   server: Pick<ServerRecord, 'supabaseLocalServerId' | 'supabaseUserId'>,
 ): { readonly id: string; readonly name: string } | undefined {
@@ -80,10 +80,13 @@ export function useHostingMember(
   return isInUse && id ? { id, name } : undefined;
 }
 
-/** So long a server may take to get its first tunnel. */
+/** The time that a server has to get its first tunnel. */
 const TUNNEL_MS = 60_000;
 
-/** Whether the user hosts the world of another member, and only players in the same network can come. */
+/**
+ * Whether the user hosts another member's world without a tunnel, so that only players in the local network
+ * can join.
+ */
 export function useHostsWithoutTunnel(server: ServerRecord, now: number): boolean {
   const { id, supabaseLocalServerId: cloudId, supabaseUserId, tunnels, lastStartedAt = now } = server;
   const isOnline = useLiveStatus(id, ({ status }) => status === 'online') ?? false;
@@ -97,7 +100,10 @@ export function useHostsWithoutTunnel(server: ServerRecord, now: number): boolea
 
 const ENDS: ReadonlySet<CloudTransferProgressEvent['phase']> = new Set(['complete', 'failed', 'cancelled']);
 
-/** What the host says of the copy here. It is asked again whenever that may have changed; the answer before stays until then. */
+/**
+ * The host's comparison with the cloud, requested again whenever it may have changed. Until then, the last
+ * answer stays.
+ */
 function useSyncState(server: ServerRecord, row: MultihostServerRow | undefined) {
   const [state, setState] = useState<MultihostSyncState>();
   const status = useLiveStatus(server.id, (live) => live.status);
@@ -133,11 +139,11 @@ export interface SharedWorld {
   readonly members: readonly MultihostMembershipRow[];
   readonly isOwner: boolean;
   readonly standing: Standing;
-  /** This computer has play that was never sent, beside a newer world in the cloud. */
+  /** This computer has unsent changes, and the world in the cloud is newer. */
   readonly hasUnsentPlay: boolean;
 }
 
-/** A server that is linked to the cloud by the user who is signed in. */
+/** A server that the signed-in user has linked to the cloud. */
 export function useSharedWorld(server: ServerRecord, cloudServerId: string): SharedWorld {
   const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);
   const row = useWorldRow(cloudServerId);
@@ -149,11 +155,12 @@ export function useSharedWorld(server: ServerRecord, cloudServerId: string): Sha
     options: { postSubscribeFetch: true },
   });
   const told = holderOf(row, userId);
-  // Of this computer, the host knows what comes next before the others are told.
+  // For this computer, the host knows the next action before the other members do.
   const holder = told?.isOneself ? { ...told, action: state?.hostAction ?? told.action } : told;
   const uploadWaits = state?.uploadWaits === true && holder?.isOneself === true;
   const byTimes = resolveMultihostSyncRelation(server.lastUploaded, row?.last_uploaded);
-  // Times alone cannot tell play that was never sent from a cloud that was set back, which has to come down.
+  // Times alone cannot distinguish unsent local changes from a restored backup in the cloud, which must be
+  // downloaded.
   const relation = state?.syncRelation ?? (byTimes === 'local_ahead' ? 'cloud_ahead' : byTimes);
   return {
     server,

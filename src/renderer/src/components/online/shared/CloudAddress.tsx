@@ -6,7 +6,7 @@ interface Props {
   readonly className?: string;
 }
 
-/** The address of somebody else's server. One that only Bedrock players can use says so. */
+/** The address of another user's server. An address for Bedrock players only is marked. */
 export const CloudAddress = ({ address, className }: Props) => (
   <CopyableAddress
     address={address}

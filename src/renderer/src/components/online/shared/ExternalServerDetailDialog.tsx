@@ -31,15 +31,15 @@ interface Props {
   readonly serverId: string;
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
-  /** For a list of everybody's servers, which the user has not joined. */
+  /** For lists of public servers that the user has not joined. */
   readonly hideRemoveButton?: boolean;
-  /** As the list knows it that opens the dialog. */
+  /** The owner's name, if the caller knows it. */
   readonly ownerUsername?: string;
 }
 
 const NOWHERE: readonly string[] = [];
 
-/** A server of somebody else: whose it is, where it is and what one needs to play there. */
+/** Another user's server: its owner, its address and its requirements. */
 export function ExternalServerDetailDialog(props: Props) {
   const { serverId, open, onOpenChange, hideRemoveButton, ownerUsername } = props;
   const { t } = useTranslation('dashboard');
@@ -55,7 +55,7 @@ export function ExternalServerDetailDialog(props: Props) {
   const { isBusy: isRemoving, during } = useBusy();
   const isWhitelisted = useIsWhitelisted(server, open);
   const isPinned = pinned.includes(serverId);
-  /** Then the user may host the world too, and gives that up with the server. */
+  /** Members may also host the world, and lose that right when they remove the server. */
   const isMemberHere = useSupabaseCacheStore(({ snapshot: { user, multihost_server_users: all } }) =>
     all.some((row) => row.server_id === serverId && row.user_id === user?.id && isMember(row)),
   );
@@ -170,7 +170,7 @@ export function ExternalServerDetailDialog(props: Props) {
   );
 }
 
-/** Nothing is known of the server yet. */
+/** Shown until the server's data has loaded. */
 function Awaited({ isFailed }: { readonly isFailed: boolean }) {
   const { t } = useTranslation('dashboard');
   if (!isFailed) return <Skeleton className="h-28 rounded-xl" />;
@@ -229,7 +229,10 @@ function RequiredMods({ mods, isShown }: ModsProps) {
   );
 }
 
-/** The list is a stranger's, whose own host could learn who looks, or answer with a picture that stops the window. */
+/**
+ * Only pictures from the catalogues are shown: other addresses chosen by the owner could track the user or
+ * overload the window.
+ */
 const CATALOGUE_PICTURE = /^https:\/\/(?:cdn\.modrinth\.com|[\w-]+\.forgecdn\.net)\//;
 
 function ModIcon({ address }: { readonly address?: string }) {

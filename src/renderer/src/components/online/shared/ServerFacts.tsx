@@ -5,10 +5,10 @@ import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { StatusDot } from '../../ui/StatusDot';
 import { isOnline, kindText, playersText } from './cloud-servers';
 
-/** Whether somebody else's server is there, what it runs and how full it is, in one line. */
+/** The status, version and players of another user's server, in one line. */
 export function ServerFacts({ server }: { readonly server: CloudServerRow }) {
   const { t } = useTranslation('dashboard');
-  // Then nobody knows whether it is there.
+  // Without the backend, the status is unknown.
   const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   const kind = kindText(server);
   return (

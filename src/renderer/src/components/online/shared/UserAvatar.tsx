@@ -3,12 +3,12 @@ import { Avatar } from '../../ui/Avatar';
 import type { PortraitProps } from '../../ui/Portrait';
 import { nameOf, pictureOf, type UserIdentity } from './user-picture';
 
-/** Stands for somebody of whom no name is known. */
+/** The letter for a user without a known name. */
 const NOBODY = 'U';
 
 type Props = UserIdentity & Pick<PortraitProps, 'size' | 'state' | 'className'>;
 
-/** The picture of a user of the application, or a letter until there is one. */
+/** The picture of a user, or a letter until it has loaded. */
 export function UserAvatar({ userId, username, email, ...look }: Props) {
   const who = { userId, username, email };
   const picture = useSupabaseCacheStore(({ snapshot }) => pictureOf(who, snapshot));

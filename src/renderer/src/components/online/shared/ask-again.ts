@@ -1,7 +1,9 @@
 import { host } from '../../../lib/host';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 
-/** The user wants to know whether the backend is back. If it is, the host goes on by itself with all that it waits for. */
+/**
+ * Checks whether the backend is reachable again. If it is, the host repeats all pending requests by itself.
+ */
 export function askBackendAgain(): void {
   const id = useSupabaseCacheStore.getState().snapshot.account?.id;
   const filters = [{ column: 'id', operator: 'eq', value: id }] as const;

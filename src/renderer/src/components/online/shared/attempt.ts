@@ -1,7 +1,7 @@
 import type { PlainResult } from '#shared/types/result';
 import { toastFailure } from '../../../lib/failure-text';
 
-/** Asks the host for something that the user wants, and tells them why when it does not work. Answers whether it did. */
+/** Sends a request to the host, and shows the reason if it fails. Resolves with true on success. */
 export async function attempt(failureTitle: string, ask: () => Promise<PlainResult>): Promise<boolean> {
   try {
     const answer = await ask();

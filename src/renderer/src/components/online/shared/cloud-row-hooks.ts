@@ -7,15 +7,15 @@ import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 
 const log = (error: unknown) => console.error('[Window] Rows of the backend were not asked for:', error);
 
-/** How far the reading of rows has come. While it fails, the rows that are there are as old as the last answer. */
+/** The state of reading rows. After a failure, the rows of the last answer stay. */
 export type Reading = 'reading' | 'read' | 'failed';
 
-/** Reads rows for each key, and once more whenever the backend answers again. */
+/** Reads the rows for each key, and again whenever the backend becomes reachable. */
 function useReading(key: string, read: () => Promise<boolean>): Reading {
   const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   const [ended, setEnded] = useState<{ readonly key: string; readonly isRead: boolean }>();
   const readNow = useStableCallback(read);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the same key is read again when it may work again.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the same key is also read again after an outage.
   useEffect(() => {
     let isWanted = true;
     const end = (isRead: boolean) => isWanted && setEnded({ key, isRead });
@@ -31,7 +31,10 @@ function useReading(key: string, read: () => Promise<boolean>): Reading {
   return isOutOfReach || ended?.key === key ? 'failed' : 'reading';
 }
 
-/** Servers are read at once, and again when their changes can be followed: some may have been missed in between. */
+/**
+ * Reads servers at once, and again after the subscription has started, because changes may be missed in
+ * between.
+ */
 function useServers(filter: BackendFilter, enabled: boolean, select?: readonly string[]): void {
   useSupabaseRealtime({
     table: 'servers',
@@ -42,7 +45,7 @@ function useServers(filter: BackendFilter, enabled: boolean, select?: readonly s
   });
 }
 
-/** Keeps these servers of others up to date while they are shown, with the given columns or all of them. */
+/** Keeps servers of other users up to date while they are shown, with the given columns or all. */
 export function useCloudServers(ids: readonly string[], columns?: readonly string[]): Reading {
   const value = [...new Set(ids)].sort();
   const key = value.join();
@@ -50,14 +53,14 @@ export function useCloudServers(ids: readonly string[], columns?: readonly strin
   return useReading(key, () => mergeCloudServersByIds(value, `servers_shown_${key}`, columns));
 }
 
-/** The same with all servers of one user that are open to the one who is signed in. */
+/** The same for all servers of one user that the signed-in user may see. */
 export function useCloudServersOf(ownerId: string, enabled: boolean): Reading {
   useServers({ column: 'owner', operator: 'eq', value: ownerId }, enabled);
   const owner = enabled ? ownerId : '';
   return useReading(owner, () => mergeCloudServersByOwner(owner, `servers_owner_${owner}`));
 }
 
-/** Has the names and pictures of these users looked up that have not been so far. */
+/** Loads the names and pictures of these users, unless they are already loaded. */
 export function useProfiles(userIds: readonly string[]): void {
   const users = useSupabaseCacheStore(({ snapshot }) => snapshot.users);
   const known = new Set(users.flatMap(({ id, profile_icon }) => (profile_icon === undefined ? [] : id)));

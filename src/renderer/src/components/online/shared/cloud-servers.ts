@@ -3,7 +3,9 @@ import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 
-/** Older versions stored the list as a text. It may be somebody else's, and hold entries that are none. */
+/**
+ * Older versions stored the list as text. Another user may have written it, so invalid entries are skipped.
+ */
 export function parseRequiredMods(value: unknown): readonly RequiredModRow[] {
   try {
     const list: unknown = typeof value === 'string' ? JSON.parse(value) : value;
@@ -13,13 +15,15 @@ export function parseRequiredMods(value: unknown): readonly RequiredModRow[] {
   }
 }
 
-/** What a player installs to join. The rest is the server's own. */
+/** The mods that players need to join. The others run only on the server. */
 export const modsForPlayers = ({
   required_mods: mods,
 }: Partial<Pick<CloudServerRow, 'required_mods'>>): readonly RequiredModRow[] =>
   parseRequiredMods(mods).filter(isForPlayers);
 
-/** The version as its author numbers it. Many rows only have the catalogue's id of it; then the file's name says more. */
+/**
+ * The author's version number. Many rows contain only the catalogue's id; the file name is then more helpful.
+ */
 export function versionTextOf(mod: RequiredModRow): string | undefined {
   const { versionNumber, modVersion, versionId, fileID, fileName, name } = mod;
   const isId = modVersion === versionId || modVersion === fileID;

@@ -13,11 +13,11 @@ interface Leaving {
 }
 
 /**
- * Ends the user's own membership. What was played on this computer reaches the others first; where it cannot, the user is
- * asked whether to leave all the same.
+ * Ends the user's own membership. Unsent changes of this computer are uploaded first; if that fails, the user is asked whether
+ * to leave anyway.
  */
 export async function leaveGroup(leaving: Leaving, keepsLastPlay = false): Promise<boolean> {
-  toast.dismiss(QUESTION); // of the attempt before
+  toast.dismiss(QUESTION); // from the previous attempt
   try {
     const answer = await leaving.leave(keepsLastPlay);
     if (!answer.success) throw answer;

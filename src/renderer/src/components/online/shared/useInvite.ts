@@ -4,7 +4,7 @@ import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { attempt } from './attempt';
 
-/** Invites somebody to a server of this computer, and answers whether the invitation is on its way. */
+/** Invites a user to a server of this computer. Resolves with true when the invitation is sent. */
 export function useInvite() {
   const { t } = useTranslation('dashboard');
   return async ({ id, name }: Pick<ServerRecord, 'id' | 'name'>, username: string): Promise<boolean> => {

@@ -9,7 +9,7 @@ import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCa
 
 const NONE: readonly string[] = [];
 
-/** The servers of others that the user keeps at hand: those of the account, or without one those of this window. */
+/** The pinned servers of other users. They are stored in the account or, without one, in the window. */
 export function useQuickplayPins() {
   const { t } = useTranslation('dashboard');
   const user = useSupabaseCacheStore(selectUser);
@@ -41,5 +41,5 @@ export function useQuickplayPins() {
       setChanging(undefined);
     }
   };
-  return { pinned, /** The server whose pin is being changed. */ changing, toggle };
+  return { pinned, /** The id of the server whose pin is changing. */ changing, toggle };
 }

@@ -1,6 +1,6 @@
 import type { CacheSnapshot } from '#shared/types/backend-rows';
 
-/** By whatever is known of a user; by nothing, it is the one who is signed in. */
+/** Any known data of a user. If it is empty, the signed-in user is meant. */
 export interface UserIdentity {
   readonly userId?: string;
   readonly username?: string;
@@ -23,7 +23,7 @@ export function pictureOf(
   return name ? users.find((other) => plain(other.username) === name)?.profile_icon : undefined;
 }
 
-/** What the letter of a user without a picture is taken from. */
+/** The name whose first letter replaces a missing picture. */
 export function nameOf(
   { userId, username, email }: UserIdentity,
   user: CacheSnapshot['user'],

@@ -3,7 +3,7 @@ import type { InstallState } from '../../../stores/install-state';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { Button } from '../../ui/Button';
 
-/** Ends a creation at any point; nothing is left of it. */
+/** Cancels a creation at any point and deletes all its files. */
 export function CancelSetupButton({ install }: { readonly install: InstallState }) {
   const { t } = useTranslation('common');
   return (

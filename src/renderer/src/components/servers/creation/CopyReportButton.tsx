@@ -8,7 +8,7 @@ import { Button } from '../../ui/Button';
 
 const COPIED_MS = 2000;
 
-/** Puts a report for support into the clipboard. */
+/** Copies a report for support. */
 export function CopyReportButton({ report }: { readonly report: () => Promise<string> }) {
   const { t } = useTranslation('common');
   const { isBusy: isWriting, during } = useBusy();

@@ -15,7 +15,7 @@ const config = {
   javaPath: 'jdk-21',
 } as const;
 
-/** What the user reads of a failure with these causes at this step. */
+/** The texts shown for a failure with these causes at this step. */
 function textsOf(currentStep: number, categories: readonly string[]): readonly string[] {
   const descriptions = categories.map((category) => ({
     category,

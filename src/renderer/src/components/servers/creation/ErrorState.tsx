@@ -12,7 +12,7 @@ import { CopyReportButton } from './CopyReportButton';
 import { errorReport } from './error-report';
 import { useFailureTexts } from './useFailureTexts';
 
-/** Why a server could not be created, and the way on. */
+/** Why a server could not be created, and what the user can do. */
 export function ErrorState({ install }: { readonly install: InstallState }) {
   const { t } = useTranslation(['setup', 'common']);
   const { causesOf, reasonOf } = useFailureTexts();
@@ -33,7 +33,7 @@ export function ErrorState({ install }: { readonly install: InstallState }) {
       .getSystemDiagnostics()
       .then(
         (found) => formatDiagnosticsMarkdown(found),
-        () => undefined, // the rest helps, too
+        () => undefined, // the report is useful without this part too
       );
     return errorReport({ title, code, description }, { log, diagnostics });
   };

@@ -8,7 +8,7 @@ import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
 import { hasItsTunnels, shutOutOf, tunnelNeedsOf } from './tunnel-needs';
 
-/** Leads back to where a new server can get the tunnel that failed. */
+/** Links to the creation screen, where the user can retry the failed tunnel. */
 export function MissingTunnelNotice({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('setup');
   const { failureText } = useHostTexts();

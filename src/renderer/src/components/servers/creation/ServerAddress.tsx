@@ -24,7 +24,7 @@ interface Props {
   readonly onComplete: () => void;
 }
 
-/** Where players find the finished server, and the way on to it. */
+/** The addresses of the finished server, and the buttons to open or join it. */
 export function ServerAddress({ server, port, onComplete }: Props) {
   const { t } = useTranslation(['setup', 'dashboard']);
   const { failureText } = useHostTexts();
@@ -35,7 +35,7 @@ export function ServerAddress({ server, port, onComplete }: Props) {
   return (
     <section className="flex animate-appear flex-col gap-4 border-t p-5">
       <h2 className="text-base font-semibold">{t('stages:minecraftReady')}</h2>
-      {/* Without the agent, a tunnel leads nowhere. */}
+      {/* Tunnels do not work without their agent. */}
       {publicOnes.length > 0 && agentFailure && (
         <Notice tone="warning" title={t('serverStartup.onlyInYourNetwork')}>
           {failureText(agentFailure)}
@@ -70,7 +70,7 @@ interface AddressProps {
   readonly label: string;
   readonly host: string;
   readonly port?: number;
-  /** What to do with it. */
+  /** Buttons beside the address. */
   readonly children?: ReactNode;
 }
 

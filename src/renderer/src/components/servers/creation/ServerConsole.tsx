@@ -12,11 +12,11 @@ import { useFailureTexts } from './useFailureTexts';
 
 interface Props {
   readonly install: Pick<InstallState, 'serverId' | 'showConsole' | 'consoleMessages' | 'failure'>;
-  /** Stands at the end of the row with the toggle. */
+  /** Shown at the end of the row with the toggle. */
   readonly children: ReactNode;
 }
 
-/** What the new server writes, for those who want to see it. */
+/** The console output of the new server, hidden until the user opens it. */
 export function ServerConsole({ install, children }: Props) {
   const { serverId, showConsole, consoleMessages, failure } = install;
   const { t } = useTranslation('setup');
@@ -46,7 +46,7 @@ export function ServerConsole({ install, children }: Props) {
 
 interface LinesProps {
   readonly lines: readonly StartupConsoleMessage[];
-  /** Why nothing more will come. */
+  /** Why the creation has stopped, shown as the last line. */
   readonly error: string | undefined;
 }
 
@@ -56,13 +56,13 @@ function Lines({ lines, error }: LinesProps) {
   const viewport = useRef<HTMLDivElement>(null);
   const [isFollowing, setIsFollowing] = useState(true);
 
-  // In a small window, the console opens below the edge.
+  // In a small window, the console would open below the visible part.
   useLayoutEffect(() => {
     panel.current?.scrollIntoView({ block: 'nearest' });
   }, []);
 
   const scrollToEnd = () => viewport.current?.scrollTo(0, viewport.current.scrollHeight);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new lines are the reason to scroll.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new line to scroll to it.
   useLayoutEffect(() => {
     if (isFollowing) scrollToEnd();
   }, [lines, error, isFollowing]);

@@ -5,7 +5,7 @@ import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { ScreenBoundary } from '../../app/ScreenBoundary';
 import { ServerStartupScreen } from './ServerStartupScreen';
 
-/** Follows the creation that the address names. One that was cancelled, or is not known, leads home. */
+/** Shows the creation named by the route. Cancelled and unknown ones lead to the home screen. */
 export function ServerStartupPage() {
   const [params] = useSearchParams();
   const navigate = useNavigate();

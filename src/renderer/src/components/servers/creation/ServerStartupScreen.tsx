@@ -26,11 +26,11 @@ const LOOKS = {
 
 interface Props {
   readonly install: InstallState;
-  /** The user wants to go on to the new server. */
+  /** Called when the user continues to the new server. */
   readonly onComplete: () => void;
 }
 
-/** How far a new server is, what went wrong with it, or how to reach it. */
+/** The progress of a creation, its failure, or the address of the finished server. */
 export function ServerStartupScreen({ install, onComplete }: Props) {
   const { t } = useTranslation('setup');
   const { stageText } = useHostTexts();
@@ -58,7 +58,7 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
               </p>
             </div>
           </header>
-          {/* Only the steps are told aloud, and not each percent of them. */}
+          {/* Screen readers announce each step, but not each percent. */}
           <p role="status" className="sr-only">
             {step && stageText(step)}
           </p>

@@ -11,7 +11,7 @@ import { Spinner } from '../../ui/Spinner';
 interface Props {
   readonly step: Stage;
   readonly status: StepStatus;
-  /** Of the step that is under way. */
+  /** The details of the current step. */
   readonly details: StatusDetails | undefined;
   readonly current: number;
   readonly total: number;
@@ -24,7 +24,7 @@ const ICONS = {
   error: <CircleX className="size-4 text-danger" aria-hidden />,
 } as const satisfies Readonly<Record<StepStatus, unknown>>;
 
-/** One step, and what it does at this moment. */
+/** One step and its current activity. */
 export const StatusMessage = memo(function StatusMessage(props: Props) {
   const { step, status, details, current, total } = props;
   const { t } = useTranslation('setup');
@@ -36,7 +36,7 @@ export const StatusMessage = memo(function StatusMessage(props: Props) {
       <div className="min-w-0 flex-1">
         <p className={cx('font-medium', status === 'waiting' && 'text-muted')}>{stageText(step)}</p>
         {status === 'pending' && (
-          // As high as with the bar, which comes and goes.
+          // Reserves the height of the progress bar, which is not always there.
           <div className="h-7 text-xs text-muted">
             <p className="flex gap-3">
               <span className="min-w-0 flex-1 truncate" title={text}>

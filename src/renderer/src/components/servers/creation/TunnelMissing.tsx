@@ -18,7 +18,7 @@ interface Props {
   readonly failure: Failure;
 }
 
-/** The new server plays, but not everybody can join it. */
+/** Shown when the new server runs, but its tunnel failed and not all players can join. */
 export function TunnelMissing({ server, install, failure }: Props) {
   const { t } = useTranslation('setup');
   const { failureText } = useHostTexts();

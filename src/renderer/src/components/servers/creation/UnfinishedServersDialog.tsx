@@ -11,13 +11,13 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** Asks a user who quits while servers are being created: nothing would be left of these. */
+/** Asks before quitting while servers are being created, because their files would be deleted. */
 export function UnfinishedServersDialog({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
   const installations = useServerStartupStore((state) => state.installations);
   const servers = useServerListStore((state) => state.servers);
   const names = unfinishedServers(installations, servers).join(', ');
-  // The text stays while the dialog fades.
+  // Keeps the text during the closing animation.
   const [shownNames, setShownNames] = useState(names);
   if (names && names !== shownNames) setShownNames(names);
   const isOver = open && !names;

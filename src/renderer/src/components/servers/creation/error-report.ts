@@ -5,16 +5,16 @@ interface Shown {
 }
 
 interface Circumstances {
-  /** What the console shows, the newest line last. */
+  /** The console lines, the newest last. */
   readonly log: readonly string[];
-  /** Of this computer, as Markdown. */
+  /** Details of this computer, as Markdown. */
   readonly diagnostics?: string;
 }
 
 const MOST_LINES = 50;
 const MOST_CHARACTERS = 2000;
 
-/** What support needs to know of a failure, as Markdown: what the user reads, and what was around it. */
+/** A failure report for support, as Markdown: the texts that the user sees, and their context. */
 export function errorReport(
   { title, code, description }: Shown,
   { log, diagnostics }: Circumstances,

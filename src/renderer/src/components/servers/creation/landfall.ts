@@ -1,7 +1,7 @@
 import type { BOAT } from '../../ui/pictures/scenes';
 import { sea } from '../../ui/pictures/sea';
 
-/** Arrived: the boat lies at an island with a house. */
+/** For a finished creation: the boat at an island with a house. */
 export const LANDFALL: typeof BOAT = {
   width: 48,
   height: 22,

@@ -19,7 +19,7 @@ const join = (
     .map(({ serverId: id, savedConfigSnapshot }) => ({ id, name: savedConfigSnapshot.serverName ?? '' })),
 ];
 
-/** All servers whose names are taken: those of the list, and those on their way there. */
+/** All servers whose names are taken, including those in creation. */
 export const getNamedServers = (): readonly NamedServer[] =>
   join(useServerListStore.getState().servers, useServerStartupStore.getState().installations);
 

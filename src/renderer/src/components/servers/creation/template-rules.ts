@@ -1,8 +1,11 @@
 import type { SystemInfo } from '#shared/types/contract/app/system-info';
 
-/** What the system keeps for itself, and the least that a server runs with, in megabytes. */
+/** Megabytes reserved for the system, and also the minimum for a server. */
 const RESERVE = 512;
 
-/** The memory of a server that nobody has configured: what is suggested, or what this computer has to spare. */
+/**
+ * The memory of a server created from a template: the suggested amount, limited by what this computer has
+ * free.
+ */
 export const getTemplateRam = (suggestedRam: number, { availableRam, totalRam }: SystemInfo): number =>
   Math.min(suggestedRam, Math.max(RESERVE, availableRam - RESERVE), totalRam);

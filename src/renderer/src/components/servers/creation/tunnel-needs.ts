@@ -3,12 +3,12 @@ import type { StoredServer } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import type { PlayitLimits } from '../../network/limits/playit-limits';
 
-/** Whether a server needs a tunnel for Java players alone, or another one for those of the Bedrock Edition. */
+/** Whether a server needs a tunnel for Java players only, or a second one for Bedrock players. */
 export type TunnelNeeds = 'java' | 'both';
 
 export const tunnelNeedsOf = (config: WizardConfig): TunnelNeeds => (wantsGeyser(config) ? 'both' : 'java');
 
-/** Who cannot come in from outside, of a server that lacks a tunnel which it needs. */
+/** The players who cannot join from outside because a tunnel is missing. */
 export function shutOutOf({ tunnels = [] }: Pick<StoredServer, 'tunnels'>) {
   if (tunnels.some(({ mainJava }) => mainJava)) return 'serverStartup.bedrockOnlyInYourNetwork';
   if (tunnels.some(({ mainBedrock }) => mainBedrock)) return 'serverStartup.javaOnlyInYourNetwork';

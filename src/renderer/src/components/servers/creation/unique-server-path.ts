@@ -5,10 +5,10 @@ import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 
 const MOST_NUMBERS = 1000;
 
-/** The last part of a path of any system. */
+/** The last part of a Windows or POSIX path. */
 export const folderNameOf = (path: string): string => path.split(/[/\\]/).filter(Boolean).at(-1) ?? '';
 
-/** The wanted name, or the next one with a number that is not taken; letter case makes no difference. */
+/** The wanted name, or the first numbered one that is free. Letter case is ignored. */
 function freeName(wanted: string, taken: readonly string[]): string {
   const names = new Set(taken.map((name) => name.toLowerCase()));
   for (let number = 0; number <= MOST_NUMBERS; number++) {
@@ -19,13 +19,12 @@ function freeName(wanted: string, taken: readonly string[]): string {
 }
 
 /**
- * A folder for a new server under another one. Nothing has its name yet, and no creation that is under way is about
- * to make it.
+ * A free folder for a new server inside `parent`: it neither exists nor belongs to a creation in progress.
  */
 export async function generateUniqueServerPath(
   baseDirectory: string,
   name: string,
-  /** Further names that will not do. */
+  /** Further names to avoid. */
   alsoTaken: readonly string[] = [],
 ): Promise<{ readonly fullPath: string; readonly uniqueName: string }> {
   const { ipc } = host();

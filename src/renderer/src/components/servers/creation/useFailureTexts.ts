@@ -1,11 +1,14 @@
 import { useHostTexts } from '../../../locales/useHostTexts';
 import type { InstallFailure } from '../../../stores/install-state';
 
-/** Why a creation has failed, in the user's language. */
+/** The reasons of a failed creation, in the user's language. */
 export function useFailureTexts() {
   const { failureText, causeText } = useHostTexts();
 
-  /** The likely causes, the first one first. None says more than the host does where it knows what to do. */
+  /**
+   * The likely causes, the most likely first. If the host knows what to do, its text replaces the first
+   * description.
+   */
   const causesOf = ({ failure, errorInfo }: InstallFailure) =>
     (errorInfo?.descriptions ?? [])
       .filter(({ category }) => category !== 'unknown')
@@ -19,7 +22,7 @@ export function useFailureTexts() {
         };
       });
 
-  /** The failure itself, for whom no cause was found. */
+  /** The failure itself, for when no cause was found. */
   const reasonOf = ({ failure, message }: InstallFailure): string =>
     failure ? failureText(failure) : message;
 

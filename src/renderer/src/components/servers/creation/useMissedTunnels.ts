@@ -9,7 +9,7 @@ import { navigateWithDashboardLeaveGuard } from '../../../stores/useUIStateStore
 
 const TOAST_MS = 20_000;
 
-/** Tells a user who has left the screen of a creation that the new server got no tunnel. */
+/** Tells users who have left the creation screen that the new server has no tunnel. */
 export function useMissedTunnels(): void {
   const navigate = useNavigate();
   const { pathname, search } = useLocation();
@@ -34,7 +34,7 @@ export function useMissedTunnels(): void {
     return useServerStartupStore.subscribe((now, before) => {
       for (const { serverId, phase } of now.installations.values()) {
         const wasRunning = before.installations.get(serverId)?.phase === 'running';
-        // The user may be on the way to the screen.
+        // The user may just be opening the screen.
         if (phase === 'complete' && wasRunning) setTimeout(() => tell(serverId), 100);
       }
     });

@@ -8,18 +8,21 @@ import { TunnelLimitPrompt } from '../../network/limits/TunnelLimitPrompt';
 import { fetchAgentData } from '../../network/tunnel-requests';
 import { needsTunnelLimitPrompt, type TunnelNeeds } from './tunnel-needs';
 
-/** What a new server gets: new tunnels where nothing else is said. */
+/** The tunnels of a new server. Without a choice, new ones are created. */
 interface TunnelChoice {
   readonly selection?: TunnelSelection;
 }
 
 interface Question {
   readonly needs: TunnelNeeds;
-  /** Without a choice, the user does not want to go on. */
+  /** Called with undefined when the user cancels. */
   readonly answer: (choice: TunnelChoice | undefined) => void;
 }
 
-/** A slow service holds nobody up. Should there be no room after all, that is told when the server plays. */
+/**
+ * The creation does not wait longer for a slow service. If there is no room after all, the user learns it at
+ * the end.
+ */
 const LIMIT_MS = 1500;
 
 async function refreshAllowances(): Promise<void> {
@@ -27,7 +30,7 @@ async function refreshAllowances(): Promise<void> {
   await Promise.race([fetchAgentData().catch(() => {}), limit]);
 }
 
-/** Finds out which tunnels a new server gets, and asks the user where the account has no room for new ones. */
+/** Asks which existing tunnels a new server should use, if the account has no room for new ones. */
 export function useTunnelChoice(): {
   readonly choose: (needs: TunnelNeeds) => Promise<TunnelChoice | undefined>;
   readonly question: ReactNode;
@@ -51,7 +54,7 @@ export function useTunnelChoice(): {
       open={isOpen}
       onOpenChange={(open) => {
         setIsOpen(open);
-        if (!open) asked.answer(undefined); // an answer that was given before counts
+        if (!open) asked.answer(undefined); // has no effect after an answer
       }}
       onTunnelSelected={(choice) => {
         if (choice.startWithoutTunnel) {

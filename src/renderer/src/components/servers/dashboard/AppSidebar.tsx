@@ -14,12 +14,12 @@ interface Props {
   readonly server: ServerRecord;
   readonly shownTab: ServerDashboardTab;
   readonly onTabChange: (tab: ServerDashboardTab) => void;
-  /** With labels, or with icons alone. */
+  /** Whether the tabs show their labels, or only icons. */
   readonly isWide: boolean;
   readonly onToggleWidth: () => void;
 }
 
-/** The tabs of the dashboard, and the way to the server's files. */
+/** The tabs of the dashboard, and a button that opens the server's folder. */
 export function AppSidebar({ server, shownTab, onTabChange, isWide, onToggleWidth }: Props) {
   const { t } = useTranslation('dashboard');
   const playing = useLiveStatus(server.id, ({ onlinePlayers }) => onlinePlayers.length) ?? 0;
@@ -64,13 +64,13 @@ export function AppSidebar({ server, shownTab, onTabChange, isWide, onToggleWidt
 interface ItemProps {
   readonly icon: LucideIcon;
   readonly label: string;
-  /** The key that does the same, together with Alt or Ctrl. */
+  /** Opens the tab together with Alt or Ctrl. */
   readonly digit?: number;
-  /** How many of what it shows there are. */
+  /** The number of items in the tab. */
   readonly count?: string;
   readonly isWide: boolean;
   readonly isShown?: boolean;
-  /** What it opens stands outside of the application. */
+  /** Whether the button opens something outside the application. */
   readonly leavesWindow?: boolean;
   readonly onClick: () => void;
 }

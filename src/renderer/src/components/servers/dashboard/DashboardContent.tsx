@@ -10,7 +10,7 @@ import { EmptyState } from '../../ui/EmptyState';
 import { LoadingState } from '../../ui/LoadingState';
 import { ServerDashboard } from './ServerDashboard';
 
-/** The dashboard of the server that the address names. */
+/** The dashboard of the server named by the route. */
 export function DashboardContent() {
   const { t } = useTranslation('dashboard');
   const navigate = useNavigate();
@@ -27,10 +27,10 @@ export function DashboardContent() {
   const [lastShown, setLastShown] = useState(server?.id);
   if (server && server.id !== lastShown) setLastShown(server.id);
 
-  // Each server has a dashboard of its own: nothing that was begun for one goes on for another.
+  // The key gives each server its own state, so that nothing carries over to another server.
   if (server) return <ServerDashboard key={server.id} server={server} askedTab={route.get('tab')} />;
   if (serverId && !isListKnown) return <LoadingState className="h-full" />;
-  // It was removed while it was shown.
+  // The server was removed while its dashboard was open.
   if (serverId && serverId === lastShown) return <Navigate to={ROUTES.home} replace />;
   return (
     <EmptyState

@@ -7,11 +7,11 @@ import { useLastFailure } from '../shared/useLastFailure';
 
 interface Props {
   readonly server: ServerRecord;
-  /** Absent while the console is shown. */
+  /** Undefined while the console is already shown. */
   readonly openConsole?: () => void;
 }
 
-/** Says that a server ended by itself, and leads to what it wrote before. */
+/** Tells the user that the server stopped unexpectedly, and links to its last output. */
 export function LastFailureNotice({ server, openConsole }: Props) {
   const { t } = useTranslation('dashboard');
   const failure = useLastFailure(server, useNow());

@@ -8,18 +8,18 @@ import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 
 interface Props {
-  /** What the changes belong to, in a sentence. */
+  /** One sentence that names the unsaved changes. */
   readonly description: string;
   readonly isUnsaved: boolean;
   readonly isSaving: boolean;
-  /** Waits for a save that is under way, and answers whether anything is unsaved after it. */
+  /** Waits for a running save, and resolves with whether unsaved changes remain. */
   readonly hasChanges: () => Promise<boolean>;
-  /** `stay` takes the question away, for somebody who has to correct something first. */
+  /** Saves the changes. `stay` closes the dialog when the user first has to correct something. */
   readonly onSave: (stay: () => void) => void;
   readonly onDiscard: () => void;
 }
 
-/** Keeps the user here while something is not saved, until it is decided what becomes of that. */
+/** Keeps the user on the screen until they save or discard their changes. */
 export function LeaveQuestion({ description, isUnsaved, isSaving, onSave, onDiscard, ...props }: Props) {
   const { t } = useTranslation(['dashboard', 'common']);
   const [leave, setLeave] = useState<() => void>();

@@ -21,11 +21,11 @@ import { refreshPlayers, useIsRefreshing } from './players/usePlayerData';
 
 const InviteDialog = loadLater(async () => (await import('../../online/friends/InviteDialog')).InviteDialog);
 
-/** So many heads stand in the folded panel. */
+/** The number of heads in the collapsed panel. */
 const SHOWN_FOLDED = 3;
 const NOBODY: readonly string[] = [];
 
-/** Who plays on the server, beside every tab. In a small window it is folded until the user wants it. */
+/** The online players, shown beside every tab. In a small window the panel is collapsed at first. */
 export function PlayersList({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const isSmall = useMediaQuery('(max-width: 1000px)');
@@ -120,7 +120,7 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
   );
 }
 
-/** Asks other users of the application to play here. */
+/** Invites other users of the application to this server. */
 function InviteButton({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const isSignedIn = Boolean(useSupabaseCacheStore(selectUser));
@@ -141,7 +141,7 @@ function InviteButton({ server }: { readonly server: ServerRecord }) {
     <div className="px-2 pb-2">
       {isBedrock ? (
         <Tooltip text={t('players.bedrockInvitesNotSupported')} side="left">
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a disabled button tells nobody why it is disabled */}
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: a disabled button cannot show its tooltip itself */}
           <div tabIndex={0} className="rounded-lg">
             {button}
           </div>

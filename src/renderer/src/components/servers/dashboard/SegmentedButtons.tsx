@@ -6,7 +6,7 @@ interface Props<Value extends string> {
   readonly onValueChange: (value: Value) => void;
 }
 
-/** A few choices side by side, of which one holds. */
+/** A few options side by side, one of which is selected. */
 export function SegmentedButtons<Value extends string>({ options, value, onValueChange }: Props<Value>) {
   return (
     <div className="flex gap-0.5 rounded-lg border bg-card p-0.5">

@@ -23,8 +23,8 @@ import { ServerHeader } from './ServerHeader';
 const WIDTH_KEY = 'vezorivarive-ui-sidebar-expanded';
 
 /**
- * Whether the tab bar shows its labels. In a very small window there is no room for them, and in a small one only
- * where the user has asked for them.
+ * Whether the tab bar shows its labels. A very small window has no room for them; a small one shows them only if the user
+ * wants them.
  */
 function useTabBarWidth() {
   const [stored, setStored] = useState(() => readLocal(WIDTH_KEY));
@@ -55,7 +55,7 @@ function useControlShortcuts(serverId: string): void {
   useRegisterShortcut('dashboard.kill', () => void controlServer(serverId, 'kill'), 'dashboard');
 }
 
-/** The tab that is open. Each visit may ask for one, also for the same one as the visit before. */
+/** The open tab. Each visit can name a tab, also the same one as before. */
 function useOpenTab(server: ServerRecord, asked: ServerDashboardTab | undefined) {
   const { key: visit } = useLocation();
   const [lastVisit, setLastVisit] = useState(visit);
@@ -72,16 +72,16 @@ function useOpenTab(server: ServerRecord, asked: ServerDashboardTab | undefined)
 
 interface Props {
   readonly server: ServerRecord;
-  /** The tab that the way here named. */
+  /** The tab named by the route. */
   readonly askedTab: string | null;
 }
 
-/** The screen of one server. */
+/** The dashboard of one server. */
 export function ServerDashboard({ server, askedTab }: Props) {
   const navigate = useNavigate();
   const tabBar = useTabBarWidth();
   const [{ id, Screen }, showTab] = useOpenTab(server, tabOfRoute(askedTab));
-  // A tab may still have something to ask before it goes.
+  // The current tab may first ask about unsaved changes.
   const setTab = useStableCallback((tab: ServerDashboardTab) => {
     if (tab !== id) void navigateWithDashboardLeaveGuard(() => showTab(tab));
   });

@@ -20,7 +20,7 @@ interface Props {
   readonly onBack: () => void;
 }
 
-/** Which server this is, how it is, how to reach it, and what can be done now. */
+/** The server's name, status, addresses and main actions. */
 export function ServerHeader({ server, onBack }: Props) {
   const { t } = useTranslation('dashboard');
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
@@ -46,7 +46,7 @@ export function ServerHeader({ server, onBack }: Props) {
           </span>
         </button>
       </Tooltip>
-      {/* The address gives way first: it is copied and not read. */}
+      {/* The address shrinks first: users copy it instead of reading it. */}
       <div className="min-w-0 flex-auto">
         <div className="flex items-baseline gap-3">
           <h1 title={server.name} className="truncate text-xl font-semibold">
@@ -56,7 +56,7 @@ export function ServerHeader({ server, onBack }: Props) {
         </div>
         <p className="truncate text-xs text-muted">{kind.filter(Boolean).join(' · ')}</p>
       </div>
-      {/* The addresses of this computer lead nowhere while another member hosts. */}
+      {/* While another member hosts the world, the addresses of this computer do not work. */}
       {host ? (
         <p className="flex min-w-0 items-center gap-2">
           <MemberFace userId={host.id} name={host.name} size="small" />

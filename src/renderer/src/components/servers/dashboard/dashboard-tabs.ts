@@ -31,15 +31,15 @@ interface DashboardTab {
     | 'sidebar.tunnels'
     | 'sidebar.settings';
   readonly icon: LucideIcon;
-  /** Together with Alt or Ctrl it opens the tab. */
+  /** Opens the tab together with Alt or Ctrl. */
   readonly digit?: number;
-  /** Which kinds of server have it; left out where all do. */
+  /** The kinds of server that have the tab; all if omitted. */
   readonly isFor?: (kind: ServerKind | undefined) => boolean;
-  /** Loaded when the tab is first opened. It fills the tab and scrolls what does not fit. */
+  /** Loaded when the tab is first opened. The screen fills the tab and scrolls its own content. */
   readonly Screen: ComponentType<TabProps>;
 }
 
-/** Under one of two names, by what the server runs. */
+/** Named "Mods" or "Plugins", depending on the server. */
 const MODS_TAB = {
   id: 'mods',
   icon: Package,
@@ -56,7 +56,7 @@ const TUNNELS_TAB = {
   ),
 } as const;
 
-/** Every tab of the dashboard, in their order. A further one is one more entry. */
+/** All tabs of the dashboard, in their order. Add new tabs here. */
 const DASHBOARD_TABS: readonly [DashboardTab, ...DashboardTab[]] = [
   {
     id: 'performance',
@@ -106,7 +106,7 @@ const DASHBOARD_TABS: readonly [DashboardTab, ...DashboardTab[]] = [
     label: 'sidebar.mods',
     isFor: (kind) => kind !== SERVER_KINDS.bedrock && kind?.content !== 'plugins',
   },
-  // It has the digit of the mods where there are none.
+  // Bedrock servers have no mods, so this tab takes over their digit.
   { ...TUNNELS_TAB, digit: 7, isFor: (kind) => kind === SERVER_KINDS.bedrock },
   { ...TUNNELS_TAB, isFor: (kind) => kind !== SERVER_KINDS.bedrock },
   {
@@ -121,10 +121,10 @@ const DASHBOARD_TABS: readonly [DashboardTab, ...DashboardTab[]] = [
 export const tabsOf = ({ serverType }: ServerRecord): readonly DashboardTab[] =>
   DASHBOARD_TABS.filter(({ isFor }) => isFor?.(serverKindOf(serverType)) ?? true);
 
-/** The tab with this id, or the first one where the server has none of that name. */
+/** The tab with this id, or the first tab if the server does not have it. */
 export const tabOf = (server: ServerRecord, id: ServerDashboardTab | undefined): DashboardTab =>
   tabsOf(server).find((tab) => tab.id === id) ?? DASHBOARD_TABS[0];
 
-/** The tab that a route asks for; nothing when there is no such tab. "logs" is what the console was called. */
+/** The tab named by a route; undefined for an unknown one. "logs" is the former name of the console. */
 export const tabOfRoute = (asked: string | null): ServerDashboardTab | undefined =>
   DASHBOARD_TABS.find(({ id }) => id === (asked === 'logs' ? 'console' : asked))?.id;

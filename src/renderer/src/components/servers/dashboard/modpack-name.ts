@@ -1,10 +1,10 @@
 import { isModpackRow } from '#shared/rules/installed-content';
 import type { ServerRecord } from '#shared/types/server-record';
 
-/** Where earlier versions wrote it, the best first. */
+/** The fields in which earlier versions stored the name, in order of preference. */
 const NAME_FIELDS = ['displayName', 'name', 'modName', 'modpackName'];
 
-/** The modpack that a server plays, by the first name that is known of it. Its row may be as old as the server. */
+/** The name of the server's modpack, or undefined. Old records use other fields. */
 export function modpackNameOf({ required_mods: mods = [] }: Pick<ServerRecord, 'required_mods'>) {
   return mods
     .filter(isModpackRow)

@@ -28,7 +28,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** What players see of a server before they join it: its name, its icon and its message. */
+/** Edits what players see in their server list: the name, the icon and the message of the day. */
 export function EditServerModal(props: Props) {
   const { serverId, opening } = useEditedServer();
   const server = useServerInfo(serverId);
@@ -49,7 +49,7 @@ function useNameError(name: string, serverId: string): string | undefined {
 
 function EditServer({ server, open, onOpenChange }: Props & { readonly server: ServerRecord }) {
   const { t } = useTranslation(['dashboard', 'common']);
-  // What is typed stays, whatever the host tells of the server meanwhile.
+  // Updates from the host must not replace the user's input.
   const [typed, setTyped] = useState(server.name);
   const [icon, setIcon] = useState<Icon>();
   const [uncut, setUncut] = useState<Icon>();
@@ -104,7 +104,7 @@ function EditServer({ server, open, onOpenChange }: Props & { readonly server: S
     >
       <div className="flex flex-col gap-4">
         <div className="grid gap-5 sm:grid-cols-2">
-          {/* The line for an error is always there: nothing moves while one types. */}
+          {/* An empty hint reserves the space of an error, so that nothing moves while the user types. */}
           <Field label={t('editServer.serverName')} error={nameError} hint={'\u00a0'}>
             <Input
               value={typed}
@@ -146,7 +146,7 @@ function EditServer({ server, open, onOpenChange }: Props & { readonly server: S
 
 interface PictureFieldProps {
   readonly server: ServerRecord;
-  /** Of the picture that was picked here. */
+  /** The file name of the newly chosen picture. */
   readonly fileName: string | undefined;
   readonly onPicture: (file: File) => Promise<unknown>;
 }
@@ -162,7 +162,7 @@ function PictureField({ server, fileName, onPicture }: PictureFieldProps) {
         hidden
         onChange={({ target }) => {
           const [file] = target.files ?? [];
-          target.value = ''; // so that the same file can be picked again
+          target.value = ''; // lets the user pick the same file again
           if (file) void onPicture(file);
         }}
       />

@@ -9,16 +9,16 @@ import { Slider } from '../../ui/Slider';
 import { type Area, loadPicture, toIcon } from './pictures';
 
 interface Props {
-  /** Nothing while there is nothing to cut. */
+  /** Undefined while the dialog is closed. */
   readonly imageUrl: string | undefined;
   readonly onClose: () => void;
-  /** Gets the icon as a data URI. */
+  /** Receives the icon as a data URI. */
   readonly onCrop: (icon: string) => void;
 }
 
 const LARGEST = 5;
 
-/** Cuts a square out of a picture. */
+/** Crops a picture to a square icon. */
 export function ImageCropper({ imageUrl, onClose, onCrop }: Props) {
   const { t } = useTranslation('common');
   const [position, setPosition] = useState({ x: 0, y: 0 });

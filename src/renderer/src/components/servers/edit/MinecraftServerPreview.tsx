@@ -11,20 +11,20 @@ import { DIRT } from './dirt';
 import { gameText, MotdLine } from './MotdLine';
 import { knowsOwnColours, MOST_LINES, parseMotdToLines, widthOf } from './motd-text';
 
-/** Wider lines are cut on some screens. */
+/** Wider lines are truncated on some screens. */
 const LONG = 270;
-/** Too long ones are cut. The blanks that centre a line stay, and are as wide as in the game. */
+/** Truncates long lines. Spaces that centre a line are kept, with their width in the game. */
 const LINE = 'overflow-hidden text-ellipsis whitespace-pre [word-spacing:0.245em]';
 
 interface Props {
-  /** With the name and the icon that it will have. */
+  /** With the edited name and icon. */
   readonly server: ServerRecord;
   readonly motd: string;
   readonly maxPlayers: number;
   readonly onEdit?: () => void;
 }
 
-/** A server as players see it in the game's own list. */
+/** The server as players see it in the game's server list. */
 export function MinecraftServerPreview({ server, motd, maxPlayers, onEdit }: Props) {
   const { t } = useTranslation('dashboard');
   const hasOwnColours = knowsOwnColours(server);
@@ -73,7 +73,7 @@ export function MinecraftServerPreview({ server, motd, maxPlayers, onEdit }: Pro
         )}
       >
         <ServerIcon server={server} className="size-16" />
-        {/* As wide as in the game, at twice its size: there, centred lines are in the middle. */}
+        {/* Twice the width in the game, so that centred lines appear centred. */}
         <div className="max-w-135 min-w-0 flex-1 text-[1.125rem]/5.5 whitespace-pre">
           <div className="flex items-center gap-3">
             <span style={gameText('#FFFFFF')} className="min-w-0 flex-1 truncate">

@@ -13,15 +13,15 @@ import { messageFor } from './server-message';
 interface Props {
   readonly open: boolean;
   readonly onClose: () => void;
-  /** With the name and the icon that it will have. */
+  /** With the edited name and icon. */
   readonly server: ServerRecord;
   readonly maxPlayers: number;
-  /** As the file has it. */
+  /** As stored in the file. */
   readonly initialMotd: string;
   readonly onSave: (motd: string) => void;
 }
 
-/** Where the message of a server is written. Nothing of it counts before it is applied. */
+/** The editor of the message of the day. Changes take effect only when the user applies them. */
 export function MotdEditorModal({ open, onClose, ...rest }: Props) {
   const { t } = useTranslation('dashboard');
   const motd = useRef('');
@@ -34,7 +34,7 @@ export function MotdEditorModal({ open, onClose, ...rest }: Props) {
     rest.onSave(messageFor(rest.server, motd.current));
     close();
   };
-  /** Escape is pressed by chance, "Cancel" is not. */
+  /** Escape asks before it discards changes, because users press it by accident. */
   const leave = () => {
     if (motd.current === normalizeMotdFromProperties(rest.initialMotd)) close();
     else setIsAsking(true);
@@ -57,7 +57,7 @@ export function MotdEditorModal({ open, onClose, ...rest }: Props) {
         </>
       }
     >
-      {/* Made anew with each opening, and so begins with what the server says then. */}
+      {/* Mounted again with each opening, to start with the current message. */}
       <Editor {...rest} onChange={(text) => (motd.current = text)} />
       <Dialog
         open={isAsking}

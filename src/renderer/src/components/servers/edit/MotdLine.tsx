@@ -3,7 +3,7 @@ import { type CSSProperties, useEffect, useState } from 'react';
 import { useMediaQuery } from '../../../hooks/useMediaQuery';
 import { type MotdSegment, shadowOf } from './motd-text';
 
-/** How the game writes. */
+/** The game's text style. */
 export const gameText = (color: string): CSSProperties => ({
   color,
   textShadow: `2px 2px 0 ${shadowOf(color)}`,
@@ -18,7 +18,7 @@ const scrambled = (text: string): string =>
     .map((letter) => (letter === ' ' ? ' ' : GLYPHS[Math.floor(Math.random() * GLYPHS.length)]))
     .join('');
 
-/** Text that nobody is to read: the game changes its letters all the time. */
+/** Text whose letters change constantly, as in the game. */
 function Obfuscated({ text }: { readonly text: string }) {
   const [shown, setShown] = useState(text);
   const isStill = useMediaQuery('(prefers-reduced-motion: reduce)');
@@ -31,7 +31,7 @@ function Obfuscated({ text }: { readonly text: string }) {
   return <span aria-hidden>{shown}</span>;
 }
 
-/** One line of a message as the game draws it. */
+/** One line of a message as the game renders it. */
 export function MotdLine({ segments }: { readonly segments: readonly MotdSegment[] }) {
   let start = 0;
   return segments.map((segment) => {

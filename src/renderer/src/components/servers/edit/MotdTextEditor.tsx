@@ -11,7 +11,7 @@ import { useUndo } from './useUndo';
 
 export interface MotdTextHandle {
   readonly insertCode: (code: string) => void;
-  /** Takes the place of the whole text, and can be undone. */
+  /** Replaces the whole text. The user can undo that. */
   readonly replace: (text: string) => void;
 }
 
@@ -23,7 +23,7 @@ interface Props {
 
 const CODES: Readonly<Record<string, string>> = { b: '§l', i: '§o' };
 
-/** The message as it is written, and how much of the game's room it takes. */
+/** The message's source text, and how much of the available width it uses. */
 export function MotdTextEditor({ value, onChange, handle }: Props) {
   const { t } = useTranslation('dashboard');
   const area = useRef<HTMLTextAreaElement>(null);
@@ -40,13 +40,13 @@ export function MotdTextEditor({ value, onChange, handle }: Props) {
     const { selectionStart = value.length, selectionEnd = value.length } = area.current ?? {};
     const written = withCode({ text: value, start: selectionStart, end: selectionEnd }, code);
     change(written.text);
-    // Once the new text is shown.
+    // The selection can only be set after the new text is rendered.
     setTimeout(() => {
       area.current?.focus();
       area.current?.setSelectionRange(written.start, written.end);
     });
   };
-  // Codes first go where one would write on.
+  // The first inserted code goes to the end of the text.
   useEffect(() => {
     const end = area.current?.value.length ?? 0;
     area.current?.setSelectionRange(end, end);
@@ -71,7 +71,7 @@ export function MotdTextEditor({ value, onChange, handle }: Props) {
       <header className="flex items-center gap-3">
         <h3 className="font-medium">{t('motd.editor.title')}</h3>
         {widths.map((width, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: there are always these two lines.
+          // biome-ignore lint/suspicious/noArrayIndexKey: there are always exactly these two lines.
           <Meter key={index} line={index + 1} width={width} />
         ))}
         <span className="ml-auto" />

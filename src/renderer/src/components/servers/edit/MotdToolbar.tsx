@@ -37,7 +37,7 @@ interface Props {
   readonly onClear: () => void;
 }
 
-/** Colours, styles and messages to begin with. */
+/** Buttons for colours, styles and message templates. */
 export function MotdToolbar({ hasOwnColours, onCode, onPreset, onClear }: Props) {
   const { t } = useTranslation('dashboard');
   return (

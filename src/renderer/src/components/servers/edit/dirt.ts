@@ -1,9 +1,9 @@
-/* The ground behind the game's list of servers: a tile of 16 by 16 square pixels, drawn here. */
+/* The background of the game's server list: a generated tile of 16 by 16 pixels. */
 
 const SIZE = 16;
 const BROWNS = ['#2e2118', '#382a1f', '#3f2f22', '#46352a', '#33261d'];
 
-/** Looks like chance and is the same each time. */
+/** Looks random, but is the same each time. */
 const shadeAt = (x: number, y: number): string =>
   BROWNS[((x * 7 + y * 13 + x * y * 5 + ((x ^ y) << 1)) % 11) % BROWNS.length] ?? '';
 

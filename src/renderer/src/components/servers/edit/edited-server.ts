@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { openDialog } from '../../../lib/dialog-events';
 
-/** The server whose card is edited. Each opening of the dialog begins anew. */
+/** The server in the edit dialog. `opening` changes each time, so that the dialog starts with a new state. */
 export const useEditedServer = create<{ readonly serverId: string | null; readonly opening: number }>()(
   () => ({
     serverId: null,

@@ -1,6 +1,6 @@
 import { DEFAULT_MOTD_TEMPLATE } from '#shared/rules/motd';
 
-/** Messages to begin with. The tables of texts name and describe each. */
+/** Message templates. Their names and descriptions are in the text tables. */
 export const MOTD_PRESETS = [
   { name: 'defaultQuorl', motd: DEFAULT_MOTD_TEMPLATE },
   {

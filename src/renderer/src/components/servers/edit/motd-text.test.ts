@@ -8,7 +8,7 @@ import {
   withCode,
 } from './motd-text';
 
-/** "a:Hi+bold" for each piece, by its colour. */
+/** "a:Hi+bold" for each segment, starting with its colour. */
 const shown = (motd: string, isPaper = false) =>
   parseMotdToLines(motd, isPaper).map((line) =>
     line

@@ -2,13 +2,13 @@ import { estimateMinecraftLineWidth, trimMinecraftLine } from '#shared/rules/mot
 import type { ServerRecord } from '#shared/types/server-record';
 
 /*
- * The message of the day as the game draws it: a text of two lines, whose codes begin with "§". A colour ends all styles
- * before it, and what is in force at the end of a line goes on in the next one.
+ * The message of the day as the game renders it: two lines of text with codes that begin with "§". A colour code resets all
+ * styles before it, and the style at the end of a line continues in the next one.
  */
 
-/** How wide the game draws a line, in its own pixels. */
+/** The width of a line in the game's own pixels. */
 export const LINE_WIDTH = 260;
-/** What the game shows of a message. */
+/** The number of lines that the game shows. */
 export const MOST_LINES = 2;
 
 export const MINECRAFT_COLORS = [
@@ -43,7 +43,7 @@ export interface MotdSegment extends MotdStyle {
 
 const DEFAULT_STYLE: MotdStyle = { color: '#AAAAAA' };
 
-/** The drop shadow of a text: its colour at a quarter of the light. */
+/** The colour of a text's drop shadow: a quarter of its brightness. */
 export const shadowOf = (hex: string): string =>
   hex.replace(/[\da-f]{2}/gi, (channel) =>
     Math.floor(Number.parseInt(channel, 16) / 4)
@@ -51,14 +51,17 @@ export const shadowOf = (hex: string): string =>
       .padStart(2, '0'),
   );
 
-/** A code that says nothing to the game is not shown either. */
+/** Unknown codes are hidden too, as in the game. */
 export const MOTD_CODES = /(§x(?:§[\da-f]){6}|§.?)/gi;
 
-/** Only Paper sends colours of one's own; other servers send the codes in them, of which the last one counts. */
+/**
+ * Only Paper supports custom colours. With other servers, the game reads their digits as codes, and the last
+ * one wins.
+ */
 export const knowsOwnColours = ({ serverType }: Pick<ServerRecord, 'serverType'>): boolean =>
   serverType === 'paper';
 
-/** The style behind a code. */
+/** The style that applies after a code. */
 function styleAfter(style: MotdStyle, code: string, hasOwnColours: boolean): MotdStyle {
   if (code.length > 2 && hasOwnColours) return { color: `#${code.slice(2).replaceAll('§', '')}` };
   const letter = code.slice(-1).toLowerCase();
@@ -69,12 +72,12 @@ function styleAfter(style: MotdStyle, code: string, hasOwnColours: boolean): Mot
   return name ? { ...style, [name]: true } : style;
 }
 
-/** What `server.properties` may hold in escaped form, as it is meant. */
+/** Decodes the escaped characters of `server.properties`. */
 export const normalizeMotdFromProperties = (raw: string): string =>
   raw
     .replace(/\\?u00a7/gi, '§')
     .replaceAll('\\n', '\n')
-    // The game writes a backslash before these when it stores the file.
+    // The game escapes these characters with a backslash when it saves the file.
     .replace(/\\(?=[:=#!])/g, '');
 
 export function parseMotdToLines(motd: string, hasOwnColours = false): readonly (readonly MotdSegment[])[] {
@@ -95,7 +98,7 @@ export const widthOf = (line: readonly MotdSegment[] = []): number =>
 
 const SPACE_WIDTH = 4;
 
-/** Puts each line in the middle, by spaces before it. */
+/** Centres each line with leading spaces. */
 export const centered = (motd: string): string =>
   motd
     .split('\n')
@@ -107,18 +110,18 @@ export const centered = (motd: string): string =>
     })
     .join('\n');
 
-/** The code of a colour of one's own; nothing for what is no colour. */
+/** The code of a custom colour; undefined for an invalid one. */
 export const hexToMinecraftColorCode = (hex: string): string | undefined =>
   /^#[\da-f]{6}$/i.test(hex) ? `§x${hex.slice(1).toLowerCase().replace(/./g, '§$&')}` : undefined;
 
 interface Written {
   readonly text: string;
-  /** What is selected, or where the cursor stands. */
+  /** The selection, or the cursor when both values are equal. */
   readonly start: number;
   readonly end: number;
 }
 
-/** Puts a code at the cursor, or around what is selected. */
+/** Inserts a code at the cursor, or around the selection. */
 export function withCode({ text, start, end }: Written, code: string): Written {
   const chosen = text.slice(start, end);
   const reset = chosen ? '§r' : '';

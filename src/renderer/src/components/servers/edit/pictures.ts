@@ -1,8 +1,8 @@
-/* Pictures become icons: squares of 64 by 64 pixels in PNG, which is all that the game knows. */
+/* Converts pictures to server icons. The game supports only PNG with 64 by 64 pixels. */
 
 export const ICON_SIZE = 64;
 
-/** Fails for a file that is no picture. */
+/** Rejects for a file that is not a picture. */
 export async function loadPicture(source: string): Promise<HTMLImageElement> {
   const picture = new Image();
   picture.src = source;
@@ -17,7 +17,7 @@ export interface Area {
   readonly height: number;
 }
 
-/** A part of a picture as an icon, in the form of a data URI. */
+/** Converts a part of a picture to an icon, as a data URI. */
 export function toIcon(picture: HTMLImageElement, { x, y, width, height }: Area): string {
   const canvas = document.createElement('canvas');
   canvas.width = ICON_SIZE;

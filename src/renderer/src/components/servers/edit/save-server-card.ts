@@ -10,10 +10,10 @@ import { renamedMotd } from './renamed-motd';
 import { messageKeyOf } from './server-message';
 import { updateServer, writeProperties } from './write-properties';
 
-/** Messages are written in the order in which they were applied. */
+/** Messages are saved one after the other, in the order of the user's changes. */
 let lastMotd: Promise<unknown> = Promise.resolve();
 
-/** Stores the message of a server at once, and says how that went. */
+/** Saves the server's message at once, and tells the user the result. */
 export function saveMotd(server: ServerRecord, motd: string): Promise<void> {
   const saving = lastMotd.then(async () => {
     try {
@@ -27,7 +27,7 @@ export function saveMotd(server: ServerRecord, motd: string): Promise<void> {
   return saving;
 }
 
-/** Puts the icon into the server's folder, and answers it as the folder has it. */
+/** Saves the icon in the server's folder, and returns it as stored. */
 async function saveIcon({ serverPath }: ServerRecord, icon: string): Promise<string> {
   if (!serverPath) throw new Error(t('dashboard:editServer.serverPathNotFoundDesc'));
   const inputImagePath = await host().saveTempFile(bytesOf(icon));
@@ -40,13 +40,16 @@ async function saveIcon({ serverPath }: ServerRecord, icon: string): Promise<str
 }
 
 interface ServerCardChange {
-  /** As it is stored. */
+  /** The stored name. */
   readonly name: string;
-  /** Absent where it stays as it is. */
+  /** Undefined if the icon does not change. */
   readonly icon?: string;
 }
 
-/** Gives a server another name and icon, and its message the name. Answers whether all of it worked. */
+/**
+ * Saves the name and icon of a server, and updates the name in its message. Resolves with true if all of it
+ * worked.
+ */
 export async function saveServerCard(
   server: ServerRecord,
   { name, icon }: ServerCardChange,
@@ -54,7 +57,7 @@ export async function saveServerCard(
   await lastMotd;
   const motd = useServerPropertiesStore.getState().byServer.get(server.id)?.[messageKeyOf(server)];
   const renamed = typeof motd === 'string' ? renamedMotd(motd, server.name, name) : motd;
-  // A message that could not be written keeps nobody from the new name.
+  // A message that cannot be saved must not prevent the new name.
   if (typeof renamed === 'string' && renamed !== motd) await saveMotd(server, renamed);
   let stored: string | undefined;
   try {

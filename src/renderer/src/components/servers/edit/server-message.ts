@@ -3,11 +3,11 @@ import type { ServerRecord } from '#shared/types/server-record';
 
 type Server = Pick<ServerRecord, 'serverType'>;
 
-/** The line of `server.properties` that players read in their list of servers. */
+/** The property that contains the message in players' server lists. */
 export const messageKeyOf = ({ serverType }: Server): 'motd' | 'server-name' =>
   serverType === 'bedrock' ? 'server-name' : 'motd';
 
-/** A message as players will see it: Bedrock shows one line, and nothing behind a semicolon. */
+/** The message as players see it: Bedrock shows only one line, up to the first semicolon. */
 export const messageFor = ({ serverType }: Server, text: string): string =>
   serverType === 'bedrock'
     ? text.split('\n').map(trimMinecraftLine).filter(Boolean).join(' ').replaceAll(';', ',')

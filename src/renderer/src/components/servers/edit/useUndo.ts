@@ -3,8 +3,8 @@ import { useRef } from 'react';
 const MOST_STEPS = 50;
 
 /**
- * What a text was before. The browser forgets that as soon as a program changes the text, and here buttons do. Whoever
- * changes the text tells it; undoing answers the text before, or nothing at the beginning.
+ * The undo history of a text. The browser loses its own when a script changes the text, as the buttons here do. The caller
+ * reports each change; undoing returns the previous text, or undefined at the beginning.
  */
 export function useUndo(initial: string) {
   const history = useRef([initial]);

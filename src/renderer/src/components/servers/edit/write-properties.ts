@@ -11,7 +11,10 @@ import { failureIn } from '../../../locales/useHostTexts';
 
 const MOST_ATTEMPTS = 5;
 
-/** Sets lines of a server's `server.properties`. Every other line stays, whoever writes the file meanwhile. */
+/**
+ * Changes single properties in a server's `server.properties`. All other lines stay, even if another program
+ * writes the file.
+ */
 export async function writeProperties(
   { id: serverId, serverPath = '' }: Pick<ServerRecord, 'id' | 'serverPath'>,
   properties: Readonly<Record<string, PropertyValue>>,
@@ -33,7 +36,7 @@ export async function writeProperties(
   }
 }
 
-/** Lays new values over the record of a server. Throws when they are refused. */
+/** Updates fields of a server's record. Throws when the host refuses them. */
 export async function updateServer(serverId: string, updates: ServerChange): Promise<void> {
   const answer = await host().ipc.invoke(IPC_CHANNELS.UPDATE_SERVER, { serverId, updates });
   if (!answer.success) throw answer;

@@ -14,28 +14,28 @@ import { cx } from '../../../lib/cx';
 import { ScrollArea } from '../../ui/ScrollArea';
 
 export interface GridHandle {
-  /** Scrolls to a card and gives its first button the focus. */
+  /** Scrolls to a card and focuses its first button. */
   readonly focus: (index: number) => void;
-  /** Where the focus is; -1 when it is in no card. */
+  /** The index of the focused card, or -1. */
   readonly focusedIndex: () => number;
 }
 
 export interface GridItem {
   readonly id: string;
   readonly card: ReactNode;
-  /** It only keeps its place. */
+  /** The server is gone, and the card only keeps its place. */
   readonly isGone?: boolean;
-  /** For the element around the card. */
+  /** Props for the element around the card. */
   readonly place?: HTMLAttributes<HTMLElement>;
 }
 
-/** More than a window shows. */
+/** More cards than fit in a window. */
 const AT_ONCE = 30;
 const NONE: readonly GridItem[] = [];
 
 /**
- * The cards in sight as they are now; the others as they were before, or as empty places, until there is time to draw
- * them.
+ * Renders the visible cards at once. All others keep their previous content, or an empty placeholder, until the browser has
+ * time to render them.
  */
 function useDrawnCards(items: readonly GridItem[], screen: string): readonly GridItem[] {
   const [firstInSight] = useState(() => items.findIndex(({ id }) => id === firstPartInSight(screen)));
@@ -51,16 +51,18 @@ function useDrawnCards(items: readonly GridItem[], screen: string): readonly Gri
 }
 
 interface Props {
-  /** The screen that the grid belongs to, which remembers how it was left. */
+  /** The screen that contains the grid. Its scroll position is remembered under this name. */
   readonly screen: string;
   readonly items: readonly GridItem[];
-  /** The user points at a card, or goes through them with the keyboard. */
+  /** Called when the user points at a card or moves through the cards with the keyboard. */
   readonly onUse: () => void;
   readonly onLeave: () => void;
   readonly ref?: Ref<GridHandle>;
 }
 
-/** Cards of one size in as many columns as fit. The browser leaves those out that are far from being visible. */
+/**
+ * Equally large cards in as many columns as fit. The browser skips the rendering of cards far out of view.
+ */
 export function CardGrid({ screen, items, onUse, onLeave, ref }: Props) {
   const list = useRef<HTMLUListElement>(null);
   const viewport = useRef<HTMLDivElement>(null);
@@ -97,7 +99,7 @@ export function CardGrid({ screen, items, onUse, onLeave, ref }: Props) {
         className="grid auto-rows-[184px] grid-cols-[repeat(auto-fill,minmax(340px,1fr))] gap-3 px-5 pb-5"
       >
         {drawn.map(({ id, card, isGone, place }) => (
-          // The margin leaves room for the shadow and the focus ring.
+          // The margin leaves space for the shadow and the focus ring.
           <li
             key={id}
             data-part={id}

@@ -10,7 +10,7 @@ import { Landscape } from '../shared/Landscape';
 import { useOpenWizard } from '../wizard/useOpenWizard';
 import type { QuickCreate } from './useQuickCreate';
 
-/** Nothing while it is not known; a creation does not wait for it. */
+/** Undefined until it is loaded; a creation does not wait for it. */
 function useLatestRelease(): string | undefined {
   const [release, setRelease] = useState<string>();
   useEffect(() => {
@@ -26,7 +26,7 @@ function useLatestRelease(): string | undefined {
   return release;
 }
 
-/** The home of somebody who has no server yet, one press away from the first one. */
+/** The home screen without any server, with templates for the first one. */
 export function EmptyServerState({ creation }: { readonly creation: QuickCreate }) {
   const { t } = useTranslation('dashboard');
   const release = useLatestRelease();
@@ -71,7 +71,7 @@ interface TemplateProps {
   readonly onClick: () => void;
 }
 
-/** A server at one press. */
+/** Creates a server with one click. */
 function Template({ title, subtitle, isMain, isPreparing, onClick }: TemplateProps) {
   return (
     <button

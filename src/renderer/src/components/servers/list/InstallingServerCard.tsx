@@ -12,14 +12,14 @@ import { Spinner } from '../../ui/Spinner';
 import { CancelSetupButton } from '../creation/CancelSetupButton';
 import { useFailureTexts } from '../creation/useFailureTexts';
 
-/** A server on its way, in the place where its card will stand. */
+/** A server in creation, at the place of its future card. */
 export function InstallingServerCard({ serverId }: { readonly serverId: string }) {
   const { t } = useTranslation('dashboard');
   const navigate = useNavigate();
   const { stageText, said } = useHostTexts();
   const { causesOf, reasonOf } = useFailureTexts();
   const now = useServerStartupStore(({ installations }) => installations.get(serverId));
-  // A cancelled one is seen for another moment.
+  // A cancelled creation stays visible for another moment.
   const [last, setLast] = useState(now);
   if (now && now !== last) setLast(now);
   const install = now ?? last;

@@ -10,7 +10,7 @@ import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { usernameOf } from '../../online/shared-world/useSharedWorld';
 import { Button } from '../../ui/Button';
 
-/** The world is shared by somebody who is not signed in. What lies here can be played on as a server of its own. */
+/** A shared world while its owner is not signed in. The user can keep the local copy as a separate server. */
 export function LockedServer({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const username = useSupabaseCacheStore(({ snapshot }) => usernameOf(server.supabaseUserId ?? '', snapshot));

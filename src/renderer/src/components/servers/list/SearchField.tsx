@@ -11,7 +11,7 @@ import { Input } from '../../ui/Input';
 
 const HIDDEN_THEME_WORD = 'tavelk';
 
-/** Looks for servers by their names. `onLeave` is the way from the text down to the cards. */
+/** Searches servers by name. `onLeave` moves the focus down to the cards. */
 export function SearchField({ onLeave }: { readonly onLeave: () => void }) {
   const { t } = useTranslation('dashboard');
   const { setTheme } = useTheme();

@@ -36,11 +36,11 @@ import { ServerFolder } from './ServerFolder';
 
 interface Props {
   readonly server: ServerRecord;
-  /** The time to which "3 minutes ago" refers. */
+  /** The current time, for texts such as "3 minutes ago". */
   readonly now: number;
 }
 
-/** The face of one server: how it is, how to reach it, how to start it, and the way into its dashboard. */
+/** One server with its status, addresses and start button. A click opens its dashboard. */
 export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const { t } = useTranslation('dashboard');
   const navigate = useNavigate();
@@ -68,14 +68,14 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
 
   const open = (tab?: ServerDashboardTab) => openServerDashboard({ serverId: server.id, tab, navigate });
   const openFromAnywhere = ({ target, currentTarget }: MouseEvent) => {
-    // An open menu belongs to the card, too, but lies outside of it.
+    // An open menu also bubbles its events to the card, but is not inside its element.
     const isPlain = target instanceof Element && !target.closest('button');
     if (isPlain && currentTarget.contains(target)) open();
   };
 
   return (
     <ContextMenu entries={menu}>
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the name is a button that does the same. */}
+      {/* biome-ignore lint/a11y/useKeyWithClickEvents: the name is a button with the same action. */}
       <article
         onClick={openFromAnywhere}
         className="group flex h-full cursor-pointer flex-col rounded-xl border bg-card shadow-card transition-colors hover:border-line-strong has-[h2>button:focus-visible]:outline-2 has-[h2>button:focus-visible]:outline-offset-2 has-[h2>button:focus-visible]:outline-accent"
@@ -142,12 +142,12 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
 });
 
 interface RowProps {
-  /** A sign or a word for what the row tells. */
+  /** An icon or a word that names the row's content. */
   readonly about: ReactNode;
   readonly children: ReactNode;
 }
 
-/** What it is about stands below the icon, and the answer below the name. */
+/** The name of the row is below the server's icon, the content below the server's name. */
 function Row({ about, children }: RowProps) {
   return (
     <div className="flex h-5 items-center gap-3">
@@ -157,7 +157,7 @@ function Row({ about, children }: RowProps) {
   );
 }
 
-/** Marks a pinned server and lets it go. The menu pins one. */
+/** Marks a pinned server, and unpins it. The menu pins a server. */
 function PinButton({ serverId }: { readonly serverId: string }) {
   const { t } = useTranslation('dashboard');
   const isPinned = usePinnedServersStore(({ pinnedServerIds }) => pinnedServerIds.includes(serverId));
@@ -175,8 +175,8 @@ interface AddressesProps {
 }
 
 /**
- * The public ones are for everybody, and stay the same while the server is off. Without any, players in the same network
- * can still join one that runs.
+ * Public addresses are always shown, because they stay the same while the server is off. Without any, a running server
+ * shows its address in the local network.
  */
 function Addresses({ server, isOffline }: AddressesProps) {
   const { t } = useTranslation('dashboard');
@@ -207,7 +207,7 @@ function Addresses({ server, isOffline }: AddressesProps) {
       <CopyableAddress address={address.text} className="-my-0.5 max-w-full text-text" />
     </Row>
   );
-  return [lan, ...awaited].slice(0, 2); // there is no room for more
+  return [lan, ...awaited].slice(0, 2); // the card has room for two
 }
 
 interface FailureProps {
@@ -215,7 +215,7 @@ interface FailureProps {
   readonly openConsole: () => void;
 }
 
-/** Why the server ended by itself, and the way to what it wrote before. */
+/** Why the server stopped unexpectedly, with a link to its last output. */
 function FailureRow({ failure: { when, reason }, openConsole }: FailureProps) {
   const { t } = useTranslation('dashboard');
   return (

@@ -41,13 +41,13 @@ const SORTS = {
 } as const satisfies Readonly<Record<ServerListSort, string>>;
 
 interface Props {
-  /** Those of all servers, the oldest first. */
+  /** The versions of all servers, the oldest first. */
   readonly versions: readonly string[];
-  /** Something is filtered or sorted in another way than usual. */
+  /** A filter is active, or the order is not the default one. */
   readonly canReset: boolean;
 }
 
-/** Which servers the home screen shows, and in which order. */
+/** The filters and the order of the server list. */
 export function ServerFilters({ versions, canReset }: Props) {
   const { t } = useTranslation('dashboard');
   const { statusFilters, sortBy, toggleStatusFilter, setSortBy, resetFilters } = useServerListUIStore();

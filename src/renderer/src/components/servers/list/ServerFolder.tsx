@@ -6,7 +6,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { RestingButton } from '../../ui/RestingButton';
 import { moveServer } from './move-server';
 
-/** Where a server lies, and the way to have it elsewhere. */
+/** The folder of a server, with a button to move it. */
 export function ServerFolder({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const isOffline = useLiveStatus(server.id, ({ status }) => status === 'offline') ?? true;
@@ -35,7 +35,7 @@ export function ServerFolder({ server }: { readonly server: ServerRecord }) {
           />
         )}
       </RestingButton>
-      {/* The end of a path tells more than its beginning, so that is what is cut. */}
+      {/* Truncates the beginning of the path, because its end is more useful. */}
       <p title={server.serverPath} dir="rtl" className="truncate">
         <bdi dir="ltr">{server.serverPath}</bdi>
       </p>

@@ -35,7 +35,7 @@ import { useFriendsPanel } from './useFriendsPanel';
 import { type QuickCreate, useQuickCreate } from './useQuickCreate';
 import { useServerView } from './useServerView';
 
-/** The home screen: every server of this computer, those on their way, and with whom one can play. */
+/** The home screen: all servers of this computer, those in creation, and the user's friends. */
 export function ServersList() {
   const { servers, serverListMarker } = useServerListStore();
   const installations = useServerStartupStore((state) => state.installations);
@@ -68,7 +68,7 @@ export function ServersList() {
   );
 }
 
-/** The host sends the list by itself. If it takes this long, the host could not read it. */
+/** The host sends the list by itself. If that takes this long, the host could not read it. */
 const LATE_AFTER_MS = 5000;
 
 function AwaitedList() {
@@ -96,9 +96,9 @@ function AwaitedList() {
 
 interface LocalServersProps {
   readonly servers: readonly ServerRecord[];
-  /** Ids of those on their way. */
+  /** The ids of servers in creation. */
   readonly installing: readonly string[];
-  /** Shared ones that could be brought here. */
+  /** Shared worlds that are not on this computer yet. */
   readonly phantoms: readonly PhantomServerRecord[];
   readonly creation: QuickCreate;
 }

@@ -2,13 +2,13 @@ import type { ServerRecord, ServerStatus } from '#shared/types/server-record';
 import { compareVersions, extractUniqueServerVersions } from '../../../lib/versions';
 import type { ServerListSort, StatusFilter } from '../../../stores/useServerListUIStore';
 
-/** What places a server among the others and changes by itself. */
+/** Changing values that affect the order and the filters. */
 export interface Standing {
   readonly status: ServerStatus;
   readonly lastActive: number;
 }
 
-/** What the user wants to see, and in which order. */
+/** The user's filters and order. */
 export interface ListView {
   readonly searchQuery: string;
   readonly statusFilters: readonly StatusFilter[];
@@ -17,7 +17,7 @@ export interface ListView {
   readonly pinnedServerIds: readonly string[];
 }
 
-/** Lowest and highest place in the list of all versions. */
+/** The lowest and the highest index in the list of all versions. */
 type VersionRange = readonly [low: number, high: number];
 
 const CHIP_OF: Readonly<Record<ServerStatus, StatusFilter>> = {
@@ -32,7 +32,7 @@ const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' 
 
 const versionOf = (server: ServerRecord): string => server.version?.trim() ?? '';
 
-/** The places that the user's range names now; servers may have come and gone since it was chosen. */
+/** The user's range limited to the current list, since servers may have been added or removed. */
 export function shownRange(range: VersionRange | null, versions: readonly string[]): VersionRange {
   const last = Math.max(0, versions.length - 1);
   if (!range) return [0, last];
@@ -45,7 +45,7 @@ export function leavesVersionsOut(range: VersionRange | null, versions: readonly
   return versions.length > 1 && (low > 0 || high < versions.length - 1);
 }
 
-/** All chips together leave out as little as none. */
+/** Selecting all statuses filters nothing, like selecting none. */
 export const leavesStatusesOut = (statusFilters: readonly StatusFilter[]): boolean =>
   statusFilters.length === 1 || statusFilters.length === 2;
 
@@ -56,7 +56,7 @@ const createdAt = (server: ServerRecord): number => {
 
 type Compare = (a: ServerRecord, b: ServerRecord) => number;
 
-/** The servers to show, in their order. Those that compare equal stay in the order of the given list. */
+/** The filtered servers in their order. Equal ones keep the order of the given list. */
 export function displayList(
   servers: readonly ServerRecord[],
   standings: ReadonlyMap<string, Standing>,

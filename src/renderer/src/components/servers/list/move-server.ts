@@ -5,7 +5,7 @@ import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 
-/** Lets the user choose a folder, and takes the server's own into it. */
+/** Lets the user choose a folder, and moves the server's folder into it. */
 export async function moveServer({ id: serverId, name, serverPath = '' }: ServerRecord): Promise<void> {
   let chosen: string | null;
   try {

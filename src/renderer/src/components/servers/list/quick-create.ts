@@ -15,16 +15,16 @@ const USUAL_JAVA = 21;
 interface Template {
   readonly name: string;
   readonly serverType: ServerType;
-  /** What it runs. A version that is left open is chosen by the host: the newest release. */
+  /** Chooses the server program. Without a version, the host uses the newest release. */
   readonly choose: (config: WizardConfig) => Promise<WizardConfigChange>;
 }
 
-/** The newest Paper that Bedrock players can join, with what lets them in. */
+/** The newest Paper version that Geyser supports, with Geyser. */
 async function chooseCrossplay(config: WizardConfig): Promise<WizardConfigChange> {
   const [paper, geyser] = await Promise.all([host().getPaperVersions(), host().getGeyserCompatibility()]);
   if (!paper.success) throw paper;
   const supported = geyser.success ? geyser.data.java.supported : undefined;
-  // Those above it are still tried out.
+  // Newer versions than these are experimental.
   const finished = paper.versions
     .slice(Math.max(0, paper.versions.indexOf(paper.newestStable ?? '')))
     .filter((version) => !version.includes('-'));
@@ -40,7 +40,7 @@ async function chooseCrossplay(config: WizardConfig): Promise<WizardConfigChange
   };
 }
 
-/** Servers that need no further choice. */
+/** Servers that need no further choice from the user. */
 const TEMPLATES = {
   vanilla: { name: 'Vanilla-Server', serverType: 'vanilla', choose: async () => ({}) },
   crossplay: { name: 'Crossplay-Server', serverType: 'paper', choose: chooseCrossplay },
@@ -55,7 +55,7 @@ async function javaMajorFor(versionId: string, serverType: ServerType): Promise<
   return answer?.success ? answer.value.lowestCompatibleVersion : USUAL_JAVA;
 }
 
-/** Everything that a creation needs to know of a new server. */
+/** The complete configuration of a server created from a template. */
 export async function templateConfig(
   kind: TemplateKind,
   baseServerDirectory: string,

@@ -3,7 +3,7 @@ import { useMediaQuery } from '../../../hooks/useMediaQuery';
 
 const FRIENDS_PANEL_COLLAPSED_SESSION_KEY = 'vezorivarive-friends-panel-collapsed';
 
-/** What the user has chosen since the start, if anything. */
+/** The user's choice since the application's start, if any. */
 function wasExpanded(): boolean | undefined {
   try {
     const isCollapsed = sessionStorage.getItem(FRIENDS_PANEL_COLLAPSED_SESSION_KEY);
@@ -17,11 +17,13 @@ function remember(isExpanded: boolean): void {
   try {
     sessionStorage.setItem(FRIENDS_PANEL_COLLAPSED_SESSION_KEY, String(!isExpanded));
   } catch {
-    // Then it is on the next visit as it was at first.
+    // The next visit then starts with the default.
   }
 }
 
-/** The friends beside the servers. In a small window they are a bar below them, until the user wants more of them. */
+/**
+ * The friends panel beside the servers. In a small window it is a bar below them until the user expands it.
+ */
 export function useFriendsPanel() {
   const isFlat = useMediaQuery('(max-width: 1000px)');
   const [isWanted, setIsWanted] = useState(wasExpanded);

@@ -14,22 +14,22 @@ import { useTunnelChoice } from '../creation/useTunnelChoice';
 import { type TemplateKind, templateConfig } from './quick-create';
 
 export interface QuickCreate {
-  /** What the new server needs is being looked up; then it stands among the installations. */
+  /** True until the creation has started and appears in the list. */
   readonly isPreparing: boolean;
-  /** Without a version, it becomes the newest one that will do. */
+  /** Without a version, the newest suitable one is used. */
   readonly create: (kind: TemplateKind, version?: string) => void;
-  /** What has to be asked before it begins. */
+  /** The dialog that the user has to answer first. */
   readonly question: ReactNode;
 }
 
-/** Somebody who is in the middle of something reads it later. */
+/** Long enough for a user who is busy with something else. */
 const TOAST_MS = 20_000;
 
-/** Whoever has something open, or writes, is not led to another screen. */
+/** A user with an open dialog or a focused text field is not moved to another screen. */
 const isUserBusy = (): boolean =>
   isScreenCovered() || document.activeElement?.matches('input, textarea') === true;
 
-/** Creates a server at one press. Whoever waits for it on the home screen is then shown what came of it. */
+/** Creates a server with one click. If the user stays on the home screen, the result then opens. */
 export function useQuickCreate(): QuickCreate {
   const { t } = useTranslation(['dashboard', 'setup']);
   const navigate = useNavigate();
@@ -45,7 +45,7 @@ export function useQuickCreate(): QuickCreate {
 
   const create = async (kind: TemplateKind, version?: string) => {
     if (isPreparing || waitsForAgreement(() => void create(kind, version))) return;
-    // Before anything is looked up or asked in vain.
+    // Checked first, before the user has to answer questions in vain.
     if (!useServerStartupStore.getState().canStartInstallation()) {
       toast.warning(t('serversList.installationLimitReached'), {
         description: t('serversList.installationLimitDesc'),
@@ -71,7 +71,8 @@ export function useQuickCreate(): QuickCreate {
       const serverId = await finished;
       const install = serverId && useServerStartupStore.getState().installations.get(serverId);
       const isAlone = getInstallingServers().every((other) => other.serverId === serverId);
-      // Nobody is led away from another screen, from several creations, or from one that they cancelled.
+      // The user stays here after leaving the home screen, with several creations, or after cancelling this
+      // one.
       if (!install || !isShown.current || !wasAlone || !isAlone) return;
       const open = () => navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`);
       if (!isUserBusy()) return open();

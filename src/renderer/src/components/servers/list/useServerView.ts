@@ -8,8 +8,8 @@ import { displayList, type Standing } from './display-list';
 type Standings = ReadonlyMap<string, Standing>;
 
 /**
- * The servers that the user wants to see, in their order. Between `hold` and `release` no card moves because a
- * server starts or stops: somebody is just about to press something on it.
+ * The filtered servers in their order. Between `hold` and `release`, no card moves when a server starts or stops, because
+ * the user may be about to click something on it.
  */
 export function useServerView(servers: readonly ServerRecord[]) {
   const statuses = useServerStatusStore((state) => state.statuses);

@@ -6,17 +6,17 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 
-/** The second half of a double click must not answer the question that has just taken the place of another. */
+/** The second click of a double click must not answer a question that has just replaced another. */
 const SETTLE_MS = 600;
 
-/** Asks whether a server may start although its Java cannot be vouched for, and asks again before it does. */
+/** Asks whether to start a server with a Java version of unknown security, and asks again to confirm. */
 export function JavaSecurityAdvisoryDialog({ advisory }: { readonly advisory: JavaSecurityAdvisory }) {
   const { t } = useTranslation('common');
   const question = `${advisory.id} ${advisory.stage}`;
   const [asked, setAsked] = useState<{ readonly question: string; readonly action: JavaSecurityAction }>();
   const [failedQuestion, setFailedQuestion] = useState<string>();
   const shownAt = useRef(0);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each question has its own time.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the delay starts again for each question.
   useEffect(() => {
     shownAt.current = performance.now();
   }, [question]);

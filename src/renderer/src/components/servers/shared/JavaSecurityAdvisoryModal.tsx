@@ -10,14 +10,14 @@ const JavaSecurityAdvisoryDialog = loadLater(
   async () => (await import('./JavaSecurityAdvisoryDialog')).JavaSecurityAdvisoryDialog,
 );
 
-/** The starts that wait for the user's decision. */
+/** The server starts that wait for the user's decision. */
 function useAdvisories(): readonly JavaSecurityAdvisory[] {
   const [advisories, setAdvisories] = useState<readonly JavaSecurityAdvisory[]>([]);
   useEffect(() => {
     const { ipc } = host();
     let isAwaited = true;
     const end = ipc.on(IPC_CHANNELS.JAVA_SECURITY_UPDATED, (pending) => {
-      isAwaited = false; // an answer that comes later is older
+      isAwaited = false; // the event is newer than the pending answer
       setAdvisories(pending);
     });
     ipc
@@ -32,13 +32,13 @@ function useAdvisories(): readonly JavaSecurityAdvisory[] {
   return advisories;
 }
 
-/** Tells what became of the Java runtimes when a server was started. */
+/** Tells the user about Java updates made when a server started. */
 function tellJavaNews(): () => void {
   const { ipc } = host();
   const ends = [
     ipc.on(IPC_CHANNELS.JAVA_SECURITY_MITIGATED, () => {
       toast.success(t('javaSecurity.mitigatedTitle'), {
-        id: IPC_CHANNELS.JAVA_SECURITY_MITIGATED, // one for however many servers start at once
+        id: IPC_CHANNELS.JAVA_SECURITY_MITIGATED, // a single toast, even when several servers start at once
         description: t('javaSecurity.mitigatedDescription'),
       });
     }),
@@ -60,8 +60,8 @@ function tellJavaNews(): () => void {
 }
 
 /**
- * Lies over any screen while a start is held because nobody can vouch for the protection of its Java. The host holds
- * the starts and moves them on; one is decided after the other.
+ * Asks about server starts that the host holds back because the security of their Java is unknown. Several starts are
+ * decided one after the other.
  */
 export function JavaSecurityAdvisoryModal() {
   const [advisory] = useAdvisories();

@@ -4,12 +4,12 @@ import { LANDSCAPE_SIZE, landscape } from './landscape-pixels';
 
 interface Props {
   readonly seed: string;
-  /** What the picture says to those who cannot see it; left out when the text beside it says the same. */
+  /** The text for screen readers; omitted when the text beside the picture says the same. */
   readonly label?: string;
   readonly className?: string;
 }
 
-/** Drawn in the colours of the theme, so that it keeps the seasons. */
+/** A generated landscape in the colours of the theme, including the seasonal ones. */
 export function Landscape({ seed, label, className }: Props) {
   const layers = useMemo(() => landscape(seed), [seed]);
   return (

@@ -3,12 +3,12 @@ import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 
 interface Props {
-  /** Where the player of this computer still finds the server. */
+  /** The address at which the user of this computer can still join. */
   readonly address: string;
   readonly className?: string;
 }
 
-/** Stands in the place of an address for friends while no friend could use one. */
+/** Shown instead of an address while this computer has no network. */
 export function NoNetwork({ address, className }: Props) {
   const { t } = useTranslation('dashboard');
   return (

@@ -13,7 +13,9 @@ import type { MenuEntry } from '../../ui/menu-entries';
 import { RestingButton } from '../../ui/RestingButton';
 import { controlServer, usePendingControl } from './server-controls';
 
-/** What the one button does that is always there. It stays the same element, and so keeps the focus. */
+/**
+ * The action of the main button for each status. It is always the same element, so that it keeps the focus.
+ */
 const MAIN = {
   offline: {
     control: 'start',
@@ -28,11 +30,11 @@ const MAIN = {
 interface Props {
   readonly server: ServerRecord;
   readonly menu: readonly MenuEntry[];
-  /** How "Start" and "Join" look: the main action of the screen, or of one card among many. */
+  /** The style of "Start" and "Join": 'main' in the dashboard, 'soft' on the cards of a list. */
   readonly mainVariant: 'main' | 'soft';
 }
 
-/** Starts, joins and ends one server: always what its status allows. */
+/** The buttons to start, join and stop a server, depending on its status. */
 export function ServerControlButtons({ server, menu, mainVariant }: Props) {
   const { t } = useTranslation('common');
   const { id: serverId } = server;
@@ -44,7 +46,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
   const openConsole = () => openServerDashboard({ serverId, tab: 'console', navigate });
   const canJoin = useCanJoin(server);
   const isInHeader = mainVariant === 'main';
-  // Among many cards, each button says which one it belongs to.
+  // In a list of cards, the accessible names contain the server's name.
   const about = isInHeader ? undefined : server.name;
   return (
     <>
@@ -63,7 +65,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
         onClick={() => void controlServer(serverId, control, openConsole)}
       >
         {icon}
-        {/* Beside "Join", a narrow header has no room for it. */}
+        {/* In a narrow header, the label does not fit beside "Join". */}
         <span className={cx(canJoin && isInHeader && 'max-[56rem]:sr-only')}>{t(label)}</span>
       </RestingButton>
       <Menu entries={menu} align="start">

@@ -6,12 +6,12 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Landscape } from './Landscape';
 
 interface FolderIcon {
-  /** Of the shared world that brings an icon along. */
+  /** The version of the shared world that contained the icon. */
   readonly version: string | undefined;
   readonly icon: Promise<string | null>;
 }
 
-/** By folder. The host is asked once for each, and again when another version of a shared world has come. */
+/** By folder. Each icon is requested once, and again after a new version of a shared world has arrived. */
 const folderIcons = new Map<string, FolderIcon>();
 
 function readFolderIcon(folder: string, version: string | undefined): Promise<string | null> {
@@ -24,7 +24,7 @@ function readFolderIcon(folder: string, version: string | undefined): Promise<st
   return icon;
 }
 
-/** The icon that the user chose, else the one in the server's folder; null when there is none. */
+/** The icon chosen by the user, else the one in the server's folder; null if there is none. */
 function useIconSource({
   icon: chosen,
   serverPath: folder,
@@ -46,7 +46,7 @@ function useIconSource({
 
 interface Props {
   readonly server: Pick<ServerRecord, 'id' | 'name' | 'icon' | 'serverPath' | 'lastUploaded'>;
-  /** Gives the icon its size and its corners. */
+  /** Sets the size and the rounded corners. */
   readonly className?: string;
 }
 
@@ -57,7 +57,7 @@ export function ServerIcon({ server, className }: Props) {
   const label = t('serverIcon.alt', { serverName: server.name });
   const shape = cx('shrink-0 overflow-hidden', className);
 
-  // A place of the same size until the host has answered, which takes a moment only.
+  // A placeholder of the same size, until the host has answered.
   if (source === undefined) return <span className={cx('block bg-raised', shape)} />;
   if (source === null || source === broken) {
     return <Landscape seed={server.id} label={label} className={shape} />;

@@ -4,7 +4,7 @@ import { StatusDot } from '../../ui/StatusDot';
 
 interface Props {
   readonly status: ServerStatus;
-  /** Somebody else plays on this shared world. */
+  /** Another member hosts this shared world. */
   readonly isHosted?: boolean;
   readonly className?: string;
 }

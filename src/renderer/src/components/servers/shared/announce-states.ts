@@ -9,7 +9,10 @@ function stateText({ status, lastEnd }: ServerStatusEntry): string {
   return end ? t(`dashboard:${end}`) : t(`common:status.${status}`);
 }
 
-/** Says "Lantern Cove: online" whenever the state of a server changes. The returned function ends it. */
+/**
+ * Announces each change of a server's status to screen readers: "Lantern Cove: online". The returned function
+ * stops that.
+ */
 export const announceServerStates = (): (() => void) =>
   useServerStatusStore.subscribe(({ statuses }, { statuses: before }) => {
     for (const [serverId, live] of statuses) {

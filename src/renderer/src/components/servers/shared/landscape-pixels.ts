@@ -1,12 +1,12 @@
 const COLOURS = ['glow', 'cloth', 'foam', 'water', 'deep', 'leaf', 'grass', 'earth', 'wood'] as const;
 type Colour = (typeof COLOURS)[number];
 
-/** Pixels along each side. */
+/** The number of pixels along each side. */
 export const LANDSCAPE_SIZE = 11;
 
 type Block = readonly [colour: Colour, x: number, y: number, width: number, height: number];
 
-/** Colours of the sky, of what shines in it, of the hills far away, of the ground and of what grows on it. */
+/** The colours of the sky, the sun or moon, the distant hills, the ground and its surface. */
 const PLACES: readonly (readonly [sky: Colour, light: Colour, hills: Colour, ground: Colour, top: Colour])[] =
   [
     ['foam', 'glow', 'water', 'earth', 'grass'],
@@ -19,7 +19,7 @@ const PLACES: readonly (readonly [sky: Colour, light: Colour, hills: Colour, gro
     ['glow', 'cloth', 'leaf', 'earth', 'grass'],
   ];
 
-/** What may stand there, with its left foot at 0/0. */
+/** Objects in the landscape. Their lower left corner is at 0/0. */
 const THINGS: readonly (readonly Block[])[] = [
   [],
   [
@@ -39,7 +39,7 @@ const THINGS: readonly (readonly Block[])[] = [
   ],
 ];
 
-/** Numbers from 0 up to a limit that are always the same for the same text. */
+/** A random number generator with the text as its seed. */
 function dice(text: string): (limit: number) => number {
   let state = 0x811c9dc5;
   for (const char of text) state = Math.imul(state ^ (char.codePointAt(0) ?? 0), 0x01000193);
@@ -51,7 +51,7 @@ function dice(text: string): (limit: number) => number {
   };
 }
 
-/** The pixels of a piece of land, row by row. The same text always gives the same one. */
+/** The pixels of a generated landscape, row by row. The same seed always gives the same picture. */
 function draw(seed: string): readonly Colour[] {
   const roll = dice(seed);
   const pick = <Item>(items: readonly Item[]): Item => items[roll(items.length)] as Item;
@@ -90,11 +90,11 @@ function draw(seed: string): readonly Colour[] {
 
 interface Layer {
   readonly colour: Colour;
-  /** Every pixel of this colour, as the data of one path. */
+  /** The SVG path of all pixels with this colour. */
   readonly path: string;
 }
 
-/** The icon of a server that has none: a piece of land of its own. */
+/** The generated icon of a server without its own. */
 export function landscape(seed: string): readonly Layer[] {
   const pixels = draw(seed);
   return COLOURS.flatMap((colour) => {

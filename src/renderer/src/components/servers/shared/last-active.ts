@@ -4,7 +4,7 @@ const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-/** "3 hours ago". A time in the future counts as now: clocks get set. */
+/** "3 hours ago". A time in the future counts as now, because the computer's clock may have been changed. */
 export function formatLastActive(timestamp: number, now: number, t: Lookup<'dashboard'>): string {
   const passed = now - timestamp;
   if (passed < MINUTE) return t('serverCard.justNow');

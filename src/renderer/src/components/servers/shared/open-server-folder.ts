@@ -5,7 +5,6 @@ import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 
-/** Shows the folder of a server in the file manager. */
 export async function openServerFolder({ serverPath: path }: ServerRecord): Promise<void> {
   if (!path) {
     toast.error(t('common.error'), { description: t('dashboard:server.pathNotAvailable') });

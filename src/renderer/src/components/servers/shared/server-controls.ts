@@ -16,9 +16,9 @@ import { useUIStateStore } from '../../../stores/useUIStateStore';
 import { askAboutUnsentPlay } from '../../online/shared-world/unsent-play';
 
 /**
- * `startWithoutMods`: the player knows that mods are missing, whose blocks the world then loses. `startWithFittingJava`: the
- * chosen Java does not run the server, and another one takes its place. `startFromCloud` and
- * `startFromLocal`: a shared world was played on in two places, and this is the one to go on with.
+ * `startWithoutMods`: the user accepts that mods are missing, and that the world loses their blocks.
+ * `startWithFittingJava`: replaces a Java that cannot run the server. `startFromCloud` and `startFromLocal`: choose which
+ * copy of a shared world to continue, after both were played.
  */
 type ServerControl =
   | 'start'
@@ -76,25 +76,25 @@ const CONTROLS = {
   Record<ServerControl, { readonly ask: (serverId: string) => Promise<PlainResult>; readonly failed: string }>
 >;
 
-/** What was asked of each server, until its status shows that the host has taken it up. */
+/** The requested action of each server, until its status shows that the host has begun it. */
 const usePendingControls = create<ReadonlyMap<string, ServerControl>>()(() => new Map());
 
 export const usePendingControl = (serverId: string): ServerControl | undefined =>
   usePendingControls((pending) => pending.get(serverId));
 
-/** What was asked of each server last, and when. */
+/** The latest request for each server, and its time. */
 const latest = new Map<string, { readonly request: symbol; readonly at: number }>();
 
 /**
- * "Start" turns into "Cancel" under the pointer, and so on. The second half of a double click, or a key that is held
- * down, means the first one still.
+ * The button under the pointer changes its action, for example from "Start" to "Cancel". A second click within this time,
+ * or a held key, must not trigger the new one.
  */
 const ONE_PRESS_MS = 500;
 
 const nameOf = (serverId: string): string | undefined =>
   useServerListStore.getState().servers.find(({ id }) => id === serverId)?.name;
 
-/** The server runs, and yet there is something to know. */
+/** The server is running, but the user should know about a problem. */
 function warn(serverId: string, failure: Failure): void {
   toast.warning(nameOf(serverId), { description: failureText({ failure }), duration: READING_MS });
 }
@@ -102,7 +102,10 @@ function warn(serverId: string, failure: Failure): void {
 const statusOf = (serverId: string): ServerStatus =>
   useServerStatusStore.getState().statuses.get(serverId)?.status ?? 'offline';
 
-/** Shows at once that the control was taken. The returned function ends that, unless another one came meanwhile. */
+/**
+ * Shows the requested action at once. The returned function removes it, unless another request has replaced
+ * it.
+ */
 function showPending(serverId: string, control: ServerControl): () => void {
   usePendingControls.setState(new Map(usePendingControls.getState()).set(serverId, control), true);
   const before = statusOf(serverId);
@@ -118,10 +121,10 @@ function showPending(serverId: string, control: ServerControl): () => void {
   return end;
 }
 
-/** What tells of the latest failure of each server. */
+/** The id of the toast with the latest failure, by server. */
 const failureNotices = new Map<string, string>();
 
-/** How a server can be started all the same. */
+/** The button that solves a failed start, if there is one. */
 function wayOutOf(failure: Failure) {
   if (failure.code === 'requiredModsMissing') {
     return { label: t('javaSecurity.startAnyway'), control: 'startWithoutMods' } as const;
@@ -132,8 +135,8 @@ function wayOutOf(failure: Failure) {
 }
 
 /**
- * Asks the host to start, stop or otherwise move a server. Whoever called sees how it goes by the server's status;
- * a failure is told in a toast, with the way to the server's console unless that is in sight. Returns whether it worked.
+ * Asks the host to start, stop or otherwise control a server. The server's status shows the progress; a failure is shown
+ * in a toast, with a link to the console unless that is open. Resolves with true on success.
  */
 export async function controlServer(
   serverId: string,
@@ -159,7 +162,7 @@ export async function controlServer(
     toast.error(t('serverControl.killing'), { description: t('serverControl.killingDesc') });
   }
 
-  // Each has an id of its own: a notice that is just leaving would take a new one of its name with it.
+  // Each toast needs its own id: one that is just closing would remove a new toast with the same id.
   const earlierNotice = failureNotices.get(serverId);
   if (earlierNotice) toast.dismiss(earlierNotice);
   const endPending = showPending(serverId, control);
@@ -175,12 +178,12 @@ export async function controlServer(
   );
   endPending();
   if (!problem) return true;
-  // A start that the user has cancelled has not failed.
+  // A start that the user has cancelled is not a failure.
   if (latest.get(serverId)?.request !== request) return false;
   if (failureIn(problem).code === 'unsentPlay') {
     const start = (world: 'cloud' | 'local') =>
       void controlServer(serverId, world === 'cloud' ? 'startFromCloud' : 'startFromLocal', openConsole);
-    latest.delete(serverId); // the answer is a press of its own
+    latest.delete(serverId); // so that the answer does not count as a double click
     askAboutUnsentPlay({ serverId, start });
     return false;
   }

@@ -3,18 +3,18 @@ import { host } from '../../../lib/host';
 import { failureIn } from '../../../locales/useHostTexts';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 
-/** Whether a server runs, or is about to. */
+/** Whether a server is running or starting. */
 export const isUp = (serverId: string): boolean =>
   ['online', 'starting'].includes(
     useServerStatusStore.getState().statuses.get(serverId)?.status ?? 'offline',
   );
 
-/** Stops a server that starts or runs, and waits until nothing works in its folder any more. Throws why it could not. */
+/** Stops a server, and waits until no process uses its folder any more. Throws when that fails. */
 export async function stopCompletely(serverId: string): Promise<void> {
   const server = { serverId, waitForFullState: true };
   const isStarting = useServerStatusStore.getState().statuses.get(serverId)?.status === 'starting';
   if (isStarting && (await host().ipc.invoke(IPC_CHANNELS.CANCEL_SERVER_START, server)).success) return;
   const stopped = await host().ipc.invoke(IPC_CHANNELS.STOP_EXISTING_SERVER, server);
-  // A start that was cancelled has left nothing to stop.
+  // A cancelled start leaves nothing to stop.
   if (!stopped.success && failureIn(stopped).code !== 'serverNotActive') throw stopped;
 }

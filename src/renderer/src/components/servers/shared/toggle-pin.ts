@@ -2,7 +2,7 @@ import { toast } from 'sonner';
 import { t } from '../../../locales/i18n';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
 
-/** Keeps a server at the top of the list, or lets it go again. There is room for a few only. */
+/** Pins a server to the top of the list, or unpins it. The number of pins is limited. */
 export function togglePin(serverId: string): void {
   const { isPinned, togglePin } = usePinnedServersStore.getState();
   if (!togglePin(serverId)) toast.warning(t('dashboard:localServers.maxPinsReached'));

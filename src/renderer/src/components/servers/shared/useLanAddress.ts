@@ -5,18 +5,21 @@ import { useLanIPv4Store } from '../../../stores/useLanIPv4Store';
 
 interface LanAddress {
   readonly text: string;
-  /** Without a network, it leads here from this computer alone. */
+  /** There is no network, so the address works only on this computer. */
   readonly isOnlyHere: boolean;
 }
 
-/** Where players in the same network find what listens on a port; nothing while either is not known. */
+/** The address of a port in the local network; undefined while the port or the network is unknown. */
 export function useLanAddressOf(port: number | undefined): LanAddress | undefined {
   const ip = useLanIPv4Store(({ address }) => address);
   if (ip === undefined || !(Number(port) > 0)) return undefined;
   return { text: `${ip ?? 'localhost'}:${port}`, isOnlyHere: ip === null };
 }
 
-/** Where players in the same network find a server, now or after its next start; nothing while its settings are not known. */
+/**
+ * The address of a server in the local network, now or after its next start; undefined until its settings are
+ * loaded.
+ */
 export function useLanAddress({ id, serverType }: ServerRecord): LanAddress | undefined {
   const { usualPort } = serverKindOf(serverType) ?? SERVER_KINDS.vanilla;
   const saved = useServerProperties(id, (known) => Number(known['server-port'] ?? usualPort));

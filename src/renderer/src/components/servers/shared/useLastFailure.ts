@@ -8,16 +8,16 @@ import { useStartObstacle } from '../../online/shared-world/useSharedWorld';
 import { formatLastActive } from './last-active';
 
 export interface LastFailure {
-  /** In a word or two: "Crashed". */
+  /** A short label: "Crashed". */
   readonly state: string;
   readonly when: string;
-  /** What happened, and what to do about it; absent when nobody knows. */
+  /** What happened and what to do; undefined if the reason is unknown. */
   readonly reason?: string;
 }
 
 /**
- * Refusals of a start whose reason passes without a word. While it holds, the start button names it; a question to the
- * user ends with the start.
+ * Refusals of a start that need no message afterwards: the start button shows a temporary obstacle itself, and a question
+ * to the user ends with the start.
  */
 const PASSING: ReadonlySet<string | undefined> = new Set<Failure['code']>([
   'hostedElsewhere',
@@ -26,13 +26,13 @@ const PASSING: ReadonlySet<string | undefined> = new Set<Failure['code']>([
   'unsentPlay',
 ]);
 
-/** What to call the end of a run that the user did not want; nothing after any other end. */
+/** The label for an unexpected end of a server; undefined for a normal one. */
 export function badEnd(end: ServerEnd | undefined): 'lastEnd.crashed' | 'lastEnd.failed' | undefined {
   if (!end || end.how === 'stopped' || PASSING.has(end.failure?.code)) return undefined;
   return end.how === 'crashed' ? 'lastEnd.crashed' : 'lastEnd.failed';
 }
 
-/** Why a server is offline though nobody wanted that; nothing while it runs or when somebody stopped it. */
+/** Why a server is unexpectedly offline; undefined while it is running or after the user has stopped it. */
 export function useLastFailure(server: ServerRecord, now: number): LastFailure | undefined {
   const { id } = server;
   const { t } = useTranslation('dashboard');
@@ -40,7 +40,7 @@ export function useLastFailure(server: ServerRecord, now: number): LastFailure |
   const isOffline = useLiveStatus(id, (live) => live.status === 'offline');
   const end = useLiveStatus(id, (live) => live.lastEnd);
   const isHosted = useStartObstacle(server) === 'serverControl.inUse';
-  // While somebody else plays, why a start here has failed is of no interest any more.
+  // While another member hosts the world, a failed start here does not matter.
   const state = badEnd(end);
   if (!isOffline || isHosted || !end || !state) return undefined;
   return {

@@ -2,9 +2,9 @@ import type { PropertyValue } from '#shared/rules/server-properties';
 import { useServerProperty } from '../../../hooks/server-hooks';
 
 const USUAL_LIMIT = 20;
-/** From here on, "50K" stands for the number: there is little room beside the names of tabs. */
+/** Higher limits are shortened to "50K", because the tab has little space. */
 const LONG_LIMIT = 10_000;
-/** Short in every language, where "2147 M" would be Spanish. */
+/** Always English, because other languages have longer forms, such as "2147 M" in Spanish. */
 const SHORT = new Intl.NumberFormat('en', { notation: 'compact', maximumFractionDigits: 0 });
 
 function limitOf(value: PropertyValue | undefined): number {
@@ -12,11 +12,11 @@ function limitOf(value: PropertyValue | undefined): number {
   return Number.isNaN(limit) ? USUAL_LIMIT : limit;
 }
 
-/** How many players a server lets in. */
+/** The maximum number of players. */
 export const usePlayerLimit = (serverId: string): number =>
   useServerProperty('max-players', serverId, limitOf);
 
-/** "3/20": how many play, and how many may. */
+/** The number of online players and the limit: "3/20". */
 export function usePlayerCount(serverId: string, playing: number): string {
   const limit = usePlayerLimit(serverId);
   return `${playing}/${limit < LONG_LIMIT ? limit : SHORT.format(limit)}`;

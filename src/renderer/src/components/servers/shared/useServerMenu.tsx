@@ -22,7 +22,7 @@ import { openServerFolder } from './open-server-folder';
 import { controlServer } from './server-controls';
 import { togglePin } from './toggle-pin';
 
-/** What an entry may depend on, and what it may need to do its work. */
+/** The data that the entries need for their conditions and actions. */
 interface MenuTarget {
   readonly server: ServerRecord;
   readonly status: ServerStatus;
@@ -44,7 +44,7 @@ interface ServerMenuRow {
     | 'serverControl.kill';
   readonly icon: LucideIcon;
   readonly danger?: boolean;
-  /** Left out where every server has it. */
+  /** Offered for every server if omitted. */
   readonly isOffered?: (target: MenuTarget) => boolean;
   readonly isDisabled?: (target: MenuTarget) => boolean;
   readonly run: (target: MenuTarget) => unknown;
@@ -52,7 +52,7 @@ interface ServerMenuRow {
 
 const isRunning = ({ status }: MenuTarget): boolean => status === 'online' || status === 'stopping';
 
-/** Groups of entries, with a line between them. */
+/** Groups of entries, separated by lines. */
 const SERVER_MENU: readonly (readonly ServerMenuRow[])[] = [
   [
     {
@@ -115,7 +115,7 @@ const SERVER_MENU: readonly (readonly ServerMenuRow[])[] = [
   ],
 ];
 
-/** What can be done with a server: the same on its card, in its dashboard and in its context menu. */
+/** The actions for a server: the same on its card, in its dashboard and in its context menu. */
 export function useServerMenu(server: ServerRecord): readonly MenuEntry[] {
   const { t } = useTranslation(['dashboard', 'common']);
   const navigate = useNavigate();

@@ -6,7 +6,10 @@ import { Tooltip } from '../../ui/Tooltip';
 
 const HOLD_MS = 1000;
 
-/** Next, while something speaks against it: a short press does nothing, a long one overrules it. */
+/**
+ * Replaces Next while there is an objection. A short click does nothing; holding the button overrules the
+ * objection.
+ */
 export function HoldToGoOn({ onHeld }: { readonly onHeld: () => void }) {
   const { t } = useTranslation('setup');
   const [isHeld, setIsHeld] = useState(false);

@@ -34,7 +34,10 @@ function useWizardState(): WizardState {
   };
 }
 
-/** A launched creation keeps what it needs, and the wizard is free again. Otherwise nobody waits for what was fetched. */
+/**
+ * Runs when the wizard closes. A started creation has its own copy of the choices; without one, prepared
+ * files are deleted.
+ */
 function endVisit(): void {
   closeDownloadPages();
   const { config, reset } = useServerConfigStore.getState();
@@ -50,7 +53,7 @@ interface Refusal {
   readonly description?: string;
 }
 
-/** Leads through the choices for a new server. All steps share one panel whose height never changes. */
+/** The wizard for a new server. All steps share one panel of constant height. */
 export function SetupWizard() {
   const { t } = useTranslation('setup');
   const state = useWizardState();
@@ -84,7 +87,7 @@ export function SetupWizard() {
       if (!isStillHere()) return;
       settled = useServerConfigStore.getState().config;
       const change = await step.settle?.(settled);
-      // Whoever has gone back or chosen otherwise in the meantime decides anew.
+      // The user has gone back or changed something meanwhile, so the result is outdated.
       if (!isStillHere() || useServerConfigStore.getState().config !== settled) return;
       if (change) updateConfig(change);
       go(1);
@@ -99,7 +102,7 @@ export function SetupWizard() {
     }
   };
 
-  /** The second half of a double press is not meant for the step that has just come. */
+  /** Ignores the second click of a double click, which would skip the next step. */
   const press = ({ detail }: MouseEvent) => {
     const isSecondHalf = detail > 1 && pressedOn.current !== step.id;
     pressedOn.current = step.id;
@@ -110,7 +113,7 @@ export function SetupWizard() {
   const isLast = step === steps.at(-1);
   const mayGoOn = step.isComplete?.(state) ?? true;
   const objection = step.objection?.(state);
-  // It is about the choices as they were.
+  // The refusal applies only to the choices that caused it.
   const refusal = refused?.config === config ? refused.why : undefined;
   const { Screen, Note } = step;
   return (
@@ -125,7 +128,7 @@ export function SetupWizard() {
             className="w-full"
           />
         </header>
-        {/* A step that wants to can fill the height. */}
+        {/* A container, so that a step can fill the height. */}
         <div className="@container-size min-h-0 flex-1">
           <ScrollArea key={step.id} fade className="h-full">
             <div className="flex min-h-[100cqh] animate-appear flex-col gap-5 p-6">

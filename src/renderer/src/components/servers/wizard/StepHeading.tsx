@@ -4,11 +4,11 @@ import { putFocus } from '../../../lib/keep-focus';
 interface Props {
   readonly title: string;
   readonly subtitle: string;
-  /** Stands at the right end; below the title where there is no room. */
+  /** Shown at the right end, or below the title when there is no space. */
   readonly end?: ReactNode;
 }
 
-/** What a step of the wizard is about. The keyboard and the screen reader go on from here. */
+/** The title of a wizard step. It gets the focus, so that keyboard and screen reader users start here. */
 export function StepHeading({ title, subtitle, end }: Props) {
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => {

@@ -1,6 +1,6 @@
 import type { TextKey } from '../../../locales/keys';
 
-/** Why the user cannot go on yet, in the wizard's own words. What the host refuses, it says itself. */
+/** A translated reason why the user cannot continue yet. The host's refusals have their own texts. */
 export class StepProblem extends Error {
   constructor(
     readonly title: TextKey<'setup'>,

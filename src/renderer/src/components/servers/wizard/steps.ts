@@ -14,41 +14,42 @@ import { ReviewStep } from './review/ReviewStep';
 import { ServerTypeStep } from './server-type/ServerTypeStep';
 import { WorldSetupStep } from './world/WorldSetupStep';
 
-/** What decides whether the user can go on. */
+/** The state that decides whether the user can continue. */
 export interface WizardState {
   readonly config: WizardConfig;
   readonly isCheckingJavaCompatibility: boolean;
   readonly javaCompatibilityError: string | undefined;
-  /** The user wants to bring a world along and has not chosen it yet, or it is still being looked at. */
+  /** The user wants to import a world, but has not chosen one yet or it is still being checked. */
   readonly isWorldAwaited: boolean;
-  /** There is a server for the chosen version. */
+  /** A server program exists for the chosen version. */
   readonly hasServer: boolean;
-  /** Some version of the game runs all mods or plugins that were added. */
+  /** At least one game version supports all added mods or plugins. */
   readonly goesTogether: boolean;
 }
 
 interface WizardStep extends StepRule {
   readonly label: TextKey<'setup'>;
-  /** Next waits until this is true; absent where every choice is good. */
+  /** Next is disabled until this returns true. Omitted if every choice is valid. */
   readonly isComplete?: (state: WizardState) => boolean;
-  /** What speaks against going on. The user can overrule it by holding Next. */
+  /** A reason not to continue. The user can overrule it by holding Next. */
   readonly objection?: (state: WizardState) => string | undefined;
-  /** What was begun on this step and Next waits for. It may add to the choices. */
+  /** Running work of this step that Next waits for. It may still change the configuration. */
   readonly ready?: () => Promise<void>;
   /**
-   * Runs when the user goes on, and answers what became of the choices. What it throws is told, and the user stays.
+   * Runs when the user clicks Next, and returns the resulting changes. If it throws, the user sees the reason
+   * and stays.
    */
   readonly settle?: (config: WizardConfig) => Promise<WizardConfigChange>;
   /**
-   * Reads and changes the stores, and never leads on by itself. It comes with the wizard, so that a step appears at
-   * once; one that brings much along is given as `loadLater`.
+   * Reads and changes the stores, but never navigates. The screens load with the wizard, so that steps appear at once; for a
+   * large one, use `loadLater`.
    */
   readonly Screen: ComponentType;
-  /** Stands beside Next: what was chosen, where the screen itself may have turned to something else. */
+  /** Shown beside Next: the current choice, when the screen itself may show something else. */
   readonly Note?: ComponentType;
 }
 
-/** The way to a new server. The wizard walks this table; a new step is an entry here. */
+/** The steps of the wizard, in order. Add new steps here. */
 export const WIZARD_STEPS: readonly WizardStep[] = [
   {
     id: 'flavor',

@@ -9,11 +9,11 @@ import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 
 const PREFETCH_MS = 1500;
 
-/** Begins a new server in the wizard, if there is room for another creation. */
+/** Starts a new server in the wizard, unless the limit of creations is reached. */
 export function useOpenWizard(): () => void {
   const { t } = useTranslation('common');
   const navigate = useNavigate();
-  // Whoever sees the button may press it: the wizard is fetched soon, but not while the window itself comes up.
+  // Loads the wizard's code in advance, but after the window itself has loaded.
   useEffect(() => {
     const timer = setTimeout(() => void import('./SetupWizard').catch(() => {}), PREFETCH_MS);
     return () => clearTimeout(timer);

@@ -13,7 +13,7 @@ const FILLS = {
   deep: 'fill-art-deep',
 } as const;
 
-/** A rectangle of square pixels, measured in those pixels. Later ones lie over earlier ones. */
+/** A rectangle, measured in the picture's square pixels. Later ones cover earlier ones. */
 export type Block = readonly [
   colour: keyof typeof FILLS,
   x: number,
@@ -26,12 +26,12 @@ interface Props {
   readonly width: number;
   readonly height: number;
   readonly blocks: readonly Block[];
-  /** What the picture says to those who cannot see it; left out when the text beside it says the same. */
+  /** The text for screen readers; omitted when the text beside the picture says the same. */
   readonly label?: string;
   readonly className?: string;
 }
 
-/** The one kind of decoration here: square pixels in the muted colours of the theme. */
+/** A picture made of square pixels in the muted colours of the theme. */
 export function BlockPicture({ width, height, blocks, label, className }: Props) {
   return (
     <svg

@@ -7,7 +7,7 @@ interface Scene {
   readonly blocks: readonly Block[];
 }
 
-/** The empty home: one island, one tree. */
+/** For the empty home screen: an island with one tree. */
 export const LONELY_ISLAND: Scene = {
   width: 80,
   height: 32,
@@ -21,7 +21,7 @@ export const LONELY_ISLAND: Scene = {
   ],
 };
 
-/** Nothing here yet: a bare sandbank waits for somebody. */
+/** For an empty list: a bare sandbank. */
 export const SANDBANK: Scene = {
   width: 48,
   height: 22,
@@ -35,7 +35,7 @@ export const SANDBANK: Scene = {
   ],
 };
 
-/** On its way: a boat under sail. */
+/** For loading: a boat under sail. */
 export const BOAT: Scene = {
   width: 48,
   height: 22,
@@ -51,7 +51,7 @@ export const BOAT: Scene = {
   ],
 };
 
-/** Run aground: the boat has climbed a rock and lost its sail. */
+/** For a failure: the boat on a rock, without its sail. */
 export const WRECK: Scene = {
   width: 48,
   height: 22,
@@ -71,7 +71,7 @@ export const WRECK: Scene = {
   ],
 };
 
-/** No connection: the lighthouse is dark. */
+/** For no connection: a dark lighthouse. */
 export const DARK_LIGHTHOUSE: Scene = {
   width: 48,
   height: 22,

@@ -1,6 +1,6 @@
 import type { Block } from './BlockPicture';
 
-/** Where waves stand out of each layer of the sea: start and width of a crest, repeated every 46 pixels. */
+/** The wave crests of each layer: start and width, repeated every 46 pixels. */
 const CRESTS = {
   foam: [
     [10, 8],
@@ -17,7 +17,7 @@ const CRESTS = {
 } as const;
 const PERIOD = 46;
 
-/** Three layers of water from the line `top` down to the bottom of a picture. */
+/** Three layers of water from the line `top` to the bottom of a picture. */
 export function sea(width: number, height: number, top: number): readonly Block[] {
   const layer = (colour: keyof typeof CRESTS, y: number): readonly Block[] => {
     const crests: Block[] = [];

@@ -1,4 +1,7 @@
-/** What is wrong with a server by its log, and what to do. `otherwise` is for dashboards without the place it leads to. */
+/**
+ * Problems found in a server's log, and what to do about them. `otherwise` is shown where the suggested tab
+ * is missing.
+ */
 export const logAdvice = {
   logAdvice: {
     'paper-outdated-build': {

@@ -26,7 +26,7 @@ const FREQUENCIES = {
 
 const OFFERED: readonly BackupFrequency[] = ['hourly', 'every6hours', 'daily', 'weekly', 'custom'];
 
-/** When the server is backed up by itself. The fields show its record. */
+/** The schedule of automatic backups, as stored in the server's record. */
 export function AutoBackupCard({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const { intervalText, unitOptions } = useTimeUnits();
@@ -49,7 +49,7 @@ export function AutoBackupCard({ server }: { readonly server: ServerRecord }) {
     one === 'custom' && frequency === 'custom'
       ? t('backups.freqCustomWithVal', { interval: intervalText(amount, unit) })
       : t(FREQUENCIES[one]);
-  // One that is no longer offered stays until the user chooses another.
+  // A stored frequency that is no longer offered stays until the user chooses another.
   const offered = OFFERED.includes(frequency) ? OFFERED : [frequency, ...OFFERED];
 
   return (
@@ -108,7 +108,7 @@ export function AutoBackupCard({ server }: { readonly server: ServerRecord }) {
   );
 }
 
-/** Counts down by itself, so that nothing around it is drawn each second. */
+/** A separate component, so that only the countdown renders each second. */
 function NextBackupBox({ server }: { readonly server: ServerRecord }) {
   const { t, language } = useTranslation('dashboard');
   const isOnline = useLiveStatus(server.id, ({ status }) => status === 'online') ?? false;

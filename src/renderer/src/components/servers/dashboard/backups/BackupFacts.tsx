@@ -1,7 +1,7 @@
 import type { BackupInfo } from '#shared/types/control/backups';
 import { useTranslation } from '../../../../locales/useTranslation';
 
-/** Which backup a question is about. */
+/** The name, date and size of the backup in a question. */
 export function BackupFacts({ backup: { name, ts, size } }: { readonly backup: BackupInfo }) {
   const { t, language } = useTranslation('dashboard');
   return (

@@ -14,9 +14,9 @@ import { Skeleton } from '../../../ui/Skeleton';
 import { Table } from '../../../ui/Table';
 import { openBackupsFolder } from './backup-work';
 
-/** What a usual window shows, so that the tab is there at once. */
+/** Enough for a typical window; rendering only these first makes the tab open fast. */
 const AT_FIRST = 12;
-/** So many more are drawn when the user comes near their end. */
+/** The number of further backups that each scroll to the end adds. */
 const AT_ONCE = 30;
 const DATE = {
   year: 'numeric',
@@ -33,7 +33,7 @@ interface Props {
   readonly onAsk: (question: 'restore' | 'delete', backup: BackupInfo) => void;
 }
 
-/** Every backup, the newest first. */
+/** All backups, the newest first. */
 export const BackupHistory = memo(
   function BackupHistory({ backups: { items, problem, retry }, location, onAsk }: Props) {
     const { t } = useTranslation('dashboard');
@@ -165,7 +165,7 @@ function BackupTable({ backups, onAsk }: { readonly backups: readonly BackupInfo
           ),
         }}
       />
-      {/* Reaches up from the end, so that there is more before the user arrives. */}
+      {/* Extends above the end of the list, so that more backups appear before the user reaches it. */}
       <div ref={end} className="pointer-events-none absolute inset-x-0 bottom-0 h-96" />
     </div>
   );

@@ -25,7 +25,7 @@ const BACKUPS: Parameters<typeof useFollowed<BackupInfo>>[1] = {
       .catch(() => {}),
 };
 
-/** Make a backup now, see when the next one comes, get an old one back. */
+/** The Backups tab. */
 export function BackupManagement({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
   const backups = useFollowed(server.id, BACKUPS);

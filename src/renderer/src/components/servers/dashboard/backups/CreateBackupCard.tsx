@@ -10,7 +10,7 @@ import { backUp, moveBackups, useBackupWork } from './backup-work';
 
 interface Props {
   readonly server: ServerRecord;
-  /** The folder of its backups. */
+  /** The folder of the server's backups. */
   readonly location: string;
 }
 
@@ -25,7 +25,7 @@ export function CreateBackupCard({ server, location }: Props) {
         <h3 className="font-semibold">{t('backups.createBackup')}</h3>
         <p className="text-xs text-muted">{t('backups.createBackupDesc')}</p>
       </div>
-      {/* In one column, the button has room beside the location. */}
+      {/* In a single column, the button fits beside the location. */}
       <div className="flex flex-1 flex-col gap-4 @min-[600px]:@max-[735px]:flex-row @min-[600px]:@max-[735px]:items-end @min-[600px]:@max-[735px]:gap-2">
         <div className="flex min-w-0 flex-1 items-end gap-2 self-stretch">
           <Field label={t('backups.backupLocation')} className="min-w-0 flex-1">
@@ -34,7 +34,7 @@ export function CreateBackupCard({ server, location }: Props) {
           <Tooltip
             text={t(isBackingUp ? 'backups.cannotChangeWhileBackingUp' : 'backups.chooseFolderTooltip')}
           >
-            {/* A disabled button takes no pointer: the frame around it explains why. */}
+            {/* A disabled button receives no pointer events, so the tooltip needs this element. */}
             <span>
               <Button
                 disabled={work !== undefined && !isMoving}

@@ -25,7 +25,7 @@ export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
   const work = useBackupWork(server.id);
   const isRestoring = work === 'restore';
   const isRunningNow = useLiveStatus(server.id, ({ status }) => status !== 'offline') ?? false;
-  // The restore stops the server itself: what was said before it stays true.
+  // The restore stops the server, but the text must stay as it was when the dialog opened.
   const [isRunning, setIsRunning] = useState(isRunningNow);
   if (!work && isRunning !== isRunningNow) setIsRunning(isRunningNow);
   return (

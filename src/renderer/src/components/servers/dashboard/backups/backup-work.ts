@@ -13,10 +13,10 @@ import { failureIn } from '../../../../locales/useHostTexts';
 import { controlServer } from '../../shared/server-controls';
 import { isUp, stopCompletely } from '../../shared/stop-completely';
 
-/** Nothing moves while the user chooses where to. */
+/** 'choose' is the time in which the user picks a folder for a move. */
 type BackupWork = 'backup' | 'choose' | 'move' | 'restore';
 
-/** What is done with the backups of each server. It goes on when the tab is left. */
+/** The running work for each server. It continues when the user leaves the tab. */
 const useBackupsStore = create<ReadonlyMap<string, BackupWork>>()(() => new Map());
 
 export const useBackupWork = (serverId: string): BackupWork | undefined =>
@@ -25,7 +25,7 @@ export const useBackupWork = (serverId: string): BackupWork | undefined =>
 const mark = (serverId: string, work: BackupWork) =>
   useBackupsStore.setState(new Map(useBackupsStore.getState()).set(serverId, work), true);
 
-/** One work at a time: each of them needs the folder for itself. */
+/** Runs one work at a time for each server, because each needs exclusive access to the backups. */
 async function during(serverId: string, work: BackupWork, run: () => Promise<unknown>): Promise<void> {
   if (useBackupsStore.getState().has(serverId)) return;
   mark(serverId, work);
@@ -62,7 +62,7 @@ export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<vo
     }
   });
 
-/** Makes a backup before something that could cost the world. Throws when the world is in none afterwards. */
+/** Makes a backup before a risky change. Throws when the world is not in a backup afterwards. */
 export async function backUpBefore({ id, name }: ServerRecord): Promise<void> {
   const created = JSON.parse(await host().createBackup(id, 'manual')) as CreatedBackup;
   if (!('skipped' in created)) {
@@ -74,10 +74,10 @@ export async function backUpBefore({ id, name }: ServerRecord): Promise<void> {
 
 const CANCELLED: { readonly failure: Failure } = { failure: { code: 'restoreCancelled', values: {} } };
 
-/** The servers whose restore is to end. */
+/** The servers whose restore was cancelled. */
 const cancelled = new Set<string>();
 
-/** Ends a restore before the content of the server changes. When that has begun, it goes on. */
+/** Cancels a restore, unless it has already begun to replace the server's files. */
 export async function cancelRestore(serverId: string): Promise<void> {
   cancelled.add(serverId);
   await host()
@@ -86,8 +86,8 @@ export async function cancelRestore(serverId: string): Promise<void> {
 }
 
 /**
- * Gives the server the content of a backup, and lets it run again if it did, also after a failure. `onEnd` is called when the content
- * is there, or the restore was cancelled. One toast tells of all of it.
+ * Restores a backup, and starts the server again if it was running, also after a failure. `onEnd` is called
+ * when the files are restored or the restore was cancelled.
  */
 export const restore = (
   { id: serverId }: ServerRecord,
@@ -98,7 +98,7 @@ export const restore = (
   during(serverId, 'restore', async () => {
     const id = `restore ${serverId}`;
     const questionId = `${id} question`;
-    toast.dismiss(questionId); // of the restore before
+    toast.dismiss(questionId); // from the previous restore
     const wasRunning = isUp(serverId);
     cancelled.delete(serverId);
     try {
@@ -133,7 +133,7 @@ export const restore = (
       const title = t(isCancelled ? 'dashboard:backups.restoreCancelled' : 'dashboard:backups.restoreFailed');
       const tell = isCancelled ? toast.info : toast.error;
       if (!wasRunning) return tell(title, { id, description: reason });
-      // A restore that fails leaves the folder as it was.
+      // A failed restore leaves the folder unchanged, so the server can start again.
       toast.loading(t('dashboard:backups.startingServer'), { id, description: reason });
       const end = (await controlServer(serverId, 'start'))
         ? t('dashboard:backups.serverStartedDesc')
@@ -159,7 +159,7 @@ export const restore = (
       id,
       description: t('dashboard:backups.startingServerWithRestoredData'),
     });
-    // Why it does not start, or what it asks first, is told apart.
+    // `controlServer` itself tells the user why the server does not start.
     if (!(await controlServer(serverId, 'start'))) return tellRestored();
     toast.success(t('dashboard:backups.serverStarted'), {
       id,
@@ -167,7 +167,7 @@ export const restore = (
     });
   });
 
-/** Returns whether it is gone. */
+/** Resolves with true on success. */
 export async function deleteBackup(serverId: string, { path, name }: BackupInfo): Promise<boolean> {
   try {
     await host().deleteBackup(path, serverId);
@@ -181,7 +181,7 @@ export async function deleteBackup(serverId: string, { path, name }: BackupInfo)
   }
 }
 
-/** Lets the user choose a folder and takes the backups there. */
+/** Lets the user choose a folder and moves the backups there. */
 export const moveBackups = (serverId: string, location: string): Promise<void> =>
   during(serverId, 'choose', async () => {
     let path: string | null | undefined;
@@ -198,7 +198,7 @@ export const moveBackups = (serverId: string, location: string): Promise<void> =
     try {
       const request = { serverId, newBackupPath: path };
       const servers = await host().ipc.invoke(IPC_CHANNELS.UPDATE_BACKUP_PATH, request);
-      // They lie in a folder of their own inside the chosen one.
+      // The backups are in a subfolder of the chosen folder.
       const { backupPath = path } = servers.find(({ id }) => id === serverId) ?? {};
       toast.success(t('dashboard:backups.locationUpdated'), {
         id,
@@ -220,7 +220,7 @@ export async function openBackupsFolder(path: string): Promise<void> {
   }
 }
 
-/** The fields follow the record, which the host changes. */
+/** The fields show the record, which the host updates. */
 export async function changeSchedule(serverId: string, updates: BackupSchedule): Promise<void> {
   try {
     await host().autoBackups.update({ serverId, updates });

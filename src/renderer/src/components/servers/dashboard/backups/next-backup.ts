@@ -1,9 +1,9 @@
-/** What can be said of the next automatic backup. */
+/** The state of the next automatic backup. */
 type NextBackup =
   | { readonly kind: 'none' }
-  /** Its time has come. */
+  /** The backup should start now. */
   | { readonly kind: 'due' }
-  /** `isWaiting`: its time has come, or comes earlier, but after a crash it is put off. */
+  /** `isWaiting`: the backup is postponed after a crash. */
   | {
       readonly kind: 'planned';
       readonly at: number;

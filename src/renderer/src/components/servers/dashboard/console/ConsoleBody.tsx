@@ -9,14 +9,14 @@ import type { Console } from './useConsole';
 
 interface Props {
   readonly console: Console;
-  /** Another view of the same console stands in front of this one. */
+  /** The full-screen view covers this one. */
   readonly isBehind?: boolean;
   readonly hasInsightsExpanded?: boolean;
   readonly places: readonly AdvicePlace[];
   readonly onAction: (action: InsightAction) => void;
 }
 
-/** What every view of the console has below its header. */
+/** The content that all console views share below their header. */
 export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, places, onAction }: Props) {
   const { t } = useTranslation('dashboard');
   const { log, search, commandInput, commandLine, selectedFile } = console;

@@ -27,7 +27,7 @@ export function FullScreenConsole(props: Props) {
         <Dialog.Overlay className="fixed inset-0 z-40 grid animate-appear place-items-center bg-[oklch(0_0_0/55%)]">
           <Dialog.Content
             onEscapeKeyDown={(event) => {
-              // The first press ends the search, the next one this view.
+              // The first Escape closes the search, the next one the full-screen view.
               if (console.search === undefined) return;
               event.preventDefault();
               console.closeSearch();

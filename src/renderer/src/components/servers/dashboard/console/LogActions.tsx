@@ -6,7 +6,7 @@ import { IconButton } from '../../../ui/IconButton';
 interface Props {
   readonly isSearching: boolean;
   readonly toggleSearch: () => void;
-  /** There is nothing to copy or to save. */
+  /** There are no lines to copy or save. */
   readonly isEmpty: boolean;
   readonly copy: () => void;
   readonly download: () => void;
@@ -15,7 +15,7 @@ interface Props {
   readonly setFullScreen: (isFullScreen: boolean) => void;
 }
 
-/** What can be done with the lines that are shown. */
+/** Actions for the displayed lines. */
 export const LogActions = memo(function LogActions(props: Props) {
   const { t } = useTranslation('dashboard');
   const { isSearching, toggleSearch, isEmpty, copy, download, share, isFullScreen, setFullScreen } = props;

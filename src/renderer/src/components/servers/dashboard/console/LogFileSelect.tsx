@@ -13,7 +13,7 @@ interface Props {
   readonly files: readonly ServerLogFile[];
   readonly value: string;
   readonly onValueChange: (fileName: string) => void;
-  /** The list is about to be shown. */
+  /** Called before the list opens. */
   readonly onOpen: () => void;
 }
 

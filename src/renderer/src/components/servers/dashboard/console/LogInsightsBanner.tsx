@@ -18,7 +18,7 @@ const SEVERITIES = {
 const SHOWN_LINES = 3;
 
 interface Actions {
-  /** Those of this dashboard, to which advice may lead. */
+  /** The places in this dashboard that advice can link to. */
   readonly places: readonly AdvicePlace[];
   readonly onJumpToLine: (lineIndex: number) => void;
   readonly onAction: (action: InsightAction) => void;
@@ -29,14 +29,14 @@ interface Props extends Actions {
   readonly defaultExpanded?: boolean;
 }
 
-/** What a log says is wrong, and the way out of it. */
+/** The problems found in a log, with advice. */
 export const LogInsightsBanner = memo(function LogInsightsBanner({
   insights,
   defaultExpanded,
   ...actions
 }: Props) {
   const { t } = useTranslation('dashboard');
-  // In a low window the log itself needs the room.
+  // In a low window, the log needs the space.
   const isLow = useMediaQuery('(max-height: 700px)');
   const [wish, setWish] = useState(defaultExpanded);
   const isExpanded = wish ?? !isLow;

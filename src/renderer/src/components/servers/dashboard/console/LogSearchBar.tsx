@@ -6,7 +6,7 @@ import { IconButton } from '../../../ui/IconButton';
 import { Input } from '../../../ui/Input';
 import type { Console } from './useConsole';
 
-/** Looks for text in the log. It has the focus as soon as it is shown. */
+/** The search field of the log. It gets the focus when it appears. */
 export function LogSearchBar({ console }: { readonly console: Console }) {
   const { t } = useTranslation('dashboard');
   const { search = '', searchInput, setSearch, closeSearch } = console;

@@ -13,16 +13,16 @@ import { useLogSelection } from './useLogSelection';
 import type { LogRow, LogWindow } from './useLogWindow';
 
 const LINE_HEIGHT = 20;
-/** A text of this length fills some screens. What is copied or saved has all of it. */
+/** Longer lines are truncated on the screen. Copied and saved texts contain them in full. */
 const SHOWN_OF_LINE = 5000;
 
 interface Props {
   readonly log: LogWindow;
   /** The accessible name. */
   readonly label: string;
-  /** The user has come to the end of a live log, or left it. */
+  /** Called when the user reaches or leaves the end of a live log. */
   readonly setFollowing: (isFollowing: boolean) => void;
-  /** Nobody sees it at the moment: it need not be drawn again. */
+  /** Another view covers this one, so it need not update. */
   readonly isBehind: boolean;
 }
 
@@ -36,8 +36,8 @@ const rangeAtEnd = (range: Range): number[] => {
 };
 
 /**
- * The lines of a log. Only those near the visible ones are drawn. A live log that is at its end stays there while new
- * lines come; anywhere else, the lines in sight stay where they are.
+ * The lines of a log; only those near the visible part are rendered. A live log scrolled to its end follows new lines.
+ * Anywhere else, the visible lines stay in place.
  */
 export const LogView = memo(
   function LogView({ log, label, setFollowing }: Props) {
@@ -54,12 +54,12 @@ export const LogView = memo(
       paddingStart: 8,
       paddingEnd: 8,
       anchorTo: isLive ? 'end' : 'start',
-      // New lines are drawn where they will stand once the view has followed them, and not twice.
+      // Renders new lines only once, at their position after the scroll.
       rangeExtractor: (range) =>
         isFollowing && !selection.hasSelection() ? rangeAtEnd(range) : selection.rangeExtractor(range),
     });
     useEffect(() => {
-      // The heights of lines that are gone would pile up for as long as the server runs.
+      // Otherwise the heights of removed lines would accumulate while the server runs.
       const heights = virtualizer.itemSizeCache;
       if (heights.size < 4 * MAX_LOG_LINES) return;
       const held = new Set(rows.map(({ id }) => id));
@@ -67,9 +67,9 @@ export const LogView = memo(
     });
     const height = virtualizer.getTotalSize();
 
-    // biome-ignore lint/correctness/useExhaustiveDependencies: new lines are the reason to scroll.
+    // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each new line to scroll to it.
     useLayoutEffect(() => {
-      // What is being selected does not run away.
+      // The view does not scroll while the user selects text.
       if (isFollowing && !selection.hasSelection()) viewport.current?.scrollTo(0, height);
     }, [rows, height, isFollowing]);
     useEffect(() => {
@@ -86,7 +86,7 @@ export const LogView = memo(
       setFollowing(scrollTop + clientHeight >= scrollHeight - SCROLL_BOTTOM_THRESHOLD);
     };
 
-    // biome-ignore lint/correctness/useExhaustiveDependencies: one wish moves the view once.
+    // biome-ignore lint/correctness/useExhaustiveDependencies: each jump scrolls the view once.
     useEffect(() => {
       const place = rows.findIndex(({ id }) => id === jump?.lineIndex);
       if (place < 0) return;
@@ -94,7 +94,7 @@ export const LogView = memo(
       virtualizer.scrollToIndex(place, { align: 'center' });
     }, [jump]);
 
-    /** The first line before earlier ones were loaded, and where it stood below the upper edge. */
+    /** The first line before older ones were loaded, and its distance from the upper edge. */
     const firstBefore = useRef<{ readonly id: LogRow['id']; readonly top: number }>(undefined);
     const loadMore = () => {
       const element = viewport.current;
@@ -103,12 +103,12 @@ export const LogView = memo(
       if (element && first) {
         const top = first.getBoundingClientRect().top - element.getBoundingClientRect().top;
         firstBefore.current = { id: rows[place]?.id ?? '', top };
-        // The button moves out of sight, and the keyboard goes on with the lines.
+        // The button scrolls out of view, so the log itself gets the focus.
         element.querySelector<HTMLElement>('[role=log]')?.focus({ preventScroll: true });
       }
       log.loadMore();
     };
-    // biome-ignore lint/correctness/useExhaustiveDependencies: the new rows are the reason to scroll.
+    // biome-ignore lint/correctness/useExhaustiveDependencies: runs for the new rows to restore the position.
     useLayoutEffect(() => {
       const before = firstBefore.current;
       firstBefore.current = undefined;
@@ -131,7 +131,7 @@ export const LogView = memo(
             role="log"
             aria-live="off"
             aria-label={label}
-            // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls what has the focus.
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: keyboard users need the focus to scroll.
             tabIndex={0}
             {...selection.handlers}
             className="relative font-mono text-xs/5 outline-none"
@@ -186,7 +186,7 @@ interface ControlProps {
   readonly onToggleStack: (lineIndex: number) => void;
 }
 
-/** What stands between the lines. */
+/** A button between the lines. */
 function Control({ row, onLoadMore, onToggleStack }: ControlProps) {
   const { t, language } = useTranslation('dashboard');
   switch (row.kind) {

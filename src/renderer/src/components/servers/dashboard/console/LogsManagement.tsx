@@ -16,7 +16,7 @@ import { useConsole } from './useConsole';
 
 const TAB_OF = { 'open-settings': 'settings', 'open-mods': 'mods' } as const;
 
-/** The console tab: what the server says, what it said before, and a line to answer it. */
+/** The Console tab: the live output, older log files, and the command line. */
 export function LogsManagement({ server, tabs, openTab }: TabProps) {
   const console = useConsole(server.id);
   const [isFullScreen, setIsFullScreen] = useState(false);
@@ -49,7 +49,7 @@ export function LogsManagement({ server, tabs, openTab }: TabProps) {
             onOpen={console.refreshFiles}
           />
         </div>
-        {/* In a small window they have a row of their own. */}
+        {/* In a small window the buttons have their own row. */}
         <div className="order-last @min-[44rem]:order-none">
           <LevelFilterButtons
             counts={console.counts}

@@ -21,7 +21,7 @@ interface Props {
   readonly onClose: () => void;
 }
 
-/** Puts a log where others can read it, and gives the address of its page. */
+/** Uploads a log and shows its link. */
 export function ShareLogDialog({ serverId, file, shareOptions, open, onClose }: Props) {
   const { t } = useTranslation('dashboard');
   const { copied, copy } = useCopy();
@@ -59,7 +59,7 @@ export function ShareLogDialog({ serverId, file, shareOptions, open, onClose }: 
   return (
     <Dialog
       open={open}
-      // Whoever has begun an upload gets to see its address.
+      // Closing is blocked during an upload, so that the user sees the link.
       onOpenChange={() => !isUploading && onClose()}
       title={t(file.category === 'crash-report' ? 'logs.share.titleCrash' : 'logs.share.titleLog')}
       description={t('logs.share.description')}

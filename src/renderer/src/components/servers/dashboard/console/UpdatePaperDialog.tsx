@@ -11,12 +11,12 @@ interface Props {
   readonly server: ServerRecord;
   readonly open: boolean;
   readonly onClose: () => void;
-  /** The server has the newest build now. */
+  /** Called when the server has the newest build. */
   readonly onUpdated: () => void;
   readonly onOpenSettings: () => void;
 }
 
-/** Offers the newest build of Paper for the version that a server has. */
+/** Offers the newest Paper build for the server's version. */
 export function UpdatePaperDialog({ server, open, onClose, onUpdated, onOpenSettings }: Props) {
   const { t } = useTranslation('dashboard');
   const isUpdating = useIsPaperUpdating(server.id);

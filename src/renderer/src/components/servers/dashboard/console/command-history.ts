@@ -1,15 +1,17 @@
 import { MAX_COMMAND_HISTORY } from '../../../../lib/console-limits';
 
-/** The commands that were sent, the oldest first. */
+/** The sent commands, the oldest first. */
 export type CommandHistory = readonly string[];
 
-/** Not in the history, but at the command that comes next. */
+/** The position after the last command, where the user types a new one. */
 export const AT_PROMPT = -1;
 
 export const remember = (history: CommandHistory, command: string): CommandHistory =>
   [...history, command].slice(-MAX_COMMAND_HISTORY);
 
-/** Goes one command back, or forward again and in the end to an empty prompt. Nothing where there is no way to go. */
+/**
+ * Moves one command back or forward, at the end to an empty prompt. Undefined when there is nothing further.
+ */
 export function walkHistory(
   history: CommandHistory,
   position: number,

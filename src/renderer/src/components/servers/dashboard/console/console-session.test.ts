@@ -9,14 +9,14 @@ import { ConsoleSession } from './console-session';
 
 type Output = { readonly message: string; readonly phrase?: ConsolePhrase } | { readonly cleared: true };
 
-/** The host of one server with its log files, whose console speaks through `say`. */
+/** A host with one server and its log files. `say` writes to the server's console. */
 class FakeHost {
   readonly files = new Map<string, string>();
   readonly asked: string[] = [];
-  /** What it remembers of the console. */
+  /** The console lines that the host remembers. */
   console: readonly string[] = [];
   phrases: Readonly<Record<string, ConsolePhrase>> = {};
-  /** Reads are answered when this resolves. */
+  /** Reads wait for this promise. */
   reading: Promise<unknown> = Promise.resolve();
   #listener: ((output: { readonly serverId: string } & Output) => void) | undefined;
 
@@ -78,7 +78,7 @@ afterEach(() => {
 });
 
 const shown = () => session.store.getState().lines.map(({ index, raw }) => `${index} ${raw}`);
-/** The first and the last line that are held, and how many there are. */
+/** The first and the last kept line, and their number. */
 const extent = () => {
   const lines = shown();
   return [lines[0], lines.at(-1), lines.length];

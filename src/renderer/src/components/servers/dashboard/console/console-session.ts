@@ -22,14 +22,16 @@ export const CURRENT_LOG = 'latest.log';
 
 interface ConsoleState {
   readonly files: readonly ServerLogFile[];
-  /** A name; the one of the current log stands for the live console. */
+  /** The name of a log file; that of the current log means the live console. */
   readonly selectedFile: string;
-  /** The last lines of the selected file, or of the console. */
+  /** The last lines of the selected file or of the console. */
   readonly lines: readonly LogLine[];
-  /** The user is at the end of the console. Anywhere else they read, and what they read is not taken away. */
+  /**
+   * The user is at the end of the console. Anywhere else, the lines that they are reading are not removed.
+   */
   readonly isFollowing: boolean;
   readonly insights: readonly LogInsight[];
-  /** Nothing before the last part of the file was looked at. */
+  /** The file is so large that only its last part was read. */
   readonly isTooLarge: boolean;
   readonly isLoading: boolean;
 }
@@ -41,13 +43,13 @@ const EMPTY = {
   isFollowing: true,
 } satisfies Partial<ConsoleState>;
 
-/** What stands after the last line break is a line of its own, unless nothing does. */
+/** Text after the last line break is a line too, unless it is empty. */
 function splitLines(text: string): readonly string[] {
   const lines = text.split(/\r?\n/);
   return lines.length > 1 && lines.at(-1) === '' ? lines.slice(0, -1) : lines;
 }
 
-/** One visit to the console of a server: its live output, or one of its log files. */
+/** The console view of a server, from opening to closing: the live output, or one of the log files. */
 export class ConsoleSession {
   readonly store = createStore<ConsoleState>()(() => ({
     ...EMPTY,
@@ -56,18 +58,17 @@ export class ConsoleSession {
     isLoading: true,
   }));
 
-  /** As many as are held; the user may read older ones. */
+  /** The latest lines up to the limit, while the user may be reading older ones. */
   #latest: readonly LogLine[] = [];
-  /** Heard and not shown yet. */
+  /** Received lines that are not shown yet. */
   #pending: string[] = [];
-  /** The lines that the host has as codes too. They are compared as they came, and shown in the user's words. */
+  /** Translatable lines by their original text. Lines are compared in the original and shown translated. */
   readonly #phrases = new Map<string, ConsolePhrase>();
-  /** The number of the next line. */
   #nextIndex = 0;
   #linesSinceAnalysis = 0;
   #flushTimer: ReturnType<typeof setTimeout> | undefined;
   #analysisTimer: ReturnType<typeof setTimeout> | undefined;
-  /** The read that is awaited. Another one, or a new run of the server, takes its place. */
+  /** The current read. A newer read, or a restart of the server, replaces it. */
   #reading: symbol | undefined;
   #endTail: (() => void) | undefined;
 
@@ -76,7 +77,7 @@ export class ConsoleSession {
     private readonly serverType: string | undefined,
   ) {}
 
-  /** Follows the console and reads what it said before. The returned function ends the visit. */
+  /** Follows the console and loads its earlier output. The returned function closes the session. */
   open(): () => void {
     const reading = this.#beginReading();
     this.#followTail();
@@ -88,7 +89,7 @@ export class ConsoleSession {
     };
   }
 
-  /** Answers the files, or nothing when they cannot be listed. */
+  /** Resolves with undefined when the files cannot be listed. */
   async refreshFiles(): Promise<readonly ServerLogFile[] | undefined> {
     try {
       const { success, files } = await host().ipc.invoke(IPC_CHANNELS.LIST_SERVER_LOG_FILES, this.serverId);
@@ -110,7 +111,7 @@ export class ConsoleSession {
     void this.#read(reading, selectedFile, category ?? listed);
   }
 
-  /** Empties the live console; the log on the disk stays. */
+  /** Clears the live console; the log file stays. */
   clear(): void {
     if (this.store.getState().selectedFile !== CURRENT_LOG) return;
     this.#reading = undefined;
@@ -125,7 +126,7 @@ export class ConsoleSession {
     this.store.setState({ isFollowing, ...(isFollowing && { lines: this.#latest }) });
   }
 
-  /** Adds a line of the window's own. */
+  /** Adds a message of the application itself. */
   note(text: string): void {
     this.#hold([text]);
   }
@@ -172,7 +173,7 @@ export class ConsoleSession {
     }
   }
 
-  /** The last lines of the console. Not every server writes a log, and none writes everything there. */
+  /** The last console lines. Some servers write no log file, and none writes everything to it. */
   async #allHeard(): Promise<readonly string[]> {
     const answer = await host().ipc.invoke(IPC_CHANNELS.GET_LOG_CONTENT, this.serverId);
     const { content, phrases = {} } = answer;
@@ -228,7 +229,7 @@ export class ConsoleSession {
 
   #hear(message: string): void {
     for (const line of splitLines(message)) this.#pending.push(line);
-    // What is heard while the log is read may stand in it already.
+    // New output during a read may already be in the log, so it waits for the read.
     if (!this.#reading) this.#flushTimer ??= setTimeout(() => this.#flush(), LOG_FLUSH_INTERVAL_MS);
   }
 
@@ -252,7 +253,7 @@ export class ConsoleSession {
     this.#latest = [...this.#latest, ...added].slice(-MAX_LOG_LINES);
     const { isFollowing, lines } = this.store.getState();
     if (isFollowing) this.store.setState({ lines: this.#latest });
-    // Whoever reads finds below it what comes meanwhile, up to a flood that nobody would read.
+    // While the user reads older lines, new ones are added below, up to twice the limit.
     else if (lines.at(-1)?.index === first - 1 && lines.length + added.length <= 2 * MAX_LOG_LINES) {
       this.store.setState({ lines: [...lines, ...added] });
     }

@@ -1,4 +1,4 @@
-/** A crash report, or a report of Java's own, that a line of a log names. */
+/** A crash report of the game or of Java that a log line mentions. */
 export interface CrashReportRef {
   readonly filePath: string;
   readonly fileName: string;
@@ -21,7 +21,10 @@ const withoutQuotes = (text: string): string =>
     .replace(/["'`)\].]+$/, '')
     .trim();
 
-/** The first path in a text that leads to a file of ours. It ends as late as it can, for folders have blanks, too. */
+/**
+ * The first path in a text that leads to such a file. It is matched as long as possible, because folders may
+ * contain spaces.
+ */
 function findPath(text: string): string | undefined {
   for (const part of text.split(/["'<>\r\n]/)) {
     const lastEnd = [...part.matchAll(FILE_END)].at(-1);

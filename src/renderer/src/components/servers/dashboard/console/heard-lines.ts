@@ -1,26 +1,26 @@
 import { type LogLine, parseLogLine } from './log-parser';
 
-/** How many lines a log may be ahead of the console, or have for itself. */
+/** The maximum distance, in lines, between the log and the console. */
 const REACH = 200;
 
-/** The console comes without the blanks at the end of a line, which the log keeps. */
+/** The console lines come without trailing spaces, which the log keeps. */
 const saySame = (one: LogLine, other: LogLine): boolean =>
   one.content.trimEnd() === other.content.trimEnd() && one.timestamp === other.timestamp;
 
 /**
- * Puts the lines that only the console has among those of the log, where they were said. The game writes most lines to
- * both, with different words before its message; why it crashed often stands in the console alone.
+ * Inserts the lines that only the console has into the log, at the right places. The game writes most lines to both, with
+ * different prefixes; the reason of a crash is often only in the console.
  */
 export function withHeardLines(log: readonly string[], heard: readonly string[]): readonly string[] {
   const parse = (raw: string) => parseLogLine(raw, 0);
   const start = Math.max(0, log.length - heard.length - REACH);
   const logged = log.slice(start).map(parse);
-  const found: string[] = []; // the last one first
+  const found: string[] = []; // in reverse order
   let end = log.length;
   for (const raw of heard.toReversed()) {
     const line = parse(raw);
     let place = end - 1;
-    // Only a line with its time can be told from others like it.
+    // Lines without a time cannot be told apart from equal ones, so they match only the next line.
     const first = line.timestamp ? Math.max(start, end - REACH) : Math.max(start, place);
     const isHere = () => {
       const other = logged[place - start];
@@ -37,7 +37,7 @@ export function withHeardLines(log: readonly string[], heard: readonly string[])
   return [...log.slice(0, end), ...found.reverse()];
 }
 
-/** What has come since the host told what the console said. */
+/** The lines that arrived after the host sent the earlier output. */
 export function saidSince(told: readonly string[], heard: readonly string[]): readonly string[] {
   for (let known = heard.length; known > 0 && told.length > 0; known--) {
     const shared = Math.min(known, told.length);

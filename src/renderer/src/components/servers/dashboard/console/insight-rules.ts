@@ -7,7 +7,7 @@ export type InsightSeverity = 'error' | 'warning' | 'info';
 
 type Advice = typeof logAdvice.logAdvice;
 type InsightId = Exclude<keyof Advice, 'actions'>;
-/** Those whose solution leads to a place that not every dashboard has. */
+/** Rules whose solution links to a place that some dashboards do not have. */
 type PlacedId = { [Id in InsightId]: Advice[Id] extends { otherwise: string } ? Id : never }[InsightId];
 
 export type InsightAction = { readonly label: keyof Advice['actions'] } & (
@@ -15,25 +15,25 @@ export type InsightAction = { readonly label: keyof Advice['actions'] } & (
   | { readonly type: 'open-crash-report'; readonly payload: CrashReportRef }
 );
 
-/** Where advice can lead: a tab of the dashboard, or the update of a server that the application knows as Paper. */
+/** A place that advice can link to: a tab of the dashboard, or the update dialog of a Paper server. */
 export type AdvicePlace = ServerDashboardTab | 'paper-update';
 
-/** The place that the solution and the action lead to; `otherwise` is told where it does not exist. */
+/** The place that the solution links to. Without that place, the text `otherwise` is shown. */
 type Need =
   | { readonly id: PlacedId; readonly needs: AdvicePlace }
   | { readonly id: Exclude<InsightId, PlacedId>; readonly needs?: undefined };
 
-/** What it says stands among the texts, under its id. */
+/** The texts of a rule have its id as their key. */
 export type AnalysisRule = Need & {
   readonly severity: InsightSeverity;
-  /** One of them in a line is enough, in any letter case. */
+  /** The rule matches a line that contains one of these, in any letter case. */
   readonly patterns: readonly (string | RegExp)[];
   readonly action?: InsightAction;
 };
 
 const OPEN_FILES: InsightAction = { type: 'open-folder', label: 'openFiles' };
 
-/** What to do about a trouble in a dashboard with these places. It never sends anybody to a place that is not there. */
+/** The advice for a dashboard with these places. It never links to a missing place. */
 export function adviceFor(rule: Need & Pick<AnalysisRule, 'action'>, places: readonly AdvicePlace[]) {
   if (!rule.needs || places.includes(rule.needs)) {
     return { solution: `logAdvice.${rule.id}.solution`, action: rule.action } as const;
@@ -44,7 +44,7 @@ export function adviceFor(rule: Need & Pick<AnalysisRule, 'action'>, places: rea
 const PAPER_SITE = 'papermc.io';
 const AUTHENTICATION_SERVER = 'authserver.mojang.com';
 
-/** What else a log tells when a server has crashed. Its action depends on the report that the log names. */
+/** Added when a server has crashed. Its action depends on the crash report named in the log. */
 export const CRASH_RULE: AnalysisRule = {
   id: 'fatal-crash-report',
   severity: 'error',
@@ -57,7 +57,7 @@ export const CRASH_RULE: AnalysisRule = {
   ],
 };
 
-/** The known troubles of servers, by what they write into their logs. */
+/** Known problems, recognised by their log messages. */
 export const ANALYSIS_RULES: readonly AnalysisRule[] = [
   {
     id: 'paper-outdated-build',
@@ -121,7 +121,7 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
     id: 'eula-not-accepted',
     severity: 'error',
     patterns: ['You need to agree to the EULA in order to run the server', 'eula.txt has been generated'],
-    // The file lies there.
+    // The file is in the server's folder.
     action: OPEN_FILES,
     needs: 'settings',
   },
@@ -167,7 +167,7 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
     severity: 'warning',
     needs: 'backups',
     patterns: [
-      /(?<![\w$])tickingblockentity/, // Minecraft's own classes with longer names stand in every stack
+      /(?<![\w$])tickingblockentity/, // every stack trace contains Minecraft classes with longer names
       'ChunkLoadException',
       'Failed to save level',
       'Encountered an exception while ticking a block',

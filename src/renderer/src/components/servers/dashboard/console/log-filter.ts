@@ -2,7 +2,7 @@ import type { LogEntry, LogLevel } from './log-parser';
 
 export type LevelFilter = 'all' | 'error' | 'warn' | 'info';
 
-/** How many entries each filter lets through, whatever is looked for. */
+/** The number of entries for each level filter, without the search. */
 export function countLevels(entries: readonly LogEntry[]): Readonly<Record<LevelFilter, number>> {
   const counts: Record<LogLevel, number> = { error: 0, warn: 0, info: 0, debug: 0, other: 0 };
   for (const { line } of entries) counts[line.level] += 1;
@@ -23,6 +23,6 @@ export function filterEntries(
   );
 }
 
-/** The lines as they came, with every stack trace in full. */
+/** The original lines, with all stack traces in full. */
 export const linesOf = (entries: readonly LogEntry[]): readonly string[] =>
   entries.flatMap(({ line, stack }) => [line.raw, ...stack.map(({ raw }) => raw)]);

@@ -8,9 +8,9 @@ import {
 } from './insight-rules';
 import type { LogLine } from './log-parser';
 
-/** A trouble that a log tells of, with the way out of it. */
+/** A problem found in a log, with advice. */
 export type LogInsight = AnalysisRule & {
-  /** The lines that tell of it, by their numbers, in their order. */
+  /** The numbers of the lines that show the problem, in order. */
   readonly lineIndices: readonly number[];
 };
 
@@ -19,14 +19,14 @@ interface Finding {
   readonly crashReport?: CrashReportRef;
 }
 
-/** In lower case, so that every letter case is found. */
+/** Patterns in lower case, to match any letter case. */
 const SIGNS = ANALYSIS_RULES.map((rule) => ({
   rule,
   texts: rule.patterns.flatMap((pattern) => (typeof pattern === 'string' ? [pattern.toLowerCase()] : [])),
   forms: rule.patterns.flatMap((pattern) => (typeof pattern === 'string' ? [] : [pattern])),
 }));
 
-/** Some lines are as long as a file. No known trouble is told as late as that. */
+/** Some lines are as long as a file, but known problems appear near the beginning. */
 const LOOKED_AT = 2000;
 
 function look(raw: string): Finding {
@@ -37,7 +37,7 @@ function look(raw: string): Finding {
   return { rules, crashReport: extractCrashReportPath(raw.slice(0, LOOKED_AT)) };
 }
 
-/** A line is looked at once, however often the log that it stands in is analysed. */
+/** Caches the result for each line, since the log is analysed again and again. */
 const known = new WeakMap<LogLine, Finding>();
 
 function findingOf(line: LogLine): Finding {
@@ -50,13 +50,13 @@ function findingOf(line: LogLine): Finding {
 
 const RANKS: Readonly<Record<InsightSeverity, number>> = { error: 0, warning: 1, info: 2 };
 
-/** Troubles of which games also write a wrong guess. */
+/** When a log contains both, the certain problem replaces the guess that the game also writes. */
 const BETTER_THAN: readonly (readonly [certain: AnalysisRule['id'], guess: AnalysisRule['id']])[] = [
   ['wrong-server-ip', 'port-already-in-use'],
   ['java-version-mismatch', 'missing-dependency'],
 ];
 
-/** Tells what is wrong with a server by its log. `currentFile` is the file that the lines come from. */
+/** Finds the known problems in a log. `currentFile` is the name of the log file. */
 export function analyzeLogs(
   lines: readonly LogLine[],
   serverType: string | undefined,

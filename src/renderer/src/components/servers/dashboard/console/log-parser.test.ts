@@ -25,7 +25,7 @@ it.each<[line: string, level: LogLevel, timestamp: string | undefined, content: 
   expect(parseLogLine(raw, 7)).toEqual({ index: 7, raw, level, timestamp, content });
 });
 
-/** Each entry as its line, with its stack behind it. */
+/** Each entry as its line, followed by its stack trace. */
 const grouped = (lines: readonly string[]) =>
   groupStackTraces(lines.map(parseLogLine)).map(({ line, stack }) => [line, ...stack].map(({ raw }) => raw));
 

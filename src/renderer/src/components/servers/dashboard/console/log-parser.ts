@@ -1,33 +1,33 @@
 import { LOG_DATE } from '#shared/rules/console-line';
 import { isJavaExceptionLine, isJavaStackFrameLine } from '../../../../lib/log-lines';
 
-/** How grave a line is. "other" is said of what names no level, such as a banner or a tree. */
+/** The severity of a line. "other" is for lines without a level, such as a banner or a tree. */
 export type LogLevel = 'error' | 'warn' | 'info' | 'debug' | 'other';
 
 export interface LogLine {
-  /** The running number by which the line is found again. People see it counted from one. */
+  /** The running number that identifies the line. The user sees it counted from one. */
   readonly index: number;
-  /** Exactly as it came. */
+  /** The original text. */
   readonly raw: string;
   readonly level: LogLevel;
   readonly timestamp?: string;
-  /** The message, without what its logger put before it. */
+  /** The message without the logger's prefix. */
   readonly content: string;
 }
 
-/** A line and the stack trace that belongs to it, without empty lines. */
+/** A line and its stack trace, without empty lines. */
 export interface LogEntry {
   readonly line: LogLine;
   readonly stack: readonly LogLine[];
 }
 
-/** Forge and Bedrock write the date as well: [05Jan2024 12:34:56.789] and [2024-01-05 12:34:56:789 INFO] */
+/** Forge and Bedrock also write the date: [05Jan2024 12:34:56.789] and [2024-01-05 12:34:56:789 INFO] */
 const TIME = String.raw`${LOG_DATE}?\d{2}:\d{2}:\d{2}(?:[.:,]\d+)?`;
 const LEVEL = '(?:INFO|NOTICE|WARN|WARNING|ERROR|SEVERE|FATAL|DEBUG|TRACE)';
 
 /**
- * What stands before the message: its level, or the thread that names it. Where no colon ends that, the level has to
- * stand there: a text in brackets may be the beginning of the message.
+ * The prefix of a message, with its level or thread. A prefix that does not end in a colon must contain the level, because
+ * the message itself may begin with brackets.
  */
 const HEADERS = [
   String.raw`\[${TIME}\s*([a-z]+)?\](?:\s*\[([^\]]+)\](?:\s*\[[^\]]*\])*)?:\s+`,
@@ -38,10 +38,10 @@ const HEADERS = [
 const FULL_TIME = /\d{2}:\d{2}:\d{2}/;
 const BEGINS_WITH_TIME = new RegExp(String.raw`^(?:>\s*)*\[?${TIME}`, 'i');
 
-/** So Java itself tells of a failure that nobody has caught. It belongs to no line before it. */
+/** Java's message for an uncaught exception. It does not belong to the line before it. */
 const UNCAUGHT = /^Exception in thread "/;
 
-/** Not a part of an address, such as 127.0.0.1:25565. */
+/** Does not match parts of an address, such as 127.0.0.1:25565. */
 const CLOCK_TIME = /(?<![\d.:])\d{1,2}:\d{2}(?::\d{2})?(?!\d)/;
 
 const CONTROL_SEQUENCES = /\x1b\[[\d;?]*[a-z]/gi;
@@ -49,7 +49,7 @@ const plainText = (raw: string): string => (raw.includes('\x1b') ? raw.replace(C
 
 type LevelForms = readonly (readonly [form: RegExp, level: LogLevel])[];
 
-/** In both lists the first form that fits decides. */
+/** In both lists, the first matching pattern wins. */
 const HEADER_LEVELS: LevelForms = [
   [/ERROR|FATAL|SEVERE/i, 'error'],
   [/WARN/i, 'warn'],
@@ -59,7 +59,7 @@ const HEADER_LEVELS: LevelForms = [
 const MESSAGE_LEVELS: LevelForms = [
   [/---- Minecraft Crash Report ----|crash report (?:has been )?saved to:/i, 'error'],
   [/#\s*A fatal error has been detected by the Java Runtime Environment/i, 'error'],
-  // The branches of a tree, such as a list of mods, only name things.
+  // The branches of a tree, such as a list of mods, have no level.
   [/^[|\\+*\-\s]*[|+\\-]--\s/, 'other'],
   [/^\s*(?:at\s+[\w.$]+\([^)]+\)|\.{3}\s+\d+\s+more)/, 'error'],
   [/\b(?:Caused by:|Exception in thread)\s|(?:Exception|Error):\s/i, 'error'],
@@ -69,7 +69,7 @@ const MESSAGE_LEVELS: LevelForms = [
   [/(?<![\w-])(?:DEBUG|TRACE)(?![\w-])/i, 'debug'],
 ];
 
-/** Some lines are as long as a file. What they are about stands at their beginning. */
+/** Some lines are as long as a file, but their level is near the beginning. */
 const LOOKED_AT = 2000;
 
 const levelIn = (text: string, forms: LevelForms): LogLevel | undefined =>
@@ -102,8 +102,8 @@ const NO_STACK: readonly LogLine[] = [];
 const isBlank = ({ raw }: LogLine): boolean => raw.trim() === '';
 
 /**
- * Puts the lines of a stack trace under the line that it explains: the last one before them that has a time of its own,
- * or that tells of the end of a thread.
+ * Assigns the lines of a stack trace to the line that it explains: the last line before it with a time, or with an uncaught
+ * exception.
  */
 export function groupStackTraces(lines: readonly LogLine[]): readonly LogEntry[] {
   const entries: LogEntry[] = [];
@@ -117,7 +117,7 @@ export function groupStackTraces(lines: readonly LogLine[]): readonly LogEntry[]
       return;
     }
     const frames = others.findLastIndex(({ raw }) => isJavaStackFrameLine(raw)) + 1;
-    // Some exceptions come without a stack: they still belong to the line that tells of them.
+    // An exception without a stack trace still belongs to the line before it.
     const length = frames || Number(isJavaExceptionLine(others[0]?.raw ?? ''));
     entries.push({ line, stack: others.slice(0, length) });
     for (const other of others.slice(length)) entries.push({ line: other, stack: NO_STACK });

@@ -7,15 +7,15 @@ import { t } from '../../../../locales/i18n';
 import { controlServer } from '../../shared/server-controls';
 import { isUp, stopCompletely } from '../../shared/stop-completely';
 
-/** The servers that get another build of Paper at the moment. That goes on when the tab is left. */
+/** The servers whose Paper build is being updated. The update continues when the user leaves the tab. */
 const useUpdatesStore = create<readonly string[]>()(() => []);
 
 export const useIsPaperUpdating = (serverId: string): boolean =>
   useUpdatesStore((serverIds) => serverIds.includes(serverId));
 
 /**
- * Brings a server to the newest build of Paper. One that runs is stopped for that, and started again however it went.
- * Returns whether the server has the newest build now.
+ * Updates a server to the newest Paper build. A running server is stopped first, and started again even after a failure.
+ * Resolves with true when the server has the newest build.
  */
 export async function updatePaper(serverId: string): Promise<boolean> {
   if (useUpdatesStore.getState().includes(serverId)) return false;
@@ -35,7 +35,7 @@ export async function updatePaper(serverId: string): Promise<boolean> {
   } finally {
     useUpdatesStore.setState((serverIds) => serverIds.filter((id) => id !== serverId), true);
   }
-  // One that could not be stopped runs still, or is on its way down.
+  // A server that could not be stopped is still running or stopping.
   if (wasUp && !isUp(serverId)) void controlServer(serverId, 'start');
   return isNewest;
 }

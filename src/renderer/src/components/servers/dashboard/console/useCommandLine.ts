@@ -7,7 +7,7 @@ import { AT_PROMPT, type CommandHistory, remember, walkHistory } from './command
 
 const NOT_RUNNING = 'WARNING: Server is not running yet';
 
-/** Answers what there is to say about a command that did not reach the game. */
+/** Resolves with an error message when the command did not reach the game. */
 async function send(serverId: string, command: string): Promise<string | undefined> {
   try {
     const { sent } = await host().ipc.invoke(IPC_CHANNELS.SERVER_SEND_COMMAND, { serverId, command });
@@ -17,7 +17,10 @@ async function send(serverId: string, command: string): Promise<string | undefin
   }
 }
 
-/** What the user types for the game. `note` tells them when it did not arrive, `onSend` is called before it is sent. */
+/**
+ * The command line of the console. `note` shows an error message, `onSend` is called before a command is
+ * sent.
+ */
 export function useCommandLine(serverId: string, note: (text: string) => void, onSend: () => void) {
   const [command, setCommand] = useState('');
   const history = useRef<CommandHistory>([]);
@@ -31,7 +34,7 @@ export function useCommandLine(serverId: string, note: (text: string) => void, o
         (remembered) => {
           if (isShown) history.current = remembered;
         },
-        () => {}, // then there is none
+        () => {}, // the console works without a history
       );
     return () => {
       isShown = false;

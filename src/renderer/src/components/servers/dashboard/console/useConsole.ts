@@ -21,18 +21,18 @@ function saveAs(fileName: string, text: string): void {
   link.href = url;
   link.download = fileName;
   link.click();
-  // The browser has taken hold of the text by then.
+  // The browser has started the download by then.
   setTimeout(() => URL.revokeObjectURL(url), 10_000);
 }
 
-/** A whole log takes its time to the host and back. The page alone may only write while it has the focus. */
+/** Falls back to the host's clipboard, because a page without the focus may not write to its own. */
 const writeToClipboard = (text: string) =>
   navigator.clipboard.writeText(text).then(
     () => ({ success: true }) as const,
     () => host().clipboard.writeText(text),
   );
 
-/** The console of a server as all its views show it. */
+/** The state and actions of a server's console, shared by all its views. */
 export function useConsole(serverId: string) {
   const { t } = useTranslation('dashboard');
   const serverType = useServerInfo(serverId, (server) => server.serverType);
@@ -62,7 +62,7 @@ export function useConsole(serverId: string) {
   const commandLine = useCommandLine(serverId, (text) => session.note(text), useHeardAnswer(lines));
   useHeardCount(search, found.length);
 
-  /** Of the view in front; the one behind it has none meanwhile. */
+  /** The search field of the front view. The covered view has none. */
   const searchInput = useRef<HTMLInputElement>(null);
   const commandInput = useRef<HTMLInputElement>(null);
   const closeSearch = useStableCallback(() => setSearch(undefined));
@@ -93,7 +93,7 @@ export function useConsole(serverId: string) {
     selectedFile,
     refreshFiles: useStableCallback(() => void session.refreshFiles()),
     select: useStableCallback((file: string) => session.select(file)),
-    /** Shows what the files say now. */
+    /** Reads the log files again. */
     reload: useStableCallback(async () => {
       await session.refreshFiles();
       session.select(selectedFile);

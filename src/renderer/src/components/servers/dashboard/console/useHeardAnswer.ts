@@ -5,7 +5,7 @@ import type { LogLine } from './log-parser';
 const ANSWER_MS = 1000;
 const MOST_LINES = 3;
 
-/** The returned function reads out what the game says next. The rest of a console would never come to an end. */
+/** The returned function makes screen readers announce the next lines, but not the whole console. */
 export function useHeardAnswer(lines: readonly LogLine[]): () => void {
   const newest = useRef(lines);
   useEffect(() => {

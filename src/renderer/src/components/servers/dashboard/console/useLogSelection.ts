@@ -2,7 +2,7 @@ import { defaultRangeExtractor, type Range } from '@tanstack/react-virtual';
 import { type ClipboardEvent, type KeyboardEvent, type RefObject, useEffect, useRef, useState } from 'react';
 import type { LogRow } from './useLogWindow';
 
-/** The lines as they came, also those of a stack trace that is folded. */
+/** The original lines, including those of collapsed stack traces. */
 const textOf = (rows: readonly LogRow[]): string =>
   rows
     .flatMap((row) => {
@@ -12,12 +12,12 @@ const textOf = (rows: readonly LogRow[]): string =>
     .join('\n');
 
 /**
- * Lets the user select lines of a log of which only a part is drawn. What is selected stays drawn while it is scrolled
- * out of sight, and more than one line is copied as it came, whole.
+ * Text selection in a partly rendered log. The selected rows stay rendered while they are scrolled out of view, and a
+ * selection of several lines is copied with the lines in full.
  */
 export function useLogSelection(view: RefObject<HTMLElement | null>, rows: readonly LogRow[]) {
   const [isAllSelected, setIsAllSelected] = useState(false);
-  /** The rows in which the selection begins and ends. */
+  /** The first and the last selected row. */
   const ends = useRef<readonly LogRow['id'][]>([]);
   const drawn = useRef(rows);
   useEffect(() => {
@@ -37,7 +37,7 @@ export function useLogSelection(view: RefObject<HTMLElement | null>, rows: reado
         return;
       }
       const [begin, end] = [rowAround(selection.anchorNode), rowAround(selection.focusNode)];
-      // The pointer may have left the log on its way.
+      // The pointer may have left the log while selecting.
       if (begin !== undefined && end !== undefined) ends.current = [begin, end];
     };
     document.addEventListener('selectionchange', look);
@@ -65,7 +65,7 @@ export function useLogSelection(view: RefObject<HTMLElement | null>, rows: reado
       onCopy: (event: ClipboardEvent) => {
         const [first, last] = selectedPlaces();
         const isPartOfLine = first === undefined || last === undefined || first === last;
-        if (isPartOfLine && !isAllSelected) return; // the browser copies it
+        if (isPartOfLine && !isAllSelected) return; // the browser copies the selected text itself
         event.preventDefault();
         event.clipboardData.setData(
           'text/plain',

@@ -7,25 +7,27 @@ const LOAD_STEP = 2000;
 const JUMP_MARGIN = 500;
 const HIGHLIGHT_MS = 3000;
 
-/** What stands below each other in a log: lines, the folds of stack traces, and the way to lines not shown yet. */
+/** A row of the log: a line, the toggle of a stack trace, or the button that shows more lines. */
 export type LogRow =
   | { readonly kind: 'line'; readonly id: number; readonly line: LogLine; readonly isStack: boolean }
   | { readonly kind: 'fold'; readonly id: string; readonly entry: LogEntry; readonly isOpen: boolean }
   | { readonly kind: 'more'; readonly id: 'earlier' | 'next'; readonly hidden: number }
   | { readonly kind: 'cut'; readonly id: 'cut'; readonly by: CutBy };
 
-/** Why lines are missing before the first one: there are too many of them, or the file is too large. */
+/** Why the beginning of the log is missing: too many lines, or too large a file. */
 type CutBy = 'lines' | 'size';
 
-/** A wish to see a line. Each wish is an object of its own, so that the same line can be wished for again. */
+/**
+ * A request to scroll to a line. Each request is a new object, so that the same line can be requested again.
+ */
 interface Jump {
   readonly lineIndex: number;
 }
 
 interface Extent {
-  /** How many entries are shown. */
+  /** The number of displayed entries. */
   readonly limit: number;
-  /** The stack traces that are unfolded, by the numbers of the lines that they explain. */
+  /** The expanded stack traces, by the numbers of the lines that they explain. */
   readonly open: ReadonlySet<number>;
 }
 
@@ -40,11 +42,11 @@ const holds = ({ line, stack }: LogEntry, lineIndex: number): boolean =>
 
 interface Log {
   readonly file: string;
-  /** New lines come at the end. */
+  /** New lines arrive at the end. */
   readonly isLive: boolean;
-  /** The user is at that end. Anywhere else, nothing is taken away at the beginning. */
+  /** The user is at the end. Anywhere else, no lines are removed at the beginning. */
   readonly isFollowing: boolean;
-  /** Those that the filters let through. */
+  /** The entries that pass the filters. */
   readonly entries: readonly LogEntry[];
   readonly cutBy?: CutBy;
 }
@@ -70,7 +72,7 @@ function rowsOf(
   return rows;
 }
 
-/** Which part of a log is shown and how, the same in every view of it. Begins anew with each file. */
+/** The displayed part of a log, shared by all views of it. Resets for each file. */
 export function useLogWindow({ file, isLive, isFollowing, entries, cutBy }: Log) {
   const [of, setOf] = useState(file);
   const [shown, setShown] = useState(INITIAL);

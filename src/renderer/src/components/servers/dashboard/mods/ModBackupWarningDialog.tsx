@@ -15,7 +15,7 @@ import { Spinner } from '../../../ui/Spinner';
 import { backUpBefore } from '../backups/backup-work';
 import { isPaper } from './server-content';
 
-/** A mod or plugin that is to be switched on or off, once the player has thought of a backup. */
+/** A mod or plugin to enable or disable after the user has decided about a backup. */
 export interface PendingSwitch {
   readonly mod: InstalledContent;
   readonly enable: boolean;
@@ -24,13 +24,13 @@ export interface PendingSwitch {
 interface Props {
   readonly server: ServerRecord;
   readonly pending: PendingSwitch;
-  /** Whether it is still open; it fades with its last content. */
+  /** The content stays during the closing animation. */
   readonly open: boolean;
   readonly onClose: () => void;
   readonly onProceed: () => Promise<void>;
 }
 
-/** What switching a mod off would mean for the others. Undefined while that is being found out. */
+/** Other mods affected by disabling this one. Undefined while loading. */
 function useDependencies(server: ServerRecord, { mod, enable }: PendingSwitch) {
   const [report, setReport] = useState<ModDependencyReport | null>();
   const { fileName } = mod;
@@ -51,7 +51,10 @@ function useDependencies(server: ServerRecord, { mod, enable }: PendingSwitch) {
   return report;
 }
 
-/** Offers a backup before a mod or plugin is switched, which can cost a world its blocks. */
+/**
+ * Offers a backup before a mod or plugin is enabled or disabled, because that can remove blocks from the
+ * world.
+ */
 export function ModBackupWarningDialog({ server, pending, open, onClose, onProceed }: Props) {
   const { t } = useTranslation('dashboard');
   const [running, setRunning] = useState<'backup' | 'change'>();

@@ -14,7 +14,7 @@ const INSTALLED_MOD_GHOST_COUNT = 6;
 interface Props {
   readonly server: ServerRecord;
   readonly side: ContentSide;
-  /** Without cards while they are on their way. */
+  /** The cards are undefined while loading. */
   readonly removal: ModRemoval;
   readonly onToggle: (mod: InstalledContent, enable: boolean) => void;
 }
@@ -36,7 +36,7 @@ export function ModCards({ server, side, removal, onToggle }: Props) {
                 picture={/^geyser-spigot\.jar$/i.test(mod.fileName) && <BlockPicture {...GEYSER} />}
                 description={mod.description}
                 fileName={mod.fileName}
-                // Of a jar that the user has put there, nobody knows what it was made for.
+                // The intended version of a user's own jar is unknown.
                 {...(mod.source !== 'custom' && {
                   mcVersion: mod.gameVersion,
                   supportedMcVersions: mod.supportedVersions,
@@ -57,7 +57,7 @@ export function ModCards({ server, side, removal, onToggle }: Props) {
                     : undefined
                 }
                 onRemove={() => remove(mod)}
-                // The mods of a pack are many, and stay when its entry goes.
+                // Removing a modpack's entry would leave its mods in place.
                 removeLocked={
                   mod.isModpack && (side === 'server' || !mod.isOnServer)
                     ? t(`dashboard.mods.management.${side}ModpacksManualTooltip`)
@@ -70,7 +70,7 @@ export function ModCards({ server, side, removal, onToggle }: Props) {
       })}
       {cards.length === 0 &&
         Array.from({ length: INSTALLED_MOD_GHOST_COUNT }, (_, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: they are all the same.
+          // biome-ignore lint/suspicious/noArrayIndexKey: the placeholders are identical.
           <li key={index}>
             <ProjectCardPlaceholder />
           </li>

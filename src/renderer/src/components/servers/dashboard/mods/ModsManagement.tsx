@@ -22,7 +22,9 @@ import { modsOfSide, shownMods } from './shown-mods';
 import { useModRemoval } from './useModRemoval';
 import { useModSwitch } from './useModSwitch';
 
-/** Has the host look at the folder, and tells whether it still does, and which jars have come with a modpack. */
+/**
+ * Makes the host scan the folder. Returns whether the scan is running, and which jars belong to a modpack.
+ */
 function useLookAtFolder(serverId: string) {
   const [isLooking, setIsLooking] = useState(true);
   const [packJars, setPackJars] = useState<readonly string[]>([]);
@@ -42,7 +44,7 @@ function useLookAtFolder(serverId: string) {
   return { isLooking, packJars };
 }
 
-/** What the tab says, by what it shows. */
+/** The tab's texts for mods and plugins. */
 const WORDS = {
   plugins: {
     subtitle: 'dashboard.mods.management.subtitlePaper',
@@ -67,11 +69,11 @@ const WORDS = {
   },
 } as const;
 
-/** The mods or plugins of a server, and the mods that its players need. */
+/** The Mods or Plugins tab: the server's content, and the mods that its players need. */
 export function ModsManagement({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
   const panelId = useId();
-  /** Nothing for a server that runs neither: then there are only its players' mods. */
+  /** Undefined for servers without mods or plugins; the tab then shows only the players' mods. */
   const kind = serverKindOf(server.serverType)?.content;
   const [side, setSide] = useState<ContentSide>(kind ? 'server' : 'client');
   const [query, setQuery] = useState('');
@@ -87,7 +89,7 @@ export function ModsManagement({ server }: TabProps) {
   const words = WORDS[side === 'client' || !kind ? 'client' : kind];
   const countOf = (one: ContentSide) => modsOfSide(content, one).length;
 
-  // Dialogs stand beside the place for files: what is dropped on them is theirs.
+  // The dialogs are outside the drop area, because they accept dropped files themselves.
   return (
     <>
       <div className="relative h-full" {...(kind && place)}>

@@ -27,7 +27,7 @@ const LOOKS = {
   voicechat: { picture: VOICE_CHAT, label: 'aria.setupVoiceChat' },
 } as const;
 
-/** Lets Bedrock players in, or has players talk to each other, at one press. */
+/** Sets up Geyser for Bedrock players, or voice chat, with one click. */
 export function QuickSetup({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const { serverType, version = '' } = server;
@@ -36,7 +36,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
   const [chosen, setChosen] = useState<QuickSetupKind>('geyser');
   const [isChoosing, setIsChoosing] = useState(false);
 
-  /** Returns whether the work is done. */
+  /** Resolves with true on success. */
   const during = async (kind: QuickSetupKind, work: () => Promise<unknown>): Promise<boolean> => {
     const isDone = await whileBusy(
       (isBusy) => setBusy(isBusy ? kind : undefined),
@@ -50,7 +50,8 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
       const { tunnelType, isInstalled, install, obstacleOf, connect } = QUICK_SETUPS[kind];
       const failure = isInstalled(server) ? undefined : obstacleOf?.(server);
       if (failure) throw { failure };
-      // What a tunnel takes is asked before anything is installed. A silent service is no reason to install nothing.
+      // The tunnel is chosen before anything is installed. A service that does not answer must not block the
+      // installation.
       await readAllowances();
       const hasTunnel = hasCompanionTunnel(server.id, tunnelType);
       const letChoose = () => {
@@ -62,7 +63,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
       if (!hasTunnel && letChoose()) return;
       if (!isInstalled(server)) await install(server);
       if (hasTunnel || (await makeCompanionTunnel(server, tunnelType))) return connect(server.id);
-      // Others may have taken the last tunnel of the account meanwhile.
+      // Another server may have taken the last free tunnel meanwhile.
       await readAllowances();
       letChoose();
     });
@@ -100,7 +101,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
     const { picture, label } = LOOKS[kind];
     return (
       <Tooltip text={busy === kind ? t('mods.management.settingUp') : (obstacle ?? t(label))}>
-        {/* A disabled button takes no pointer. */}
+        {/* A disabled button receives no pointer events, so the tooltip needs this element. */}
         <span>
           <Button
             variant="quiet"
@@ -117,7 +118,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
     );
   };
   return (
-    // The labels stand where the tabs beside them leave room, in any language.
+    // The labels are shown only if they fit beside the tabs.
     <div className="@container flex min-w-20 flex-1 justify-end">
       {hasGeyser && buttonOf('geyser', fitsGeyser ? undefined : reason)}
       {buttonOf('voicechat')}

@@ -6,14 +6,14 @@ import { Dialog } from '../../../ui/Dialog';
 
 interface Props {
   readonly mod: InstalledContent;
-  /** It has come with the server's modpack. */
+  /** The file belongs to the server's modpack. */
   readonly isOfPack: boolean;
   readonly open: boolean;
   readonly onClose: () => void;
   readonly onConfirm: () => void;
 }
 
-/** Asks before a file is deleted that no search brings back. */
+/** Asks before deleting a file that cannot be downloaded again. */
 export function RemoveFileDialog({ mod: { name, fileName }, isOfPack, open, onClose, onConfirm }: Props) {
   const { t } = useTranslation('dashboard');
   return (

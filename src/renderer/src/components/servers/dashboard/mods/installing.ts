@@ -5,7 +5,7 @@ interface State {
   readonly activeInstallingModsByServer: ReadonlyMap<string, readonly InstalledContent[]>;
 }
 
-/** What is on its way to each server. It outlives the tab that asked for it. */
+/** The running installations of each server. They continue when the user leaves the tab. */
 const useInstalling = create<State>()(() => ({ activeInstallingModsByServer: new Map() }));
 
 const NONE: readonly InstalledContent[] = [];
@@ -20,7 +20,7 @@ const change = (serverId: string, next: (all: readonly InstalledContent[]) => re
     return { activeInstallingModsByServer: after };
   });
 
-/** Keeps something in sight until the work on it has ended, whatever the end. */
+/** Lists the content as being installed until the work ends or fails. */
 export async function whileInstalling<Value>(
   serverId: string,
   mods: readonly InstalledContent[],
@@ -36,7 +36,7 @@ export async function whileInstalling<Value>(
 
 const isSameText = (one = '', other = ''): boolean => one !== '' && one.toLowerCase() === other.toLowerCase();
 
-/** Whether a listed mod is the one that is on its way, perhaps in another version or from the other catalogue. */
+/** Whether both are the same mod, possibly in another version or from another catalogue. */
 export const isSameMod = (one: InstalledContent, other: InstalledContent): boolean =>
   isSameText(one.id, other.id) ||
   isSameText(one.name, other.name) ||

@@ -6,7 +6,7 @@ interface Picture {
   readonly blocks: readonly Block[];
 }
 
-/** Hot water shoots out of the ground. */
+/** A geyser. */
 export const GEYSER: Picture = {
   width: 8,
   height: 8,

@@ -34,7 +34,7 @@ async function installGeyser({ id: serverId }: ServerRecord): Promise<void> {
   toast.success(t(`${TEXTS}.geyserInstalledTitle`));
 }
 
-/** The same project has the plugin and the mods. */
+/** Plugin and mods are versions of the same project. */
 async function installVoiceChat(server: ServerRecord): Promise<void> {
   const { slug, name } = VOICE_CHAT;
   const { add, loader } = contentOwnerOf(server, 'server');
@@ -59,7 +59,7 @@ async function installVoiceChat(server: ServerRecord): Promise<void> {
   toast.success(t(`${TEXTS}.pluginAddedTitle`, { name }));
 }
 
-/** Also for a server that had it all: whoever presses the button learns that it is done. */
+/** Also shown when everything was already installed, to confirm the click. */
 const tellReady = (title: string, needsRestart: boolean) =>
   toast.success(title, {
     description: needsRestart ? t('dashboard:tunnels.restartRequiredMessage') : undefined,
@@ -71,14 +71,14 @@ async function connectGeyser(serverId: string): Promise<void> {
   tellReady(t(`${TEXTS}.geyserReady`), answer.needsRestart === true);
 }
 
-/** The host waits for the tunnel's address, and tells players of the mod that they need. */
+/** The host waits for the tunnel's address, and adds the mod to those that players need. */
 async function connectVoiceChat(serverId: string): Promise<void> {
   const answer = await host().writeSvcVoiceChatServerProperties({ serverId });
   if (!answer.success) return toastFailure(t(`${TEXTS}.voiceChatConfigTitle`), answer);
   tellReady(t(`${TEXTS}.voiceChatReady`), isUp(serverId));
 }
 
-/** On Paper, Geyser comes with settings that a running server would write over. */
+/** Geyser's settings on Paper can only change while the server is stopped, since it would overwrite them. */
 const geyserObstacle = (server: ServerRecord): Failure | undefined => {
   const status = useServerStatusStore.getState().statuses.get(server.id)?.status ?? 'offline';
   return server.serverType === 'paper' && status !== 'offline'
@@ -92,13 +92,13 @@ interface Setup {
   readonly tunnelType: CompanionTunnelType;
   readonly isInstalled: (server: ServerRecord) => boolean;
   readonly install: (server: ServerRecord) => Promise<void>;
-  /** Why it cannot be installed now. */
+  /** Why the installation is not possible now. */
   readonly obstacleOf?: (server: ServerRecord) => Failure | undefined;
-  /** Has it and its tunnel know each other. */
+  /** Connects the content with its tunnel. */
   readonly connect: (serverId: string) => Promise<void>;
 }
 
-/** What a server gets at one press: the content, a tunnel for it, and the settings that join the two. */
+/** The steps of each quick setup: the content, its tunnel, and the settings that connect both. */
 export const QUICK_SETUPS: Readonly<Record<QuickSetupKind, Setup>> = {
   geyser: {
     tunnelType: 'nethernet',

@@ -19,10 +19,7 @@ import { withNeeds } from '../../../content/search/needed-content';
 import { whileInstalling } from './installing';
 import { modsOfSide } from './shown-mods';
 
-/*
- * What the tab asks of the host. Each of these is about the server that it was begun for, also when the user has gone on
- * to another one meanwhile.
- */
+/* The tab's requests to the host. Each names its server, because the user may have opened another one meanwhile. */
 
 const TEXTS = 'dashboard:mods.management';
 
@@ -37,7 +34,7 @@ const onItsWay = (mod: ContentKey & Pick<InstalledContent, 'name' | 'fileName'>)
   isEnabled: true,
 });
 
-/** Sends the user's own ".jar" files to the host. What does not work is told here. */
+/** Sends the user's own ".jar" files to the host, and tells the user about failures. */
 export async function importFiles(server: ServerRecord, files: readonly File[]): Promise<void> {
   const rejected = files.filter((file) => !isJar(file)).map(({ name }) => name);
   if (rejected.length > 0) {
@@ -87,7 +84,9 @@ export async function switchMod(server: ServerRecord, mod: InstalledContent, ena
   }
 }
 
-/** Takes something off the server, or off the list of what players need. Answers whether it is gone. */
+/**
+ * Removes content from the server, or from the list of mods that players need. Resolves with true on success.
+ */
 export async function removeMod(server: ServerRecord, mod: ContentKey, side: ContentSide): Promise<boolean> {
   const isPlugin = side === 'server' && isPaper(server);
   try {
@@ -141,7 +140,7 @@ async function addMod(
 const isFromCatalogue = (source: string): source is AddedContent['source'] =>
   source === 'modrinth' || source === 'curseforge';
 
-/** The content of a server that exists, as the search sees it. */
+/** A server's content in the form that the search needs. */
 export function contentOwnerOf(server: ServerRecord, side: ContentSide): ContentOwner {
   const kind = serverKindOf(server.serverType);
   const isPlugins = side === 'server' && isPaper(server);
@@ -149,7 +148,7 @@ export function contentOwnerOf(server: ServerRecord, side: ContentSide): Content
     serverType: server.serverType ?? 'vanilla',
     content: isPlugins ? 'plugins' : 'mods',
     side,
-    // Players of a server without a loader of its own mostly use Fabric.
+    // Most players of servers without a mod loader use Fabric.
     loader: isPlugins ? 'paper' : (kind?.loader ?? 'fabric'),
     gameVersion: server.version,
     added: modsOfSide(contentOf(server), side).flatMap(({ source, id, versionId, slug, isModpack }) =>

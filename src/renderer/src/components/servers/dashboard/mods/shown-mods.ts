@@ -7,7 +7,7 @@ export interface ShownMod {
   readonly isInstalling: boolean;
 }
 
-/** A mod that is being removed, and its place among the cards. */
+/** A mod that is being removed, and its position among the cards. */
 export interface LeavingMod {
   readonly mod: InstalledContent;
   readonly index: number;
@@ -20,7 +20,7 @@ export interface ModCard extends ShownMod {
 export const cardKeyOf = ({ source, id, versionId }: InstalledContent): string =>
   `${source} ${id} ${versionId}`;
 
-/** The cards, with those that are leaving still in their places. */
+/** Adds the mods that are being removed at their old positions. */
 export function withLeaving(shown: readonly ShownMod[], leaving: readonly LeavingMod[]): readonly ModCard[] {
   const keys = new Set(leaving.map(({ mod }) => cardKeyOf(mod)));
   const cards = shown.map((card) => ({ ...card, isLeaving: keys.has(cardKeyOf(card.mod)) }));
@@ -34,14 +34,14 @@ export function withLeaving(shown: readonly ShownMod[], leaving: readonly Leavin
 const modSearchText = ({ id, name, modVersion, gameVersion, source, fileName }: InstalledContent): string =>
   [id, name, modVersion, gameVersion, source, fileName].filter(Boolean).join(' ').toLowerCase();
 
-/** What the server has, or what its players need. */
+/** The content of the server, or the mods that its players need. */
 export const modsOfSide = (
   all: readonly InstalledContent[],
   side: ContentSide,
 ): readonly InstalledContent[] =>
   all.filter((mod) => (side === 'server' ? mod.isOnServer : mod.isForPlayers));
 
-/** The cards of a list: what is on its way comes first, unless its card is there already. */
+/** The cards of a list: running installations first, unless they replace a listed mod. */
 export function shownMods(
   mods: readonly InstalledContent[],
   side: ContentSide,
@@ -51,7 +51,7 @@ export function shownMods(
   const wanted = query.trim().toLowerCase();
   const found = mods.filter((mod) => modSearchText(mod).includes(wanted));
   if (side === 'client') {
-    // What only they need is seen first.
+    // Mods that only players need come first.
     const own = found.filter(({ isOnServer }) => !isOnServer);
     return [...own, ...found.filter(({ isOnServer }) => isOnServer)].map((mod) => ({
       mod,

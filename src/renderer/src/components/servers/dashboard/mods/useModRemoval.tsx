@@ -10,26 +10,26 @@ import { removeMod } from './server-content';
 import { cardKeyOf, type LeavingMod, type ModCard, type ShownMod, withLeaving } from './shown-mods';
 
 /**
- * No search brings back the user's own files, nor those of a modpack. Geyser and Fabric API are fetched anew whenever they
- * are wanted.
+ * The user's own files and those of a modpack cannot be found by a search. Geyser and Fabric API are exceptions: they are
+ * downloaded again when needed.
  */
 const isFromNoCatalogue = (mod: InstalledContent): boolean =>
   mod.source === 'custom' && !isGeyserPlugin({ ...mod, projectId: mod.id }) && !isFabricApiMod(mod);
 
 export interface ModRemoval {
-  /** What is shown, with what is being removed or was a moment ago. */
+  /** The cards, including those being removed or just removed. */
   readonly cards: readonly ShownRow<ModCard>[];
   readonly remove: (mod: InstalledContent) => void;
   readonly placeOf: ReturnType<typeof useHeldRows<ModCard>>['placeOf'];
   readonly question: ReactNode;
 }
 
-/** Removes mods and plugins. Their cards stay until they are gone. */
+/** Removes mods and plugins. Their cards stay until the removal has finished. */
 export function useModRemoval(
   server: ServerRecord,
   side: ContentSide,
   shown: readonly ShownMod[],
-  /** The names of those that have come with a modpack. */
+  /** The file names of the jars that belong to a modpack. */
   packJars: readonly string[],
 ): ModRemoval {
   const [leaving, setLeaving] = useState<readonly (LeavingMod & { readonly list: string })[]>([]);

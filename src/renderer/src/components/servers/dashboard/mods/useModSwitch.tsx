@@ -5,7 +5,7 @@ import { host } from '../../../../lib/host';
 import { ModBackupWarningDialog, type PendingSwitch } from './ModBackupWarningDialog';
 import { switchMod } from './server-content';
 
-/** Switches mods and plugins on and off, and asks before it does where something could be lost. */
+/** Enables and disables mods and plugins, and asks first if that may damage the world. */
 export function useModSwitch(server: ServerRecord): {
   readonly toggle: (mod: InstalledContent, enable: boolean) => void;
   readonly question: ReactNode;

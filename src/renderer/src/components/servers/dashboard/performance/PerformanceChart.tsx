@@ -5,11 +5,11 @@ import { axisRange, type PerformanceSample } from './samples';
 const HEIGHT = 260;
 const MARGIN = { top: 12, right: 56, bottom: 26, left: 44 };
 const TICKS = [0, 1, 2, 3, 4];
-/** Room that the time under the chart takes. */
+/** The width of a time label below the chart. */
 const TIME_WIDTH = 90;
 
 const CPU = 'var(--accent)';
-/** As far from the accent as a colour can be that is no sign of a state. */
+/** A hue far from the accent colour that does not look like a status colour. */
 const MEMORY = 'oklch(from var(--accent) l c calc(h + 110))';
 
 const CLOCK = { hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h23' } as const;
@@ -19,7 +19,10 @@ const formatDateAndTime = (timestamp: number) =>
 
 type Point = readonly [x: number, y: number];
 
-/** A smooth line that never swings beyond its points: each slope is flat at a turn, else the gentler of both sides. */
+/**
+ * A smooth line that never overshoots its points: flat at turning points, else with the smaller slope of both
+ * sides.
+ */
 function smoothLine(points: readonly Point[]): string {
   const slopes = points.slice(1).map(([x, y], place) => {
     const [fromX, fromY] = points[place] ?? [x, y];
@@ -52,7 +55,7 @@ function useWidth() {
   return { element, width };
 }
 
-/** Processor and memory over time, each on an axis of its own. */
+/** Processor and memory usage over time, each with its own axis. */
 export function PerformanceChart({ samples }: { readonly samples: readonly PerformanceSample[] }) {
   const { element, width } = useWidth();
   return <div ref={element}>{width > 0 && <Chart samples={samples} width={width} />}</div>;

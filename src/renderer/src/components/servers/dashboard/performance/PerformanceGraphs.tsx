@@ -14,12 +14,12 @@ import { formatUptime, TIME_SCALES, type TimeScale } from './samples';
 import { useServerPerformance } from './useServerPerformance';
 
 const USUAL_RAM = 2048;
-/** In megabytes. A bar measured against less would always be full. */
+/** Megabytes; with a smaller maximum, the bar would always look full. */
 const LEAST_RAM = 256;
 
 const SCALES = (Object.keys(TIME_SCALES) as TimeScale[]).map((value) => ({ value, label: value }));
 
-/** How hard a server works, now and over time. */
+/** The Performance tab: current values and their history. */
 export function PerformanceGraphs({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
@@ -28,7 +28,7 @@ export function PerformanceGraphs({ server }: TabProps) {
   const { samples, latest } = useServerPerformance(server.id, scale, isOnline);
   const { cpu = 0, memory = 0, uptime = 0 } = latest ?? {};
 
-  // A script may start the game apart from itself, and then only the script is measured.
+  // A script may start the game as a separate process, and then only the script is measured.
   const seemsUnmeasured = server.hasCustomStartScript && status !== 'offline' && cpu < 1 && memory < 100;
   const [isDismissed, setIsDismissed] = useState(false);
 
@@ -89,7 +89,7 @@ interface TileProps {
   readonly icon: ReactNode;
   readonly label: string;
   readonly value: string;
-  /** Stands below the value. */
+  /** Shown below the value. */
   readonly children: ReactNode;
 }
 

@@ -24,7 +24,7 @@ it('takes a live point into the chart when its step has come, and tells the late
   for (let second = 0; second <= 6; second++) measured = withPoint(measured, point(second), '30m');
   expect(seconds(measured)).toEqual([-12, -7, -2, 0, 5]);
   expect(measured.latest?.cpu).toBe(6);
-  expect(withPoint(measured, point(3), '30m')).toBe(measured); // it comes too late
+  expect(withPoint(measured, point(3), '30m')).toBe(measured); // this measurement is older than the last one
 });
 
 it('shows no more than the span, and puts the history before what was heard while it was awaited', () => {

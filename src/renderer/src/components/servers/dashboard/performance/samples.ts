@@ -11,7 +11,7 @@ export interface PerformanceSample {
   readonly uptime: number;
 }
 
-/** The spans that can be shown: what the host keeps for each, how long it is, and how far apart its samples are. */
+/** The selectable time ranges: the host's name, the length, and the distance between samples. */
 export const TIME_SCALES = {
   '1m': { history: '5m', seconds: 60, step: 1 },
   '5m': { history: '5m', seconds: 300, step: 1 },
@@ -25,7 +25,7 @@ export type TimeScale = keyof typeof TIME_SCALES;
 export interface Performance {
   /** The oldest first. */
   readonly samples: readonly PerformanceSample[];
-  /** What was measured last, which need not be among the samples. */
+  /** The latest measurement, which may not be among the samples. */
   readonly latest?: PerformanceSample;
 }
 
@@ -41,7 +41,7 @@ const sampleOf = ({ timestamp, cpuUsage, memoryUsage, uptime }: PerformancePoint
 const stepOf = ({ timestamp }: PerformanceSample, scale: TimeScale): number =>
   Math.floor(timestamp / 1000 / TIME_SCALES[scale].step);
 
-/** Takes in a new measurement. One that comes late is left out: time runs one way. */
+/** Adds a measurement, unless it is older than the last one. */
 export function withPoint(before: Performance, point: PerformancePoint, scale: TimeScale): Performance {
   const latest = sampleOf(point);
   const last = before.samples.at(-1);
@@ -52,7 +52,7 @@ export function withPoint(before: Performance, point: PerformancePoint, scale: T
   return { samples: [...before.samples, latest].filter(({ timestamp }) => timestamp >= since), latest };
 }
 
-/** Puts what was measured earlier before what was heard since. */
+/** Adds the host's earlier samples before those received since. */
 export function withHistory(
   before: Performance,
   history: readonly PerformancePoint[],
@@ -71,7 +71,7 @@ export function withHistory(
   };
 }
 
-/** The ends of an axis that has some room around its values. */
+/** The limits of an axis with some margin around its values. */
 export function axisRange(values: readonly number[], room: number): readonly [low: number, high: number] {
   if (!values.length) return [0, 100];
   const [lowest, highest] = [Math.min(...values), Math.max(...values)];

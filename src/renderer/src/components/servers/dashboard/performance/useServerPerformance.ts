@@ -11,7 +11,7 @@ import {
   withPoint,
 } from './samples';
 
-/** What was measured of a server so far. A failure is as good as nothing measured. */
+/** The host's earlier measurements of a server; empty after a failure. */
 async function requestServerHistory(
   serverId: string,
   scale: TimeScale,
@@ -25,7 +25,7 @@ async function requestServerHistory(
   }
 }
 
-/** Hears of every measurement. The returned function ends it. */
+/** Receives every new measurement. The returned function ends the subscription. */
 function monitorServerPerformance(serverId: string, onPoint: (point: PerformancePoint) => void): () => void {
   const { ipc } = host();
   const end = ipc.on(IPC_CHANNELS.SERVER_PERFORMANCE_UPDATE, (point) => {
@@ -38,7 +38,7 @@ function monitorServerPerformance(serverId: string, onPoint: (point: Performance
   };
 }
 
-/** Follows the measurements of a server while it is online. */
+/** The measurements of a server while it is online. */
 export function useServerPerformance(serverId: string, scale: TimeScale, isOnline: boolean): Performance {
   const [measured, setMeasured] = useState(NOTHING_MEASURED);
   useEffect(() => {

@@ -23,7 +23,7 @@ interface Props {
   readonly onClose: () => void;
 }
 
-/** Puts somebody on one of the server's lists: a player whom it knows, or anybody by name. */
+/** Adds a player to one of the server's lists: a known player, or any name. */
 export function AddPlayerDialog({ server, list, players, online, open, onClose }: Props) {
   const { t } = useTranslation('dashboard');
   const formId = useId();

@@ -9,7 +9,7 @@ interface Props {
   readonly onClose: () => void;
 }
 
-/** What can be done to somebody of whom only the name is known, until the host has told the rest. */
+/** The actions for an online player. Until the host has sent the player's data, only the name is known. */
 export function OnlinePlayerActions({ server, name, open, onClose }: Props) {
   const known = usePlayerData(server.id).items?.find((player) => player.name === name);
   const isOnline = useOnlineNames(server.id).has(name);

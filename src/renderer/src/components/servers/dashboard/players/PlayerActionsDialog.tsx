@@ -19,12 +19,12 @@ const TONES = { starting: 'text-starting!', online: 'text-online!', danger: 'tex
 interface Props {
   readonly server: ServerRecord;
   readonly player: ActionTarget;
-  /** It fades with its last content. */
+  /** The content stays during the closing animation. */
   readonly open: boolean;
   readonly onClose: () => void;
 }
 
-/** What can be done to one player: first which of it, then whether really. */
+/** The actions for one player: first the choice, then a confirmation. */
 export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
   const { t } = useTranslation('dashboard');
   const formId = useId();

@@ -13,13 +13,13 @@ interface Props {
   readonly isOnline: boolean;
   readonly isTicked: boolean;
   readonly hasWhitelist: boolean;
-  /** Something is being done to many players: this one waits. */
+  /** Disabled while an action for several players runs. */
   readonly isBusy: boolean;
   readonly onOpen: (player: PlayerEntry) => void;
   readonly onTick: (player: PlayerEntry) => void;
 }
 
-/** One player: the box ticks them, everything else opens what can be done. */
+/** One player: the checkbox selects the player, a click elsewhere opens the actions. */
 export const PlayerCard = memo(function PlayerCard(props: Props) {
   const { player, isOnline, isTicked, hasWhitelist, isBusy, onOpen, onTick } = props;
   const { t } = useTranslation('dashboard');
@@ -32,7 +32,7 @@ export const PlayerCard = memo(function PlayerCard(props: Props) {
         isBusy && 'opacity-45',
       )}
     >
-      {/* Lies under the rest and fills the card. */}
+      {/* This button lies below the other elements and fills the card, so that the whole card is clickable. */}
       <button
         type="button"
         aria-label={name}

@@ -50,7 +50,7 @@ import { VirtualGrid } from './VirtualGrid';
 const NOBODY: readonly PlayerEntry[] = [];
 const NONE: ReadonlySet<string> = new Set();
 
-/** What can be done to all ticked players at once, in groups. */
+/** Actions for all selected players, in groups. */
 const BULK_CHANGES = [
   { change: 'op', label: 'players.actions.makeOperator', Icon: ShieldPlus, group: 'operators' },
   { change: 'deop', label: 'players.actions.removeOperator', Icon: ShieldMinus, group: 'operators' },
@@ -60,7 +60,7 @@ const BULK_CHANGES = [
   { change: 'unban', label: 'players.actions.unban', Icon: Undo2, group: 'banned' },
 ] as const;
 
-/** Everybody whom the server knows, and what may be done to them. */
+/** The Players tab. */
 export function PlayersManagement({ server }: TabProps) {
   const { t } = useTranslation(['dashboard', 'common']);
   const panelId = useId();
@@ -125,7 +125,7 @@ export function PlayersManagement({ server }: TabProps) {
         } as const,
       ],
     ),
-    // The files of whoever hosts the world replace those here.
+    // The player files of the member who hosts the world replace those here.
     ...(isHostedElsewhere
       ? []
       : [

@@ -4,7 +4,7 @@ import { Dialog } from '../../../ui/Dialog';
 import { Notice } from '../../../ui/Notice';
 
 interface Props {
-  /** Of how many players. */
+  /** The number of players. */
   readonly count: number;
   readonly open: boolean;
   readonly onClose: () => void;

@@ -10,14 +10,14 @@ interface Props<Item> {
   readonly items: readonly Item[];
   readonly keyOf: (item: Item) => string;
   readonly draw: (item: Item) => ReactNode;
-  /** In pixels, of each item. */
+  /** The height of each item in pixels. */
   readonly height: number;
-  /** In as many columns as fit with this width; without one, the items stand below each other. */
+  /** The minimum width of a column in pixels; without it there is a single column. */
   readonly minWidth?: number;
   readonly className?: string;
 }
 
-/** Any number of items of one height. Only those near the visible ones are drawn. */
+/** A list or grid of equally high items that renders only those near the visible part. */
 export function VirtualGrid<Item>(props: Props<Item>) {
   const { label, items, keyOf, draw, height, minWidth, className } = props;
   const viewport = useRef<HTMLDivElement>(null);
@@ -53,7 +53,7 @@ export function VirtualGrid<Item>(props: Props<Item>) {
                 key={keyOf(item)}
                 aria-setsize={items.length}
                 aria-posinset={row * columns + column + 1}
-                // What is in an item moves no other: the browser lays out new ones alone.
+                // Containment lets the browser lay out only the new items.
                 className="absolute contain-size contain-layout"
                 style={{
                   top: start,

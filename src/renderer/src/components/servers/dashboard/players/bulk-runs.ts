@@ -7,12 +7,12 @@ import { changeList, deleteData, type ListChange } from './player-commands';
 
 interface BulkRun {
   readonly deletes: boolean;
-  /** The player whose turn it is, counted from one. */
+  /** The number of the current player, counted from one. */
   readonly current: number;
   readonly total: number;
 }
 
-/** What is being done to many players, by server. It goes on when its tab is left. */
+/** The running actions for several players, by server. They continue when the user leaves the tab. */
 const useRuns = create<ReadonlyMap<string, BulkRun>>()(() => new Map());
 
 export const useBulkRun = (serverId: string): BulkRun | undefined => useRuns((runs) => runs.get(serverId));
@@ -24,7 +24,7 @@ function show(serverId: string, run: BulkRun | undefined): void {
   useRuns.setState(runs, true);
 }
 
-/** One player after the other, also after a failure. Returns for how many it worked. */
+/** Runs an action for each player in turn, also after a failure. Resolves with the number of successes. */
 async function forEachPlayer(
   serverId: string,
   players: readonly PlayerEntry[],
@@ -46,7 +46,7 @@ async function forEachPlayer(
 
 const isBusy = (serverId: string): boolean => useRuns.getState().has(serverId);
 
-/** `action` is what the user has chosen, in their words. */
+/** `action` is the name of the action as shown to the user. */
 export async function changeListForAll(
   serverId: string,
   players: readonly PlayerEntry[],

@@ -14,16 +14,16 @@ import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import type { ServerRecord } from '#shared/types/server-record';
 import { banWithReason, changeList, deleteData, sendAway } from './player-commands';
 
-/** A player with what matters to the actions. */
+/** The player data that the actions need. */
 export interface ActionTarget extends Omit<PlayerEntry, 'uuid'> {
   readonly isOnline: boolean;
 }
 
-/** What of the server decides which actions there are. */
+/** The state of the server that decides which actions are available. */
 interface ActionPlace {
   readonly isBedrock: boolean;
   readonly hasWhitelist: boolean;
-  /** Another member of the group plays its world at the moment. */
+  /** Another member of the group currently hosts this server's world. */
   readonly isHostedElsewhere: boolean;
 }
 
@@ -33,17 +33,17 @@ export interface PlayerAction {
   readonly id: ActionId;
   readonly icon: LucideIcon;
   readonly tone?: 'starting' | 'online' | 'danger';
-  /** It hurts: its last button is red. */
+  /** A severe action, confirmed with a red button. */
   readonly isGrave?: boolean;
-  /** Left to whoever hosts the world. */
+  /** Only available to the member who hosts the world. */
   readonly isForHost?: boolean;
   readonly takesReason?: true;
   readonly isOffered: (player: ActionTarget, place: ActionPlace) => boolean;
-  /** Returns why it has failed, if it has. */
+  /** Resolves with the failure, or with undefined on success. */
   readonly run: (server: ServerRecord, player: ActionTarget, reason: string) => Promise<unknown>;
 }
 
-/** Everything that can be done to one player, in the order of the dialog. */
+/** All actions for a player, in the order of the dialog. */
 const PLAYER_ACTIONS: readonly PlayerAction[] = [
   {
     id: 'kick',
@@ -115,7 +115,7 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     icon: Trash2,
     isGrave: true,
     isForHost: true,
-    // The files bear the id.
+    // The file names contain the player's id.
     isOffered: ({ id }) => id !== '',
     run: ({ id: serverId }, { id, name }) => deleteData(serverId, id, name),
   },

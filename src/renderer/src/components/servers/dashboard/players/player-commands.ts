@@ -6,14 +6,14 @@ import type { PlainResult } from '#shared/types/result';
 import type { ServerRecord } from '#shared/types/server-record';
 import { host } from '../../../../lib/host';
 
-/** Why a request has failed: what it answered or threw. Nothing when it has not. */
+/** Resolves with the failure that a request returned or threw, or with undefined on success. */
 export const problemOf = (asked: Promise<PlainResult>): Promise<unknown> =>
   asked.then(
     (answer) => (answer.success ? undefined : answer),
     (error: unknown) => error,
   );
 
-/** What puts players on a list of the server, or takes them off, as its console calls it. */
+/** The console commands that add players to a list or remove them. */
 const LIST_CHANGES = {
   op: 'op',
   deop: 'deop',
@@ -35,7 +35,7 @@ export const changeList = (serverId: string, change: ListChange, name: string): 
 export const deleteData = (serverId: string, playerId: string, playerName: string): Promise<unknown> =>
   problemOf(host().ipc.invoke(IPC_CHANNELS.DELETE_PLAYER_DATA, { serverId, playerId, playerName }));
 
-/** A second line would be a command of its own. */
+/** A line break would start a second command. */
 const inOneLine = (reason: string): string => reason.replace(/\s+/g, ' ').trim();
 
 export const banWithReason = (serverId: string, playerName: string, reason: string): Promise<unknown> =>
@@ -49,7 +49,7 @@ export const banWithReason = (serverId: string, playerName: string, reason: stri
 
 const failed = (code: Failure['code'], values: Failure['values']) => ({ failure: { code, values } });
 
-/** Tells a running game to send somebody away; it alone knows their address. */
+/** Makes a running game kick or ban a player. Only the game knows the player's IP address. */
 export async function sendAway(
   { id: serverId, name: server }: Pick<ServerRecord, 'id' | 'name'>,
   word: 'kick' | 'ban-ip',

@@ -1,6 +1,6 @@
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 
-/** The lists of a server on which somebody can be put. */
+/** The server's lists that players can be added to. */
 export const PLAYER_LISTS = {
   whitelist: {
     tab: 'players.tabWhitelist',
@@ -27,7 +27,7 @@ export const PLAYER_LISTS = {
 
 export type PlayerListId = keyof typeof PLAYER_LISTS;
 
-/** Those on a list, or everybody, whose name or id holds what is looked for. */
+/** The players on a list, or all, whose name or id contains the search. */
 export function findPlayers(
   players: readonly PlayerEntry[],
   list: PlayerListId | 'all',

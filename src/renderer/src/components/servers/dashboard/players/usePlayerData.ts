@@ -23,12 +23,12 @@ const PLAYER_DATA: Parameters<typeof useFollowed<PlayerEntry>>[1] = {
       .catch(() => {}),
 };
 
-/** Everybody whom the files of a server know, in the host's order. */
+/** All players in the server's files, in the host's order. */
 export const usePlayerData = (serverId: string): Followed<PlayerEntry> => useFollowed(serverId, PLAYER_DATA);
 
 const NOBODY: readonly string[] = [];
 
-/** The names of those who play at the moment. */
+/** The names of the online players. */
 export function useOnlineNames(serverId: string): ReadonlySet<string> {
   const names = useLiveStatus(serverId, (live) => live.onlinePlayers) ?? NOBODY;
   return useMemo(() => new Set(names), [names]);
@@ -36,7 +36,7 @@ export function useOnlineNames(serverId: string): ReadonlySet<string> {
 
 const isOn = (value: PropertyValue | undefined): boolean => String(value) === 'true';
 
-/** Whether the server lets in only those who are on its whitelist, which Bedrock calls the allow-list. */
+/** Whether only players on the whitelist can join. Bedrock calls it the allow-list. */
 export function useHasWhitelist(serverId: string): boolean {
   const names = ['white-list', 'allow-list', 'enforce-whitelist'] as const;
   return [
@@ -46,10 +46,10 @@ export function useHasWhitelist(serverId: string): boolean {
   ].includes(true);
 }
 
-/** The servers that are being asked who is online. */
+/** The servers whose online players are being requested. */
 const useRefreshing = create<ReadonlySet<string>>()(() => new Set());
 
-/** Has the host ask a running server who is online; the answer comes as its live status. */
+/** Makes the host ask a running server for its online players, which arrive in the live status. */
 export async function refreshPlayers(serverId: string): Promise<void> {
   const refreshing = useRefreshing.getState();
   if (refreshing.has(serverId)) return;
@@ -66,7 +66,7 @@ export const useIsRefreshing = (serverId: string): boolean =>
 
 const REFRESH_MS = 120_000;
 
-/** Keeps the online players of a running server right, also where its console has told nothing. */
+/** Refreshes the online players regularly, because the console does not report every change. */
 export function useRegularRefresh(serverId: string): void {
   const isOnline = useLiveStatus(serverId, ({ status }) => status === 'online') ?? false;
   useEffect(() => {

@@ -4,10 +4,10 @@ import { useTranslation } from '../../../../locales/useTranslation';
 import { changedLines, TOKEN_COLOURS, tokensOf } from './properties-colours';
 
 interface Props {
-  /** What it begins with. What is typed afterwards is told, and not awaited back. */
+  /** The initial text. The component does not read it again after the user's changes. */
   readonly text: string;
   readonly onTextChange?: (text: string) => void;
-  /** Why it cannot be written in. */
+  /** Why the text cannot be edited. */
   readonly lockedNote?: string;
   readonly hidden?: boolean;
 }
@@ -15,7 +15,7 @@ interface Props {
 function lineElement(line: string): HTMLElement {
   const element = document.createElement('div');
   const tokens = tokensOf(line);
-  // An empty line is as high as any.
+  // Gives an empty line its height.
   if (tokens.length === 0) element.textContent = line || '\u200b';
   for (const { text, kind } of tokens) {
     const span = document.createElement('span');
@@ -27,13 +27,13 @@ function lineElement(line: string): HTMLElement {
   return element;
 }
 
-/** The same in both layers, so that the colours lie under the letters. */
+/** Both layers need the same classes, so that the colours match the letters. */
 const TEXT =
   'absolute inset-0 size-full resize-none overflow-y-scroll px-3 py-2 font-mono text-xs/5 break-all whitespace-pre-wrap [scrollbar-gutter:stable] [scrollbar-color:var(--line-strong)_transparent] [scrollbar-width:thin] [font-variant-ligatures:none] [tab-size:4]';
 
 /**
- * A text area over its own text in colours. A file can have thousands of lines: with each key, only the lines that changed
- * are coloured anew.
+ * A text area above a coloured copy of its text. A file can have thousands of lines, so only changed lines are coloured
+ * again.
  */
 export function ColouredText({ text, onTextChange, lockedNote, hidden }: Props) {
   const { t } = useTranslation('dashboard');

@@ -9,7 +9,7 @@ import { Button } from '../../../ui/Button';
 import { SettingsCard } from './SettingsCard';
 import { useServerSettings } from './settings-context';
 
-/** Makes a second server out of this one. */
+/** Duplicates the server. */
 export function CopyServerCard({ className }: { readonly className: string }) {
   const { t } = useTranslation('dashboard');
   const { id: serverId, name } = useServerSettings().server;

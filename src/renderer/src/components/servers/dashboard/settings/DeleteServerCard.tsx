@@ -13,10 +13,10 @@ import { Notice } from '../../../ui/Notice';
 import { SettingsCard } from './SettingsCard';
 import { useServerSettings } from './settings-context';
 
-/** The same in every language: it is to be typed on purpose. */
+/** The word to type as a confirmation, the same in every language. */
 const CONFIRMATION = 'delete';
 
-/** Takes the server away with everything that belongs to it. */
+/** Deletes the server with all its data. */
 export function DeleteServerCard({ className }: { readonly className: string }) {
   const { t } = useTranslation('dashboard');
   const { server } = useServerSettings();
@@ -35,7 +35,7 @@ export function DeleteServerCard({ className }: { readonly className: string }) 
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.REMOVE_SERVER, id);
       if (!answer.success) throw answer;
-      // The dashboard has closed by now, and the player may be anywhere.
+      // The dashboard has closed by now, so a toast shows the result.
       const left = answer.leftFolders ?? [];
       const haveGone = await haveTunnelsGone(server);
       const outcome = hasSharedTunnels(server) ? 'tunnelsStay' : 'serverDeletedDesc';

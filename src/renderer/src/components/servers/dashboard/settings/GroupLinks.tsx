@@ -7,7 +7,7 @@ import { RECORD_FIELDS, type RecordSettings, type SettingsGroup } from './record
 import type { Changes } from './save';
 import { useServerSettings } from './settings-context';
 
-/** Lines without a field here belong to the resource pack, which is part of the gameplay. */
+/** Properties without a field on these cards belong to the resource pack, in the gameplay group. */
 const changedGroups = ({ properties, record }: Changes): ReadonlySet<SettingsGroup> =>
   new Set([
     ...Object.keys(properties).map(
@@ -16,7 +16,7 @@ const changedGroups = ({ properties, record }: Changes): ReadonlySet<SettingsGro
     ...Object.keys(record).map((key) => RECORD_FIELDS[key as keyof RecordSettings].group),
   ]);
 
-/** Ways to the cards where all stand below each other, and which of them hold something unsaved. */
+/** Links to the cards when all are in one column, with a mark on those with unsaved changes. */
 export function GroupLinks() {
   const { t } = useTranslation('dashboard');
   const { server, edition, session } = useServerSettings();

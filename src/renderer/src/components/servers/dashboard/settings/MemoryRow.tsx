@@ -5,7 +5,6 @@ import { RamSlider } from '../../wizard/performance/RamSlider';
 import { assessRam } from '../../wizard/performance/ram-rules';
 import { useRecordSetting, useServerSettings } from './settings-context';
 
-/** How much memory the server gets. */
 export function MemoryRow() {
   const { t } = useTranslation('dashboard');
   const { server } = useServerSettings();

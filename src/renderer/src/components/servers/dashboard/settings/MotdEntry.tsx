@@ -7,7 +7,7 @@ import { MotdEditorModal } from '../../edit/MotdEditorModal';
 import { normalizeMotdFromProperties } from '../../edit/motd-text';
 import { useProperty, useServerSettings } from './settings-context';
 
-/** The message of the server, which stands in one line of its properties, and the way to its editor. */
+/** The server's message of the day, with a button that opens its editor. */
 export function MotdEntry({ property }: { readonly property: string }) {
   const { t } = useTranslation('dashboard');
   const { server, changeProperty } = useServerSettings();
@@ -31,7 +31,7 @@ export function MotdEntry({ property }: { readonly property: string }) {
           {t('gameplay.editMotd')}
         </span>
       </button>
-      {/* The label of this entry names nothing in there. */}
+      {/* The label of this row does not belong to the controls inside. */}
       <FieldContext value={{}}>
         <MotdEditorModal
           open={isOpen}

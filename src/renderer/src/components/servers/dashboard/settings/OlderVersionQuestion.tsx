@@ -10,14 +10,14 @@ import { backUpBefore } from '../backups/backup-work';
 
 interface Props {
   readonly server: ServerRecord;
-  /** The version that the world was played with. */
+  /** The version that last played the world. */
   readonly from: string;
   readonly to: string;
   readonly open: boolean;
   readonly onAnswer: (isWanted: boolean) => void;
 }
 
-/** Offers a backup before a server goes back to an older version, which worlds rarely survive. */
+/** Offers a backup before a server changes to an older version, which often damages worlds. */
 export function OlderVersionQuestion({ server, from, to, open, onAnswer }: Props) {
   const { t } = useTranslation(['dashboard', 'common']);
   const [isBackingUp, setIsBackingUp] = useState(false);

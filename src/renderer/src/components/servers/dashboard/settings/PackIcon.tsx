@@ -6,7 +6,7 @@ interface Props {
   readonly isMissing?: boolean;
 }
 
-/** The picture of a resource pack, or a sign in its place. */
+/** The picture of a resource pack, or a placeholder icon. */
 export function PackIcon({ source, isMissing }: Props) {
   const Icon = isMissing ? Upload : Package;
   return source && isSafePicture(source) ? (

@@ -18,7 +18,7 @@ import { ColouredText } from './ColouredText';
 
 interface Props {
   readonly server: ServerRecord;
-  /** An icon alone. */
+  /** Shows only an icon. */
   readonly isShort: boolean;
 }
 
@@ -32,19 +32,22 @@ const linesWith = (text: string, filter: string): readonly string[] => {
   return text.split('\n').filter((line) => line.toLowerCase().includes(wanted));
 };
 
-/** The whole `server.properties` as it is written, for what has no field. */
+/** The whole `server.properties` as text, for properties without a field. */
 export function PropertiesFileDialog({ server, isShort }: Props) {
   const { t } = useTranslation(['dashboard', 'common']);
   const [isOpen, setIsOpen] = useState(false);
-  /** With what the editor begins. */
+  /** The initial content of the editor. */
   const [content, setContent] = useState<Content>({ state: 'loading' });
-  /** What stands in the editor. It is no state: with each key, the dialog would be drawn anew. */
+  /** The edited text. A ref, because state would render the dialog again with each key press. */
   const typed = useRef('');
-  /** What stands in the file, as far as it is known here: for the editor, and to the letter. */
+  /** The last known content of the file: as the editor shows it, and exactly as it is stored. */
   const stored = useRef('');
   const base = useRef('');
   const readings = useRef(0);
-  /** What others have made of the file since, while the user has to choose. */
+  /**
+   * The file's new content after another program has changed it, while the user decides which version to
+   * keep.
+   */
   const [theirs, setTheirs] = useState<string>();
   const [isEdited, setIsEdited] = useState(false);
   const { isBusy: isSaving, during } = useBusy();
@@ -58,7 +61,7 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
     return answer.value.content;
   };
   const show = (written: string) => {
-    // The editor knows no other line breaks, and a file that was only looked at is not edited.
+    // The editor changes all line breaks to "\n", which must not count as an edit.
     const text = written.replace(/\r\n?/g, '\n');
     base.current = written;
     typed.current = text;
@@ -79,7 +82,7 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
       setContent({ state: 'failed', problem });
     }
   };
-  /** Saves over `baseContent` alone: what others have written since is theirs. */
+  /** Saves only if the file still contains `baseContent`, so that no other program's changes are lost. */
   const save = async (baseContent: string) => {
     const text = typed.current;
     await during(async () => {
@@ -182,7 +185,7 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
                 )
               }
             />
-            {/* The editor stays below what is found, with its cursor and all that can be undone. */}
+            {/* The editor stays mounted below the search results, to keep its cursor and undo history. */}
             <ColouredText
               key={content.reading}
               text={content.text}

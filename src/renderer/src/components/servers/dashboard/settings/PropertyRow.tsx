@@ -12,7 +12,7 @@ function usePropertyTexts({ label }: PropertyField) {
   return { label: t(label), explanation: t(`${label}Desc`) };
 }
 
-/** One line of `server.properties`. */
+/** One property of `server.properties`. */
 export function PropertyRow({ field }: { readonly field: PropertyField }) {
   const { changed } = useProperty(field.key);
   return (
@@ -43,7 +43,7 @@ function PropertyControl({ field }: { readonly field: PropertyField }) {
       );
     }
     case 'choice': {
-      // What somebody wrote into the file by hand stays in sight.
+      // A value that the user wrote into the file by hand stays visible.
       const isOffered = !value || control.options.some((option) => option === value);
       const options = isOffered ? control.options : [value, ...control.options];
       const nameOf = (option: string) => {

@@ -26,17 +26,17 @@ interface Props {
   readonly open: boolean;
   readonly onClose: () => void;
   readonly server: Pick<ServerRecord, 'id' | 'lastStartedAt'>;
-  /** The one that players get, from the next start of the server on. */
+  /** The pack that players receive after the server's next start. */
   readonly pack: ResourcePackRecord | undefined;
 }
 
-/** How far an upload is; nothing while none runs. */
+/** The progress of an upload; undefined while none is running. */
 function useUploadProgress(serverId: string) {
   const [progress, setProgress] = useState<Omit<ResourcePackUploadProgress, 'serverId'>>();
   useEffect(
     () =>
       host().ipc.on(IPC_CHANNELS.RESOURCE_PACK_UPLOAD_PROGRESS, (update) => {
-        // One that comes after the end begins nothing anew.
+        // Late events after the end of the upload are ignored.
         if (update.serverId === serverId) setProgress((running) => running && update);
       }),
     [serverId],
@@ -44,7 +44,7 @@ function useUploadProgress(serverId: string) {
   return [progress, setProgress] as const;
 }
 
-/** Gives a server a resource pack, another one, or none. */
+/** Adds, replaces or removes the resource pack of a server. */
 export function ResourcePackDialog({ open, onClose, server, pack }: Props) {
   const { t } = useTranslation(['dashboard', 'common']);
   const { id: serverId, lastStartedAt = 0 } = server;
@@ -65,7 +65,7 @@ export function ResourcePackDialog({ open, onClose, server, pack }: Props) {
     reset();
     onClose();
   };
-  // An upload goes on to its end, or is cancelled.
+  // The dialog cannot close during an upload, but the user can cancel it.
   const close = () => progress || finish();
 
   const upload = async () => {
@@ -229,7 +229,7 @@ function DropZone({ pack, error, choose, clear }: ReturnType<typeof useChosenPac
         hidden
         onChange={({ target }) => {
           const files = [...(target.files ?? [])];
-          target.value = ''; // so that the same file can be picked again
+          target.value = ''; // lets the user pick the same file again
           take(files);
         }}
       />

@@ -6,12 +6,12 @@ import { warningFor } from './property-fields';
 
 interface Props {
   readonly open: boolean;
-  /** What waits for the answer. The question fades with its last words. */
+  /** The change that waits for the user's answer. It stays during the closing animation. */
   readonly change: { readonly key: string; readonly value: string } | undefined;
   readonly onAnswer: (isWanted: boolean) => void;
 }
 
-/** Asks before strangers are let in. */
+/** Asks before a change that lets strangers join. */
 export function SecurityQuestion({ open, change, onAnswer }: Props) {
   const { t } = useTranslation(['dashboard', 'common']);
   const warning = change && warningFor(change.key, change.value);

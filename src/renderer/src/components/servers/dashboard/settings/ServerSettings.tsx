@@ -32,16 +32,15 @@ import { VersionCard } from './VersionCard';
 import { writeSettings } from './write-settings';
 
 /*
- * The cards stand in two columns, or in one in the order of their numbers. They are children of one box without
- * others in between: only then does the focus follow the order that is seen. In two columns, the left ones float, and
- * the right ones keep clear of them.
+ * The cards are in two columns, or in one column in the order of their numbers. All are direct children of one element, so
+ * that the focus follows the visible order. With two columns, the left cards float and the right ones clear them.
  */
 const COLUMNS =
   'flex flex-col [reading-flow:flex-visual] *:mb-3 -mb-3 @min-[736px]:flow-root @min-[736px]:[reading-flow:normal]';
 const LEFT = '@min-[736px]:float-left @min-[736px]:clear-left @min-[736px]:w-[calc(50%-0.375rem)]';
 const RIGHT = '@min-[736px]:ml-[calc(50%+0.375rem)]';
 
-/** What the host says now of the settings of a server. */
+/** The server's settings as last sent by the host. */
 function heardOf(serverId: string) {
   const server = useServerListStore.getState().servers.find(({ id }) => id === serverId);
   return server && settingsOf(server, useServerPropertiesStore.getState().byServer.get(serverId));
@@ -69,7 +68,7 @@ function beginSession(server: ServerRecord): SettingsSession {
   });
 }
 
-/** Lives as long as the tab, which belongs to one server. */
+/** Keeps the unsaved changes while the tab is open. */
 function useSettingsSession(server: ServerRecord): SettingsSession {
   const [session] = useState(() => beginSession(server));
   const { id } = server;
@@ -87,7 +86,7 @@ function useSettingsSession(server: ServerRecord): SettingsSession {
   return session;
 }
 
-/** Everything that can be set of a server, saved in one go. */
+/** The Settings tab: all settings of a server, with a common save button. */
 export function ServerSettings({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
   const session = useSettingsSession(server);
@@ -159,7 +158,7 @@ export function ServerSettings({ server }: TabProps) {
         isSaving={isSaving}
         hasChanges={async () => {
           if (session.store.getState().writes.length > 0) await session.save();
-          // Something may have been changed while that ran.
+          // The user may have changed something during the save.
           return isChanged(session.store.getState().changes);
         }}
         onSave={() => void save()}
@@ -171,7 +170,7 @@ export function ServerSettings({ server }: TabProps) {
 }
 
 interface WarningProps {
-  /** In two lines. */
+  /** Shows the text in two lines. */
   readonly isShort: boolean;
   readonly onReset: () => void;
 }

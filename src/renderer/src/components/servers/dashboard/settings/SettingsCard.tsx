@@ -7,14 +7,14 @@ interface Props {
   readonly title: string;
   readonly description: string;
   readonly icon: LucideIcon;
-  /** For links that lead here. */
+  /** The target of links to this card. */
   readonly id?: string;
-  /** Its place among the others, where all stand in one column. */
+  /** The card's position when all cards are in one column. */
   readonly className?: string;
   readonly children: ReactNode;
 }
 
-/** Settings that belong together. */
+/** A group of related settings. */
 export function SettingsCard({ title, description, icon: Icon, id, className, children }: Props) {
   const headingId = useId();
   return (

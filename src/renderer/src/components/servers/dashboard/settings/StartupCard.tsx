@@ -21,7 +21,7 @@ interface Props {
   readonly className: string;
 }
 
-/** How the program of the server is started. */
+/** The settings for starting the server's program. */
 export function StartupCard(props: Props) {
   const { t } = useTranslation('dashboard');
   const { server } = useServerSettings();
@@ -68,7 +68,7 @@ function JavaRow() {
         return setRefusal(picked.failure ? failureText(picked) : t('startupJvm.javaSelectError'));
       }
       change(picked.path);
-      // It is stored at once. Where that fails, it stays a change like any other.
+      // Saved at once. After a failure it stays an unsaved change.
       await updateServer(server.id, { javaPath: picked.path });
     } catch (problem) {
       setRefusal(failureText(problem));
@@ -91,7 +91,7 @@ function JavaRow() {
             javas={offered}
             needs={needs}
             selectedPath={selectedPath}
-            // A command without a folder is found anew at each start.
+            // A command without a folder is looked up in the PATH at each start.
             placeholder={/[\\/]/.test(javaPath) ? javaPath : t('startupJvm.javaOfComputer')}
             onValueChange={({ path }) => change(path)}
             disabled={isPicking}
@@ -118,7 +118,7 @@ function JavaRow() {
 
 interface SwitchRowProps {
   readonly field: StartupSwitch;
-  /** Why it cannot be changed. */
+  /** Why the setting cannot be changed. */
   readonly locked?: string;
 }
 

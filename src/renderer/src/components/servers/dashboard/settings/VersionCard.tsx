@@ -12,14 +12,14 @@ interface Props {
   readonly className: string;
 }
 
-/** The version that the server runs from its next start on. */
+/** The version that the server runs after its next start. */
 export function VersionCard({ serverType, ...props }: Props) {
   const { t } = useTranslation('dashboard');
   const { server } = useServerSettings();
   const { value: program, changed, change } = useRecordSetting('program');
   const lists = useVersionLists(serverType, program.version || undefined);
   const builds = lists.programs[0]?.list.entries ?? [];
-  // The one that is taken where none is chosen.
+  // The build that is used when the user chooses none.
   const newest = (builds.find(({ stable }) => stable) ?? builds[0])?.value;
   const { version, paperBuild } = server;
   return (

@@ -1,7 +1,10 @@
 import { compareGameVersions } from '#shared/rules/game-versions';
 import type { VersionChoice } from '#shared/rules/loader-versions';
 
-/** Whether a world that one version has played is too new for another. Snapshots say it by their place in the list. */
+/**
+ * Whether a world last played with one version is too new for another. Snapshots are compared by their place
+ * in the list.
+ */
 export function isOlderVersion(
   version: string,
   played: string,

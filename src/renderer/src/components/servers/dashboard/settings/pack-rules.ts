@@ -1,9 +1,9 @@
 import type { ResourcePackUploadProgress } from '#shared/types/contract/servers/resource-packs';
 
-/** The largest resource pack that the service takes, in bytes. */
+/** The service's limit for resource packs, in bytes. */
 const MAX_PACK_BYTES = 250 * 1024 * 1024;
 
-/** Why a file cannot be a resource pack, as far as its name and size tell. */
+/** Why a file cannot be a resource pack, judged by its name and size. */
 export function packFileProblem({ name, size }: Pick<File, 'name' | 'size'>) {
   if (!/\.zip$/i.test(name)) return 'resourcePackDialog.onlyZip';
   return size > MAX_PACK_BYTES ? 'resourcePackDialog.fileTooLarge' : undefined;

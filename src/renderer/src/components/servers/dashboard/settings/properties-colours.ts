@@ -1,10 +1,10 @@
-/** A piece of a line of `server.properties`, and what it is. */
+/** A part of a line in `server.properties`, with its kind. */
 interface Token {
   readonly text: string;
   readonly kind: keyof typeof TOKEN_COLOURS;
 }
 
-/** On the dark ground of the editor, in every theme. */
+/** For the editor's dark background, which is the same in every theme. */
 export const TOKEN_COLOURS = {
   comment: '#6A9955',
   key: '#9CDCFE',
@@ -35,7 +35,9 @@ export function tokensOf(line: string): readonly Token[] {
   return [...key, { text: '=', kind: 'equals' }, ...valueTokens(line.slice(equals + 1))];
 }
 
-/** Which lines differ: those from `from` on, without the last `same` ones of both texts. */
+/**
+ * The range of changed lines: from index `from` up to the last `same` lines, which are equal in both texts.
+ */
 export function changedLines(before: readonly string[], after: readonly string[]) {
   const shorter = Math.min(before.length, after.length);
   let from = 0;

@@ -2,16 +2,14 @@ import { compareGameVersions } from '#shared/rules/game-versions';
 import type { PropertyValue } from '#shared/rules/server-properties';
 import type { TextKey } from '../../../../locales/keys';
 
-/*
- * The lines of `server.properties` that have a field of their own. All values are text here, as in the file.
- */
+/* The properties of `server.properties` that have a field. All values are text, as in the file. */
 
 export type Edition = 'java' | 'bedrock';
 
 type Control =
   | { readonly type: 'switch' }
   | { readonly type: 'choice'; readonly options: readonly Choice[] }
-  /** The highest one is a recommendation, unless the game takes no higher one. */
+  /** `max` is only a recommendation, unless `isLimited` is set. */
   | { readonly type: 'number'; readonly min: number; readonly max: number; readonly isLimited?: true }
   | { readonly type: 'motd' };
 
@@ -20,15 +18,15 @@ type Named = { [Key in Label]: `${Key}Desc` extends Label ? Key : never }[Label]
 
 export interface PropertyField {
   readonly key: string;
-  /** The table of texts explains each in a second one, which ends in "Desc". */
+  /** A text key. The same key with "Desc" at its end is the explanation. */
   readonly label: Named;
   readonly control: Control;
-  /** What the field shows where the file says nothing. */
+  /** The value shown when the file does not contain the property. */
   readonly usual: string;
   readonly group: 'gameplay' | 'performance' | 'security';
-  /** Left out where both have it. */
+  /** Both editions if omitted. */
   readonly edition?: Edition;
-  /** The first version of the game that knows it. */
+  /** The first game version that supports the property. */
   readonly since?: string;
 }
 
@@ -47,11 +45,11 @@ const CHOICES = {
 } as const satisfies Readonly<Record<string, TextKey<'dashboard'>>>;
 type Choice = keyof typeof CHOICES;
 
-/** Nothing for what only somebody who writes into the file knows. */
+/** Undefined for values that users can only write into the file by hand. */
 export const nameOfChoice = (option: string): (typeof CHOICES)[Choice] | undefined =>
   Object.hasOwn(CHOICES, option) ? CHOICES[option as Choice] : undefined;
 
-/** Cards show their fields in this order. */
+/** The cards show their fields in this order. */
 export const PROPERTY_FIELDS: readonly PropertyField[] = [
   {
     key: 'gamemode',
@@ -219,7 +217,7 @@ export const fieldsOf = (
       (!field.since || compareGameVersions(gameVersion, field.since) >= 0),
   );
 
-/** What a change of a line changes with it. */
+/** The change, with other properties that must change along with it. */
 export function withCoupled(key: string, value: string, edition: Edition): Record<string, string> {
   if (key === 'white-list') return { [key]: value, 'enforce-whitelist': String(value === 'true') };
   if (key === 'online-mode' && edition === 'bedrock' && value === 'false') {
@@ -228,7 +226,7 @@ export function withCoupled(key: string, value: string, edition: Edition): Recor
   return { [key]: value };
 }
 
-/** Lines without which another one does nothing. */
+/** Properties that only have an effect together with another one. */
 const NEEDS: Readonly<Record<string, string>> = {
   'enforce-whitelist': 'white-list',
   'allow-list': 'online-mode',
@@ -242,14 +240,14 @@ const WARNINGS = {
   'enforce-whitelist': 'securityWarning.enforceWhitelistDisabled',
 } as const;
 
-/** What to ask before a change that lets strangers in. */
+/** The question to ask before a change that lets strangers join. */
 export const warningFor = (
   key: string,
   value: string,
 ): (typeof WARNINGS)[keyof typeof WARNINGS] | undefined =>
   value === 'false' && Object.hasOwn(WARNINGS, key) ? WARNINGS[key as keyof typeof WARNINGS] : undefined;
 
-/** A message may well consist of digits or be called "true". */
+/** Converts the text to the value's type. A message stays text, even if it is a number or "true". */
 export function typedValue(key: string, text: string): PropertyValue {
   if (key === 'motd' || key === 'server-name') return text;
   if (/^(true|false)$/i.test(text)) return text.toLowerCase() === 'true';

@@ -2,32 +2,33 @@ import type { ServerRecord } from '#shared/types/server-record';
 import type { TextKey } from '../../../../locales/keys';
 import type { PropertyField } from './property-fields';
 
-/*
- * What the record of a server says, as far as it is changed here.
- */
+/* The settings that are stored in the server's record. */
 
 const USUAL_RAM = 2048;
 
 export type SettingsGroup = PropertyField['group'] | 'startup' | 'version';
 
 interface RecordField {
-  /** As the settings show it. */
+  /** The value as the settings show it. */
   readonly read: (server: ServerRecord) => unknown;
-  /** The card that it stands on. */
+  /** The card that contains the setting. */
   readonly group: SettingsGroup;
-  /** The part of a save that stores it. */
+  /** The part of a save that stores the setting. */
   readonly write: 'record' | 'memory' | 'version';
-  /** For a switch on the card of the startup. The table of texts explains it in a second one, which ends in "Desc". */
+  /** The text key of a switch on the startup card. The same key with "Desc" at its end is the explanation. */
   readonly label?: Extract<TextKey<'dashboard'>, `startupJvm.${string}`>;
 }
 
-/** The memory has a setting of its own, and other arguments belong to those who set them. */
+/**
+ * Memory arguments have their own setting, and the application manages the arguments that do not begin with
+ * -X.
+ */
 export const isUsersWord = (word: string): boolean => /^-x/i.test(word) && !/^-xm[sx]/i.test(word);
 
-/** The line of Java arguments as it counts. */
+/** The user's Java arguments without those that are ignored. */
 export const cleanJvmText = (text: string): string => text.trim().split(/\s+/).filter(isUsersWord).join(' ');
 
-/** A build belongs to one version: without it, the newest one of that version is meant. */
+/** A build belongs to one version. Without a build, the newest one of that version is used. */
 interface Program {
   readonly version: string;
   readonly paperBuild?: number;
@@ -57,15 +58,15 @@ export const RECORD_FIELDS = {
     write: 'record',
     label: 'startupJvm.useNogui',
   },
-  /** Whether everybody finds it in the list of public servers. */
+  /** Whether the server appears in the list of public servers. */
   visibility: { read: (server) => server.visibility ?? 'invite', group: 'security', write: 'record' },
-  /** The arguments that are the user's affair, as one line. */
+  /** The user's own Java arguments in one line. */
   jvmText: {
     read: (server) => cleanJvmText((server.jvmArgs ?? []).join(' ')),
     group: 'startup',
     write: 'record',
   },
-  /** Empty while none was chosen. */
+  /** Empty until the user chooses one. */
   javaPath: { read: (server) => server.javaPath ?? '', group: 'startup', write: 'record' },
   /** In megabytes. */
   ram: { read: (server) => server.ram || USUAL_RAM, group: 'performance', write: 'memory' },

@@ -24,15 +24,15 @@ type Step =
   | 'refused'
   | 'reset'
   | { readonly set: Partial<RecordSettings & Record<'pvp' | 'difficulty' | 'motd' | 'hardcore', string>> }
-  /** The host tells new values, whoever wrote them. */
+  /** New values from the host, whoever changed them. */
   | { readonly hear: Readonly<Record<string, string>> };
 
 interface Outcome {
-  /** What was written and what the user was told, in its order. */
+  /** The writes and the messages to the user, in order. */
   readonly sent?: readonly string[];
-  /** What still has its dot in the end. */
+  /** The fields still marked as unsaved at the end. */
   readonly left?: readonly string[];
-  /** How each save ended. */
+  /** The result of each save. */
   readonly saves?: readonly boolean[];
 }
 

@@ -2,12 +2,12 @@ import { isSameData } from '../../../../lib/same-data';
 import { RECORD_FIELDS, type RecordSettings } from './record-fields';
 
 /*
- * What the user has changed and not saved yet, and the way of a save through it. A save writes several things, one
- * after the other, while the user goes on changing; each write that succeeds takes away what it wrote, and nothing else.
+ * The state of unsaved changes and of a running save. A save has several writes in turn, while the user can go on editing.
+ * Each successful write removes only the changes that it stored.
  */
 
 export interface Settings {
-  /** What `server.properties` says, as text. */
+  /** Values of `server.properties`, as text. */
   readonly properties: Readonly<Record<string, string>>;
   readonly record: RecordSettings;
 }
@@ -17,7 +17,7 @@ export interface Changes {
   readonly record: Partial<RecordSettings>;
 }
 
-/** In their order. */
+/** The writes of a save, in their order. */
 const WRITES = ['properties', 'record', 'memory', 'version'] as const;
 
 export interface Write {
@@ -26,10 +26,10 @@ export interface Write {
 }
 
 export interface SaveState {
-  /** What the host says. */
+  /** The stored values as last sent by the host. */
   readonly stored: Settings;
   readonly changes: Changes;
-  /** While a save runs: what it still has to write, as it was when the save began. The first one is under way. */
+  /** The remaining writes of a running save, with the values from its start. The first one is running. */
   readonly writes: readonly Write[];
 }
 
@@ -50,7 +50,7 @@ export const isChanged = ({ properties, record }: Changes): boolean =>
 
 type Values = Readonly<Record<string, unknown>>;
 
-/** The entries that are not the same in the other ones. What is missing there, too, differs. */
+/** The entries that differ from those in `others`, or are missing there. */
 const differing = <Entries extends object>(entries: Entries, others: object): Entries =>
   Object.fromEntries(
     Object.entries(entries).filter(
@@ -93,7 +93,7 @@ function take(state: SaveState, event: SaveEvent): SaveState {
       return { ...state, writes: writesOf(changes) };
     case 'written': {
       const [done, ...left] = writes;
-      // What was changed once more meanwhile is not what was written.
+      // Values that the user changed again during the write stay unsaved.
       return { ...state, changes: done ? without(changes, done.changes) : changes, writes: left };
     }
     case 'failed':
@@ -101,7 +101,7 @@ function take(state: SaveState, event: SaveEvent): SaveState {
   }
 }
 
-/** Whoever changes something back has changed nothing, unless a write is about to store the other value. */
+/** Restoring the stored value removes the change, unless a pending write is about to store another value. */
 export function next(state: SaveState, event: SaveEvent): SaveState {
   const after = take(state, event);
   return after.writes.length > 0 ? after : { ...after, changes: without(after.changes, after.stored) };

@@ -10,11 +10,11 @@ interface ServerSettingsContext {
   readonly server: ServerRecord;
   readonly edition: Edition;
   readonly session: SettingsSession;
-  /** Asks first where the change would let strangers in. */
+  /** Asks the user first if the change would let strangers join. */
   readonly changeProperty: (key: string, value: string) => void;
 }
 
-/** The server whose settings are shown, and what is changed of them. */
+/** The server whose settings are shown, and its unsaved changes. */
 export const SettingsContext = createContext<ServerSettingsContext | undefined>(undefined);
 
 export function useServerSettings(): ServerSettingsContext {
@@ -28,7 +28,7 @@ const useSettingsState = <Value>(select: (state: SaveState) => Value): Value =>
 
 const usualOf = (key: string): string => PROPERTY_FIELDS.find((field) => field.key === key)?.usual ?? '';
 
-/** A line of `server.properties` as its field shows it, and whether that is not saved yet. */
+/** The displayed value of a property in `server.properties`, and whether it is unsaved. */
 export function useProperty(key: string) {
   const value = useSettingsState(
     ({ changes, stored }) => changes.properties[key] ?? stored.properties[key] ?? usualOf(key),
@@ -37,7 +37,7 @@ export function useProperty(key: string) {
   return { value, changed };
 }
 
-/** A setting that stands in the server's record. */
+/** A setting stored in the server's record. */
 export function useRecordSetting<Field extends keyof RecordSettings>(field: Field) {
   const { session } = useServerSettings();
   return {

@@ -10,7 +10,7 @@ import {
 } from './save';
 
 interface Work {
-  /** Throws when it did not work. */
+  /** Rejects when the write fails. */
   readonly write: (write: Write) => Promise<void>;
   readonly onSaved: () => void;
   readonly onFailed: (write: Write, problem: unknown) => void;
@@ -21,11 +21,11 @@ export interface SettingsSession {
   readonly hear: (stored: Settings) => void;
   readonly change: (changes: Partial<Changes>) => void;
   readonly reset: () => void;
-  /** Answers whether everything is saved that was changed when it began. There is one save at a time. */
+  /** Resolves with whether all changes from its start are saved. Only one save runs at a time. */
   readonly save: () => Promise<boolean>;
 }
 
-/** The changed settings of one server, from the first change until they are saved or given up. */
+/** The unsaved settings of one server, from the first change until they are saved or discarded. */
 export function createSettingsSession(stored: Settings, { write, onSaved, onFailed }: Work): SettingsSession {
   const store = createStore<SaveState>(() => initialState(stored));
   const take = (event: Parameters<typeof next>[1]) => store.setState((state) => next(state, event));

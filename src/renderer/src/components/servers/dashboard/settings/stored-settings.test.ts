@@ -17,7 +17,7 @@ it('leaves the arguments that are not the user’s to those who set them', () =>
   });
   expect(recordChange({ jvmText: '' }, present)).toEqual({ jvmArgs: [LOG, '-Da=b'] });
   expect(recordChange({ startOnAppLaunch: true }, present)).toEqual({ startOnAppLaunch: true });
-  // Another version has another remedy, or none.
+  // Other versions need another protection, or none.
   const program = { version: '1.8.9' };
   expect(recordChange({ program }, present, [OLD_LOG])).toEqual({
     version: '1.8.9',

@@ -4,13 +4,13 @@ import type { ServerChange, ServerRecord } from '#shared/types/server-record';
 import { cleanJvmText, isUsersWord, type RecordSettings, recordSettingsOf } from './record-fields';
 import type { Settings } from './save';
 
-/** How a value looks in a field. */
+/** The values as text for the fields. */
 const textOf = (properties: Readonly<Record<string, PropertyValue>>) =>
   Object.fromEntries(
     Object.entries(properties).map(([key, value]) => [key, valueOfToday(key, String(value))]),
   );
 
-/** What a server's record and its properties say, as the settings show it. */
+/** The settings from a server's record and its properties. */
 export const settingsOf = (
   server: ServerRecord,
   properties: Readonly<Record<string, PropertyValue>> = {},
@@ -22,13 +22,13 @@ export const settingsOf = (
 const isLogArgument = (word: string): boolean => word.startsWith('-Dlog4j');
 
 /**
- * What changed settings write into the record. Arguments that are not the user's stay: one of them may be all that
- * keeps players from running their own code on this computer.
+ * The changes of the server's record. Java arguments that the application set itself are kept, since one of them may
+ * protect this computer from code that players send.
  */
 export function recordChange(
   { program, jvmText, ...plain }: Partial<RecordSettings>,
   jvmArgs: readonly string[] = [],
-  /** What the chosen version needs for a safe log, where one was chosen. */
+  /** The arguments that protect the chosen version from the Log4j vulnerability. */
   logArguments?: readonly string[],
 ): ServerChange {
   const users = jvmText === undefined ? jvmArgs.filter(isUsersWord) : cleanJvmText(jvmText).split(' ');

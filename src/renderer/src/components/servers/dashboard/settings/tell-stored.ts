@@ -3,7 +3,10 @@ import { t } from '../../../../locales/i18n';
 import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
 import { controlServer } from '../../shared/server-controls';
 
-/** Tells that settings are stored. A game that runs reads them at its next start, which is offered beside it. */
+/**
+ * Tells the user that the settings are saved. For a running server, it also offers the restart that applies
+ * them.
+ */
 export function tellStored(serverId: string, title: string, description: string): void {
   const isOnline = useServerStatusStore.getState().statuses.get(serverId)?.status === 'online';
   if (!isOnline) return void toast.success(title, { description });

@@ -11,11 +11,11 @@ interface ChosenPack {
   readonly name: string;
   readonly path: string;
   readonly size: number;
-  /** What the host found in it; absent while it looks. */
+  /** The result of the host's check; undefined while it is running. */
   readonly found?: Pick<ResourcePackValidation, 'packName' | 'iconDataUri' | 'size'>;
 }
 
-/** The archive that the user has picked, once the host has looked into it. Only the newest one counts. */
+/** The file that the user has picked, and the host's check of it. Only the latest choice counts. */
 export function useChosenPack() {
   const { t } = useTranslation('dashboard');
   const [pack, setPack] = useState<ChosenPack>();

@@ -14,7 +14,7 @@ interface Question {
   readonly answer: (isWanted: boolean) => void;
 }
 
-/** Saves the settings. Before a world gets an older version than it was played with, the player is asked. */
+/** Saves the settings, but first asks before a world is opened with an older version than before. */
 export function useGuardedSave(
   server: ServerRecord,
   session: SettingsSession,

@@ -16,7 +16,7 @@ const serverOf = (serverId: string) => {
   return server;
 };
 
-/** The newest build of a version that its makers recommend, or else the newest. */
+/** The newest stable build of a version, or else the newest one. */
 async function newestBuild(version: string): Promise<number | undefined> {
   const answer = await host().getPaperBuilds(version);
   if (!answer.success) throw answer;
@@ -39,7 +39,7 @@ async function programChange(
   return recordChange({ program: { version } }, jvmArgs, logArguments);
 }
 
-/** One write of a save. Throws when it did not work. */
+/** Runs one write of a save. Rejects when it fails. */
 export async function writeSettings(serverId: string, { name, changes }: Write): Promise<void> {
   const { properties, record } = changes;
   if (name === 'properties') {

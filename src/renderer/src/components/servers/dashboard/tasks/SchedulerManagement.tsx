@@ -18,7 +18,7 @@ const TASKS: Parameters<typeof useFollowed<ScheduledTask>>[1] = {
   end: (serverId) => host().ipc.send('UNSUBSCRIBE_SCHEDULER', { serverId }),
 };
 
-/** What the server does by itself. */
+/** The Tasks tab: scheduled tasks of the server. */
 export function SchedulerManagement({ server }: TabProps) {
   const { items } = useFollowed(server.id, TASKS);
   const [form, setForm] = useState<{ readonly task?: ScheduledTask }>();

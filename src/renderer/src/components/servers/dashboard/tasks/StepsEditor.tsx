@@ -18,7 +18,7 @@ interface Props {
 
 type StepAction = 'up' | 'down' | 'remove';
 
-/** What a task does, one step after the other. */
+/** The steps of a task, in order. */
 export function StepsEditor({ steps, onChange, error }: Props) {
   const { t } = useTranslation('dashboard');
   const errorId = useId();
@@ -36,7 +36,9 @@ export function StepsEditor({ steps, onChange, error }: Props) {
     });
   const changeStep = (id: number, part: Partial<StepRow>) =>
     onChange(steps.map((step) => (step.id === id ? { ...step, ...part } : step)));
-  /** Moved, removed and disabled buttons lose the focus: it goes on to the step that stands at a place afterwards. */
+  /**
+   * A moved, removed or disabled button loses the focus, which then moves to the step at the given position.
+   */
   const changeOrder = (next: readonly StepRow[], place: number, action: StepAction) => {
     flushSync(() => onChange(next));
     const step = list.current?.children[place];
@@ -110,7 +112,7 @@ export function StepsEditor({ steps, onChange, error }: Props) {
                   <span className="text-muted">{t('scheduler.form.seconds')}</span>
                 </>
               )}
-              {/* Takes its room only when it is needed. */}
+              {/* Takes space only while it is visible. */}
               <span className="ml-auto flex max-w-0 overflow-hidden opacity-0 group-focus-within/step:max-w-none group-focus-within/step:opacity-100 group-hover/step:max-w-none group-hover/step:opacity-100">
                 <IconButton
                   label={t('scheduler.form.moveUp')}

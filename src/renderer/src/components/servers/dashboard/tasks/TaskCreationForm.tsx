@@ -48,7 +48,7 @@ const draftOf = (task: ScheduledTask): Draft => ({
   intervalUnit: task.intervalUnit ?? 'hours',
 });
 
-/** What of a draft cannot be stored, and why. */
+/** The invalid fields of a draft, with the reasons. */
 const problemsOf = ({ name, steps, time, repeatType }: Draft) =>
   ({
     name: !name.trim()
@@ -68,7 +68,7 @@ type Problems = Partial<ReturnType<typeof problemsOf>>;
 
 interface Props {
   readonly serverId: string;
-  /** Left out for a new one. */
+  /** Undefined for a new task. */
   readonly task?: ScheduledTask;
   readonly onClose: () => void;
 }
@@ -94,13 +94,13 @@ export function TaskCreationForm({ serverId, task, onClose }: Props) {
   const [isDone, setIsDone] = useState(false);
   const saving = useRef<Promise<boolean>>(undefined);
   const isUnsaved = !isDone && !isSameData(draft, begun);
-  // Not at once: whoever waits to leave goes first, with all that belongs to the form still there.
+  // Delayed, so that a pending navigation can run while the form is still mounted.
   useEffect(() => {
     if (isDone) onClose();
   }, [isDone, onClose]);
   const { name, steps, time, repeatType, intervalValue, intervalUnit } = draft;
   const isInterval = repeatType === 'interval';
-  /** A field is no longer wrong once it is changed; the steps may also depend on what makes the task run. */
+  /** A change clears the errors of its field. The steps are also checked against the repeat type. */
   const change = (part: Partial<Draft>) => {
     setDraft((before) => ({ ...before, ...part }));
     setProblems((before) => ({
@@ -118,9 +118,9 @@ export function TaskCreationForm({ serverId, task, onClose }: Props) {
     const fields = {
       name,
       commands: serializeStepsToCommands(steps),
-      // Of a task that runs by an expression, the time may hold that.
+      // The time of a cron task may hold its expression, which other types cannot use.
       ...(repeatType !== 'cron' && { time: toTimeInputValue(time) }),
-      // A day that has passed would end the task at once.
+      // A date in the past would end the task at once.
       ...(repeatType === 'once' && { date: '' }),
       ...(isInterval && { intervalValue, intervalUnit }),
       repeatType,
@@ -252,7 +252,7 @@ interface RepeatProps {
   readonly onValueChange: (value: RepeatType) => void;
 }
 
-/** What makes the task run: a few choices side by side. */
+/** The repeat type of the task. */
 function RepeatChoice({ value, kinds, onValueChange }: RepeatProps): ReactNode {
   const { t } = useTranslation('dashboard');
   return (

@@ -20,9 +20,9 @@ import { repeatKindOf } from './repeat-kinds';
 
 interface Props {
   readonly serverId: string;
-  /** Undefined until the host has told them. */
+  /** Undefined until the host has sent them. */
   readonly tasks: readonly ScheduledTask[] | undefined;
-  /** Without a task, a new one is made. */
+  /** Called without a task to create a new one. */
   readonly onEdit: (task?: ScheduledTask) => void;
 }
 

@@ -13,11 +13,11 @@ export const REPEAT_KINDS = {
   cron: { label: 'scheduler.repeatCron', Icon: Clock },
 } as const satisfies Readonly<Record<RepeatType, { readonly label: string; readonly Icon: LucideIcon }>>;
 
-/** Files that were written by hand may hold anything. */
+/** Files edited by hand may contain unknown types. */
 export const repeatKindOf = (repeatType: RepeatType | undefined) =>
   REPEAT_KINDS[repeatType ?? 'once'] ?? REPEAT_KINDS.once;
 
-/** What the form offers. A task of another kind keeps it until the user chooses one of these. */
+/** The types in the form. A task of another type keeps it until the user chooses one of these. */
 export const OFFERED_REPEATS = [
   'once',
   'interval',

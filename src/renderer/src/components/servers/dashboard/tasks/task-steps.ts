@@ -9,18 +9,18 @@ import {
 
 export type StepKind = TaskStep['kind'];
 
-/** One row of the form. It keeps what was typed for another kind, in case the user goes back to that. */
+/** One step in the form. It keeps the values of the other types, in case the user switches back. */
 export interface StepRow {
-  /** Stays while the row is moved and changed. */
+  /** Stable while the step is moved or changed. */
   readonly id: number;
   readonly kind: StepKind;
-  /** Of a command of the game, without its "/". */
+  /** The game command without its "/", for command steps. */
   readonly command: string;
-  /** Of a wait. */
+  /** The duration of a wait step. */
   readonly seconds: number;
 }
 
-/** Every kind of step, in the order of the menus. */
+/** All types of steps, in the order of the menus. */
 export const STEP_KINDS = {
   command: { label: 'scheduler.steps.minecraftCommand', Icon: SquareTerminal },
   wait: { label: 'scheduler.steps.wait', Icon: Timer },
@@ -40,7 +40,7 @@ export const newStep = (step: TaskStep | { readonly kind: StepKind }): StepRow =
   id: ++lastId,
 });
 
-/** The steps of a stored task; one empty command where it has none. */
+/** Parses the steps of a stored task; a single empty command if there are none. */
 export function parseCommandsToSteps(commands: string): readonly StepRow[] {
   const steps = taskSteps(commands).map(newStep);
   return steps.length > 0 ? steps : [newStep({ kind: 'command' })];
@@ -54,17 +54,17 @@ function writeStep({ kind, command, seconds }: StepRow): string {
   return words && `/${words}`;
 }
 
-/** The steps as a task stores them. */
+/** The steps in their stored form. */
 export const serializeStepsToCommands = (steps: readonly StepRow[]): string =>
   normalizeCommands(steps.map(writeStep).filter(Boolean).join('; '));
 
-/** Why a task with these steps cannot be stored. */
+/** Why a task with these steps cannot be saved. */
 export function stepsProblem(steps: readonly StepRow[], repeatType: ScheduledTask['repeatType']) {
-  // A ";" ends a step: what follows must be one, too.
+  // A ";" ends a step, so the text after it must be a valid step too.
   const typed = steps
     .filter(({ kind }) => kind === 'command')
     .flatMap(({ command }) => command.split(';').slice(1));
-  // As the server will understand them: "restart", typed as a command, restarts it.
+  // Checks the steps as the server will read them: "restart" typed as a command restarts the server.
   const understood = taskSteps(serializeStepsToCommands(steps));
   if (understood.length === 0) return 'scheduler.validation.commandsRequired';
   if (understood.every(({ kind }) => kind === 'wait')) return 'scheduler.validation.nonWaitStepRequired';
@@ -83,7 +83,7 @@ export function stepsProblem(steps: readonly StepRow[], repeatType: ScheduledTas
   return undefined;
 }
 
-/** "HH:MM:SS", from what a task has stored. */
+/** Converts a stored time to "HH:MM:SS". */
 export function toTimeInputValue(text: string): string {
   const parts = /^(\d{1,2}):(\d\d)(?::(\d\d))?$/.exec(text.trim())?.slice(1) ?? [];
   return [23, 59, 59]
@@ -91,7 +91,7 @@ export function toTimeInputValue(text: string): string {
     .join(':');
 }
 
-/** The time of day as a clock in the user's language shows it; nothing while it cannot be read. */
+/** The time of day as a date, for formatting; undefined for an invalid time. */
 export function readTime(time: string): Date | undefined {
   const [, hours, minutes, seconds] = /^([01]?\d|2[0-3]):([0-5]\d):([0-5]\d)$/.exec(time.trim()) ?? [];
   return hours ? new Date(2000, 0, 1, Number(hours), Number(minutes), Number(seconds)) : undefined;

@@ -3,7 +3,7 @@ import { Button } from '../../../ui/Button';
 import { Notice } from '../../../ui/Notice';
 import { closeDownloadPages, useAdditionsUnderWay } from './additions-under-way';
 
-/** Says what Next waits for. Nobody has to wait for a file that is fetched by hand. */
+/** Tells the user which downloads Next is waiting for, with a button to skip the manual ones. */
 export function AwaitedAdditions() {
   const { t } = useTranslation('setup');
   const { all, pages, isAwaited } = useAdditionsUnderWay();
@@ -13,7 +13,8 @@ export function AwaitedAdditions() {
   return (
     <Notice
       title={text}
-      // In sight wherever the list was scrolled to; notices of the downloads lie over the foot of the window.
+      // Sticky, because the list may be scrolled, and the toasts of the downloads cover the bottom of the
+      // window.
       className="sticky top-3 z-10"
       action={
         pages.length > 0 && <Button onClick={closeDownloadPages}>{t('setup.modlike.goOnWithout')}</Button>

@@ -28,7 +28,7 @@ const TEXTS = {
   },
 } as const;
 
-/** Mods or plugins that a new server gets: from the catalogues, or files of the user's own. */
+/** The step for mods or plugins: from the catalogues, or the user's own files. */
 export function WizardModlikeSelectionStep() {
   const { t } = useTranslation('setup');
   const owner = useWizardContent();

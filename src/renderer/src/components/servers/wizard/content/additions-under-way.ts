@@ -12,13 +12,13 @@ interface UnderWay {
 
 interface AdditionsState {
   readonly all: readonly UnderWay[];
-  /** The names of the files that the user fetches, each from a page in a window of its own. */
+  /** The names of files that the user is downloading, each from a page in its own window. */
   readonly pages: readonly string[];
-  /** The user wants to go on and has to wait for them. */
+  /** The user has clicked Next and waits for the downloads. */
   readonly isAwaited: boolean;
 }
 
-/** What is still being added to the new server. */
+/** The content that is still being added to the new server. */
 export const useAdditionsUnderWay = create<AdditionsState>()(() => ({
   all: [],
   pages: [],
@@ -28,7 +28,7 @@ export const useAdditionsUnderWay = create<AdditionsState>()(() => ({
 const change = (next: (state: AdditionsState) => Partial<AdditionsState>) =>
   useAdditionsUnderWay.setState(next);
 
-/** Shows something until it has been added. */
+/** Shows the project as being added until `done` settles. */
 export function keptInSight<Result>(project: ContentProject, done: Promise<Result>): Promise<Result> {
   const entry = { project, done };
   change(({ all }) => ({ all: [...all, entry] }));
@@ -37,7 +37,7 @@ export function keptInSight<Result>(project: ContentProject, done: Promise<Resul
   return done;
 }
 
-/** Keeps in mind that a page is open: that lasts as long as the user wants. */
+/** Lists an open download page, which stays as long as the user wants. */
 export async function withDownloadPage<Result>(name: string, work: () => Promise<Result>): Promise<Result> {
   change(({ pages }) => ({ pages: [...pages, name] }));
   try {
@@ -47,7 +47,7 @@ export async function withDownloadPage<Result>(name: string, work: () => Promise
   }
 }
 
-/** The server does without what the user has not fetched yet. */
+/** Skips the files that the user has not downloaded yet. */
 export function closeDownloadPages(): void {
   if (useAdditionsUnderWay.getState().pages.length === 0) return;
   host()
@@ -55,7 +55,9 @@ export function closeDownloadPages(): void {
     .catch((error) => toastFailure(t('common:cfDownload.failed'), error));
 }
 
-/** Without waiting, the server would be made without them. */
+/**
+ * Resolves when nothing is being added any more. Otherwise the server would be created without that content.
+ */
 export async function additionsDone(): Promise<void> {
   const waiting = () => useAdditionsUnderWay.getState().all.map(({ done }) => done);
   change(() => ({ isAwaited: true }));

@@ -19,7 +19,10 @@ import {
   wizardSearchLoader,
 } from './wizard-content';
 
-/** The new server's folder does not exist yet: the host keeps the file for it. Undefined when the user did not want to. */
+/**
+ * Downloads a file before the server's folder exists; the host keeps it until then. Undefined if the user
+ * cancels.
+ */
 async function fetchForLater(
   content: ContentToAdd,
   isPlugin: boolean,
@@ -56,7 +59,7 @@ async function add(
   const { chosen, needed, missing, problem } = await withNeeds(pick);
   const outcome = { missing, problem };
 
-  /** Other things may have been added meanwhile, and perhaps another server is being planned by now. */
+  /** Returns false when the user has meanwhile started to plan another server. */
   const write = (content: ContentToAdd, others: readonly ContentToAdd[]): boolean => {
     const now = useServerConfigStore.getState();
     if (now.attempt !== attempt) return false;
@@ -78,7 +81,7 @@ async function add(
   return { problem, method: main.method, missing: [...missing, ...notFetched] };
 }
 
-/** The content of the server that the wizard is about, as the search sees it. */
+/** The content of the wizard's server in the form that the search needs. */
 export function useWizardContent(): ContentOwner {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();

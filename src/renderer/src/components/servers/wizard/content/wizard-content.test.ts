@@ -38,7 +38,7 @@ it('adds a mod with what it needs, and leaves alone what the user has chosen alr
   let config = add(start('fabric'), content('Gears', { versionId: 'old' }));
   config = add(config, content('Mill'), [content('Cogs'), content('Gears', { versionId: 'new' })]);
   expect(namesIn(config)).toEqual(['modrinth Gears old', 'modrinth Mill Mill-1', 'modrinth Cogs Cogs-1']);
-  // Chosen anew, it takes the place of the other file.
+  // A new choice replaces the project's earlier file.
   config = add(config, content('Gears', { versionId: 'new' }));
   expect(namesIn(config)).toEqual(['modrinth Mill Mill-1', 'modrinth Cogs Cogs-1', 'modrinth Gears new']);
 });
@@ -51,7 +51,7 @@ it('never has the same mod from both catalogues', () => {
   expect(namesIn(config)).toEqual(['modrinth Caves Caves-1', 'curseforge 8 80']);
   config = changeWizardConfig(config, removingContent(config, { source: 'curseforge', projectId: '8' }));
   expect(namesIn(config)).toEqual(['modrinth Caves Caves-1']);
-  // Without a name for web addresses, nobody knows whether it is the same.
+  // Without a slug, the two projects cannot be recognised as the same.
   config = add(add(config, fromCurseForge(9, '')), content('Other', { slug: '' }));
   expect(namesIn(config)).toHaveLength(3);
 });
@@ -80,7 +80,7 @@ it('proposes the newest version with which everything goes', () => {
   expect(proposedGameVersion(config)).toBe('1.21.10');
   config = add(config, content('B', { gameVersions: ['1.21.8', '1.20.1'] }));
   expect(proposedGameVersion(config)).toBe('1.21.8');
-  // Only what the user has chosen settles it.
+  // Only a version that the user has chosen is fixed.
   const settled = { ...config, selectedMinecraftVersion: '1.20.1' };
   expect(proposedGameVersion(settled)).toBe('1.21.8');
   expect(proposedGameVersion(settled, '1.20.1')).toBe('1.20.1');

@@ -11,12 +11,12 @@ import type {
 import { type AddedContent, addedEntryOf } from '../../../content/search/content-owner';
 import type { ContentToAdd } from '../../../content/search/needed-content';
 
-/** What the content of a new server has to run on. */
+/** The mod loader or server type that the content must support. */
 export const wizardSearchLoader = ({ loaderType, serverType }: WizardConfig): string =>
   loaderAmong(loaderType, serverType) ??
   (SERVER_KINDS[serverType].content === 'plugins' ? 'paper' : 'fabric');
 
-/** What was chosen from the catalogues for a new server. */
+/** The content chosen from the catalogues for a new server. */
 export const addedTo = ({
   additionalMods = [],
   curseForgeAdditionalMods = [],
@@ -35,7 +35,7 @@ export const addedTo = ({
   })),
 ];
 
-/** The change that takes something out again. */
+/** The configuration change that removes a project. */
 export const removingContent = (
   { additionalMods = [], curseForgeAdditionalMods = [] }: WizardConfig,
   { source, projectId }: Pick<AddedContent, 'source' | 'projectId'>,
@@ -49,8 +49,8 @@ export const removingContent = (
       };
 
 /**
- * What of the needed things a new server does not have yet: the user's own choice of a version stays. A Paper server gets
- * Geyser and Floodgate in a way of their own.
+ * The required content that a new server does not have yet. A version that the user chose is kept. On Paper, Geyser and
+ * Floodgate are installed separately.
  */
 export const stillNeeded = (config: WizardConfig, needed: readonly ContentToAdd[]): readonly ContentToAdd[] =>
   needed.filter(
@@ -89,8 +89,8 @@ const curseForgeRowOf = (content: ContentToAdd, loader: string): CurseForgeModEn
 });
 
 /**
- * The change that adds a chosen file with what it needs. It takes the place of another file of the same project, and of
- * the same mod from the other catalogue: no loader takes a mod twice.
+ * The configuration change that adds a file with its dependencies. It replaces another file of the same project, also from
+ * the other catalogue, because mod loaders refuse a mod that is installed twice.
  */
 export function addingContent(
   before: WizardConfig,
@@ -118,8 +118,8 @@ export function addingContent(
 }
 
 /**
- * The version that content is looked for: the one that the user has chosen by hand or, until then, the newest one with
- * which all that was added goes.
+ * The game version to search content for: the user's choice or, without one, the newest version that all added content
+ * supports.
  */
 export function proposedGameVersion(config: WizardConfig, byHand?: string): string | undefined {
   if (byHand && byHand === config.selectedMinecraftVersion) return byHand;

@@ -15,7 +15,7 @@ import { correctingLoader, correctingVersion, isModrinthFile, removingPack } fro
 const LOADERS: readonly LoaderType[] = ['fabric', 'forge', 'neoforge', 'quilt'];
 const LOADER_OPTIONS = LOADERS.map((value) => ({ value, label: SERVER_KINDS[value].label }));
 
-/** What a pack tells about itself. Server packs do not say for certain what they need. */
+/** The details of the chosen modpack. Server packs often do not say exactly what they need. */
 export function ChosenPackCard() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();

@@ -4,7 +4,7 @@ import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { IconButton } from '../../../ui/IconButton';
 import { removingPack } from './choosing-pack';
 
-/** Says which pack was chosen, on every page and under every filter of the search. */
+/** Names the chosen modpack, whatever the search currently shows. */
 export function ChosenPackNote() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();

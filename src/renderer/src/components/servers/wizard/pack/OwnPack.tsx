@@ -11,7 +11,7 @@ import { Notice } from '../../../ui/Notice';
 import { ChosenPackCard } from './ChosenPackCard';
 import { useOwnPack } from './useOwnPack';
 
-/** A pack on this computer: dropped here, or chosen in a dialog. */
+/** A modpack on this computer, which the user drops here or picks in a dialog. */
 export function OwnPack() {
   const { t } = useTranslation('setup');
   const isChosen = useServerConfigStore(({ config }) => Boolean(config.modpackPath));

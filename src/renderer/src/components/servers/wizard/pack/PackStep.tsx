@@ -8,7 +8,7 @@ import { useVersionLists } from '../version/useVersionLists';
 import { choosingFoundPack } from './choosing-found-pack';
 import { OwnPack } from './OwnPack';
 
-/** The pack that the new server is made of: from a catalogue, or from this computer. */
+/** The step for the modpack: from a catalogue, or from this computer. */
 export function PackStep() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();

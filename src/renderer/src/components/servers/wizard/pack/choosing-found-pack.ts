@@ -6,8 +6,8 @@ import type { PackVersion } from '../../../content/modpacks/pack-versions';
 import { choosingLoaderVersion, removingPack } from './choosing-pack';
 
 /**
- * The change that makes a server of a pack from a catalogue. Only the versions of the game that this version of the pack
- * names are offered later on, and of them the newest is proposed: packs name a line before what they are made with.
+ * The configuration change for a modpack from a catalogue. Later steps offer only the game versions that this pack version
+ * names, and propose the newest: packs often name a whole version line before the exact one.
  */
 export function choosingFoundPack(project: ContentProject, version: PackVersion): WizardConfigChange {
   const games = filterSemverMcTags(version.gameVersions).toSorted(compareNewestFirst);

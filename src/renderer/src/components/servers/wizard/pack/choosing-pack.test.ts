@@ -110,7 +110,7 @@ it('runs on what the pack itself names, not on the newest that a catalogue offer
   });
   expect(processModpackSelection).toHaveBeenCalledWith({ source: 'curseforge', versionId: '8' });
 
-  // Only browsers may fetch some packs of CurseForge.
+  // Some packs of CurseForge can only be downloaded in a browser.
   processModpackSelection.mockResolvedValue({ canceled: false, error: 'refused' } as never);
   expect(await choose('curseforge')).toMatchObject({ selectedMinecraftVersion: '1.20.4' });
   await expect(choose('modrinth')).rejects.toMatchObject({ error: 'refused' });

@@ -3,7 +3,7 @@ import type { ChosenPack } from '#shared/types/contract/content/packs';
 import type { LoaderType } from '#shared/types/server-record';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
 
-/** No pack, or one of which nothing else is known. */
+/** Clears the data of the previous modpack. */
 const NOTHING_KNOWN = {
   isModpack: true,
   isModded: true,
@@ -31,7 +31,7 @@ const NOTHING_KNOWN = {
 
 export const removingPack = (): WizardConfigChange => NOTHING_KNOWN;
 
-/** The loader that the pack was made with: its mods may not run on another one. */
+/** The loader version that the modpack was made with, since its mods may not support another. */
 export function choosingLoaderVersion({
   loader,
   loaderVersion,
@@ -55,7 +55,7 @@ export function choosingLoaderVersion({
   }
 }
 
-/** The change that makes a server of a pack on this computer. */
+/** The configuration change for a modpack on this computer. */
 export const choosingPack = (pack: ChosenPack): WizardConfigChange => ({
   ...NOTHING_KNOWN,
   isModrinth: isModrinthFile(pack.path),
@@ -69,7 +69,7 @@ export const choosingPack = (pack: ChosenPack): WizardConfigChange => ({
   }),
 });
 
-/** Only these say for certain what they need. */
+/** Only this format says exactly what the modpack needs. */
 export const isModrinthFile = (path = ''): boolean => /\.mrpack$/i.test(path);
 
 export const correctingLoader = (loader: LoaderType): WizardConfigChange => ({
@@ -82,7 +82,7 @@ export const correctingVersion = (config: WizardConfig, version: string): Wizard
   modpackSupportedMcVersions: [version],
 });
 
-/** Whether it is known what the chosen pack runs on. */
+/** Whether the requirements of the chosen modpack are known. */
 export const hasWholePack = ({
   modpackPath,
   modpackProjectId,

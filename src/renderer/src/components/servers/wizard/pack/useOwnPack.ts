@@ -3,7 +3,7 @@ import { host } from '../../../../lib/host';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { choosingPack } from './choosing-pack';
 
-/** The way of a pack on this computer into the configuration of a new server. Nothing is unpacked before it is made. */
+/** Adds a modpack on this computer to the configuration. It is unpacked only when the server is created. */
 export function useOwnPack() {
   const [isReading, setIsReading] = useState(false);
   const [problem, setProblem] = useState<unknown>();

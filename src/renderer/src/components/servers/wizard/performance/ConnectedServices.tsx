@@ -18,7 +18,7 @@ interface Service {
   readonly description: TextKey<'setup'>;
 }
 
-/** What a new server can have done for it. They share the width. */
+/** Optional services for a new server, which share the width. */
 const SERVICES: readonly Service[] = [
   {
     field: 'enableTunnelProvisioning',
@@ -40,7 +40,7 @@ const SERVICES: readonly Service[] = [
   },
 ];
 
-/** Whether the new server can have companion content. What it cannot have is not asked for, either. */
+/** Whether companion content exists for the new server. Otherwise the question is not shown. */
 function useIsContentForNewServer(): boolean {
   const { config, updateConfig } = useServerConfigStore();
   const { serverType, selectedMinecraftVersion: version, enableQuorlContent } = config;
@@ -58,7 +58,7 @@ export function ConnectedServices() {
   const { config, updateConfig } = useServerConfigStore();
   const isContentOffered = useIsContentForNewServer();
   const services = SERVICES.filter(({ field }) => field !== 'enableQuorlContent' || isContentOffered);
-  /** Why the new server has to do without a service. */
+  /** Why a service is not available for the new server. */
   const obstacleTo = (field: Service['field']) =>
     field === 'enableTunnelProvisioning' && !canHaveTunnel(SERVER_KINDS[config.serverType])
       ? failureText({ code: 'tunnelNotForBedrockServer', values: {} })

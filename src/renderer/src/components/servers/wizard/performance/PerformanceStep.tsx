@@ -10,7 +10,7 @@ import { LEAST_RAM, recommendedRam } from './ram-rules';
 import { SaveLocation } from './SaveLocation';
 import { ServerNameField } from './ServerNameField';
 
-/** How the server is called, where it lies, and what this computer gives it. */
+/** The step for the server's name, folder and memory. */
 export function PerformanceStep() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
@@ -28,7 +28,7 @@ export function PerformanceStep() {
   return (
     <>
       <StepHeading title={t('setup.performance.title')} subtitle={t('setup.performance.subtitle')} />
-      {/* The line below both fields is kept free for what there is to say. */}
+      {/* Reserves a line below both fields for messages. */}
       <div className="grid min-h-20 items-start gap-x-6 gap-y-4 md:grid-cols-2">
         <ServerNameField />
         <SaveLocation
@@ -36,7 +36,7 @@ export function PerformanceStep() {
           onFolderChange={(picked) => updateConfig({ baseServerDirectory: picked })}
         />
       </div>
-      {/* A Bedrock server takes what it needs. */}
+      {/* Bedrock servers have no memory setting. */}
       {serverType !== 'bedrock' && (
         <RamAllocation
           ram={ram}

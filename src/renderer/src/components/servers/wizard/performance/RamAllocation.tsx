@@ -9,11 +9,11 @@ import { assessRam, LEAST_RAM, RAM_STEP, roundRam } from './ram-rules';
 
 interface Props extends Pick<WizardConfig, 'ram' | 'serverType' | 'isModpack' | 'isModded'> {
   readonly systemInfo: SystemInfo;
-  /** Gets whole steps only. */
+  /** Receives only multiples of the step. */
   readonly onRamChange: (ram: number) => void;
 }
 
-/** How much memory a server gets, beside what is good for it and what this computer has to give. */
+/** The memory of a server, with a recommendation and the memory of this computer. */
 export function RamAllocation({ ram, systemInfo, onRamChange, ...server }: Props) {
   const { t } = useTranslation('setup');
   const bounds = { min: LEAST_RAM, max: Math.max(LEAST_RAM, systemInfo.totalRam), step: RAM_STEP };

@@ -13,18 +13,18 @@ const RATINGS = {
 } as const satisfies Record<RamRating, unknown>;
 
 interface Props {
-  /** What the slider is for, where nothing around it says so. */
+  /** The accessible name, when nothing around the slider names it. */
   readonly label?: string;
   readonly ram: number;
   readonly assessment: RamAssessment;
   readonly systemInfo: SystemInfo;
-  /** Gets whole steps only. */
+  /** Receives only multiples of the step. */
   readonly onRamChange: (ram: number) => void;
-  /** Of the text below the slider. */
+  /** Classes of the text below the slider. */
   readonly noteClass: string;
 }
 
-/** An amount of memory among what this computer has to give, and whether it is good for a server. */
+/** Chooses an amount of memory, and rates it for the server and this computer. */
 export function RamSlider({ label, ram, assessment, systemInfo, onRamChange, noteClass }: Props) {
   const { t } = useTranslation('setup');
   const { availableRam, totalRam } = systemInfo;
@@ -47,7 +47,7 @@ export function RamSlider({ label, ram, assessment, systemInfo, onRamChange, not
           mark: { at: availableRam, text: t('setup.performance.ramAvailable', { ram: availableRam }) },
         }}
       />
-      {/* Nothing moves while the handle does, whatever there is to say. */}
+      {/* A constant height, so that nothing moves while the user drags the handle. */}
       <div className={noteClass}>
         <Notice form="line" tone={tone} title={t(`setup.performance.alert.${text}Title`)}>
           {t(`setup.performance.alert.${text}Desc`, { available: availableRam, min, max, type: kind })}

@@ -16,7 +16,7 @@ interface Props {
   readonly onFolderChange: (folder: string) => void;
 }
 
-/** Where the new server's folder will be made. */
+/** The folder in which the new server's folder is created. */
 export function SaveLocation({ folder, onFolderChange }: Props) {
   const { t } = useTranslation('setup');
   const { isBusy: isPicking, during } = useBusy();

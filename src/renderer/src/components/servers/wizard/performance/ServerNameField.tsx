@@ -13,7 +13,7 @@ import { writtenNameOf } from './place-server';
 
 const withoutBlanks = (text: string) => text.replace(/\s+/g, '-');
 
-/** The name also becomes that of the folder, and takes that form while it is written. */
+/** The name is also used for the folder, so it is converted while the user types. */
 export function ServerNameField() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
@@ -27,7 +27,7 @@ export function ServerNameField() {
     const caret = field.selectionStart ?? field.value.length;
     const joined = withoutBlanks(field.value);
     if (joined !== field.value) {
-      // A value that comes back changed would put the caret at the end.
+      // React moves the caret to the end when the value differs from the typed text.
       const place = withoutBlanks(field.value.slice(0, caret)).length;
       field.value = joined;
       field.setSelectionRange(place, place);

@@ -10,17 +10,17 @@ import { getNamedServers } from '../../creation/named-servers';
 import { generateUniqueServerPath } from '../../creation/unique-server-path';
 import { StepProblem } from '../step-problem';
 
-/** The text in the field for the name. An imported world lends the server its own. */
+/** The text in the name field. By default, it is the name of the imported world. */
 export const writtenNameOf = ({ serverName, worldName }: WizardConfig): string =>
   serverName ?? worldName ?? '';
 
-/** Fails, with the reason in the user's words, when no server can be made under a folder. */
+/** Rejects with the reason when no server can be created in a folder. */
 export async function checkServerFolder(folder: string): Promise<void> {
   const verdict = await host().ipc.invoke(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, folder);
   if (!verdict.ok) throw Object.assign(new Error(verdict.label), { failure: verdict.failure });
 }
 
-/** Settles how a new server is called, and in which folder it will lie. */
+/** Chooses the final name and folder of a new server. */
 export async function placeServer(config: WizardConfig): Promise<WizardConfigChange> {
   const servers = getNamedServers();
   const written = writtenNameOf(config).trim();

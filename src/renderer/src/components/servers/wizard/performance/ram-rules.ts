@@ -2,11 +2,11 @@ import type { SystemInfo } from '#shared/types/contract/app/system-info';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import type { SliderZone } from '../../../ui/Slider';
 
-/** All in megabytes. */
+/** All values are in megabytes. */
 export const LEAST_RAM = 512;
 export const RAM_STEP = 512;
 
-/** How much memory a kind of server needs, and how much more is of no use to it. */
+/** The useful range of memory for each kind of server. */
 const RAM_RECOMMENDATIONS = {
   vanilla: { min: 3072, max: 4096 },
   paper: { min: 6144, max: 8192 },
@@ -23,7 +23,7 @@ function ramKindOf({ serverType, isModpack, isModded }: Server): RamKind {
   return serverType === 'paper' || serverType === 'bedrock' ? serverType : 'vanilla';
 }
 
-/** What a new server gets until its user decides. */
+/** The default for a new server. */
 export function recommendedRam(server: Server): number {
   const { min, max } = RAM_RECOMMENDATIONS[ramKindOf(server)];
   return Math.round((min + max) / 2);
@@ -39,7 +39,7 @@ export interface RamAssessment {
   readonly zones: readonly SliderZone[];
 }
 
-/** Whether an amount is good for a server, as far as this computer can give it. */
+/** Rates an amount of memory for a server on this computer. */
 export function assessRam(
   ram: number,
   server: Server,
@@ -70,5 +70,5 @@ export function assessRam(
   };
 }
 
-/** The nearest amount that can be given. */
+/** Rounds to the nearest valid amount. */
 export const roundRam = (ram: number): number => Math.max(LEAST_RAM, Math.round(ram / RAM_STEP) * RAM_STEP);

@@ -8,7 +8,7 @@ import { Switch } from '../../../ui/Switch';
 
 const PRIVACY_POLICY = `https://${services.webDomain}/privacy-policy`;
 
-/** Follows the preference, which changes once the host has stored it. */
+/** Shows the stored preference, so it changes only after the host has saved it. */
 export function AnalyticsToggle() {
   const { t } = useTranslation('common');
   const isOn = useUserPreferencesSelector((preferences) => preferences.analyticsEnabled);

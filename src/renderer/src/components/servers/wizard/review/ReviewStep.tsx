@@ -10,7 +10,7 @@ import { SUMMARY } from './summary';
 import { TunnelRegion } from './TunnelRegion';
 import { useLaunch } from './useLaunch';
 
-/** What was chosen is on the left; what is still to be done, on the right. */
+/** The last step: a summary of the choices on the left, the remaining settings on the right. */
 export function ReviewStep() {
   const { t } = useTranslation('setup');
   const config = useServerConfigStore((state) => state.config);

@@ -9,7 +9,7 @@ import { fetchAgentData } from '../../../network/tunnel-requests';
 import { Card } from '../../../ui/Card';
 import { ScrollArea } from '../../../ui/ScrollArea';
 
-/** Where players of the new server enter the tunnel network. Without a choice it is the usual region. */
+/** The tunnel region for the new server. By default, it is the region from the settings. */
 export function TunnelRegion() {
   const { t } = useTranslation('common');
   const id = useId();
@@ -17,7 +17,7 @@ export function TunnelRegion() {
   const usual = useUserPreferencesSelector(({ defaultPlayitRegion }) => defaultPlayitRegion);
   const hasRegions = useTunnelsStore(({ meta }) => meta.hasPremium === true);
   const region = config.tunnelRegion ?? usual;
-  // The account decides about regions, and whether there is room for another tunnel.
+  // The account's plan decides about regions and free tunnels.
   useEffect(() => void fetchAgentData().catch(() => {}), []);
   return (
     <Card className="flex flex-col overflow-hidden pt-4">

@@ -20,16 +20,16 @@ import { folderNameOf } from '../../creation/unique-server-path';
 interface SummaryLine {
   readonly icon: LucideIcon;
   readonly label: TextKey<'setup'>;
-  /** Without a value, the line is left out. */
+  /** A line without a value is hidden. */
   readonly value: (config: WizardConfig, t: Lookup<'setup'>) => string | undefined;
   readonly isPath?: boolean;
 }
 
-/** The Bedrock edition has one version, and takes neither Java nor a limit of memory. */
+/** The Bedrock edition has a single version, and neither Java nor a memory setting. */
 const unlessBedrock = (config: WizardConfig, value: string | undefined) =>
   config.serverType === 'bedrock' ? undefined : value;
 
-/** What a new server will be, in the order in which one checks it. */
+/** The summary of a new server, in a useful order for checking. */
 export const SUMMARY: readonly SummaryLine[] = [
   {
     icon: Box,

@@ -10,7 +10,7 @@ import { useServerStartupStore } from '../../../../stores/useServerStartupStore'
 import { tunnelNeedsOf } from '../../creation/tunnel-needs';
 import { useTunnelChoice } from '../../creation/useTunnelChoice';
 
-/** The creation that has been given these choices. */
+/** The creation that was started with this configuration. */
 export const creationOf = (config: WizardConfig) =>
   [...useServerStartupStore.getState().installations.values()].find(
     ({ savedConfigSnapshot }) => savedConfigSnapshot === config,
@@ -19,21 +19,21 @@ export const creationOf = (config: WizardConfig) =>
 interface Launch {
   readonly launch: () => void;
   readonly isLaunching: boolean;
-  /** What has to be asked before it begins. */
+  /** The dialog that the user has to answer first. */
   readonly question: ReactNode;
 }
 
 /**
- * Hands what was chosen over to a creation and shows its progress. The creation keeps its own copy: the wizard is free
- * for the next server at once, and nothing that becomes of this one touches it.
+ * Starts the creation and opens its progress screen. The creation has its own copy of the configuration, so the wizard can
+ * be used for the next server at once.
  */
 export function useLaunch(): Launch {
   const navigate = useNavigate();
   const { choose, question } = useTunnelChoice();
-  /** A second click would make a second server in the same folder. */
+  /** A second click must not create a second server in the same folder. */
   const isBegun = useRef(false);
   const { isBusy: isLaunching, during } = useBusy();
-  /** Whoever has gone back meanwhile decides anew. */
+  /** After the user has gone back, a running launch is dropped. */
   const isShown = useRef(false);
   useEffect(() => {
     isShown.current = true;
@@ -46,10 +46,10 @@ export function useLaunch(): Launch {
     const current = () => useServerConfigStore.getState().config;
     const choice = wantsTunnel(current()) ? await choose(tunnelNeedsOf(current())) : {};
     if (!choice || !isShown.current) return false;
-    const config = current(); // the region may have been changed meanwhile
+    const config = current(); // the user may have changed the region meanwhile
     void useServerStartupStore.getState().startServerSetup(config, choice.selection);
     const begun = creationOf(config);
-    if (!begun) return false; // there are too many already, which the user has been told
+    if (!begun) return false; // the limit is reached, and the user was told
     navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId: begun.serverId })}`);
     return true;
   };

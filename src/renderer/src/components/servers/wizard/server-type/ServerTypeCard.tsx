@@ -10,7 +10,7 @@ interface Props {
   readonly type: WizardServerType;
   readonly performance: number;
   readonly isSelected: boolean;
-  /** Why it cannot be chosen. */
+  /** Why the type cannot be chosen. */
   readonly refusal?: string;
   readonly onSelect: () => void;
 }
@@ -19,10 +19,10 @@ export function ServerTypeCard({ type, performance, isSelected, refusal, onSelec
   const { t } = useTranslation('setup');
   const content = contentOf(type);
   const level = PERFORMANCE_LABELS[performance - 1] ?? 'Good';
-  // The neighbours are dimmed as a whole: with quiet texts on them they could not be read.
+  // Cards beside the selected one are dimmed as a whole, where muted text would be unreadable.
   const quiet = isSelected && 'text-muted';
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a card holds more than an input can.
+    // biome-ignore lint/a11y/useSemanticElements: a radio input cannot contain the card's content.
     <button
       type="button"
       role="radio"
@@ -39,7 +39,7 @@ export function ServerTypeCard({ type, performance, isSelected, refusal, onSelec
         refusal && 'cursor-not-allowed grayscale',
       )}
     >
-      {/* Loses its sky first; with too little room for the rest, it goes. In a low window none has the room. */}
+      {/* With less space, the picture first loses its sky and then disappears. In a low window there is none. */}
       <span className="@container-size hidden min-h-0 w-full flex-1 [@container_(min-height:470px)]:block">
         <span className="relative hidden size-full overflow-hidden bg-art-sky [@container_(min-height:80px)]:block">
           <BlockPicture {...SCENE_SIZE} blocks={SCENES[type]} className="absolute bottom-0 w-full" />

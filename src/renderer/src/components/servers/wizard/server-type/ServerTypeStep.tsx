@@ -17,7 +17,7 @@ import { SERVER_TYPES, typeBeside } from './server-types';
 const CARD_WIDTH = 290;
 const CARD_GAP = 20;
 
-/** How the catalogue of texts writes the names of the types. */
+/** The names of the types in the text keys. */
 const SELECT_TEXTS = {
   paper: 'setup.flavor.selectPaper',
   vanilla: 'setup.flavor.selectVanilla',
@@ -29,10 +29,10 @@ const SELECT_TEXTS = {
   bedrock: 'setup.flavor.selectBedrock',
 } as const;
 
-/** The window knows no more of the system than whether it is a Mac. */
+/** The page only knows whether the system is macOS. */
 const runsHere = (type: WizardServerType): boolean => !isMacPlatform() || runsOn(type, 'darwin');
 
-/** What kind of server it will be. Moving along the cards is choosing. */
+/** The step for the kind of server. Moving to a card selects it. */
 export function ServerTypeStep() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
@@ -59,8 +59,8 @@ export function ServerTypeStep() {
     return () => removeEventListener('keydown', onKeyDown);
   }, [onKeyDown]);
 
-  // The focus goes with the choice, as in any group of which one is chosen.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with each choice.
+  // The selected card gets the focus, as in any radio group.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs after each selection.
   useEffect(() => {
     if (!cards.current?.contains(document.activeElement)) return;
     cards.current.querySelector<HTMLElement>('[aria-checked="true"]')?.focus({ preventScroll: true });
@@ -69,7 +69,7 @@ export function ServerTypeStep() {
   return (
     <>
       <StepHeading title={t('setup.flavor.title')} subtitle={t('setup.flavor.subtitle')} />
-      {/* Room for the ring and the size of the chosen card; what does not fit is cut at the panel. */}
+      {/* The padding leaves space for the focus ring and the larger selected card; the panel clips the rest. */}
       <div className="-mx-6 flex min-h-0 flex-1 items-center overflow-clip py-2.5">
         <div
           ref={cards}

@@ -16,7 +16,7 @@ const crate = (colour: Block[0], x: number, y: number, size: number): readonly B
   ['wood', x + 1, y + size - 2, size - 2, 1],
 ];
 
-/** A folded sheet of paper under sail. */
+/** For Paper: a paper boat with a sail. */
 const paperBoat: readonly Block[] = [
   ...Array.from({ length: 9 }, (_, row): readonly Block[] => [
     ['cloth', 35 - row, 15 + row, row + 2, 1],
@@ -31,14 +31,14 @@ const paperBoat: readonly Block[] = [
   ...Array.from({ length: 8 }, (_, row): Block => ['cloth', 21 + row, 24 + row, 31 - 2 * row, 1]),
 ];
 
-/** A sail sewn from patches. */
+/** A patchwork sail. */
 const patches: readonly Block[] = Array.from({ length: 12 }, (_, index): Block => {
   const [column, row] = [index % 4, Math.floor(index / 4)];
   const colour = (['cloth', 'leaf', 'earth', 'foam'] as const)[(column + row * 3) % 4] ?? 'cloth';
   return [colour, 28 + column * 5, 8 + row * 5, 5, 5];
 });
 
-/** What the cards show: each kind of server on the same sea. */
+/** The pictures of the cards: a different boat for each kind of server. */
 export const SCENES: Readonly<Record<WizardServerType, readonly Block[]>> = {
   paper: [['glow', 61, 12, 4, 4], ...paperBoat, ...WATER],
   vanilla: [

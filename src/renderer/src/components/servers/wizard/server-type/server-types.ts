@@ -9,7 +9,7 @@ interface ServerTypeEntry {
   readonly performance: 1 | 2 | 3 | 4 | 5;
 }
 
-/** In the order of the cards. What else differs between the kinds of server, `SERVER_KINDS` tells. */
+/** In the order of the cards. `SERVER_KINDS` contains the other differences between the types. */
 export const SERVER_TYPES: readonly ServerTypeEntry[] = [
   { id: 'paper', performance: 5 },
   { id: 'vanilla', performance: 3 },
@@ -21,11 +21,11 @@ export const SERVER_TYPES: readonly ServerTypeEntry[] = [
   { id: 'bedrock', performance: 4 },
 ];
 
-/** What players can add to such a server. */
+/** The kind of content that the server type supports. */
 export const contentOf = (type: WizardServerType) =>
   type === 'modpack' ? 'mods' : SERVER_KINDS[type].content;
 
-/** The next type that can be chosen, from the last on to the first again. */
+/** The next type that can be chosen. After the last one, it starts again with the first. */
 export function typeBeside(
   current: WizardServerType,
   distance: 1 | -1,

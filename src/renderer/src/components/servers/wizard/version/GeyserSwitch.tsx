@@ -5,7 +5,7 @@ import { Badge } from '../../../ui/Badge';
 import { Switch } from '../../../ui/Switch';
 
 interface Props {
-  /** How the sentence calls the server. */
+  /** The text with the name of the server type. */
   readonly label: TextKey<'setup'>;
   readonly isWanted: boolean;
   readonly isBusy: boolean;

@@ -15,11 +15,11 @@ interface Props
   extends Pick<JavaOffer, 'offered' | 'needs' | 'problem'>,
     Pick<WizardConfig, 'javaPath' | 'javaMajorVersion'> {
   readonly choose: (java: Omit<OfferedJava, 'isQuorlJava' | 'is32Bit'>) => void;
-  /** What can be done about a Java that does not fit, beside choosing another one. */
+  /** A way to solve the problem without choosing another Java. */
   readonly wayOut?: ReactNode;
 }
 
-/** The Java that runs a new server, and why it does not where it does not. */
+/** The Java of a new server, and why it cannot run the server if it does not fit. */
 export function JavaCard(props: Props) {
   const { offered, needs, problem, javaPath, javaMajorVersion, choose, wayOut } = props;
   const { t } = useTranslation('setup');

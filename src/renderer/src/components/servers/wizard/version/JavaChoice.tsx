@@ -3,7 +3,7 @@ import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { JavaCard } from './JavaCard';
 import { useJavaChoice } from './useJavaChoice';
 
-/** The Java that runs the new server. Bedrock servers take none. */
+/** The Java of the new server. Bedrock servers need none. */
 export function JavaChoice() {
   const isJavaEdition = useServerConfigStore(({ config }) => config.serverType !== 'bedrock');
   return isJavaEdition && <WizardJava />;

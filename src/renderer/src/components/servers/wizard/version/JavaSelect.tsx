@@ -7,11 +7,11 @@ import { isWithin, type NeededJava, type OfferedJava } from './java-rules';
 
 interface BadgeProps {
   readonly java: OfferedJava;
-  /** What the server's version needs, where that is known. */
+  /** The Java versions that the server supports, if known. */
   readonly needs?: NeededJava;
 }
 
-/** Where a runtime comes from, and what speaks for or against it. */
+/** The origin of a runtime, and whether it fits. */
 function JavaBadge({ java, needs }: BadgeProps) {
   const { t } = useTranslation('setup');
   const { isQuorlJava, is32Bit, majorVersion } = java;
@@ -40,17 +40,17 @@ function JavaBadge({ java, needs }: BadgeProps) {
 }
 
 interface Props {
-  /** Undefined while they are looked for. */
+  /** Undefined while loading. */
   readonly javas: readonly OfferedJava[] | undefined;
   readonly needs?: NeededJava;
   readonly selectedPath: string;
   readonly onValueChange: (java: OfferedJava) => void;
   readonly disabled?: boolean;
-  /** Stands there when the selected one is none of them. */
+  /** Shown when the selected runtime is not in the list. */
   readonly placeholder?: string;
 }
 
-/** One of the runtimes that there are. */
+/** Chooses one of the available runtimes. */
 export function JavaSelect(props: Props) {
   const { javas, needs, selectedPath, onValueChange, disabled, placeholder } = props;
   const { t } = useTranslation('setup');

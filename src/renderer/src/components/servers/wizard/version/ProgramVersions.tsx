@@ -11,16 +11,16 @@ interface Props {
   readonly program: ProgramList;
   readonly value: ProgramVersion['value'] | undefined;
   readonly onValueChange: (value: ProgramVersion['value']) => void;
-  /** How many lines of versions are in sight. In a low window it is always one. */
+  /** The number of visible rows. In a low window it is always one. */
   readonly rows: 1 | 2;
 }
 
 const HEIGHTS = { 1: 'h-7', 2: 'h-15.5 [@media(max-height:700px)]:h-7' } as const;
-/** Some versions of Paper have five hundred builds, of which hardly anybody wants to see more than these. */
+/** Some Paper versions have five hundred builds, but users rarely need more than the latest ones. */
 const AT_ONCE = 40;
 const PLACEHOLDERS = Array.from({ length: 10 }, (_, index) => index);
 
-/** The builds, loaders or installers for the chosen version: many alike, of which the first is nearly always right. */
+/** The builds, loaders or installers for the chosen version. The first is nearly always the right one. */
 export function ProgramVersions({ program, value, onValueChange, rows }: Props) {
   const { t } = useTranslation('setup');
   const name = useId();
@@ -41,15 +41,15 @@ export function ProgramVersions({ program, value, onValueChange, rows }: Props) 
     return () => viewport?.removeEventListener('scroll', seekMore);
   }, []);
 
-  // Whoever chose an older one sees it at once.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only when the list has come.
+  // Scrolls to an older version that the user has chosen.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs only when the list has loaded.
   useLayoutEffect(() => {
     const chosen = area.current?.querySelector<HTMLElement>('label:has(:checked)');
     if (area.current && chosen) area.current.scrollTop = chosen.offsetTop;
   }, [entries]);
 
   return (
-    // A low window keeps its room for the versions above.
+    // A low window needs the space for the versions above.
     <div className="flex flex-col gap-1.5 [@media(max-height:700px)]:flex-row [@media(max-height:700px)]:items-center [@media(max-height:700px)]:gap-3">
       <div id={`${name}-label`} className="shrink-0 text-xs text-muted">
         {t(label)}

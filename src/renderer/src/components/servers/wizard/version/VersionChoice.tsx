@@ -17,7 +17,7 @@ import { VersionField } from './VersionField';
 import { VersionMark } from './VersionMark';
 import { VersionProblem } from './VersionProblem';
 
-/** Whether the creation has to close the hole in the log library, which the player is told. */
+/** Checks whether the server needs protection from the Log4j vulnerability, and tells the user. */
 function useLog4jNotice(): void {
   const { serverType, selectedMinecraftVersion } = useServerConfigStore((state) => state.config);
   useEffect(() => {
@@ -29,7 +29,7 @@ function useLog4jNotice(): void {
       .isLog4jVulnerable(selectedMinecraftVersion)
       .then(
         (isVulnerable) => isNewest && setIsLog4jVulnerable(isVulnerable),
-        () => {}, // nothing is promised then
+        () => {}, // without an answer, no protection is announced
       );
     return () => {
       isNewest = false;
@@ -37,12 +37,12 @@ function useLog4jNotice(): void {
   }, [serverType, selectedMinecraftVersion]);
 }
 
-/** In a small window, the question about the chosen world stands below the list. */
+/** In a small window, the question about the chosen world is below the visible part. */
 const bringIntoSight = (question: HTMLElement | null) => question?.scrollIntoView({ block: 'nearest' });
 
 /**
- * The version of the wizard's server, with everything that follows from it. A world that comes along proposes its own, so
- * it has to be chosen first.
+ * The game version of the wizard's server, with all dependent choices. An imported world proposes its own version, so the
+ * user has to choose the world first.
  */
 export function VersionChoice() {
   const { t } = useTranslation('setup');

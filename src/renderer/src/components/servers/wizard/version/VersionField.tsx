@@ -22,13 +22,13 @@ interface Props {
   readonly programs: ChosenPrograms;
   readonly onProgramChange: (field: ProgramSource['field'], value: ProgramVersion['value']) => void;
   readonly allows?: VersionFilter;
-  /** Stands beside the chosen version. */
+  /** Shown beside the chosen version. */
   readonly mark?: ReactNode;
-  /** What else depends on the version. */
+  /** Other choices that depend on the version. */
   readonly children?: ReactNode;
 }
 
-/** The version of the game, and below it what follows from it, for every kind of server. */
+/** The game version and its dependent choices, for all kinds of server. */
 export function VersionField(props: Props) {
   const { serverType, lists, game, onGameChange, programs, onProgramChange, allows, mark, children } = props;
   const { t } = useTranslation('setup');

@@ -3,7 +3,9 @@ import { useTranslation } from '../../../../locales/useTranslation';
 import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import { Tooltip } from '../../../ui/Tooltip';
 
-/** What is to be known of the chosen version: that the chosen Java does not run it, or that it is protected. */
+/**
+ * An icon beside the version: the chosen Java cannot run it, or it is protected from the Log4j vulnerability.
+ */
 export function VersionMark() {
   const { t } = useTranslation('setup');
   const { isCheckingJavaCompatibility, javaCompatibilityError, isLog4jVulnerable } =

@@ -13,7 +13,7 @@ const MOST_NAMES = 5;
 const named = (names: readonly string[]) =>
   names.slice(0, MOST_NAMES).join(', ') + (names.length > MOST_NAMES ? '…' : '');
 
-/** The sentence where nothing can be chosen, and the way on. */
+/** Why there is no version to choose, with a button to continue. */
 export function VersionProblem({ problem }: { readonly problem: ListProblem }) {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();

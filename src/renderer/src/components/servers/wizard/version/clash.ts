@@ -2,19 +2,19 @@ import { filterSemverMcTags, versionsAllowedBy } from '#shared/rules/content-com
 import { compareNewestFirst } from '#shared/rules/loader-versions';
 import type { WizardConfig } from '#shared/types/wizard-config';
 
-/** Mods or plugins of which no version of the game runs all, or not the version of the world that comes along. */
+/** The added mods or plugins have no common game version, or do not support that of the imported world. */
 export interface Clash {
-  /** That of the world, or else the one that runs most of them, and the newest of several. */
+  /** The world's version, or else the newest of those that support most of the content. */
   readonly version: string;
   readonly isOfWorld: boolean;
-  /** The names of those that it runs. */
+  /** The names of the content that supports this version. */
   readonly fitting: readonly string[];
   readonly others: readonly string[];
 }
 
 /**
- * The version to which a world binds a new server. No mod may change it: an older game would damage the world. A pack has a
- * version of its own.
+ * The version that an imported world requires. Mods must not change it, because an older game would damage the world. A
+ * modpack has its own version.
  */
 export const versionOfWorld = ({
   importedWorld,
@@ -22,7 +22,7 @@ export const versionOfWorld = ({
   selectedMinecraftVersion,
 }: WizardConfig): string | undefined => (importedWorld && !isModpack ? selectedMinecraftVersion : undefined);
 
-/** What a new server cannot have together; undefined when all goes with one version. */
+/** The conflict in the chosen content; undefined when one version supports all of it. */
 export function clashIn(config: WizardConfig): Clash | undefined {
   const { additionalMods = [], curseForgeAdditionalMods = [] } = config;
   const alone = { ...config, additionalMods: [], curseForgeAdditionalMods: [] };

@@ -1,7 +1,7 @@
 import type { CachedJavaEntry, JavaCompatibility } from '#shared/types/contract/servers/java';
 import type { WizardConfig } from '#shared/types/wizard-config';
 
-/** A runtime that can be chosen. One that the application still has to fetch has no path, only a name. */
+/** A runtime to choose from. One that is not downloaded yet has only a name and no path. */
 export type OfferedJava = Pick<
   CachedJavaEntry,
   'path' | 'version' | 'majorVersion' | 'isQuorlJava' | 'is32Bit'
@@ -16,15 +16,15 @@ const toFetch = (majorVersion: number): OfferedJava => ({
   isQuorlJava: true,
 });
 
-/** What the chosen version needs. */
+/** The Java versions that the chosen game version supports. */
 export type NeededJava = Pick<JavaCompatibility, 'lowestCompatibleVersion' | 'highestCompatibleVersion'>;
 
 export const isWithin = (major: number, needs: NeededJava | undefined): boolean =>
   !needs || (major >= needs.lowestCompatibleVersion && major <= needs.highestCompatibleVersion);
 
 /**
- * The runtime that the next start of a server takes. Of the application's own, another one takes the place of one that does
- * not run the version.
+ * The runtime that the server's next start will use. If it is one of the application's own and does not fit, the start uses
+ * another one.
  */
 export function javaOfNextStart(
   javaPath: string,
@@ -44,8 +44,8 @@ export function javaOfNextStart(
 }
 
 /**
- * Every runtime of this computer, and the one that the version needs where the application has not fetched it yet. The
- * application's own come first, among them the needed one.
+ * All runtimes of this computer, and the required one even if it is not downloaded yet. The application's own runtimes come
+ * first.
  */
 export function offeredJavas(
   installed: readonly OfferedJava[],
@@ -65,9 +65,8 @@ export function offeredJavas(
 }
 
 /**
- * The runtime that takes the place of the chosen one, or nothing when that one stays: because the user has chosen it for
- * this server, or because the version runs with it. A runtime that the application does not look after is never chosen by
- * itself.
+ * The runtime that should replace the chosen one; undefined when the user chose it for this server or when it fits. Only the
+ * application's own runtimes are chosen automatically.
  */
 export function betterJava(
   { javaPath, javaMajorVersion }: Pick<WizardConfig, 'javaPath' | 'javaMajorVersion'>,
@@ -76,7 +75,7 @@ export function betterJava(
 ): OfferedJava | undefined {
   const ofMajor = (major: number | undefined) =>
     offered.find((java) => java.isQuorlJava && java.majorVersion === major);
-  // It has been fetched in the meantime.
+  // The runtime was downloaded meanwhile.
   if (isToFetch(javaPath)) {
     const fetched = ofMajor(javaMajorVersion);
     if (fetched && fetched.path !== javaPath) return fetched;

@@ -11,7 +11,7 @@ const GAMES = ['26.1-snapshot-1', '1.21.4', '1.21.1', '1.20.6'].map((version) =>
   stable: !version.includes('-'),
 }));
 
-/** Every program has a trial version on top of two finished ones. */
+/** Every program has one unstable version above two stable ones. */
 const listsOf = (type: ServerType, games = GAMES): VersionLists => ({
   games: { entries: games },
   programs: (VERSION_SOURCES[type]?.programs ?? []).map((program) => ({
@@ -27,7 +27,7 @@ const withoutPrograms = ({ games, programs }: VersionLists): VersionLists => ({
 });
 const anything = () => true;
 
-/** The choices after all that was open has been chosen. */
+/** The configuration after all open choices were made. */
 function settled(config: WizardConfig, lists: VersionLists, allows: (version: string) => boolean = anything) {
   let now = config;
   for (let round = 0; round < 5; round += 1) {
@@ -77,7 +77,7 @@ test('what was picked by hand stays while it fits the version', () => {
   );
   expect(paper.selectedPaperBuild).toBe(1);
   const older = { ...paper, ...choosingGame(paper, '1.20.6', listsOf('paper').programs) };
-  // Until the builds of the other version are known, there is none.
+  // No build is known until the builds of the other version have loaded.
   expect(hasAllVersions(older)).toBe(false);
 });
 

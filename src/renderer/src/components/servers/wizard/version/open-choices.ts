@@ -13,15 +13,14 @@ import { type ProgramSource, VERSION_SOURCES } from './sources';
 import type { VersionLists } from './useVersionLists';
 
 /**
- * What somebody gets who does not choose: the newest version that is finished and goes with the chosen content. There may
- * be none.
+ * The default game version: the newest stable one that supports the chosen content. Undefined if there is none.
  */
 function usualGame(games: readonly VersionChoice[], allows: VersionFilter): string | undefined {
   const allowed = games.filter(({ version }) => allows(version));
   return (allowed.find(({ stable }) => stable) ?? allowed[0])?.version;
 }
 
-/** The change that picks a version of the game. Loaders that go with any version stay as they were chosen. */
+/** The change that selects a game version. Loaders that support every version are kept. */
 export function choosingGame(
   config: WizardConfig,
   version: string,
@@ -35,12 +34,12 @@ function gameFor(config: WizardConfig, { games }: VersionLists, allows: VersionF
   const { selectedMinecraftVersion: chosen } = config;
   if (!games.entries) return chosen;
   if (!chosen || !allows(chosen)) {
-    // Where there is no server for the version that the content needs, the user has to learn which one it is.
+    // Also proposed if no server program supports it, so that the user sees which version the content needs.
     const needed = proposedGameVersion(config);
     return usualGame(games.entries, allows) ?? needed ?? chosen;
   }
   if (games.entries.some(({ version }) => version === chosen)) return chosen;
-  // A world or a pack names the version, and may leave out its last number.
+  // A world or a modpack may name its version without the last number.
   const finished = games.entries.filter(({ stable, version }) => stable && allows(version));
   return (
     resolveMinecraftIdToProviderVersionList(
@@ -51,8 +50,8 @@ function gameFor(config: WizardConfig, { games }: VersionLists, allows: VersionF
 }
 
 /**
- * What is still to be chosen, with the good answer for it. A choice that fits stays, whoever has made it, and so does
- * one of which nothing can be learnt at the moment.
+ * The configuration changes for all open choices. Choices that fit are kept, and so are those that cannot be checked
+ * now.
  */
 export function openChoices(
   config: WizardConfig,
@@ -70,7 +69,7 @@ export function openChoices(
   return changes.length > 0 ? Object.fromEntries(changes) : undefined;
 }
 
-/** Whether Bedrock players can be let in with one of the versions among which there is a choice. */
+/** Whether at least one of the available versions supports Geyser. */
 export const offersGeyser = (
   serverType: ServerType,
   { games }: VersionLists,
@@ -86,7 +85,7 @@ export type ListProblem =
   | { readonly kind: 'missing' }
   | ({ readonly kind: 'clash' } & Clash);
 
-/** Why there is nothing to choose: nobody tells what there is, or nothing was made for the version. */
+/** Why there is nothing to choose: the list could not be loaded, or there is no program for this version. */
 export function problemIn(
   { games, programs }: VersionLists,
   game: string | undefined,
@@ -103,8 +102,8 @@ export function problemIn(
 }
 
 /**
- * Whether a server of the version can be made, as far as anybody tells. It cannot while the answer is on its way: a world
- * or a pack may bring a version for which there is none.
+ * Whether a server program for this version exists, as far as known. False while the list is loading, because the version
+ * of a world or a modpack may have none.
  */
 export function hasServerFor(serverType: ServerType, lists: VersionLists, game: string | undefined): boolean {
   if (!VERSION_SOURCES[serverType]) return true;

@@ -10,18 +10,18 @@ import type { TextKey } from '../../../../locales/keys';
 /** A build of Paper, a loader or an installer. */
 export interface ProgramVersion {
   readonly value: string | number;
-  /** Without what the version of the game says already. */
+  /** Without the game version. */
   readonly label: string;
   readonly stable: boolean;
 }
 
 export interface ProgramSource {
-  /** Where the choice is written. */
+  /** The field of the configuration that stores the choice. */
   readonly field: keyof ProgramVersions;
   readonly label: TextKey<'setup'>;
-  /** How one is called; without it, by its bare version. */
+  /** The text for a single version; only its number if omitted. */
   readonly numberLabel?: 'setup.version.paperBuildNumber';
-  /** Each belongs to one version of the game. The others go with any. */
+  /** Each version supports one game version. Otherwise all support every game version. */
   readonly perGame?: boolean;
   /** The newest first. */
   readonly load: (game: string) => Promise<readonly ProgramVersion[]>;
@@ -30,11 +30,11 @@ export interface ProgramSource {
 interface VersionSource {
   /** The newest first. */
   readonly games: () => Promise<readonly VersionChoice[]>;
-  /** In the order in which they are decided. */
+  /** In the order in which they are chosen. */
   readonly programs: readonly ProgramSource[];
-  /** Bedrock players can be let in; how a sentence about that calls such a server. */
+  /** Set if Geyser supports this server type: the text with the type's name. */
   readonly geyser?: TextKey<'setup'>;
-  /** How the list calls versions that are not finished. */
+  /** The texts for unstable versions in the list. */
   readonly unfinished: { readonly badge: TextKey<'setup'>; readonly show: TextKey<'setup'> };
 }
 
@@ -54,17 +54,17 @@ const programsFrom = (ask: () => Promise<VersionChoices>) => async () =>
 const SNAPSHOTS = { badge: 'setup.version.snapshot', show: 'setup.version.showSnapshots' } as const;
 const UNSTABLE = { badge: 'setup.version.unstable', show: 'setup.version.unstable' } as const;
 
-/** "47.4.10" of "1.20.1-47.4.10", and of the oldest, which name their game a second time behind it. */
+/** "47.4.10" from "1.20.1-47.4.10". The oldest ones contain the game version a second time at their end. */
 const withoutGame = (version: string, game: string) =>
   version.replace(`${game}-`, '').replace(new RegExp(`-${escapeRegex(game)}$`), '');
 
-/** Forge and NeoForge have one list of loaders for all games. */
+/** Forge and NeoForge provide one list with the loaders for all game versions. */
 const loadersOf = (type: 'forge' | 'neoforge', ask: () => Promise<VersionChoices>) => async (game: string) =>
   (await told(ask())).data
     .filter(({ version }) => SERVER_KINDS[type].gameVersionOf?.(version) === game)
     .map(({ version, stable }) => ({ value: version, label: withoutGame(version, game), stable }));
 
-/** Where the versions of each kind of server come from. Of the Bedrock Edition there is only the newest one. */
+/** The sources of the versions for each kind of server. Bedrock has only the latest version. */
 export const VERSION_SOURCES: {
   readonly [Type in ServerType]: Type extends 'bedrock' ? undefined : VersionSource;
 } = {
@@ -80,7 +80,7 @@ export const VERSION_SOURCES: {
   paper: {
     games: async () => {
       const { versions, newestStable } = await told(host().getPaperVersions());
-      // Those above it are still tried out.
+      // Newer versions than the newest stable one are experimental.
       const usual = newestStable === undefined ? 0 : versions.indexOf(newestStable);
       return versions.map((version, index) => ({
         version,

@@ -6,7 +6,7 @@ import { betterJava, type NeededJava, type OfferedJava, offeredJavas } from './j
 import { useInstalledJavas } from './useInstalledJavas';
 
 interface Findings extends NeededJava {
-  /** About which choices this was found out. */
+  /** The choices that this result belongs to. */
   readonly about: string;
   readonly fits: boolean;
 }
@@ -14,20 +14,20 @@ interface Findings extends NeededJava {
 interface Server extends Pick<WizardConfig, 'javaPath' | 'javaMajorVersion'> {
   readonly serverType?: string;
   readonly versionId: string | undefined;
-  /** The user has chosen this Java; no other takes its place. */
+  /** The user chose this Java, so it is not replaced automatically. */
   readonly isByHand: boolean;
 }
 
 export interface JavaOffer {
-  /** Undefined while they are looked for. */
+  /** Undefined while loading. */
   readonly offered: readonly OfferedJava[] | undefined;
   readonly needs: NeededJava | undefined;
-  /** Why the chosen one does not run the server, or why nobody knows whether it does. */
+  /** Why the chosen Java cannot run the server, or why that could not be checked. */
   readonly problem: string | undefined;
   readonly isChecking: boolean;
 }
 
-/** What to say about a Java that does not run the version. */
+/** The text about a Java that does not support the version. */
 function useObjection() {
   const { t } = useTranslation('setup');
   return ({ lowestCompatibleVersion: lowest, highestCompatibleVersion: highest }: NeededJava) =>
@@ -36,7 +36,7 @@ function useObjection() {
       : t('setup.java.needsBetween', { lowest, highest });
 }
 
-/** The runtimes from which a server can have one. `take` gets the one that fits better than the present one. */
+/** The runtimes for a server. `take` receives one that fits better than the current one. */
 export function useFittingJava(server: Server, take: (java: OfferedJava) => void): JavaOffer {
   const { t } = useTranslation('setup');
   const { serverType, versionId, javaPath, javaMajorVersion = 0, isByHand } = server;
@@ -56,7 +56,7 @@ export function useFittingJava(server: Server, take: (java: OfferedJava) => void
       .checkJavaCompatibility({ versionId, javaMajorVersion, serverType })
       .then(
         (answer) => {
-          // Of what nobody can tell, nothing is held against the choice.
+          // Without a result, the current choice stays.
           if (!isNewest || !answer.success) return;
           setFindings({ ...answer.value, fits: answer.value.isCompatible, about });
         },

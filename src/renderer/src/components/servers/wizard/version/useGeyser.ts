@@ -19,7 +19,7 @@ import { useGeyserVersions } from './useVersionLists';
 
 const currentConfig = () => useServerConfigStore.getState().config;
 
-/** Whether Bedrock players can join the wizard's server, and the way to let them in or not. */
+/** Whether Bedrock players can join the wizard's server, and the function to change that. */
 export function useGeyser() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
@@ -30,7 +30,7 @@ export function useGeyser() {
   const fits = game !== undefined && isGeyserCompatible(serverType, game, versions);
   const isWanted = wantsGeyser(config);
 
-  /** Mods are made for one version of the game each, and have to be found first. */
+  /** Mods support one game version each, so the right files have to be found first. */
   const addMods = useCallback(
     async (mcVersion: string) => {
       const isStillAsked = () =>
@@ -57,13 +57,13 @@ export function useGeyser() {
   const isForOtherGame = game !== undefined && hasGeyserForOtherGame(config, game);
   useEffect(() => {
     if (!label || !game || !isWanted) return;
-    // A version that cannot have it takes it out, and another one that can gets its own builds.
+    // A version that Geyser does not support removes it; for another one, the matching builds are added.
     if (!fits) updateConfig(withoutGeyser(currentConfig()));
     else if (isForOtherGame) void addMods(game);
   }, [label, game, isWanted, fits, isForOtherGame, updateConfig, addMods]);
 
   return {
-    /** How a sentence calls the server; nothing when it cannot have Geyser. */
+    /** The text with the name of the server type; undefined if Geyser does not support the server. */
     label: fits ? label : undefined,
     isWanted,
     isBusy,

@@ -10,7 +10,7 @@ const choosing = ({ path, version, majorVersion }: Omit<OfferedJava, 'isQuorlJav
   javaMajorVersion: majorVersion,
 });
 
-/** The Java of the wizard's server. A fitting one is chosen by itself, until the user chooses. */
+/** The Java of the wizard's server. A suitable one is selected automatically until the user chooses. */
 export function useJavaChoice() {
   const { config, updateConfig } = useServerConfigStore();
   const { serverType, selectedMinecraftVersion: versionId, javaPath, javaMajorVersion } = config;

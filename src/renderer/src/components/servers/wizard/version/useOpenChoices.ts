@@ -7,8 +7,8 @@ import { openChoices } from './open-choices';
 import { useVersionLists } from './useVersionLists';
 
 /**
- * The versions for the wizard's server. Whatever the user leaves open is chosen as soon as it is known what there is, and
- * chosen anew when the world, the pack or the mods change what fits.
+ * The versions for the wizard's server. Open choices are made automatically when the lists have loaded, and again when the
+ * world, the modpack or the mods change.
  */
 export function useOpenChoices() {
   const { config, updateConfig } = useServerConfigStore();

@@ -5,10 +5,10 @@ import type { ServerType } from '#shared/types/server-record';
 import { host } from '../../../../lib/host';
 import { type ProgramSource, type ProgramVersion, VERSION_SOURCES } from './sources';
 
-/** What is known of a list. While it is fetched anew, what was known before stays. */
+/** A list of versions. The previous entries stay while the list reloads. */
 interface VersionList<Entry> {
   readonly entries?: readonly Entry[];
-  /** Why nobody answered when it was last asked for. */
+  /** Why the last request failed. */
   readonly problem?: unknown;
 }
 
@@ -18,11 +18,11 @@ export interface ProgramList extends ProgramSource {
 
 export interface VersionLists {
   readonly games: VersionList<VersionChoice>;
-  /** Of the chosen version of the game. */
+  /** The programs for the chosen game version. */
   readonly programs: readonly ProgramList[];
 }
 
-/** By name. Each answer has a place of its own: one that comes late never stands where another version's belongs. */
+/** By name. Each game version has its own entry, so that a late answer cannot overwrite another one's. */
 const useKnownLists = create<Readonly<Record<string, VersionList<unknown>>>>()(() => ({}));
 const underWay = new Set<string>();
 
@@ -42,7 +42,7 @@ async function ask(name: string, load: () => Promise<readonly unknown[]>): Promi
 
 const nameOf = ({ field, perGame }: ProgramSource, game: string) => (perGame ? `${field} ${game}` : field);
 
-/** Asks for everything that a kind of server has to offer for a version of the game. */
+/** Requests all versions of a server type for a game version. */
 export function askForVersions(serverType: ServerType, game: string | undefined): void {
   const source = VERSION_SOURCES[serverType];
   if (!source) return;
@@ -54,7 +54,7 @@ export function askForVersions(serverType: ServerType, game: string | undefined)
 
 const UNKNOWN = {};
 
-/** The versions among which there is a choice, as far as somebody has asked for them. */
+/** The available versions, as far as they were requested. */
 export function useKnownVersions(serverType: ServerType, game: string | undefined): VersionLists {
   const known = useKnownLists();
   const listOf = <Entry>(name: string) => (known[name] ?? UNKNOWN) as VersionList<Entry>;
@@ -67,13 +67,13 @@ export function useKnownVersions(serverType: ServerType, game: string | undefine
   };
 }
 
-/** The same; they are asked for when the screen appears and with each version. */
+/** The same, but also requests them when the component mounts and for each version. */
 export function useVersionLists(serverType: ServerType, game: string | undefined): VersionLists {
   useEffect(() => askForVersions(serverType, game), [serverType, game]);
   return useKnownVersions(serverType, game);
 }
 
-/** Which versions Bedrock players can join, as far as somebody says so. */
+/** The game versions that Geyser supports, if known. */
 export function useGeyserVersions(): string | undefined {
   const { entries } = useKnownLists((known) => known.geyser ?? UNKNOWN) as VersionList<string | undefined>;
   useEffect(() => {

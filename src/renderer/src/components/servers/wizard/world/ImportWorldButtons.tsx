@@ -7,11 +7,11 @@ interface Props {
   readonly serverType: ServerType;
   readonly isImporting: boolean;
   readonly onImport: (source?: WorldSource) => void;
-  /** "change" once a world has been imported. */
+  /** 'change' after a world was imported. */
   readonly variant?: 'initial' | 'change';
 }
 
-/** The ways to a world that lies anywhere on this computer. */
+/** Buttons to import a world from any folder of this computer. */
 export function ImportWorldButtons({ serverType, isImporting, onImport, variant = 'initial' }: Props) {
   const { t } = useTranslation('setup');
   const button = (label: string, look: ButtonProps['variant'], source?: WorldSource) => (

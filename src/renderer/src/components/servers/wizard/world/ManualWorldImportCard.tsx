@@ -5,7 +5,7 @@ import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 import { ImportWorldButtons } from './ImportWorldButtons';
 import type { WorldImport } from './useWorldImport';
 
-/** The way to a world where the game's own folder holds none. */
+/** Shown when the game's own folder contains no worlds. */
 export function ManualWorldImportCard({ browse }: Pick<WorldImport, 'browse'>) {
   const { t } = useTranslation('setup');
   const { serverType, importedWorld, worldPath } = useServerConfigStore((state) => state.config);

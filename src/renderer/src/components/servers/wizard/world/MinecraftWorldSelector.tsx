@@ -17,12 +17,12 @@ const GAME_MODES = {
   Spectator: { icon: Eye, label: 'setup.world.gameModeSpectator' },
 } as const;
 
-/** What the host says where a world does not tell. */
+/** The host's value for a world without a version. */
 const UNKNOWN_VERSION: WorldInfo['version'] = 'Unknown';
 
 const ROW = 'flex h-15 w-full shrink-0 scroll-mb-10 items-center gap-3 rounded-lg px-2 text-left';
 
-/** The player's worlds, and the way to another one. */
+/** The player's worlds, and a button to import another one. */
 export function MinecraftWorldSelector({ worlds, importWorld, browse }: WorldImport) {
   const { t } = useTranslation('setup');
   const { serverType, importedWorld, worldPath, worldName } = useServerConfigStore((state) => state.config);
@@ -73,7 +73,7 @@ export function MinecraftWorldSelector({ worlds, importWorld, browse }: WorldImp
   );
 }
 
-/** Looking through the worlds chooses none: each choice is checked, and may change the version of the server. */
+/** Arrow keys move only the focus, because each selection is checked and may change the server's version. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const options = [...event.currentTarget.querySelectorAll<HTMLElement>('[role="option"]')];
   const position = options.indexOf(document.activeElement as HTMLElement);
@@ -93,7 +93,7 @@ interface RowProps {
   readonly name: string;
   readonly detail: React.ReactNode;
   readonly version: string | undefined;
-  /** Absent for one that lies elsewhere: of that only its place is known. */
+  /** Undefined for a world in another folder, of which only the path is known. */
   readonly world?: WorldInfo;
   readonly isChosen: boolean;
   readonly isTabStop: boolean;

@@ -20,7 +20,7 @@ const GAME_MODES = [
   { value: 'spectator', label: 'setup.world.gameModeSpectator' },
 ] as const;
 
-/** How the game makes a new world. Everything has a good answer already. */
+/** The settings of a new world. All have good defaults. */
 export function NewWorldFields() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();

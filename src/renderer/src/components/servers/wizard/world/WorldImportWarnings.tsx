@@ -7,7 +7,7 @@ import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 import { Notice } from '../../../ui/Notice';
 import type { ImportProblem } from './useWorldImport';
 
-/** What there is to say about the world that was chosen. */
+/** Problems and notes about the chosen world. */
 export const WorldImportWarnings = ({ problem }: { readonly problem: ImportProblem | undefined }) => (
   <>
     {problem && <ImportFailure {...problem} />}
@@ -17,7 +17,7 @@ export const WorldImportWarnings = ({ problem }: { readonly problem: ImportProbl
   </>
 );
 
-/** In a small window it stands below the list. */
+/** In a small window the message is below the visible part, so it scrolls into view. */
 function ImportFailure({ title, reason }: ImportProblem) {
   const { t } = useTranslation('setup');
   const place = useRef<HTMLDivElement>(null);
@@ -41,7 +41,7 @@ function WorldVersionMismatchAlert() {
   const importedVersion = useWorldSetupStore((state) => state.importedWorldVersion);
   if (!importedWorld || !importedVersion || !selectedMinecraftVersion) return null;
   const versions = { selectedVersion: selectedMinecraftVersion, importedVersion };
-  // An older game drops what it does not know, whoever has chosen its version.
+  // An older game deletes everything in a world that it does not know.
   if (compareGameVersions(importedVersion, selectedMinecraftVersion) > 0) {
     return (
       <Notice tone="error" title={t('setup.world.newerWorldAlert.title')}>
@@ -58,7 +58,10 @@ function WorldVersionMismatchAlert() {
   );
 }
 
-/** Whoever made a downloaded world could bring any folder of the user into the server: links out of it are not followed. */
+/**
+ * Links out of a downloaded world are not followed: they could copy any of the user's folders into the
+ * server.
+ */
 function PartsElsewhereAlert() {
   const { t } = useTranslation('setup');
   const { importedWorld, worldName = '' } = useServerConfigStore((state) => state.config);

@@ -12,7 +12,7 @@ import { NewWorldFields } from './NewWorldFields';
 import { changeTab, useWorldImport } from './useWorldImport';
 import { WorldImportWarnings } from './WorldImportWarnings';
 
-/** The server's world: a new one, or one of the player's own that comes along. */
+/** The step for the server's world: a new one, or an imported one. */
 export function WorldSetupStep() {
   const { t } = useTranslation('setup');
   const selectedTab = useWorldSetupStore((state) => state.selectedTab);
@@ -44,7 +44,7 @@ export function WorldSetupStep() {
         className="grid items-start gap-x-6 gap-y-4 min-[860px]:grid-cols-[minmax(0,1fr)_340px]"
       >
         {isImport ? (
-          // Its height never changes, whatever is found.
+          // A constant height, whatever the search for worlds finds.
           <Card className="flex h-89 min-w-0 flex-col shadow-none">
             {worldImport.worlds?.length === 0 ? (
               <ManualWorldImportCard browse={worldImport.browse} />

@@ -10,21 +10,21 @@ import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 
-/** Worlds of the Bedrock Edition also come as archives. */
+/** Bedrock worlds can also be archives. */
 export type WorldSource = 'folder' | 'archive';
 
-/** Why the last choice did not become the server's world. */
+/** Why the last selected world could not be imported. */
 export interface ImportProblem {
   readonly title: TextKey<'setup'>;
   readonly reason: unknown;
 }
 
 export interface WorldImport {
-  /** Those in the game's own folder; undefined while they are looked for. */
+  /** The worlds in the game's own folder; undefined while loading. */
   readonly worlds: readonly WorldInfo[] | undefined;
   readonly problem: ImportProblem | undefined;
   readonly importWorld: (folderPath: string) => Promise<void>;
-  /** The user looks for a world in a dialog. */
+  /** Lets the user pick a world in a dialog. */
   readonly browse: (source?: WorldSource) => Promise<void>;
 }
 
@@ -37,13 +37,13 @@ async function pickSource(source?: WorldSource): Promise<string | undefined> {
   return picked?.isArchive ? picked.path : undefined;
 }
 
-/** The version that goes with a world. A pack has its own, and of Bedrock there is only one. */
+/** The change that selects the world's version. A modpack has its own version, and Bedrock has only one. */
 const choosingVersion = (config: WizardConfig, version: string | undefined) =>
   config.serverType === 'bedrock' || config.isModpack ? {} : choosingGameVersion(config, version);
 
 /**
- * The server gets what the tab in front says, and the version that it had there. A world that was chosen waits behind the
- * other tab. Another version that the user has picked there meanwhile is for this world, too.
+ * Applies the choices of the selected tab, and the version that the server had there. The imported world of the other tab
+ * is kept for later. A version that the user picked meanwhile also applies here.
  */
 export function changeTab(tab: 'create' | 'import'): void {
   const { config, updateConfig } = useServerConfigStore.getState();
@@ -67,8 +67,8 @@ export function changeTab(tab: 'create' | 'import'): void {
 }
 
 /**
- * The server is to run the version that the world was played with, until the user picks another one. Where the user has
- * turned to a new world meanwhile, this one waits behind the other tab.
+ * Selects the version that last played the world, until the user picks another. If the user has switched to a new world
+ * meanwhile, the imported one is kept for later.
  */
 export function takeWorld({
   worldPath,
@@ -91,7 +91,7 @@ export function takeWorld({
   setPartsElsewhere(partsElsewhere);
 }
 
-/** The way of a world into the configuration of a new server. Nothing is copied before the server is made. */
+/** Adds a world to the configuration of a new server. It is copied only when the server is created. */
 export function useWorldImport(isShown: boolean): WorldImport {
   const { t } = useTranslation('setup');
   const edition = useServerConfigStore(({ config }) =>
@@ -106,14 +106,14 @@ export function useWorldImport(isShown: boolean): WorldImport {
     const asked =
       edition === 'bedrock' ? host().getAvailableBedrockWorlds() : host().getAvailableMinecraftWorlds();
     asked
-      .catch(() => []) // the user can still look for one
+      .catch(() => []) // the user can still pick a folder
       .then((found) => isNewest && setWorlds(found));
     return () => {
       isNewest = false;
     };
   }, [isShown, edition]);
 
-  /** Answers the path that became the server's world. */
+  /** Resolves with the path of the world, or with undefined if it was not imported. */
   const bringAlong = async (findSource: () => Promise<string | undefined>): Promise<string | undefined> => {
     const { isImporting, setIsImporting } = useWorldSetupStore.getState();
     if (isImporting) return undefined;
@@ -126,7 +126,7 @@ export function useWorldImport(isShown: boolean): WorldImport {
       const answer = await (isBedrock()
         ? host().importBedrockWorld({ sourcePath })
         : host().importWorld({ sourcePath }));
-      // Meanwhile the user may have gone back and chosen another kind of server.
+      // The user may have gone back and chosen another kind of server.
       if (wizardServerTypeOf(useServerConfigStore.getState().config) !== type) return undefined;
       if (answer.success) {
         takeWorld(answer);

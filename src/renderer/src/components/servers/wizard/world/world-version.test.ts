@@ -43,7 +43,7 @@ it.each(['1.20.6', undefined])(
     expect(version()).toBe(own);
     changeTab('import');
     expect(version()).toBe('26.1-snapshot-1');
-    // A world that does not tell its version never gets that of another one.
+    // A world without a version must not get the version of the previous one.
     take();
     expect(version()).toBeUndefined();
     changeTab('create');
@@ -64,7 +64,7 @@ it('a world goes onto another version that the user picks, on either tab', () =>
   pick('26.1');
   changeTab('import');
   expect(version()).toBe('26.1');
-  // The next world proposes its own again.
+  // The next world proposes its own version again.
   take('1.20.1');
   expect(version()).toBe('1.20.1');
 });

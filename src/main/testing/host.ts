@@ -1,0 +1,39 @@
+import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { vi } from 'vitest';
+import type { StandIn } from '../../../sandbox/frame';
+import { writeServicesFile } from '../../../sandbox/services-file';
+import { WatchingWindow } from '../services/servers/running/testing/window';
+
+/**
+ * A host with a folder and a window of its own: the modules that a test imports afterwards belong to it. Services
+ * without a stand-in are out of its reach, unless the test has set their addresses itself.
+ */
+export async function stageHost(...standIns: readonly StandIn[]) {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-host-')));
+  const [argv, addresses] = [[...process.argv], process.env.VEZORIVARIVE_SERVICES];
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  if (standIns.length > 0 || !addresses) {
+    const file = join(folder, 'services.json');
+    writeServicesFile(standIns, file);
+    process.env.VEZORIVARIVE_SERVICES = file;
+  }
+  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
+  vi.resetModules();
+  const { receiveFromPage } = await import('../channels');
+  const { setBroadcastRendererWindow } = await import('../services/app/broadcast');
+  const page = new WatchingWindow(receiveFromPage);
+  setBroadcastRendererWindow(page.window);
+  return {
+    folder,
+    page,
+    async leave(): Promise<void> {
+      await Promise.all(standIns.map((standIn) => standIn.stop()));
+      process.argv = argv;
+      if (addresses) process.env.VEZORIVARIVE_SERVICES = addresses;
+      else delete process.env.VEZORIVARIVE_SERVICES;
+      rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+    },
+  };
+}
