@@ -15,7 +15,10 @@ import type { Figure } from './figure';
 const WORLD_SIZE = 1024 ** 3;
 const TOKEN = 'a token for measuring';
 
-/** Makes a world as the game keeps it: regions of compressed chunks in sectors of 4 KB, and many small files. */
+/**
+ * Creates a world like the game's: region files with compressed chunks in sectors of 4 KB, and many small
+ * files.
+ */
 function makeWorld(folder: string): void {
   const blocks = Array.from({ length: 300 }, () => randomBytes(randomInt(3, 15)));
   const block = () => blocks[Math.floor(Math.random() ** 3 * blocks.length)] ?? Buffer.alloc(1);
@@ -36,7 +39,7 @@ function makeWorld(folder: string): void {
   }
 }
 
-/** A running control service, asked as the host asks it. */
+/** Starts a control service, with functions that send requests and stop it. */
 export async function startService(folder: string) {
   const env = { ...process.env, MC_SERVER_TOKEN: TOKEN };
   const stdio = ['ignore', 'pipe', 'inherit'] as const;
@@ -62,7 +65,7 @@ export async function startService(folder: string) {
   return { service, ask, memory };
 }
 
-/** Seconds that the `zip` program takes for the same; undefined where there is none. */
+/** The time in seconds that the `zip` program needs for the same folder; undefined if it is not installed. */
 async function zipAlone(folder: string, archive: string): Promise<number | undefined> {
   const begun = performance.now();
   try {

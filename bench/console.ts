@@ -11,7 +11,7 @@ const SECONDS = 4;
 const RUNS = 3;
 
 async function addServer(user: TestUser): Promise<void> {
-  // The stand-in looks for its jar beside the code, which was built to another place.
+  // The stand-in game expects its jar beside its code, which was built to another folder.
   if (!existsSync(GAME_JAR)) copyFileSync(join('sandbox', 'game', 'game.jar'), GAME_JAR);
   const serverPath = join(user.home, 'servers', 'loud');
   await installGame(serverPath);
@@ -20,7 +20,9 @@ async function addServer(user: TestUser): Promise<void> {
   writeFileSync(join(user.userData, 'servers.json'), JSON.stringify([server]));
 }
 
-/** Lets the game write so many lines a second for some seconds, and answers how long the page took for a frame. */
+/**
+ * Makes the game write this many lines a second for a few seconds, and returns the page's average frame time.
+ */
 const frameTime = (page: Page, linesASecond: number): Promise<number> =>
   page.evaluate(
     ([lines, pause, duration]) =>
@@ -46,7 +48,7 @@ const frameTime = (page: Page, linesASecond: number): Promise<number> =>
     [(linesASecond * PAUSE_MS) / 1000, PAUSE_MS, SECONDS * 1000] as const,
   );
 
-/** The number and the text of the last line on the screen. */
+/** The number and the text of the last visible line. */
 const lastLine = (page: Page) =>
   page
     .getByRole('log')
@@ -55,7 +57,7 @@ const lastLine = (page: Page) =>
     .evaluate((line) => [...line.children].map(({ textContent }) => textContent ?? ''))
     .then(([number, , text = '']) => ({ number: Number(number), text }));
 
-/** Waits until nothing more comes, and answers the number of the last line. */
+/** Waits until no more lines arrive, and returns the number of the last one. */
 async function countLines(page: Page): Promise<number> {
   for (let before = Number.NaN; ; await page.waitForTimeout(300)) {
     const { number } = await lastLine(page);
@@ -64,7 +66,7 @@ async function countLines(page: Page): Promise<number> {
   }
 }
 
-/** From an action of the user to the first frame that shows what was waited for. */
+/** The time from the user's action to the first frame with its result. */
 const answerTo = (page: Page, act: 'search' | 'copy'): Promise<number> =>
   page.evaluate(
     (act) =>
@@ -96,7 +98,7 @@ export async function benchConsole(): Promise<readonly Figure[]> {
   await page.getByText('Online', { exact: true }).waitFor();
   await page.getByText('Setup Complete').waitFor();
 
-  await frameTime(page, LINES_A_SECOND); // the first time, the browser still compiles the page's code
+  await frameTime(page, LINES_A_SECOND); // warm-up: the browser still compiles the page's code
   const [idle, talking, lost]: [number[], number[], number[]] = [[], [], []];
   for (let run = 0; run < RUNS; run++) {
     const before = await countLines(page);

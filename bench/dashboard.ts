@@ -48,13 +48,13 @@ function addServer(user: TestUser): void {
 const nextFrame = (page: Page): Promise<unknown> =>
   page.evaluate(() => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve))));
 
-/** What the page has worked so far, in ms of its main thread. */
+/** The total working time of the page's main thread, in ms. */
 async function worked(client: CDPSession): Promise<number> {
   const { metrics } = await client.send('Performance.getMetrics');
   return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? Number.NaN) * 1000;
 }
 
-/** How long the page works for a key, up to the frame that shows it. */
+/** The working time of the page for a key press, until the frame that shows it. */
 async function keyTime(page: Page, client: CDPSession, field: Locator, key = '1'): Promise<number> {
   await field.focus();
   const times: number[] = [];
@@ -67,13 +67,13 @@ async function keyTime(page: Page, client: CDPSession, field: Locator, key = '1'
   return median(times);
 }
 
-/** The same in a field of the browser's own, which nobody listens to. */
+/** The same for a plain text field without listeners. */
 async function bareKeyTime(page: Page, client: CDPSession, text: string): Promise<number> {
   await page.evaluate((text) => {
     const field = document.createElement('textarea');
     field.id = 'bare';
     field.value = text;
-    // Inside the open dialog, if there is one: it holds the focus.
+    // An open dialog holds the focus, so the field must be inside it.
     (document.querySelector('[role=dialog]') ?? document.body).append(field);
   }, text);
   const time = await keyTime(page, client, page.locator('#bare'));
@@ -81,7 +81,7 @@ async function bareKeyTime(page: Page, client: CDPSession, text: string): Promis
   return time;
 }
 
-/** How long a frame takes on average, while the wheel turns over the list and back or while nothing happens. */
+/** The average frame time while the list scrolls to its end and back, or while nothing happens. */
 async function frameTime(page: Page, client: CDPSession, scrolls: boolean): Promise<number> {
   const counted = page.evaluate(
     () =>
@@ -101,7 +101,7 @@ async function frameTime(page: Page, client: CDPSession, scrolls: boolean): Prom
   return counted;
 }
 
-/** From the press on a tab to the first frame that shows this. */
+/** The time from the click on a tab to the first frame with this text. */
 const openTab = (page: Page, tab: string, shows: string): Promise<number> =>
   page.evaluate(
     ([tab, shows]) =>
@@ -129,7 +129,7 @@ export async function benchDashboard(): Promise<readonly Figure[]> {
   await page.getByRole('heading', { name: 'Server Performance' }).waitFor();
 
   const [openings, others]: [number[], number[]] = [[], []];
-  // The first times, the browser still compiles the page's code.
+  // Two warm-up runs, because the browser still compiles the page's code.
   for (let run = -2; run < 2 * RUNS; run++) {
     const backups = await openTab(page, 'Backups', 'tbody:nth-of-type(10)');
     const scheduler = await openTab(page, 'Scheduler', 'h2');

@@ -1,12 +1,12 @@
-/** One measured value, beside what it is measured against. */
+/** A measured value and its yardstick. */
 export interface Figure {
   readonly name: string;
   readonly value: number;
   readonly unit: string;
-  /** What the same machine does in the same run without us. */
+  /** The same work on the same machine without the application. */
   readonly yardstick?: string;
   readonly yardstickValue?: number;
-  /** The most that `value` may be. */
+  /** The highest acceptable `value`. */
   readonly limit?: number;
 }
 

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 
-/** How long the page takes for a frame on average while something happens. */
+/** The average frame time of the page while `happen` runs. */
 export async function frameTime(page: Page, happen: () => Promise<unknown>): Promise<number> {
   const counted = page.evaluate(
     () =>

@@ -18,7 +18,7 @@ function addServers(user: TestUser): void {
   writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
 }
 
-/** Turns the wheel over the list as a hand in a hurry does, to its end and back. */
+/** Scrolls the list quickly to its end and back. */
 async function scrollThrough(page: Page): Promise<void> {
   const client = await page.context().newCDPSession(page);
   for (const yDistance of [-12_000, 12_000]) {
@@ -26,7 +26,7 @@ async function scrollThrough(page: Page): Promise<void> {
   }
 }
 
-/** From a press to the first frame in which something on the page has changed. */
+/** The time from a click to the first frame in which the page has changed. */
 const answerTo = (page: Page, selector: string): Promise<number> =>
   page.evaluate(
     (selector) =>
@@ -50,7 +50,7 @@ export async function benchHome(): Promise<readonly Figure[]> {
   const { application, page } = await user.open();
   await page.getByRole('article').first().waitFor();
 
-  await scrollThrough(page); // the first time, the browser still compiles the page's code
+  await scrollThrough(page); // warm-up: the browser still compiles the page's code
   const [idle, scrolling]: [number[], number[]] = [[], []];
   for (let run = 0; run < 3; run++) {
     idle.push(await frameTime(page, () => page.waitForTimeout(2000)));
@@ -60,7 +60,7 @@ export async function benchHome(): Promise<readonly Figure[]> {
   for (let index = 1; index <= 10; index++) {
     presses.push(await answerTo(page, `li:nth-child(${index}) footer button`));
   }
-  application.process.kill('SIGTERM'); // it ends what was started
+  application.process.kill('SIGTERM'); // the application also ends its servers
   await application.exited;
   await user.leave();
   return [

@@ -10,18 +10,18 @@ import { type Figure, median } from './figure';
 
 const RUNS = 5;
 
-/** Waits until a window with this title stands on the screen. */
+/** Waits until a window with this title is visible. */
 async function shown(display: VirtualDisplay, title: string): Promise<void> {
   const env = { ...process.env, DISPLAY: display.name };
   for (const end = performance.now() + 30_000; performance.now() < end; ) {
     const found = await runProgram('xdotool', ['search', '--onlyvisible', '--name', title], { env });
     if (found.code === 0) return;
-    await new Promise((resolve) => setTimeout(resolve, 20)); // looking all the time slows down what it waits for
+    await new Promise((resolve) => setTimeout(resolve, 20)); // constant polling would slow down the measured program
   }
   throw new Error(`No window "${title}" came up`);
 }
 
-/** How long the browser alone needs to show a window with nothing in it. */
+/** The time that the browser alone needs to show an empty window. */
 async function bareBrowser(display: VirtualDisplay): Promise<number> {
   const profile = mkdtempSync(join(tmpdir(), 'vezorivarive-bench-'));
   const begun = performance.now();
@@ -47,7 +47,9 @@ async function bareBrowser(display: VirtualDisplay): Promise<number> {
   return took;
 }
 
-/** How long the application needs to show its window: the checkout, or the package that `program` starts. */
+/**
+ * The time that the application needs to show its window: the checkout, or the package that `program` starts.
+ */
 export async function application(display: VirtualDisplay, program?: string): Promise<number> {
   const user = new TestUser();
   const begun = performance.now();
@@ -64,7 +66,7 @@ async function startToWindow(): Promise<Figure> {
   const display = await VirtualDisplay.start();
   const ours: number[] = [];
   const yardsticks: number[] = [];
-  // In turn, so that a busy moment of the machine strikes both.
+  // Alternating runs, so that a busy moment of the machine affects both.
   for (let run = 0; run < RUNS; run++) {
     yardsticks.push(await bareBrowser(display));
     ours.push(await application(display));
@@ -81,7 +83,7 @@ async function startToWindow(): Promise<Figure> {
   };
 }
 
-/** The memory that belongs to a process alone, in MB. */
+/** The private memory of a process, in MB. */
 function memoryOf(pid: number): number {
   const pages = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8').match(/^Rss:\s+(\d+) kB/m);
   return Number(pages?.[1]) / 1024;

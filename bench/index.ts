@@ -1,4 +1,5 @@
-// `npm run bench`: each figure beside its yardstick, measured in the same run. `npm run bench host` measures one group.
+// `npm run bench`: each figure beside its yardstick, measured in the same run. `npm run bench host` measures
+// one group.
 import { spawnSync } from 'node:child_process';
 import type { Figure } from './figure';
 
@@ -37,7 +38,7 @@ const groups = Object.entries(GROUPS).filter(([group]) => !wanted.length || want
 let kept = true;
 for (const [group, measure] of groups) {
   if (groups.length > 1) {
-    // In a process of its own: what other groups leave behind in the memory is none of its figures.
+    // Each group runs in its own process, so that memory used by other groups does not count.
     const { status } = spawnSync(process.execPath, [process.argv[1] ?? '', group], { stdio: 'inherit' });
     kept &&= status === 0;
     continue;

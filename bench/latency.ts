@@ -7,9 +7,9 @@ import { latency } from '../sandbox/stand-ins/latency';
 import { testAllPlayitRegions } from '../src/main/services/network/latency';
 import type { Figure } from './figure';
 
-/** A place is asked for a second. */
+/** Each location is measured for one second. */
 const BURST_MS = 1000;
-const AT_ONCE = 3;
+const MAX_PARALLEL = 3;
 
 export async function benchLatency(): Promise<readonly Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-bench-'));
@@ -27,7 +27,7 @@ export async function benchLatency(): Promise<readonly Figure[]> {
   delete process.env.VEZORIVARIVE_SERVICES;
   rmSync(folder, { recursive: true });
   const count = Object.values(results).filter(({ error }) => !error).length;
-  const yardstickValue = Math.ceil(PING_TARGET_IDS.length / AT_ONCE) * BURST_MS;
+  const yardstickValue = Math.ceil(PING_TARGET_IDS.length / MAX_PARALLEL) * BURST_MS;
   return [
     {
       name: `To measure the way to ${count} places of the tunnel service`,
@@ -41,7 +41,7 @@ export async function benchLatency(): Promise<readonly Figure[]> {
       name: 'Places that are measured at one time',
       value: places.state.mostAtOnce,
       unit: '',
-      limit: AT_ONCE,
+      limit: MAX_PARALLEL,
     },
   ];
 }

@@ -9,10 +9,10 @@ import { type Figure, median } from './figure';
 const FRIENDS = 500;
 const SERVERS = 200;
 const CHANGES = 25;
-/** What a portrait of 256 pixels takes. */
+/** The size of a portrait of 256 pixels. */
 const PICTURE_BYTES = 15_000;
 
-/** Answers each event from the host at once. */
+/** A page that answers each event of the host at once. */
 const PAGE = {
   'index.html': '<!doctype html><script src="page.js"></script>',
   'page.js': "bridge.heard.push = () => bridge.say('heard');",
@@ -57,12 +57,12 @@ function fillMirror(): void {
 export async function benchMirror(): Promise<readonly Figure[]> {
   const stage = await openStage(PAGE);
   const heard = () => stage.log.filter((entry) => entry === 'heard').length;
-  /** From a call here until the page's answer is back. */
+  /** The time from a call until the page's answer has arrived. */
   const wayOf = async (act: () => void): Promise<number> => {
     const before = heard();
     const begun = performance.now();
     act();
-    await until(() => heard() > before, 120_000); // all the pictures at first
+    await until(() => heard() > before, 120_000); // the first message contains all pictures
     return performance.now() - begun;
   };
   const nothing: ToPage = { kind: 'event', channel: 'MAIN_REQUEST_SHOW', args: [] };

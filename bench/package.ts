@@ -11,11 +11,11 @@ import { application } from './host';
 
 const RUNS = 7;
 
-/** It finds the sources from where it lies itself, so that it cannot be built into the benchmarks. */
+/** The script finds its sources from its own location, so it cannot be bundled with the benchmarks. */
 const packaging = (): Promise<typeof import('../scripts/package.mjs')> =>
   import(pathToFileURL(resolve('scripts/package.mjs')).href);
 
-/** What a player has downloaded, with the Node that comes with it, beside the checkout. */
+/** Compares the package that players download, including its own Node, with the checkout. */
 export async function benchPackage(): Promise<readonly Figure[]> {
   const shop = mkdtempSync(join(process.cwd(), 'dist', 'bench-package-'));
   const display = await VirtualDisplay.start();
@@ -26,14 +26,14 @@ export async function benchPackage(): Promise<readonly Figure[]> {
       throw new Error('There is no package to measure');
     await extract({ file: join(shop, `VezorIvarive-${version}-${ownSystem()}.tar.gz`), cwd: shop });
     const program = join(shop, 'VezorIvarive', 'vezorivarive');
-    await application(display, program); // nobody measures the first start after a download
+    await application(display, program); // warm-up: the first start after unpacking is slower
     const packaged: number[] = [];
     const checkout: number[] = [];
     for (let run = 0; run < RUNS; run++) {
       checkout.push(await application(display));
       packaged.push(await application(display, program));
     }
-    // Whatever else the machine does only ever makes a start slower.
+    // Other load on the machine can only slow a start down, so the fastest one counts.
     const yardstickValue = Math.min(...checkout);
     return [
       {
@@ -42,7 +42,7 @@ export async function benchPackage(): Promise<readonly Figure[]> {
         unit: 'ms',
         yardstick: 'the checkout',
         yardstickValue,
-        limit: 1.1 * yardstickValue, // what two runs of the same differ by
+        limit: 1.1 * yardstickValue, // two runs of the same program differ by this much
       },
     ];
   } finally {

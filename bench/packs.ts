@@ -11,15 +11,15 @@ import { zipOf } from '../sandbox/zip';
 import { type Figure, median } from './figure';
 
 const FILES = 200;
-const AT_ONCE = 8;
+const MAX_PARALLEL = 8;
 const RUNS = 5;
 const TOKEN = 'a token for measuring';
-/** How far away the hosts of mods are. From here, a file alone would take no time, and nobody would wait for anything. */
+/** The latency of the simulated mod hosts. Without it, single downloads would take no time. */
 const ANSWER_MS = 40;
 
 const fileName = (number: number) => `mod-${number}.jar`;
 
-/** Mods of some 20 KB, each another one. */
+/** Mods of about 20 KB with different contents. */
 const makeMods = (): Promise<readonly Buffer[]> =>
   Promise.all(
     Array.from({ length: FILES }, (_, number) =>
@@ -30,10 +30,10 @@ const makeMods = (): Promise<readonly Buffer[]> =>
     ),
   );
 
-/** What a player's own script would do. */
+/** The same downloads in a simple script. */
 async function fetchAlone(url: string, folder: string): Promise<number> {
   mkdirSync(folder);
-  const limit = createLimiter(AT_ONCE);
+  const limit = createLimiter(MAX_PARALLEL);
   const begun = performance.now();
   await Promise.all(
     Array.from({ length: FILES }, (_, number) =>
@@ -46,7 +46,7 @@ async function fetchAlone(url: string, folder: string): Promise<number> {
   return performance.now() - begun;
 }
 
-/** A running control service, as the host starts it. */
+/** Starts a control service as the host does. */
 async function startService(folder: string) {
   mkdirSync(folder);
   const service = spawn(process.execPath, ['dist/mc_server.js', '--dir', folder], {
@@ -96,7 +96,8 @@ export async function benchPacks(): Promise<readonly Figure[]> {
 
     const service = await startService(join(home, 'server'));
     const [ours, alone]: [number[], number[]] = [[], []];
-    // In turn, so that a busy moment of the machine strikes both. The first of each only warms up.
+    // Alternating runs, so that a busy moment of the machine affects both. The first run of each is a
+    // warm-up.
     for (let run = 0; run <= RUNS; run++) {
       const took = [await service.install(pack), await fetchAlone(catalogue.url, join(home, `alone-${run}`))];
       if (run > 0) for (const [side, times] of [ours, alone].entries()) times.push(took[side] ?? Number.NaN);
@@ -108,7 +109,7 @@ export async function benchPacks(): Promise<readonly Figure[]> {
         name: `A modpack of ${FILES} small files, each ${ANSWER_MS} ms away`,
         value: median(ours),
         unit: 'ms',
-        yardstick: `the same files, ${AT_ONCE} at a time, by a bare script`,
+        yardstick: `the same files, ${MAX_PARALLEL} at a time, by a bare script`,
         yardstickValue,
         limit: 2 * yardstickValue,
       },

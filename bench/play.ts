@@ -16,7 +16,7 @@ const MODS = 200;
 const RUNS = 7;
 const OWNER = 'mara@example.org';
 
-/** A public server at the backend, which is asked whether the player may join. */
+/** Adds a public server to the backend, which is asked whether the player may join. */
 async function addServer(cloud: HostedBackend): Promise<string> {
   await cloud.accounts.open(OWNER);
   const [row] = await cloud.query<{ id: string }>(
@@ -26,7 +26,7 @@ async function addServer(cloud: HostedBackend): Promise<string> {
   return row?.id ?? '';
 }
 
-/** How long it takes from the press to the launcher, and how much of that the mods take. */
+/** Measures the time from the click to the launcher, and the part of it that the mods take. */
 function press(options: ClientLaunchOptions) {
   const { ipc } = window.hostBridge;
   const times: Record<string, number> = {};
@@ -43,7 +43,7 @@ function press(options: ClientLaunchOptions) {
   });
 }
 
-/** What a script of somebody who already knows all the answers would do. */
+/** The time of a script that only sends the necessary requests. */
 async function pressAlone(backend: string, program: string): Promise<number> {
   const begun = performance.now();
   const headers = { apikey: 'sandbox' };

@@ -9,7 +9,7 @@ import { frameTime } from './frames';
 const FOUND = 2000;
 const RUNS = 3;
 
-/** A catalogue in which everything is found by any search. */
+/** A catalogue that returns the same projects for any search. */
 function largeCatalogue(): StandIn {
   const hitOf = (number: number) => ({
     project_id: `Mod${number}`,
@@ -52,8 +52,8 @@ function largeCatalogue(): StandIn {
   );
 }
 
-/** Goes through every page that the search offers and back, each to its end, as a hand in a hurry does. */
-async function leafThrough(page: Page): Promise<void> {
+/** Opens every page of the results and returns, scrolling each to its end. */
+async function openAllPages(page: Page): Promise<void> {
   const client = await page.context().newCDPSession(page);
   for (const turn of ['Go to next page', 'Go to previous page']) {
     const button = page.getByRole('button', { name: turn });
@@ -69,7 +69,7 @@ export async function benchSearch(): Promise<readonly Figure[]> {
   const world = await OutsideWorld.start(user, [fabric(), largeCatalogue()]);
   try {
     const { application, page } = await user.open({ env: world.env });
-    await page.setViewportSize({ width: 800, height: 600 }); // where each page has to be scrolled
+    await page.setViewportSize({ width: 800, height: 600 }); // small enough that each page scrolls
     const button = (name: string) => page.getByRole('button', { name, exact: true });
     await button('Custom Server Setup').click();
     await page.getByRole('radio', { checked: true }).focus();
@@ -79,13 +79,13 @@ export async function benchSearch(): Promise<readonly Figure[]> {
     await button('Add mods').click();
     await button('Mod 0').waitFor();
 
-    await leafThrough(page); // the first time, the pages are fetched
+    await openAllPages(page); // warm-up: the pages are downloaded
     const [idle, leafing]: [number[], number[]] = [[], []];
     for (let run = 0; run < RUNS; run++) {
       idle.push(await frameTime(page, () => page.waitForTimeout(2000)));
-      leafing.push(await frameTime(page, () => leafThrough(page)));
+      leafing.push(await frameTime(page, () => openAllPages(page)));
     }
-    application.process.kill('SIGTERM'); // it ends what was started
+    application.process.kill('SIGTERM'); // the application also ends its servers
     await application.exited;
     return [
       {

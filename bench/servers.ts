@@ -11,7 +11,7 @@ const LISTED = 200;
 const RUNNING = 20;
 const TIMED = 5;
 
-/** Runs inside the host and writes down how long its event loop was held up at most since it was last asked. */
+/** Runs inside the host and records the longest delay of its event loop since the last reading. */
 const WATCH = `data:text/javascript,${encodeURIComponent(`
 import { writeFileSync } from 'node:fs';
 import { monitorEventLoopDelay } from 'node:perf_hooks';
@@ -28,7 +28,7 @@ process.on('SIGUSR2', () => {
 const ids = Array.from({ length: LISTED }, (_, index) => `server-${index}`);
 
 async function addServers(user: TestUser): Promise<void> {
-  // The stand-in looks for its jar beside the code, which was built to another place.
+  // The stand-in game expects its jar beside its code, which was built to another folder.
   if (!existsSync(GAME_JAR)) copyFileSync(join('sandbox', 'game', 'game.jar'), GAME_JAR);
   const servers: object[] = [];
   for (const [index, id] of ids.entries()) {
@@ -41,7 +41,7 @@ async function addServers(user: TestUser): Promise<void> {
   writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
 }
 
-/** From the word of a page that it listens to the last that it is sent. */
+/** The time from the page's ready message to the last message of the initial state. */
 const fillPage = (page: Page): Promise<number> =>
   page.evaluate(
     () =>
@@ -57,7 +57,7 @@ const fillPage = (page: Page): Promise<number> =>
       }),
   );
 
-/** Answers when the window heard that the server has this status, on the clock of the machine. */
+/** Resolves with the time at which the window received this status, by the clock of the machine. */
 const change = (page: Page, channel: 'start-existing-server' | 'stop-existing-server', id: string) =>
   page.evaluate(
     ([channel, id]) =>
@@ -107,11 +107,11 @@ export async function benchServers(): Promise<readonly Figure[]> {
   for (const id of ids.slice(TIMED, RUNNING)) await change(page, 'start-existing-server', id);
 
   await longestDelay();
-  // Other programs hold up everybody: what they take from this process, they take from the host as well.
+  // Other programs delay this process as much as the host, so its delay is the yardstick.
   const ownDelay = monitorEventLoopDelay({ resolution: 1 });
   ownDelay.enable();
   for (let round = 0; round < 50; round++) {
-    // As much as twenty busy servers say in a tenth of a second.
+    // As many lines as twenty busy servers write in a tenth of a second.
     await page.evaluate(
       (running) =>
         Promise.all(

@@ -17,11 +17,11 @@ const LINES = 100_000;
 interface Running {
   readonly process: ChildProcess;
   readonly port: string;
-  /** From the start of the process to its ready line, in milliseconds. */
+  /** The time from the start of the process to its ready line, in milliseconds. */
   readonly took: number;
 }
 
-/** Runs a program that tells its port in a line as the control service does. */
+/** Starts a program that prints its port like the control service. */
 async function start(...args: string[]): Promise<Running> {
   const begun = performance.now();
   const child = spawn(process.execPath, args, {
@@ -50,13 +50,13 @@ async function end({ process }: Running): Promise<void> {
 
 const startService = (folder: string) => start('dist/mc_server.js', '--dir', folder);
 
-/** Of the process alone, in MB. */
+/** The private memory of the process, in MB. */
 function memoryOf({ process }: Running): number {
   const [, kilobytes] = /^VmRSS:\s+(\d+) kB/m.exec(readFileSync(`/proc/${process.pid}/status`, 'utf8')) ?? [];
   return Number(kilobytes) / 1024;
 }
 
-/** What the control service does with lines, and nothing else: reads a pipe and sends each over a WebSocket. */
+/** Only forwards lines like the control service: it reads a pipe and sends each line over a WebSocket. */
 const BARE_SCRIPT = `
 import { spawn } from 'node:child_process';
 import { createInterface } from 'node:readline';
@@ -84,7 +84,7 @@ async function open(url: string): Promise<WebSocket> {
   return socket;
 }
 
-/** How long a burst takes to arrive, all of it and in order. */
+/** The time until a burst has arrived completely and in order. */
 function burst(socket: WebSocket, command: (text: string) => unknown): Promise<number> {
   return new Promise((resolve, reject) => {
     const begun = performance.now();
@@ -118,13 +118,13 @@ async function benchConsole(home: string): Promise<Figure> {
   await post('/start');
   const ours = await open(`ws://127.0.0.1:${service.port}/console/stream`);
 
-  const file = join('dist', 'tools', 'bare-console.mjs'); // where it finds the same library
+  const file = join('dist', 'tools', 'bare-console.mjs'); // here Node finds the same library
   writeFileSync(file, BARE_SCRIPT);
   const script = await start(file, folders[1]);
   const bare = await open(`ws://127.0.0.1:${script.port}`);
 
   const times: [number[], number[]] = [[], []];
-  // In turn, so that a busy moment of the machine strikes both. The first of each only warms up.
+  // Alternating runs, so that a busy moment of the machine affects both. The first run of each is a warm-up.
   for (let run = 0; run <= BURSTS; run++) {
     const took = [
       await burst(ours, (command) => post('/command', { command })),
@@ -135,7 +135,7 @@ async function benchConsole(home: string): Promise<Figure> {
   await Promise.all([end(service), end(script)]);
   const yardstickValue = median(times[1]);
   return {
-    name: `${LINES} console lines to somebody who follows them`,
+    name: `${LINES} console lines to a subscriber`,
     value: median(times[0]),
     unit: 'ms',
     yardstick: 'a bare script that sends each line on',

@@ -12,7 +12,7 @@ import { type Figure, median } from './figure';
 const FILES = 20_000;
 const RUNS = 3;
 
-/** What the players of a large server leave behind: statistics, advancements, claims. */
+/** Creates the many small files of a large server: statistics, advancements and claims. */
 function makeServer(folder: string): void {
   for (let number = 0; number < FILES; number++) {
     const place = join(folder, 'world', `data-${number % 40}`);
@@ -33,7 +33,7 @@ async function run(program: string, ...args: readonly string[]): Promise<void> {
   if (code !== 0) throw new Error(`${program} failed: ${stderr}`);
 }
 
-/** Copies, restores and deletes a server of many small files, in turn with the programs that do nothing else. */
+/** Copies, restores and deletes a server with many small files, and compares each with a system program. */
 export async function benchSmallFiles(): Promise<readonly Figure[]> {
   const home = mkdtempSync(join(tmpdir(), 'vezorivarive-bench-'));
   const place = (name: string) => join(home, name);
@@ -52,7 +52,7 @@ export async function benchSmallFiles(): Promise<readonly Figure[]> {
       await measure('copy', () => copyTree(place('server'), place('ours')));
       await measure('unzip', () => run('unzip', '-q', backupPath, '-d', place('unpacked')));
       await run('rm', '-rf', place('unpacked'));
-      await run('sync'); // what is not on the disk yet is deleted much faster
+      await run('sync'); // files that are not on the disk yet are deleted much faster
       await measure('rm', () => run('rm', '-rf', place('theirs')));
       const host = monitorEventLoopDelay({ resolution: 5 });
       host.enable();
@@ -70,7 +70,7 @@ export async function benchSmallFiles(): Promise<readonly Figure[]> {
     };
     return [
       figure(`Copy of a server with ${FILES} small files`, 'copy', 'cp -a', 'cp'),
-      // The world that it replaces is deleted.
+      // The restore also deletes the world that it replaces.
       figure('Restore of the same server from a backup', 'restore', 'unzip and rm -r', 'unzip', 'rm'),
       figure('Deletion of the same server', 'remove', 'rm -r', 'rm'),
       { name: 'Longest pause of the host meanwhile', value: pause, unit: 'ms', limit: 50 },

@@ -10,7 +10,7 @@ import { type Figure, median } from './figure';
 const RUNS = 5;
 const KEY = 'sandbox-free-friends';
 
-/** How long a server takes from the press on Start until it is ready for players. */
+/** The time from the click on Start until players can join. */
 async function start(serverId: string): Promise<number> {
   const { ipc } = window.hostBridge;
   const online = new Promise<void>((resolve) => {
@@ -61,7 +61,7 @@ export async function benchTunnels(): Promise<readonly Figure[]> {
       for (let run = 0; run < RUNS; run++) times.push(await page.evaluate(start, 'friends'));
       return median(times);
     };
-    await page.evaluate(start, 'friends'); // the first one makes files
+    await page.evaluate(start, 'friends'); // warm-up: the first start creates files
     const answered = await measure();
     tunnels.behave({ delayMs: 60_000 });
     const silent = await measure();

@@ -29,7 +29,7 @@ async function makeWorld(folder: string): Promise<void> {
   }
 }
 
-/** What a player's own script would do: look at every file, and hash those that are younger than the last time. */
+/** The same work in a simple script: lists all files, and hashes those changed since the last time. */
 async function hashYoungAlone(folder: string, since: number): Promise<void> {
   for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
     if (!entry.isFile()) continue;

@@ -18,7 +18,7 @@ const REGIONS = 100;
 const SMALL_FILES = 4900;
 const RUNS = 6;
 
-/** Compressed chunks in sectors of 4 KB, as the game keeps them: some 10 MB. */
+/** A region file of about 10 MB, with compressed chunks in sectors of 4 KB as in the game. */
 function region(): Buffer {
   const chunk = () => Buffer.concat([randomBytes(6000 + Math.floor(Math.random() * 6000))], 12_288);
   return Buffer.concat(Array.from({ length: 850 }, chunk));
@@ -28,13 +28,13 @@ const regionPath = (number: number) => `world/region/r.${number}.0.mca`;
 const smallPath = (number: number) => `world/${number % 2 ? 'stats' : 'playerdata'}/${number}.dat`;
 const small = () => randomBytes(2000).toString('hex');
 
-/** Flushed, so that whoever is measured next does not wait for this. */
+/** Writes through to the disk, so that the next measurement does not wait for these files. */
 function write(folder: string, path: string, content: string | Buffer): void {
   mkdirSync(dirname(join(folder, path)), { recursive: true });
   writeFileSync(join(folder, path), content, { flush: true });
 }
 
-/** What an evening changes. */
+/** Changes the files that a few hours of play change. */
 function play(folder: string): readonly string[] {
   const [regions, others] = [
     Array.from({ length: 12 }, (_, n) => regionPath(n)),
@@ -45,7 +45,9 @@ function play(folder: string): readonly string[] {
   return [...regions, ...others];
 }
 
-/** The least that brings files to a storage: each is packed, hashed and sent. The way back is held against it, too. */
+/**
+ * The minimal work to upload files: compressing, hashing and sending each. Also the yardstick for downloads.
+ */
 const BARE_SCRIPT = `
 import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
@@ -136,7 +138,7 @@ export async function benchWorlds(): Promise<readonly Figure[]> {
     const [up, down, yardstick]: [number[], number[], number[]] = [[], [], []];
     for (let run = 0; run < RUNS; run++) {
       const paths = play(mara.folder).map((path) => join(mara.folder, path));
-      // Each goes first as often as the other.
+      // Both take turns in going first.
       if (run % 2 === 0) yardstick.push(await bare.run(paths));
       up.push(await took(mara.upload));
       down.push(await took(ilja.download));

@@ -18,7 +18,7 @@ afterEach(async () => {
 
 const tcp = () => process.getActiveResourcesInfo().filter((resource) => resource.startsWith('TCP'));
 
-test('a stand-in answers by its routes and remembers what it was asked', async () => {
+test('a stand-in answers by its routes and records its requests', async () => {
   const shop = await start({
     'GET /v1.0/items/:id': ({ query }, { id }) => ({ json: { id, size: query.get('size') } }),
     'POST /orders': async ({ body }) => ({ status: 201, headers: { location: '/orders/1' }, body }),
@@ -50,7 +50,7 @@ test('a stand-in answers by its routes and remembers what it was asked', async (
   ]);
 });
 
-test('a big file comes from nowhere: whole, in parts and without a length', async () => {
+test('a large file is generated: complete, in parts and without a length', async () => {
   const jar = new GeneratedFile(5_000_001, 'server.jar');
   const shop = await start({
     'GET /jar': { body: jar },
@@ -105,7 +105,7 @@ test.each<[Behaviour, Partial<Awaited<ReturnType<typeof download>>>, number]>([
   [{ refuse: 'connection' }, { status: 0, broken: true }, 0],
   [{ cutAfter: 70_000 }, { status: 200, received: 70_000, broken: true }, 0],
   [{ cutAfter: 0 }, { status: 200, received: 0, broken: true }, 0],
-])('told %j, it gives a client %j', async (behaviour, seen, atLeastMs) => {
+])('with the behaviour %j, a client receives %j', async (behaviour, seen, atLeastMs) => {
   const body = new GeneratedFile(100_000);
   const shop = await start({ 'GET /sized': { body }, 'GET /unsized': { body, withoutLength: true } });
   shop.behave(behaviour);
@@ -118,7 +118,7 @@ test.each<[Behaviour, Partial<Awaited<ReturnType<typeof download>>>, number]>([
   expect(await download(`${shop.url}/sized`)).toMatchObject({ received: 100_000, broken: false });
 });
 
-test('it can misbehave on one route and for some requests only', async () => {
+test('faults can be limited to one route and a number of requests', async () => {
   const shop = await start({ 'GET /list': { json: [] }, 'GET /items/:id': { json: {} } });
   shop.behave({ refuse: 500, route: 'GET /items/:id', times: 2 });
   const statuses = [];
@@ -128,7 +128,7 @@ test('it can misbehave on one route and for some requests only', async () => {
   expect(statuses).toEqual([200, 500, 200, 500, 200]);
 });
 
-test('it dies with its open answers, comes back in the same place and leaves nothing running', async () => {
+test('a stop breaks open responses, and a restart uses the same port', async () => {
   const [shop, other] = [
     await start({ 'GET /': { body: 'shop' } }),
     await start({ 'GET /': { body: 'other' } }),

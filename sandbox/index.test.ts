@@ -16,7 +16,7 @@ const APPLICATION = `
   setInterval(() => {}, 1000);
 `;
 
-test('the application runs among the stand-ins, which can be disturbed, and all end together', async () => {
+test('the application runs among the stand-ins, accepts their faults, and all end together', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'sandbox-run-'));
   const program = join(folder, 'sandbox.mjs');
   const scripts = new URL('../scripts/build.mjs', import.meta.url).href;

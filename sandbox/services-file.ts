@@ -18,7 +18,7 @@ const isGroup = (value: unknown): value is object =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /** Merges groups, because several stand-ins may serve addresses of the same group. */
-function lead(addresses: ServiceAddresses, given: Addresses): ServiceAddresses {
+function mergeAddresses(addresses: ServiceAddresses, given: Addresses): ServiceAddresses {
   const groups = Object.entries(given).map(([name, value]) => {
     const before = addresses[name as keyof ServiceAddresses];
     return [name, isGroup(value) && isGroup(before) ? { ...before, ...value } : value];
@@ -36,6 +36,6 @@ export function writeServicesFile(standIns: readonly StandIn[], path: string): v
   );
   // An empty address would make the application search for the real router of this network.
   const start = { ...nowhere, router: `http://${NOWHERE}` };
-  const addresses = standIns.map((standIn) => standIn.addresses).reduce(lead, start);
+  const addresses = standIns.map((standIn) => standIn.addresses).reduce(mergeAddresses, start);
   writeFileSync(path, JSON.stringify(addresses, null, 2));
 }

@@ -1,5 +1,6 @@
-// Builds what is stale: `node scripts/build.mjs [--packaged]`. Each target remembers a digest of everything
-// that goes into it, so that a build without changes does nothing.
+// Builds outdated targets: `node scripts/build.mjs [--packaged]`. Each target stores a digest of all its
+// inputs,
+// so that a build without changes does nothing.
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
@@ -7,7 +8,7 @@ import { fileURLToPath } from 'node:url';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
-/** Everything that a target reads, tests left out. */
+/** The inputs of each target, without tests. */
 const TARGETS = {
   host: ['src/main', 'src/node', 'src/shared'],
   service: ['mc_server', 'src/node', 'src/shared'],
@@ -38,7 +39,7 @@ function digestOf(inputs, packaged) {
   return hash.digest('hex');
 }
 
-/** Some libraries are CommonJS inside and look for these in a module's scope. */
+/** Some bundled libraries are CommonJS and need these variables in the module's scope. */
 const COMMONJS_HEAD = `import { createRequire as commonJsRequire } from 'node:module';
 import { fileURLToPath as commonJsPath } from 'node:url';
 const require = commonJsRequire(import.meta.url), __filename = commonJsPath(import.meta.url), __dirname = commonJsPath(new URL('.', import.meta.url));`;
@@ -56,14 +57,14 @@ export const nodeBuild = {
 };
 
 /**
- * Pieces are named after their content, and an application that runs meanwhile may still load its own: those of
- * earlier builds go only after an hour. A day of work with many builds would fill gigabytes.
+ * Chunks have their content's hash in the name, and a running application may still load older ones. Chunks
+ * of earlier builds are therefore deleted only after an hour.
  */
 function removeOld(folder) {
   if (!existsSync(folder)) return;
   for (const name of readdirSync(folder)) {
     const file = join(folder, name);
-    const { mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {}; // another build may have removed it
+    const { mtimeMs } = statSync(file, { throwIfNoEntry: false }) ?? {}; // another build may have deleted the file
     if (Date.now() - mtimeMs > 60 * 60 * 1000) rmSync(file, { force: true });
   }
 }
@@ -123,7 +124,7 @@ const BUILDERS = {
   },
 };
 
-/** Builds every stale target into `dist`, side by side. Answers the names of those it built. */
+/** Builds all outdated targets into `dist` in parallel. Resolves with their names. */
 export async function buildStale({
   packaged = false,
   only = Object.keys(TARGETS),

@@ -1,12 +1,13 @@
-// Holds the structure: imports point downwards, a family is entered through its door, and no files import each other
-// in a circle. Tests and their helpers may look everywhere.
+// Checks the structure: imports point downwards, other families import only a family's index.ts, and no files
+// import
+// each other in a circle. Tests and their helpers may import anything.
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, posix, relative, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
-/** From the ground up: a place may import its own and those below it. */
+/** From the lowest layer up: each may import itself and those before it. */
 const FLOORS = [
   ['src/shared'],
   ['src/node'],
@@ -17,7 +18,7 @@ const FLOORS = [
   ['src/main/roads', 'src/main/lifecycle'],
   ['src/main/index.ts'],
 ];
-/** The same for the window. */
+/** The layers of the window. */
 const WINDOW_FLOORS = [
   ['lib', 'locales'],
   ['stores', 'hooks'],
@@ -25,13 +26,13 @@ const WINDOW_FLOORS = [
   ['components/app', 'components/content', 'components/network', 'components/online', 'components/servers'],
   ['app', 'main.tsx'],
 ].map((places) => places.map((place) => `src/renderer/src/${place}`));
-/** Programs of their own: beside `shared` (and `node`, for the service) they see nothing of the others. */
+/** Separate programs. They may only import `shared`, and the control service also `node`. */
 const APART = {
   'mc_server/src': ['src/shared', 'src/node'],
   'src/bridge': ['src/shared'],
   'src/renderer': ['src/shared'],
 };
-/** The folders whose sub-folders are families, each with an `index.ts` as its door. */
+/** Folders whose sub-folders are families, each with an `index.ts` as its public interface. */
 const FAMILIES = [
   /^src\/main\/services\/[^/]+\/[^/]+/,
   /^src\/main\/shell(?=\/)/,
@@ -51,7 +52,7 @@ const files = new Set(
     .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|\.d\.ts$|\/testing\//.test(file)),
 );
 
-/** The file of ours that an import names, if it names one. */
+/** The project's file that an import refers to; undefined for packages. */
 function target(from, name) {
   const path = name.startsWith('#')
     ? name.replace(/^#/, 'src/')
@@ -90,7 +91,7 @@ for (const [file, targets] of imports) {
   }
 }
 
-/** Tarjan's strongly connected components: files that reach each other. */
+/** Tarjan's algorithm for strongly connected components finds the circles. */
 const order = new Map();
 const low = new Map();
 const stack = [];

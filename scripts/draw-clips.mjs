@@ -1,4 +1,4 @@
-// Records the short clips of the promotion, one in the colours of each theme: node scripts/run.mjs scripts/draw-clips.mjs
+// Records the short clips of the promotion, one for each theme: node scripts/run.mjs scripts/draw-clips.mjs
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { chromium } from 'playwright-core';
 import { twoIslands } from '../src/renderer/src/components/app/promotion/two-islands';
@@ -13,7 +13,7 @@ const count = SECONDS * FRAMES_PER_SECOND;
 const frames = Array.from({ length: count + 1 }, (_, number) => twoIslands(number / count).blocks);
 const { width, height } = twoIslands();
 
-/** Runs in the browser, which encodes what is drawn while it is drawn. */
+/** Runs in the browser, which records the canvas while it is drawn. */
 async function record({ themes, frames, width, height, scale, pauseMs }) {
   const clips = themes.map((theme) => {
     document.documentElement.className = theme;

@@ -5,7 +5,7 @@ import { crc32, deflateSync } from 'node:zlib';
 
 const RESOURCES = join(import.meta.dirname, '..', 'resources');
 
-/** One letter is one square pixel; a dot is transparent. */
+/** Each letter is a square pixel; a dot is transparent. */
 const PICTURES = {
   default: {
     colours: {
@@ -124,7 +124,7 @@ const PICTURES = {
   },
 };
 
-/** For the menu bar of macOS, which gives it its colour. */
+/** For the menu bar of macOS, which sets the colour itself. */
 const TRAY = {
   colours: { '#': '#000000' },
   rows: [
@@ -159,7 +159,7 @@ function chunk(type, content) {
   return Buffer.concat([ends.subarray(0, 4), body, ends.subarray(4)]);
 }
 
-/** Every letter becomes a square of `scale` pixels. */
+/** Draws each letter as a square of `scale` pixels. */
 function png({ rows, colours }, scale) {
   const size = rows.length * scale;
   const header = Buffer.alloc(13);

@@ -1,5 +1,6 @@
-// `npm run package`: makes what players download, for every system, in `dist/packages`. `npm run package -- win-x64` makes
-// it for one; `--own-node` ships the Node of this computer to others of its kind, and fetches nothing.
+// `npm run package`: builds the downloads for every system in `dist/packages`. `npm run package -- win-x64`
+// builds those
+// of one system; `--own-node` includes the Node of this computer and downloads nothing.
 import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -13,7 +14,10 @@ import { megabytes, sizeOf } from './packaging/sizes.mjs';
 import { ownSystem, SYSTEMS } from './packaging/systems.mjs';
 import { findInstallerMaker, packWindows } from './packaging/windows.mjs';
 
-/** What is made for each family of systems: its ending, and what the application is told about how it was installed. */
+/**
+ * The packages for each family of systems: file extension, and the installation kind that the application is
+ * told.
+ */
 const PACKAGES = {
   linux: [
     { kind: 'folder', ending: '.tar.gz', pack: packFolder },
@@ -49,8 +53,8 @@ const PACKAGES = {
 const nameStart = (system) => `${productName}-${version}-${system}`;
 
 /**
- * Makes the packages for some systems side by side, and the feeds by which installed applications learn of them. One that
- * cannot be made stops none of the others. Answers whether all went well; what this computer lacks is only told.
+ * Builds the packages of some systems in parallel, and the feeds that tell installed applications about them. A
+ * failed package does not stop the others. Resolves with whether all were built; missing tools are only reported.
  *
  * @param {{ systems: readonly string[], out: string, kinds?: readonly string[], usesOwnNode?: boolean,
  *   cache?: string, say?: (line: string) => void }} options
@@ -71,7 +75,7 @@ export async function makePackages({
 
   const make = async (system, { kind, ending, pack, needs, missing: what, isSigned }) => {
     const file = join(out, nameStart(system) + ending);
-    rmSync(file, { force: true }); // one of an earlier day would pass for today's
+    rmSync(file, { force: true }); // an old package must not pass for a new one
     feeds.add(feedName(system, version));
     const needed = needs?.() ?? {};
     if (Object.values(needed).includes(undefined)) return missing.add(`${what}, for ${ending.slice(1)}`);

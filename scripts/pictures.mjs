@@ -1,7 +1,7 @@
-// Takes the pictures of the README anew: `npm run pictures`. The servers in them run among the stand-ins.
-import { FurnishedHome } from '../tests/furnished-home';
+// Takes new screenshots for the README: `npm run pictures`. The servers in them run with the stand-ins.
+import { PopulatedHome } from '../tests/populated-home';
 
-const home = new FurnishedHome();
+const home = new PopulatedHome();
 try {
   await home.start();
   const page = await home.open();
@@ -10,7 +10,7 @@ try {
   await page.emulateMedia({ reducedMotion: 'reduce' });
   const button = (name) => page.getByRole('button', { name, exact: true });
 
-  /** Without passing messages, and without the folder in which this computer keeps the servers. */
+  /** Takes a screenshot without toasts and without the folder of this computer's servers. */
   const take = async (name) => {
     await page.evaluate((folder) => {
       for (const toasts of document.querySelectorAll('[data-sonner-toaster]')) toasts.style.display = 'none';

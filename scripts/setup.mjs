@@ -6,6 +6,7 @@ import {
   constants,
   copyFileSync,
   existsSync,
+  lstatSync,
   mkdirSync,
   readFileSync,
   renameSync,
@@ -48,6 +49,10 @@ function installPackages() {
   const present = join(root, 'node_modules');
   const stamp = join(present, '.installed-lock');
   if (existsSync(stamp) && readFileSync(stamp, 'utf8') === wanted) return;
+  if (lstatSync(present, { throwIfNoEntry: false })?.isSymbolicLink()) {
+    console.warn('node_modules is a link: its packages belong to another checkout, and stay as they are.');
+    return;
+  }
   console.log('Installing the packages …');
   const aside = join(root, 'dist', `packages-${process.pid}`);
   const fresh = join(aside, 'node_modules');

@@ -1,4 +1,4 @@
-// `npm start`: installs what is missing, builds what is stale and opens the application.
+// `npm start`: installs missing packages, builds outdated files and opens the application.
 import { spawn } from 'node:child_process';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -12,10 +12,10 @@ if (built.length) console.log(`Built: ${built.join(', ')}`);
 
 const host = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.argv.slice(2)], {
   stdio: 'inherit',
-  // A drive that never answers keeps a thread for good, and there are only four by default.
+  // A drive that never answers blocks a thread for good, and Node has only four by default.
   env: { UV_THREADPOOL_SIZE: '16', ...process.env },
 });
-// A terminal sends Ctrl+C to both, and tells both when it closes; a signal for this process alone is passed on.
+// A terminal sends Ctrl+C to both processes, and so it does when it closes. Other signals are passed on.
 for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});
 process.on('SIGTERM', () => host.kill('SIGTERM'));
 host.on('exit', (code) => process.exit(code ?? 1));

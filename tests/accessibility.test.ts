@@ -1,9 +1,9 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { obstaclesOn } from './every-look';
-import { FurnishedHome } from './furnished-home';
+import { accessibilityProblems } from './accessibility-problems';
+import { PopulatedHome } from './populated-home';
 
-const home = new FurnishedHome();
+const home = new PopulatedHome();
 let page: Page;
 beforeAll(async () => {
   await home.start();
@@ -26,12 +26,12 @@ const heading = (name: string) => page.getByRole('heading', { name, exact: true 
 const openDialog = (detail: string) =>
   page.evaluate((detail) => void dispatchEvent(new CustomEvent('OPEN_DIALOG', { detail })), detail);
 
-it('keeps nobody from using any screen, in any theme', async () => {
+it('has no accessibility problem on any screen in any theme', async () => {
   const obstacles: string[] = [];
   const look = async (screen: string) => {
-    obstacles.push(...(await obstaclesOn(page, screen)));
+    obstacles.push(...(await accessibilityProblems(page, screen)));
   };
-  /** Looks at what a press opens, and closes it again. */
+  /** Checks the dialog or menu that a button opens, and closes it again. */
   const lookInto = async (name: string | RegExp) => {
     await button(name).click();
     await lookAtLayer(String(name));
@@ -134,7 +134,7 @@ it('keeps nobody from using any screen, in any theme', async () => {
   expect(obstacles).toEqual([]);
 });
 
-it('leads the keyboard everywhere, and back to where it was', async () => {
+it('lets the keyboard reach every control, and returns the focus', async () => {
   const { keyboard } = page;
   const dialogs = page.locator('[role=dialog]');
   const hasFocus = (name: string) =>
@@ -147,7 +147,7 @@ it('leads the keyboard everywhere, and back to where it was', async () => {
   await keyboard.press('Escape');
   await hasFocus('More actions');
 
-  // One dialog gives way to another, and a third lies over that one.
+  // One dialog replaces another, and a third opens above that one.
   const help = button('Help & Support (F1)');
   await help.press('Enter');
   await dialogs.getByRole('button', { name: 'Diagnostics' }).press('Enter');
@@ -159,10 +159,10 @@ it('leads the keyboard everywhere, and back to where it was', async () => {
   await hasFocus('Upload Logs');
   await keyboard.press('Escape');
   await hasFocus('Help & Support (F1)');
-  // It came back by itself: no tooltip covers what lies beside it.
+  // The focus returned by itself, so no tooltip must cover the elements beside it.
   expect(await page.getByRole('tooltip').count()).toBe(0);
 
-  /** What has the focus now, unless nobody could see that it has. */
+  /** The name of the focused element, unless its focus is invisible. */
   const focused = () =>
     page.evaluate(() => {
       const element = document.activeElement;
@@ -176,12 +176,12 @@ it('leads the keyboard everywhere, and back to where it was', async () => {
     await keyboard.press('Tab');
     reached.push(await focused());
   } while (reached.length < 80 && !(await help.evaluate((element) => element === document.activeElement)));
-  expect(reached.length).toBeLessThan(80); // it goes round
+  expect(reached.length).toBeLessThan(80); // the focus starts again at the first element
   expect(reached).toEqual(expect.arrayContaining(['Quiet Hills', 'Start', 'Filters', 'Settings']));
   expect(reached).not.toContain('nothing to see');
 });
 
-it('says what happens to a server, and keeps the place when what had the focus has gone', async () => {
+it('announces the state of a server, and keeps the place when the focused control disappears', async () => {
   const { keyboard } = page;
   const focused = () =>
     page.evaluate(() => {
@@ -195,7 +195,7 @@ it('says what happens to a server, and keeps the place when what had the focus h
 
   await button('Home').press('Enter');
   await button('Cogs & Steam').press('Enter');
-  await expect.poll(focused).toBe('Cogs & Steam'); // the heading of its dashboard
+  await expect.poll(focused).toBe('Cogs & Steam'); // the heading of the server's dashboard
   await button('Start').press('Enter');
   await said('Cogs & Steam: online');
   await button('Stop').press('Enter');
@@ -206,7 +206,7 @@ it('says what happens to a server, and keeps the place when what had the focus h
   for (const count of [1, 2]) {
     await button('Backup Server Now').press('Enter');
     await expect.poll(() => deletions.count()).toBe(count);
-    await expect.poll(focused).toBe('Backup Server Now'); // it was disabled meanwhile
+    await expect.poll(focused).toBe('Backup Server Now'); // the button was disabled meanwhile
   }
   for (const next of ['Restore Backup', 'Backup History']) {
     await deletions.first().press('Enter');

@@ -18,7 +18,7 @@ afterAll(async () => {
 const status = async () =>
   (await cloud.query('select status from users where id = $1', [userIdOf(EMAIL)]))[0]?.['status'];
 
-it('a link of a web page signs in only whoever agrees, and quitting says goodbye', async () => {
+it('a sign-in link from a web page needs a confirmation, and quitting sets the status to offline', async () => {
   const { application, page } = await user.open({ env: world.env });
   await page.getByRole('heading').first().waitFor();
   const told = page.evaluate(

@@ -6,7 +6,7 @@ import { logReports } from '../sandbox/stand-ins/log-reports';
 import { TestUser } from './application';
 import { OutsideWorld } from './outside-world';
 
-// Real programs take their time on a busy machine.
+// Real programs are slow on a busy machine.
 vi.setConfig({ testTimeout: 120_000 });
 
 let user: TestUser;
@@ -15,7 +15,7 @@ beforeEach(() => {
 });
 afterEach(() => user.leave());
 
-/** A server that is on the list; returns its folder. */
+/** Adds a server to the list and returns its folder. */
 async function installServer(): Promise<string> {
   const folder = join(user.home, 'servers', 'friday');
   await installGame(folder, { properties: { 'white-list': true } });
@@ -25,11 +25,11 @@ async function installServer(): Promise<string> {
   return folder;
 }
 
-it('keeps order among the players, restores a broken world and restarts by itself', async () => {
+it('kicks and bans players, restores a broken world and restarts automatically', async () => {
   const folder = await installServer();
   const known = [
     { uuid: '00000000-0000-3000-8000-000000000001', name: 'Mara' },
-    { uuid: '5873b3eb-63ca-379e-ada2-0678c68ea3d7', name: 'Juno' }, // as the game will call her
+    { uuid: '5873b3eb-63ca-379e-ada2-0678c68ea3d7', name: 'Juno' }, // the offline id that the game will use
   ];
   writeFileSync(join(folder, 'usercache.json'), JSON.stringify(known));
   writeFileSync(join(folder, 'whitelist.json'), JSON.stringify([known[1]]));
@@ -74,7 +74,7 @@ it('keeps order among the players, restores a broken world and restarts by itsel
   await say('join Juno');
   await application.until(() => expect(log()).toContain('You are banned from this server.\nReason'));
 
-  // And back again, by mouse.
+  // The same in the other direction, with the mouse.
   await player('Juno').getByRole('button').first().click();
   await dialog.getByRole('button', { name: 'Unban Player' }).click();
   await dialog.getByRole('button', { name: 'Confirm' }).click();
@@ -113,12 +113,12 @@ it('keeps order among the players, restores a broken world and restarts by itsel
   await page.getByText('Enabled').waitFor();
   await application.until(() => {
     expect(log()).toContain('Done (');
-    expect(log().split('\n')[0]).not.toBe(before.split('\n')[0]); // the game begins a new one
+    expect(log().split('\n')[0]).not.toBe(before.split('\n')[0]); // the game starts a new log file
   });
   await page.getByText('Disabled').waitFor();
 });
 
-it('shares a log, and says why it could not', async () => {
+it('shares a log, and shows why an upload failed', async () => {
   const reports = logReports();
   const world = await OutsideWorld.start(user, [reports]);
   onTestFinished(() => world.stop());

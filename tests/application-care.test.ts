@@ -21,10 +21,10 @@ afterEach(async () => {
 const preferences = (): Record<string, unknown> =>
   JSON.parse(readFileSync(join(user.userData, 'user-preferences.json'), 'utf8'));
 
-it('asks a newcomer once, tells what is new once, and saves changed settings together', async () => {
+it('asks new users once, shows the release notes once, and saves changed settings together', async () => {
   const cloud = new HostedBackend();
   world = await OutsideWorld.start(user, [cloud]);
-  // This computer's clock is late.
+  // As if this computer's clock were slow.
   await cloud.query(`insert into policy_updates (title, description, items, is_active, published_at) values
     ('Terms', '', '[]', true, now() + interval '1 day')`);
   const first = await user.open({ isNewcomer: true, env: world.env });
@@ -57,7 +57,7 @@ it('asks a newcomer once, tells what is new once, and saves changed settings tog
   await first.page.getByText('Settings saved').waitFor();
   expect(await button('Save Settings').isDisabled()).toBe(true);
   expect(preferences()).toMatchObject({ closeBehavior: 'tray', updateChannel: 'beta' });
-  // Nobody has changed it in the end.
+  // The preference was changed and restored, so nothing was saved.
   expect(preferences()).not.toHaveProperty('openOnStartup');
   expect(await first.page.evaluate(() => document.documentElement.className)).toContain('light');
   first.application.process.kill('SIGTERM');
@@ -69,7 +69,7 @@ it('asks a newcomer once, tells what is new once, and saves changed settings tog
   expect(await page.getByRole('dialog').count()).toBe(0);
 });
 
-it('says what is down, helps, and gives support a report', async () => {
+it('shows which services are down, offers help, and creates a report for support', async () => {
   const status = productStatus();
   const reports = logReports();
   const title = `Friends appear offline ${'and wait '.repeat(100)}`;
@@ -115,7 +115,7 @@ it('says what is down, helps, and gives support a report', async () => {
   ]);
 });
 
-it('asks for agreement to new terms before a server is made, and goes on with it', async () => {
+it('asks the user to accept new terms before creating a server, and then continues', async () => {
   const cloud = new HostedBackend();
   world = await OutsideWorld.start(user, [cloud]);
   await cloud.query(`insert into policy_updates (title, description, items, is_active, published_at) values

@@ -12,7 +12,7 @@ afterEach(() => user.leave());
 const preferencesOf = ({ userData }: TestUser): Record<string, unknown> =>
   JSON.parse(readFileSync(join(userData, 'user-preferences.json'), 'utf8'));
 
-it('opens, keeps what is chosen, asks before it closes for the first time, and ends in order', async () => {
+it('opens, keeps settings, asks what closing means the first time, and ends properly', async () => {
   const first = await user.open();
   await first.page.getByRole('heading', { name: /ocean/i }).waitFor();
   await first.page.getByRole('button', { name: 'Settings' }).click();
@@ -26,7 +26,7 @@ it('opens, keeps what is chosen, asks before it closes for the first time, and e
   await first.page.close({ runBeforeUnload: true });
   const question = first.page.getByRole('dialog');
   await question.getByRole('radio', { name: /quit/i }).click();
-  // The window may be gone before the test client hears that it has clicked.
+  // The window may close before the test client learns that its click has worked.
   await question
     .getByRole('button', { name: 'Continue' })
     .click()
@@ -36,7 +36,7 @@ it('opens, keeps what is chosen, asks before it closes for the first time, and e
 
   const second = await user.open({ args: ['vezorivarive://open#secret'] });
   await second.page.getByRole('heading', { name: /ocean/i }).waitFor();
-  // Other users of the computer can read this.
+  // Other users of the computer can read the command line.
   const commandLine = `/proc/${second.application.process.pid}/cmdline`;
   if (existsSync(commandLine)) expect(readFileSync(commandLine, 'utf8')).not.toContain('secret');
   await second.page.keyboard.press('Control+,');
@@ -45,7 +45,7 @@ it('opens, keeps what is chosen, asks before it closes for the first time, and e
   expect(await second.application.exited).toBe(0);
 });
 
-it('hands a second start to the running one', async () => {
+it('passes a second start to the running application', async () => {
   const { application, page } = await user.open();
   await page.getByRole('heading', { name: /ocean/i }).waitFor();
   const links = page.evaluate(
@@ -71,13 +71,13 @@ it('sets damaged preferences aside and starts with defaults', async () => {
   writeFileSync(join(user.userData, 'user-preferences.json'), '{"closeBehavior": "qu');
 
   const { page } = await user.open();
-  // Whether the user has ever agreed to anything was in them, too.
+  // The damaged preferences also contained the accepted terms.
   await page.getByRole('dialog', { name: 'Welcome to VezorIvarive' }).waitFor();
   expect(readdirSync(user.userData).filter((name) => name.includes('.damaged-'))).toHaveLength(1);
   expect(preferencesOf(user).closeBehavior).toBeUndefined();
 });
 
-it('gives the page nothing of the host but the bridge, and refuses unknown channels', async () => {
+it('gives the page only the bridge to the host, and refuses unknown channels', async () => {
   const { page } = await user.open();
   await page.getByRole('heading', { name: /ocean/i }).waitFor();
   const seen = await page.evaluate(async () => {
@@ -102,7 +102,7 @@ it('gives the page nothing of the host but the bridge, and refuses unknown chann
   });
 });
 
-it('says in one line when there is no browser', async () => {
+it('reports a missing browser in one line', async () => {
   const application = user.start({ env: { VEZORIVARIVE_BROWSER: '/nowhere/browser' } });
   expect(await application.exited).toBe(1);
   expect(application.output.trim()).toBe(

@@ -18,10 +18,10 @@ import { freePort } from '../sandbox/free-port';
 
 export { freePort };
 
-/** Tests and benchmarks run in the project's folder, wherever their own code was built to. */
+/** Tests and benchmarks run in the project's folder, wherever their own code was built. */
 const ROOT = process.cwd();
 
-/** The home names its process: one that was killed could not clear up behind itself. */
+/** Deletes the homes of killed tests. The name of each home contains the id of its process. */
 function removeAbandoned(homes: string): void {
   for (const name of readdirSync(homes)) {
     const [, pid] = /^user-(\d+)-/.exec(name) ?? [];
@@ -33,15 +33,16 @@ function removeAbandoned(homes: string): void {
 export interface LaunchOptions {
   readonly args?: readonly string[];
   readonly env?: NodeJS.ProcessEnv;
-  /** Has never used the application: it asks its first questions. */
+  /** The user starts the application for the first time and sees its first questions. */
   readonly isNewcomer?: boolean;
-  /** What an installed package starts by. */
+  /** The program of an installed package, instead of the checkout. */
   readonly program?: string;
 }
 
 /**
- * The real application, as `npm start` runs it, for one user of its own. Its home lies below `dist`, and it has a
- * folder for temporary files of its own: no server may be inside that, and the checkout may be in the system's.
+ * Runs the real application like `npm start`, for a separate user. The user's home is below `dist`, with a
+ * separate folder for temporary files: no server may be inside that folder, and the checkout may itself be in
+ * the system's.
  */
 export class TestUser {
   readonly home: string;
@@ -57,7 +58,7 @@ export class TestUser {
     this.userData = join(this.home, 'user-data');
   }
 
-  /** Starts the application and returns at once. */
+  /** Starts the application without waiting for its window. */
   start({ args = [], env = {}, isNewcomer, program }: LaunchOptions = {}): RunningApplication {
     if (!isNewcomer) this.#answerFirstQuestions();
     const child = spawn(
@@ -69,9 +70,9 @@ export class TestUser {
           PATH: process.env.PATH,
           HOME: this.home,
           TMPDIR: this.#temporary,
-          TZ: process.env.TZ, // a test and its application agree on the time of day
+          TZ: process.env.TZ, // the test and the application need the same time zone
           UV_THREADPOOL_SIZE: '16',
-          // No desktop: neither a display nor a session bus of the machine the test runs on.
+          // No desktop: the application must not use the display or the session bus of this machine.
           DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nonexistent',
           ...env,
         },
@@ -82,7 +83,7 @@ export class TestUser {
     return application;
   }
 
-  /** Starts the application and attaches to its window. */
+  /** Starts the application and connects to its window. */
   async open({
     args = [],
     ...options
@@ -92,7 +93,7 @@ export class TestUser {
     return { application, page: await application.attach(port) };
   }
 
-  /** Has agreed to the terms and read the news of this version, as most users at most starts. */
+  /** Stores the accepted terms and the last read release notes, so that no dialog opens at the start. */
   #answerFirstQuestions(): void {
     const file = join(this.userData, 'user-preferences.json');
     const answers = { initialSetupCompleted: true, lastSeenVersion: version };
@@ -100,7 +101,7 @@ export class TestUser {
     try {
       if (existsSync(file)) stored = JSON.parse(readFileSync(file, 'utf8'));
     } catch {
-      return; // damaged on purpose
+      return; // the test has damaged the preferences on purpose
     }
     if (Object.keys(answers).every((key) => key in stored)) return;
     mkdirSync(this.userData, { recursive: true });
@@ -129,7 +130,7 @@ export class RunningApplication {
     process.stderr?.on('data', take);
   }
 
-  /** Waits for the window and answers its page. */
+  /** Waits for the window and returns its page. */
   async attach(port: number): Promise<Page> {
     await this.until(async () => {
       this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
@@ -140,13 +141,14 @@ export class RunningApplication {
         .flatMap((context) => context.pages())
         .find((candidate) => candidate.url().startsWith('http://vezorivarive.localhost/'));
       if (!page) throw new Error('The window shows no page yet');
-      // Without a listener, the test client would answer the browser's question about closing in the host's place.
+      // Without this listener, the test client would answer the browser's question about closing instead of
+      // the host.
       page.on('dialog', () => {});
       return page;
     });
   }
 
-  /** Tries again until it works; a process that has ended will not get there. */
+  /** Repeats the attempt until it succeeds. Fails at once when the application has ended. */
   async until<Value>(attempt: () => Value | Promise<Value>, timeoutMs = 60_000): Promise<Value> {
     const end = Date.now() + timeoutMs;
     for (;;) {

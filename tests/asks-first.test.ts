@@ -17,13 +17,13 @@ beforeEach(async () => {
   world = await OutsideWorld.start(user, [paper()]);
 });
 afterEach(async () => {
-  application.process.kill('SIGTERM'); // it ends the server
+  application.process.kill('SIGTERM'); // the application also ends its server
   await application.exited;
   await user.leave();
   await world.stop();
 });
 
-it('asks before a world gets an older version, and before a half-written task is lost', async () => {
+it('asks before a world is opened with an older version, and before an unsaved task is lost', async () => {
   const serverPath = join(user.home, 'servers', 'friday');
   await installGame(serverPath);
   writeFileSync(join(serverPath, 'eula.txt'), 'eula=true\n');
@@ -66,7 +66,7 @@ it('asks before a world gets an older version, and before a half-written task is
   await name.fill('x');
   await page.keyboard.press('Alt+2');
   await unsaved.getByRole('button', { name: 'Save & Proceed' }).click();
-  await unsaved.waitFor({ state: 'hidden' }); // the name is too short
+  await unsaved.waitFor({ state: 'hidden' }); // the name is too short to be saved
   await name.fill('Nightly');
   await page.keyboard.press('Alt+2');
   await unsaved.getByRole('button', { name: 'Save & Proceed' }).click();

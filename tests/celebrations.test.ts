@@ -23,7 +23,7 @@ it('plays the clip of the promotion once in the colours of the theme, then shows
   await page.emulateMedia({ reducedMotion: 'no-preference' });
 });
 
-it('falls over the window in the themes of a season and on a birthday, and is never in the way', async () => {
+it('shows particles in seasonal themes and on birthdays, without blocking the window', async () => {
   const settings = page.getByRole('button', { name: 'Settings' });
   const overlay = page.locator('#root > [aria-hidden].fixed');
   const celebrate = (type: string) =>

@@ -10,7 +10,7 @@ import { OutsideWorld } from './outside-world';
 
 const KEY = 'sandbox-free-copies';
 
-it('runs a copy beside its original, tells whose the tunnel is, and gives it another name', async () => {
+it('runs a copy beside its original, shows which of them uses the tunnel, and renames it', async () => {
   const user = new TestUser();
   const service = tunnelService();
   const world = await OutsideWorld.start(user, [service, webApi(service)]);
@@ -47,7 +47,7 @@ it('runs a copy beside its original, tells whose the tunnel is, and gives it ano
   const button = (name: string) => page.getByRole('button', { name, exact: true });
 
   const [first = '', second = ''] = servers.map(({ name }) => name);
-  // The original has it, also when the copy was up before, and alone offers its address.
+  // The original owns the tunnel, even if the copy started first, and only the original shows its address.
   const taken = page.getByText(/^Friday-Harbour is running with this tunnel\. Stop it first/);
   await taken.waitFor({ timeout: 60_000 });
   const address = page.getByText('tunnel-shared.localhost');

@@ -18,7 +18,7 @@ afterEach(async () => {
   await world.stop();
 });
 
-it('keeps a notice while a page waits for the right file, and can cancel it there', async () => {
+it('shows a toast while a page waits for the right file, with a button to cancel', async () => {
   const { page } = await user.open({ env: world.env });
   const answer = page.evaluate(() => {
     const { hostBridge } = globalThis as unknown as { hostBridge: HostBridge };
@@ -38,7 +38,7 @@ it('keeps a notice while a page waits for the right file, and can cancel it ther
   await notice.waitFor({ state: 'detached' });
 });
 
-it('makes a server with mods of CurseForge, one of which only a browser may fetch', async () => {
+it('creates a server with mods from CurseForge, one of which needs a download in the browser', async () => {
   const { page } = await user.open({ env: world.env });
   const serverDirectory = join(user.home, 'servers', 'gates');
   const made = await page.evaluate(async (directory) => {

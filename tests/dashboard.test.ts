@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => user.leave());
 
-it('starts, watches, commands and understands a server by keyboard alone', async () => {
+it('starts, monitors and controls a server with the keyboard alone', async () => {
   const folder = join(user.home, 'servers', 'friday');
   const report = 'crash-2027-01-01_12.00.00-server.txt';
   await installGame(folder);
@@ -52,14 +52,14 @@ it('starts, watches, commands and understands a server by keyboard alone', async
   await search.waitFor();
   await keyboard.press('Escape');
   await search.waitFor({ state: 'hidden' });
-  expect(await page.getByRole('dialog').count()).toBe(1); // only the search has ended
+  expect(await page.getByRole('dialog').count()).toBe(1); // Escape has closed only the search
   await keyboard.press('Escape');
   await page.getByRole('dialog').waitFor({ state: 'hidden' });
 
   await page.getByRole('button', { name: 'Open Crash Report' }).press('Enter');
   await log.getByText('Too deep').waitFor();
   await page.getByRole('combobox').press('Enter');
-  await page.getByRole('option', { name: report }).waitFor(); // the list is up to date
+  await page.getByRole('option', { name: report }).waitFor(); // the list contains the new report
   await page.getByRole('option', { name: 'latest.log' }).press('Enter');
   await log.getByText('Mara joined the game').waitFor();
   const written = readFileSync(join(folder, 'logs', 'latest.log'), 'utf8')

@@ -31,7 +31,7 @@ const signOut = async () => {
   await page.getByText('Not logged in').waitFor();
 };
 
-it('opens dialogs by the address of the window and by events, whoever is signed in', async () => {
+it('opens dialogs by the address of the window and by events, with and without an account', async () => {
   for (const hash of ['nonsense', 'register', 'Help', '%', 'client-launch']) await goTo(hash);
   for (const detail of ['nonsense', '', undefined, 7, { dialog: [] }]) await ask('OPEN_DIALOG', detail);
   await ask('OPEN_SHARE_SERVER_LATEST_LOG', {});
@@ -63,7 +63,7 @@ it('opens dialogs by the address of the window and by events, whoever is signed 
   expect(errors).toEqual([]);
 });
 
-it('goes on after a sign-in to what was asked for', async () => {
+it('continues with the requested dialog after a sign-in', async () => {
   await signOut();
   await goTo('my-account');
   await shown('Sign In');
@@ -78,7 +78,7 @@ it('goes on after a sign-in to what was asked for', async () => {
   await dialogs().waitFor({ state: 'detached' });
   await people.signIn(page, 'Mara');
   await page.waitForTimeout(500);
-  expect(await dialogs().count()).toBe(0); // given up before
+  expect(await dialogs().count()).toBe(0); // the user cancelled this dialog before
 
   await signOut();
   await ask('OPEN_MULTIHOST_LINK_SERVER');

@@ -20,7 +20,7 @@ let world: OutsideWorld;
 let mods: ReturnType<typeof modrinth>;
 let application: RunningApplication;
 let page: Page;
-/** Beside the application: it makes no servers in its own folder. */
+/** Outside the checkout, because the application creates no servers in its own folder. */
 let home: string;
 beforeEach(async () => {
   user = new TestUser();
@@ -31,7 +31,7 @@ beforeEach(async () => {
   await page.getByRole('button', { name: 'Custom Server Setup' }).click(SOON);
 });
 afterEach(async () => {
-  application.process.kill('SIGTERM'); // it ends the servers
+  application.process.kill('SIGTERM'); // the application also ends its servers
   await application.exited;
   await user.leave();
   await world.stop();
@@ -50,11 +50,11 @@ async function choose(type: string): Promise<void> {
   await button('Next').click();
 }
 
-/** Goes on to a running server and answers what is in a folder of it. */
+/** Finishes the wizard, waits until the server runs, and returns the files in one of its folders. */
 async function launch(folder: string): Promise<readonly string[]> {
   await button('Next').click();
   await heading('World Setup').waitFor();
-  await expect.poll(() => button('Next').isEnabled(), SOON).toBe(true); // versions and Java are found
+  await expect.poll(() => button('Next').isEnabled(), SOON).toBe(true); // versions and Java are loaded
   await button('Next').click();
   await heading('Performance Setup').waitFor();
   await button('Next').click();
@@ -65,13 +65,13 @@ async function launch(folder: string): Promise<readonly string[]> {
   return readdirSync(join(server.serverPath, folder));
 }
 
-it('finds mods as one types, and adds them to a new server with all they need', async () => {
+it('finds mods while the user types, and adds them to a new server with their dependencies', async () => {
   await choose('Fabric');
   await button('Add mods').click();
   const search = page.getByRole('searchbox');
   await button('Fabric API').waitFor(SOON);
 
-  // The answer to what was typed first comes last.
+  // The answer to the first search arrives last.
   mods.behave({ delayMs: 1500, times: 1 });
   await search.fill('lantern');
   await page.waitForTimeout(500);
@@ -82,12 +82,12 @@ it('finds mods as one types, and adds them to a new server with all they need', 
 
   await button('Water Mill').click();
   await button('Add mod').click();
-  // Nobody has made one of its needs for Fabric.
+  // One of its dependencies does not support Fabric.
   await page.getByText('It also needs Steam').waitFor(SOON);
   await button('Done').click();
   for (const name of ['Water Mill', 'Gears', 'Cogs', 'Axles']) await heading(name).waitFor();
 
-  // From now on, only what goes with these is found.
+  // From now on, the search finds only compatible mods.
   await button('Add mods').click();
   await button('MC Version: MC 1.21.1').waitFor();
   expect(await search.inputValue()).toBe('mill');
@@ -96,7 +96,7 @@ it('finds mods as one types, and adds them to a new server with all they need', 
   expect(await launch('mods')).toEqual(expect.arrayContaining(jars));
 });
 
-it('adds plugins to a Paper server, the user’s own as well', async () => {
+it('adds plugins to a Paper server, including own files of the user', async () => {
   await choose('Paper');
   const own = join(home, 'Signs.JAR');
   writeFileSync(own, await zipOf({ 'plugin.yml': 'name: Signs\nmain: Signs\nversion: 1\n' }));
@@ -118,7 +118,7 @@ it('adds plugins to a Paper server, the user’s own as well', async () => {
   expect(await launch('plugins')).toEqual(expect.arrayContaining(['Signs.JAR', 'ViaVersion-5.6.0.jar']));
 });
 
-it('asks before a window opens for what only browsers may fetch, and takes no answer for a no', async () => {
+it('asks before opening a browser window for a download, and treats closing the question as no', async () => {
   await choose('Forge');
   await button('Add mods').click();
   await button('Guarded Gates').click(SOON);
@@ -126,11 +126,11 @@ it('asks before a window opens for what only browsers may fetch, and takes no an
   await page.getByRole('alertdialog', { name: 'Manual download required' }).waitFor(SOON);
   await page.keyboard.press('Escape');
   await page.getByText('Download cancelled or failed').waitFor();
-  await button('Done').click(); // the search is still there
+  await button('Done').click(); // the dialog has kept its search
   await page.getByText('No mods added.').waitFor();
 });
 
-it('goes on with Next when all is added, and closes nothing with the second half of a double press', async () => {
+it('continues after all downloads, and ignores the second click of a double click', async () => {
   await choose('Fabric');
   await button('Add mods').click();
   await button('Water Mill').click(SOON);
@@ -144,7 +144,7 @@ it('goes on with Next when all is added, and closes nothing with the second half
   await heading('World Setup').waitFor(SOON);
 });
 
-it('says which mods exclude each other, and makes no server with them', async () => {
+it('names incompatible mods, and creates no server with them', async () => {
   await choose('Fabric');
   await button('Add mods').click();
   for (const [version, mod] of [
@@ -160,10 +160,10 @@ it('says which mods exclude each other, and makes no server with them', async ()
   await heading('Axles').waitFor(SOON);
   await button('Next').click();
   await page.getByText('Made for 1.21.1: Axles. Not made for it: Fabric API.').waitFor(SOON);
-  await page.waitForTimeout(1000); // none is chosen by itself
+  await page.waitForTimeout(1000); // no version is chosen automatically
   expect(await button('Next').isEnabled()).toBe(false);
 
-  // An older game would damage a world that comes along: its version holds.
+  // An older game would damage an imported world, so the world's version is kept.
   putFiles(join(home, '.minecraft/saves/Harbour'), javaWorldFiles({ version: '1.21.4' }));
   await page.getByRole('tab', { name: 'Import Existing World' }).click();
   await page.getByRole('option', { name: 'Harbour' }).click();
@@ -175,7 +175,7 @@ it('says which mods exclude each other, and makes no server with them', async ()
   expect(await button('Next').isEnabled()).toBe(false);
 });
 
-describe('a page on which the user fetches a file', () => {
+describe('a page from which the user downloads a file', () => {
   const notice = () => page.getByText('Another file came from CurseForge');
   beforeEach(async () => {
     await choose('Forge');
@@ -184,10 +184,10 @@ describe('a page on which the user fetches a file', () => {
     await button('Add mod').click(SOON);
     await button('Open browser').dblclick({ delay: 40 });
     await notice().waitFor(SOON);
-    await button('Done').click(); // no other mod has come to the front
+    await button('Done').click(); // the dialog shows no other mod
   });
 
-  it('holds back Next only as long as the user wants', async () => {
+  it('delays Next only as long as the user wants', async () => {
     await button('Next').click();
     await page.getByText('Waiting for you to download Crooked Tower').waitFor(SOON);
     await button('Continue without it').click();
@@ -196,7 +196,7 @@ describe('a page on which the user fetches a file', () => {
     await page.getByText('No mods added.').waitFor();
   });
 
-  it('goes with the wizard', async () => {
+  it('closes with the wizard', async () => {
     await button('Close and return to server list').click();
     await notice().waitFor({ state: 'detached' });
   });

@@ -10,7 +10,7 @@ import { OutsideWorld } from './outside-world';
 
 let user: TestUser;
 let world: OutsideWorld;
-/** Beside the application: it makes no servers in its own folder. */
+/** Outside the checkout, because the application creates no servers in its own folder. */
 let home: string;
 beforeEach(async () => {
   user = new TestUser();
@@ -30,7 +30,7 @@ it.each([
     'Modrinth',
     'quiet',
     'Quiet Valley',
-    // Newer loaders are there, and the pack was not made with them.
+    // Newer loaders exist, but the modpack was made with this one.
     { serverType: 'fabric', version: '1.21.1', loaderVersion: '0.17.3' },
     'lantern-lights-2.1.0.jar',
   ],
@@ -42,7 +42,7 @@ it.each([
     'deep-caves-1.4.0.jar',
   ],
 ])(
-  'makes a server of a pack that is found on %s',
+  'creates a server from a modpack found on %s',
   { timeout: 180_000 },
   async (_source, words, name, server, mod) => {
     const { page } = await user.open({ env: { ...world.env, HOME: home } });
@@ -56,11 +56,11 @@ it.each([
     await page.getByRole('button', { name: `Select modpack ${name}` }).click();
     await page.getByRole('button', { name: 'Confirm Selection' }).click();
     await page.getByText(`${name} ready to install.`).waitFor();
-    // What its author wrote has changed nothing here.
+    // The HTML in the author's description has not changed the page.
     expect(await page.title()).toContain('VezorIvarive');
 
     await next.click();
-    await expect.poll(() => next.isEnabled(), SOON).toBe(true); // Java is found
+    await expect.poll(() => next.isEnabled(), SOON).toBe(true); // Java is loaded
     await next.click();
     await page.getByRole('heading', { name: 'Performance Setup' }).waitFor();
     await next.click();

@@ -8,7 +8,7 @@ beforeEach(() => {
 });
 afterEach(() => people.leave());
 
-it('two people become friends, see each other come and go, invite each other and part', async () => {
+it('two users become friends, see their status, invite each other and end the friendship', async () => {
   const mara = await people.open('Mara', 'Cove');
   const ilja = await people.open('Ilja', 'Hills');
   const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
@@ -50,7 +50,7 @@ it('two people become friends, see each other come and go, invite each other and
   await button(ilja, 'Pin to quickplay').click();
   await ilja.getByText('Cove added to quickplay').waitFor();
   await people.cloud.query(`update multihost_server_users set role = 'member' where role = 'guest'`);
-  await ilja.getByText('Add Locally').waitFor(); // he may host its world now, and is asked before he gives that up
+  await ilja.getByText('Add Locally').waitFor(); // Ilja may host the world now, and is asked before he leaves
   await button(ilja, 'Remove Server').click();
   await ilja.getByRole('dialog', { name: 'Remove Server: Cove' }).waitFor();
   await button(ilja, 'Leave Server').click();
@@ -63,13 +63,13 @@ it('two people become friends, see each other come and go, invite each other and
   await button(ilja, 'Invite Players').click();
   await ilja.getByRole('textbox', { name: 'Email' }).waitFor();
   await people.signIn(ilja, 'Ilja');
-  await ilja.getByPlaceholder('Search players...').waitFor(); // what the sign-in was for
+  await ilja.getByPlaceholder('Search players...').waitFor(); // the dialog that required the sign-in
   await ilja.keyboard.press('Escape');
   await button(ilja, 'Home').click();
   await person(mara, 'Ilja', 'Online').waitFor();
 
   await person(mara, 'Ilja', 'Online').click();
-  // Whoever presses Enter once too often removes nobody.
+  // Pressing Enter once too often must not remove a friend.
   await mara.keyboard.press('Enter');
   await mara.keyboard.press('Escape');
   await person(mara, 'Ilja', 'Online').click();
@@ -81,7 +81,7 @@ it('two people become friends, see each other come and go, invite each other and
   for (const page of [mara, ilja]) await page.getByText('No friends yet').waitFor();
 });
 
-it('an owner offers a server to everybody, and others find it in the list', async () => {
+it('an owner makes a server public, and other users find it in the list', async () => {
   const mara = await people.open('Mara', 'Cove');
   await mara.getByRole('button', { name: 'Cove', exact: true }).press('Enter');
   await mara.getByRole('heading', { name: 'Server Performance' }).waitFor();
@@ -95,7 +95,7 @@ it('an owner offers a server to everybody, and others find it in the list', asyn
   await ilja.getByRole('button', { name: 'Public Server List', exact: true }).click();
   await list.getByRole('heading', { name: 'Cove' }).waitFor();
 
-  // Whoever searches goes on in the list, with the keyboard.
+  // After a search with Enter, the focus moves to the list.
   await people.cloud.query(
     `insert into servers (owner, server_name, visibility)
       select id, 'Hills', 'public' from users where username = 'Ilja'`,

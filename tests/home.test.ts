@@ -7,7 +7,7 @@ import { type InstalledGame, installGame } from '../sandbox/game';
 import { type RunningApplication, TestUser } from './application';
 import { OutsideWorld } from './outside-world';
 
-// Each starts the application and real games, perhaps on a busy machine.
+// Each test starts the application and real games, which is slow on a busy machine.
 vi.setConfig({ testTimeout: 90_000 });
 
 let user: TestUser;
@@ -18,13 +18,13 @@ beforeEach(async () => {
   world = await OutsideWorld.start(user);
 });
 afterEach(async () => {
-  application.process.kill('SIGTERM'); // it ends the servers
+  application.process.kill('SIGTERM'); // the application also ends its servers
   await application.exited;
   await user.leave();
   await world.stop();
 });
 
-/** Opens the home screen of somebody with these servers, the latest first. */
+/** Opens the home screen of a user with these servers, the latest first. */
 async function openHome(
   servers: Readonly<Record<string, InstalledGame>>,
   env: NodeJS.ProcessEnv = {},
@@ -35,7 +35,7 @@ async function openHome(
     const serverPath = join(user.home, 'servers', name);
     await installGame(serverPath, manners);
     const lastActive = Date.now() - records.length * 3_600_000;
-    // A vanilla server would get its jar, and that would be started.
+    // For a vanilla server, the host would download and start the real program.
     const serverType = manners.start ? 'fabric' : 'vanilla';
     records.push({
       id: name,
@@ -56,7 +56,7 @@ async function openHome(
 const card = (page: Page, name: string) => page.getByRole('article').filter({ hasText: name });
 const names = (page: Page) => page.getByRole('article').getByRole('heading').allTextContents();
 
-it('starts and ends servers from their cards, which keep their places while somebody points at them', async () => {
+it('starts and stops servers from their cards, which do not move while the user points at them', async () => {
   const page = await openHome({
     first: {},
     second: { startMs: 1500, properties: { 'server-port': 25599, 'max-players': 7 } },
@@ -64,7 +64,7 @@ it('starts and ends servers from their cards, which keep their places while some
   });
   const second = card(page, 'second');
   await second.getByText('Last active: 1 hour ago').waitFor();
-  await second.getByRole('button', { name: 'Start' }).dblclick(); // "Cancel" takes the place of "Start"
+  await second.getByRole('button', { name: 'Start' }).dblclick(); // "Cancel" replaces "Start" under the pointer
   await second.getByText('Online').waitFor();
   await second.getByText('0/7 players').waitFor();
   await second.getByText(':25599').waitFor();
@@ -80,14 +80,14 @@ it('starts and ends servers from their cards, which keep their places while some
   await card(page, 'broken').getByRole('button', { name: 'Start' }).click();
   await page.getByText('Failed to start server').waitFor();
   await card(page, 'broken').getByText('Did not start').waitFor();
-  expect(await page.getByText(/^Failed to/).count()).toBe(1); // and none for what was cancelled
+  expect(await page.getByText(/^Failed to/).count()).toBe(1); // the cancelled start shows no failure
 });
 
-it('takes the folder of a server elsewhere while it is off', async () => {
-  // No server may be beside the application, where the user of this test lives.
+it('moves the folder of a stopped server', async () => {
+  // No server may be in the application's folder, which contains this user's home.
   const elsewhere = mkdtempSync(join(tmpdir(), 'elsewhere-'));
   onTestFinished(() => rmSync(elsewhere, { recursive: true, force: true }));
-  // Answers every question for a folder.
+  // This stand-in answers every folder dialog.
   writeFileSync(join(elsewhere, 'zenity'), `#!/bin/sh\necho '${elsewhere}'\n`, { mode: 0o755 });
   const PATH = `${elsewhere}${delimiter}${process.env.PATH}`;
   const page = await openHome({ travelling: {}, playing: {} }, { PATH });
@@ -95,7 +95,7 @@ it('takes the folder of a server elsewhere while it is off', async () => {
   await card(page, 'playing').getByRole('button', { name: 'Start' }).click();
   await card(page, 'playing').getByText('Online').waitFor();
   expect(await change('playing').isDisabled()).toBe(true);
-  await change('playing').click({ force: true }); // and does not open the server instead
+  await change('playing').click({ force: true }); // the click must not open the server
   await change('travelling').click();
   await page.getByText('Server location updated').waitFor();
   const folder = join(elsewhere, 'travelling');
@@ -104,7 +104,7 @@ it('takes the folder of a server elsewhere while it is off', async () => {
   expect(existsSync(join(user.home, 'servers', 'travelling'))).toBe(false);
 });
 
-it('gives a server an icon out of a larger picture, and each picture is whole at first', async () => {
+it('crops a picture to a server icon, starting with the whole picture', async () => {
   const page = await openHome({ harbour: {} });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await button('More actions').click();
@@ -129,7 +129,7 @@ it('gives a server an icon out of a larger picture, and each picture is whole at
   expect([icon.readUInt32BE(16), icon.readUInt32BE(20)]).toEqual([64, 64]);
 });
 
-it('is used by keyboard alone', async () => {
+it('works with the keyboard alone', async () => {
   const page = await openHome({ alpha: {}, beta: {}, gamma: {} });
   await card(page, 'alpha').waitFor();
   const focused = () => page.evaluate(() => document.activeElement?.textContent);
@@ -147,12 +147,12 @@ it('is used by keyboard alone', async () => {
   await expect.poll(focused).toBe('beta');
 });
 
-it('holds a start that nobody can vouch for until the user has agreed twice', async () => {
+it('holds back a start with a Java of unknown security until the user has confirmed twice', async () => {
   const page = await openHome({ scripted: { start: 'start.sh' } });
   await card(page, 'scripted').getByRole('button', { name: 'Start' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByText('scripted').waitFor();
-  await page.waitForTimeout(700); // a press that comes sooner was meant for something else
+  await page.waitForTimeout(700); // the application ignores an earlier click as part of a double click
   await dialog.getByRole('button', { name: 'Start anyway' }).dblclick();
   await dialog.getByRole('button', { name: 'I understand' }).waitFor();
   await page.waitForTimeout(700);

@@ -17,7 +17,7 @@ import { run } from '../scripts/packaging/run.mjs';
 import { findInstallerMaker, packWindows } from '../scripts/packaging/windows.mjs';
 
 let work: string;
-/** A small one, in place of the real. */
+/** A small application instead of the real one. */
 let application: string;
 beforeEach(() => {
   work = mkdtempSync(join(tmpdir(), 'installers-'));
@@ -34,32 +34,29 @@ afterEach(() => {
 
 const signed = () => readFileSync(join(work, 'signed'), 'utf8').trim().split('\n');
 
-it.runIf(findInstallerMaker())(
-  'makes an installer for Windows, and has every program in it signed',
-  async () => {
-    const file = join(work, 'VezorIvarive-setup.exe');
-    // Uncompressed, it can be looked into.
-    await packWindows({
-      application,
-      file,
-      makensis: 'makensis',
-      args: ['-X!pragma warning disable 8020', '-XSetCompressor /FINAL zlib', '-XSetCompress off'],
-    });
-    const launcher = join(application, 'VezorIvarive.exe');
-    const [first, uninstaller, last, ...more] = signed();
-    expect([first, last, more]).toEqual([launcher, file, []]);
-    expect(basename(uninstaller ?? '')).toMatch(/\S/);
-    const installer = readFileSync(file);
-    expect(installer.includes('Node as its makers have signed it')).toBe(true);
-    expect(installer.includes(readFileSync(launcher))).toBe(true);
-    expect(installer.includes('requestedExecutionLevel level="asInvoker"')).toBe(true); // needs no administrator
-  },
-);
+it.runIf(findInstallerMaker())('builds an installer for Windows with only signed programs', async () => {
+  const file = join(work, 'VezorIvarive-setup.exe');
+  // Uncompressed, so that the test can search the installer for texts.
+  await packWindows({
+    application,
+    file,
+    makensis: 'makensis',
+    args: ['-X!pragma warning disable 8020', '-XSetCompressor /FINAL zlib', '-XSetCompress off'],
+  });
+  const launcher = join(application, 'VezorIvarive.exe');
+  const [first, uninstaller, last, ...more] = signed();
+  expect([first, last, more]).toEqual([launcher, file, []]);
+  expect(basename(uninstaller ?? '')).toMatch(/\S/);
+  const installer = readFileSync(file);
+  expect(installer.includes('Node as its makers have signed it')).toBe(true);
+  expect(installer.includes(readFileSync(launcher))).toBe(true);
+  expect(installer.includes('requestedExecutionLevel level="asInvoker"')).toBe(true); // the installer needs no administrator
+});
 
-/** Runs programs for Windows. Where there is only this part of it, they have to be made for 64 bits. */
+/** Runs Windows programs. Some machines have only this part of Wine, which needs 64-bit programs. */
 const WINE = '/usr/lib/wine/wine64';
 
-/** In place of Node: notes how it was started. */
+/** Replaces Node and records how it was started. */
 const NOTING = `Unicode true
 SilentInstall silent
 RequestExecutionLevel user
@@ -74,7 +71,7 @@ SectionEnd
 `;
 
 it.runIf(findInstallerMaker() && existsSync(WINE))(
-  'installs on Windows, without traces of an update, and starts with a long link',
+  'installs on Windows, leaves no files of an update, and starts with a long link',
   async () => {
     const args = ['-XTarget amd64-unicode'];
     const script = join(work, 'noting.nsi');
@@ -85,7 +82,7 @@ it.runIf(findInstallerMaker() && existsSync(WINE))(
 
     const prefix = join(work, 'wine');
     const { DISPLAY: _none, ...rest } = process.env;
-    // Without such a locale, Wine loses the letters of the link that are not English.
+    // Without a Unicode locale, Wine loses the accented letters of the link.
     const env = { ...rest, LC_ALL: 'C.UTF-8', WINEPREFIX: prefix, WINEDEBUG: '-all' };
     const start = (program: string, ...more: readonly string[]) => run(WINE, [program, ...more], { env });
     await start(file, '/S', '/UPDATE', '/CLOSED');
@@ -107,7 +104,7 @@ it.runIf(findInstallerMaker() && existsSync(WINE))(
 );
 
 it.runIf(process.platform !== 'win32')(
-  'makes a signed bundle for macOS that starts the application',
+  'builds a signed bundle for macOS that starts the application',
   async () => {
     const isLeader = 'test $(ps -o pgid= -p $$) = $$ && echo "a group of its own"';
     const node = `#!/bin/sh\n${isLeader}\necho "$*"\n`;

@@ -50,11 +50,11 @@ afterAll(async () => {
 const open = () => user.open({ env: { ...world.env, ...launcher.environment } });
 const buttonsOf = (page: Page) => (name: string) => page.getByRole('button', { name, exact: true });
 
-it('a player signs in, joins, gives up, joins again, as somebody else and as a guest, and hears why not', async () => {
+it('a player signs in, joins, cancels, joins with another account and as a guest, and sees refusals', async () => {
   const { application, page } = await open();
   const button = buttonsOf(page);
   const players = () => launcher.calls.map(({ account }) => account?.accounts[0]?.username ?? 'guest');
-  /** Until the game runs; then it is ended. */
+  /** Joins, waits until the game runs, and ends the game. */
   const play = async (...asWhom: readonly string[]) => {
     await page.getByText('Minecraft is running').waitFor();
     await expect.poll(players).toEqual(asWhom);
@@ -70,7 +70,7 @@ it('a player signs in, joins, gives up, joins again, as somebody else and as a g
   await button('Minecraft Account: Mara').waitFor();
   expect(players()).toEqual([]);
 
-  // The mods take long, and the player gives up.
+  // The mods download slowly, and the player cancels.
   catalogue.behave({ delayMs: 20_000 });
   await button('Join').press('Enter');
   await page.getByText('Syncing client mods').waitFor();
@@ -115,7 +115,7 @@ it('a player signs in, joins, gives up, joins again, as somebody else and as a g
   await page.getByText('You are banned from this server.').waitFor();
   await page.keyboard.press('Escape');
 
-  // The owner has to know who asks.
+  // The owner has to know who asks, so the player signs in first.
   await joinPublic('Redstone Yard').click();
   await button('Request Whitelist').click();
   await page.getByRole('textbox', { name: 'Email' }).fill('mara@example.org');
@@ -128,10 +128,10 @@ it('a player signs in, joins, gives up, joins again, as somebody else and as a g
   await page.getByText('Request sent to Oleg').waitFor();
   expect(players()).toHaveLength(3);
 
-  // This computer has no store for passwords, so Mara's sign-in ends with the application.
+  // This computer has no password store, so Mara's Minecraft sign-in ends with the application.
   application.process.kill('SIGTERM');
   await application.exited;
-  // Meanwhile she lets only those in whom she knows, and forgets herself.
+  // Meanwhile she turns the whitelist on, but is not on it herself.
   appendFileSync(join(user.home, 'servers', 'Cove', 'server.properties'), '\nwhite-list=true\n');
   const again = await open();
   const newButton = buttonsOf(again.page);

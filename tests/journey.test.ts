@@ -17,7 +17,7 @@ afterEach(async () => {
   await world.stop();
 });
 
-/** A server on a busy machine takes its time. */
+/** Starting a server is slow on a busy machine. */
 const SOON = { timeout: 60_000 };
 
 const servers = (): readonly StoredServer[] => {
@@ -25,7 +25,7 @@ const servers = (): readonly StoredServer[] => {
   return existsSync(list) ? JSON.parse(readFileSync(list, 'utf8')) : [];
 };
 
-/** Folders of servers, finished or not. */
+/** The folders of all servers, finished or not. */
 const folders = (): readonly string[] => {
   const place = join(user.home, 'VezorIvarive');
   return existsSync(place) ? readdirSync(place) : [];
@@ -33,7 +33,7 @@ const folders = (): readonly string[] => {
 
 const create = (page: Page) => page.getByRole('button', { name: /Latest Vanilla Release/ }).click();
 
-it('leads from an empty home screen to a running server, and finds it again', {
+it('leads from an empty home screen to a running server, which is still there after a restart', {
   timeout: 180_000,
 }, async () => {
   const first = await user.open({ env: world.env });
@@ -63,7 +63,7 @@ it('leads from an empty home screen to a running server, and finds it again', {
 
   const folder = servers()[0]?.serverPath ?? '';
   expect(existsSync(join(folder, 'world', 'level.dat'))).toBe(true);
-  // Tests run side by side, and another one may have taken the port meanwhile.
+  // Another test may have taken the default port meanwhile.
   const properties = join(folder, 'server.properties');
   const port = `server-port=${await freePort()}`;
   writeFileSync(properties, readFileSync(properties, 'utf8').replace(/^server-port=.*$/m, port));
@@ -76,7 +76,7 @@ it('leads from an empty home screen to a running server, and finds it again', {
   expect(servers()).toHaveLength(1);
 });
 
-it('leaves nothing of a creation that was cancelled half-way', { timeout: 120_000 }, async () => {
+it('deletes all files of a cancelled creation', { timeout: 120_000 }, async () => {
   const { page } = await user.open({ env: world.env });
   await page.getByText(/Minecraft 1\./).waitFor(SOON);
   world.vendor.behave({ bytesPerSecond: 2000 });
@@ -88,11 +88,11 @@ it('leaves nothing of a creation that was cancelled half-way', { timeout: 120_00
   expect(servers()).toEqual([]);
 });
 
-it('says what went wrong when the network is gone, and succeeds once it is back', {
+it('explains a failure without a network, and succeeds when it is back', {
   timeout: 180_000,
 }, async () => {
   const { page } = await user.open({ env: world.env });
-  await page.getByText(/Minecraft 1\./).waitFor(SOON); // it has seen the list of versions
+  await page.getByText(/Minecraft 1\./).waitFor(SOON); // the list of versions is loaded
   await world.vendor.stop();
   await create(page);
   await page.getByRole('button', { name: 'View' }).click();

@@ -16,13 +16,13 @@ beforeEach(async () => {
   world = await OutsideWorld.start(user, [modrinth()]);
 });
 afterEach(async () => {
-  application.process.kill('SIGTERM'); // it ends the server
+  application.process.kill('SIGTERM'); // the application also ends its server
   await application.exited;
   await user.leave();
   await world.stop();
 });
 
-it('asks whoever starts a server without its mods, wherever they do, and starts it when they insist', async () => {
+it('asks before starting a server with missing mods on every screen, and starts it after a confirmation', async () => {
   const serverPath = join(user.home, 'servers', 'modded');
   await installGame(serverPath);
   mkdirSync(join(serverPath, 'mods'));

@@ -20,7 +20,7 @@ afterEach(async () => {
   await world.stop();
 });
 
-it('adds mods to a running server, switches one off for good and takes in one of the user', async () => {
+it('adds mods to a running server, disables one, and adds a file of the user', async () => {
   const folder = join(user.home, 'servers', 'mill');
   await installGame(folder);
   mkdirSync(user.userData, { recursive: true });
@@ -52,7 +52,7 @@ it('adds mods to a running server, switches one off for good and takes in one of
   await page.getByRole('dialog').getByRole('button', { name: /Cogs/ }).click();
   catalogue.behave({ delayMs: 2000, route: 'GET /data/:project/versions/:id/:file' });
   await button('Add mod').click();
-  await button('Done').press('Enter'); // it lies where "Add mod" was pressed a moment ago
+  await button('Done').press('Enter'); // a click here could count as the second half of the last one
   await button('Console').click();
   await mods.click();
   await page.getByRole('article').filter({ hasText: 'Cogs' }).getByText('Installing…').waitFor();
@@ -96,7 +96,7 @@ it('adds mods to a running server, switches one off for good and takes in one of
   await expect.poll(() => page.getByRole('article').filter({ hasText: 'mine' }).count()).toBe(0);
   expect(jars('mods')).not.toContain('mine.jar');
 
-  // The next card does not slide under a pointer that presses twice.
+  // The next card must not move under the pointer during a double click.
   const removed = page.getByText('Mod removed from server');
   await expect.poll(() => removed.count(), { timeout: 10_000 }).toBe(0);
   const card = page.getByRole('article').filter({ hasText: 'Gears' });
@@ -106,7 +106,7 @@ it('adds mods to a running server, switches one off for good and takes in one of
   const before = await page.getByRole('article').count();
   await page.mouse.click(x, y);
   await removed.waitFor({ timeout: 5000 });
-  await page.waitForTimeout(500); // a faster second press is ignored everywhere
+  await page.waitForTimeout(500); // the application ignores a faster second click
   await page.mouse.click(x, y);
   await page.mouse.move(5, 5);
   await expect.poll(() => page.getByRole('article').count()).toBe(before - 1);

@@ -12,7 +12,7 @@ import { TUNNEL_AGENT } from '../sandbox/tunnel-agent';
 import { TestUser } from './application';
 import { OutsideWorld } from './outside-world';
 
-// Each starts the application and a real game, perhaps on a busy machine.
+// Each test starts the application and a real game, which is slow on a busy machine.
 vi.setConfig({ testTimeout: 180_000 });
 const SOON = { timeout: 90_000 };
 const KEY = 'sandbox-premium-new';
@@ -38,7 +38,7 @@ const open = async (env: NodeJS.ProcessEnv = {}): Promise<Page> => {
   return page;
 };
 
-it('creates a server without a tunnel, gets one later, and tells who can join', async () => {
+it('creates a server without a tunnel, adds one later, and shows who can join', async () => {
   const page = await open();
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await service.stop();
@@ -58,7 +58,7 @@ it('creates a server without a tunnel, gets one later, and tells who can join', 
   await button('Not Reachable').waitFor(SOON);
 });
 
-it('promises no address from outside while the program for tunnels is missing, and names it', async () => {
+it('shows no public address while the tunnel agent is missing, and names the missing program', async () => {
   const page = await open({ VEZORIVARIVE_TUNNEL_AGENT: join(user.home, 'missing') });
   await page.getByRole('button', { name: /Java \+ Bedrock Crossplay/ }).click(SOON);
   await page.getByRole('button', { name: 'Continue to Dashboard' }).waitFor(SOON);
@@ -75,9 +75,9 @@ it('promises no address from outside while the program for tunnels is missing, a
 
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await button('Continue to Dashboard').click();
-  await button('Tunnels').first().click(); // where the reason stands
+  await button('Tunnels').first().click(); // this tab shows the reason
   await missing.waitFor();
-  service.account(KEY).hasConnected = false; // as for a new account
+  service.account(KEY).hasConnected = false; // as with a new account
   await button('Add tunnel').click();
   await button('Continue').click();
   await button('Create Tunnel').click();
@@ -85,7 +85,7 @@ it('promises no address from outside while the program for tunnels is missing, a
   await notice.waitFor({ timeout: 8000 });
 });
 
-it('connects a voice chat at one press, and has the user choose where a tunnel exists', async () => {
+it('sets up voice chat with one click, and lets the user choose an existing tunnel', async () => {
   const servers = ['Friday', 'Sunday'].map((name) => ({
     id: name.toLowerCase(),
     name,
@@ -111,7 +111,7 @@ it('connects a voice chat at one press, and has the user choose where a tunnel e
   const [tunnel] = service.account(KEY).tunnels;
   expect(tunnel?.kind).toBe('mc-simple-voice-chat');
   expect(readFileSync(settings('Friday'), 'utf8')).toContain(`voice_host=127.0.0.1:${tunnel?.port}`);
-  // It says so each time, also when there is nothing left to do.
+  // The message also appears when everything was set up before.
   const ready = page.getByText('Voice chat is set up', { exact: true });
   await expect.poll(() => ready.count(), SOON).toBe(1);
   await button('Setup Voice Chat').click();

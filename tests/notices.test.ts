@@ -16,7 +16,7 @@ afterEach(async () => {
   await world.stop();
 });
 
-/** The names of the buttons that lie below a notice: in a dialog, or everywhere while there is none. */
+/** The buttons covered by a toast: those of the open dialog or, without one, all. */
 const coveredButtons = (notice: Locator) =>
   notice.evaluate((element) => {
     const over = element.getBoundingClientRect();
@@ -30,7 +30,7 @@ const coveredButtons = (notice: Locator) =>
       .map((button) => button.getAttribute('aria-label') ?? button.textContent);
   });
 
-it('shows notices beside the buttons of a dialog, and a resting pointer does not keep them', async () => {
+it('places toasts beside the buttons of a dialog, and closes them under a resting pointer', async () => {
   const { page } = await user.open({ env: world.env });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   await button('Custom Server Setup').click();
@@ -49,7 +49,7 @@ it('shows notices beside the buttons of a dialog, and a resting pointer does not
   await notice.hover();
   await notice.waitFor({ state: 'detached', timeout: 8000 });
 
-  // One that lasts, with more to say.
+  // A toast that lasts, with a longer text.
   await button('Crooked Tower').click();
   await button('Add mod').click();
   await button('Open browser').click();
@@ -66,7 +66,7 @@ it('shows notices beside the buttons of a dialog, and a resting pointer does not
     }
   };
   await expectNothingCovered();
-  // It is the same one afterwards: a new one would stay for its whole time again.
+  // The toast must stay the same element: a new one would start its time again.
   const shown = await lasting.elementHandle();
   await button('Done').click();
   await page.locator('[data-dialog]').waitFor({ state: 'detached' });

@@ -26,7 +26,7 @@ afterAll(async () => {
   await world.stop();
 });
 
-it('knows who is signed in and tells what it does not know while the account service is silent', async () => {
+it('shows the account and marks unknown data while the backend is unreachable', async () => {
   const first = await user.open({ env: world.env });
   let { page } = first;
   const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -37,13 +37,13 @@ it('knows who is signed in and tells what it does not know while the account ser
   const proof = { email: MARA, token: cloud.accounts.codeFor(MARA) };
   await page.evaluate((proof) => window.hostBridge.ipc.invoke('AUTH_VERIFY_OTP', proof), proof);
 
-  // In a small window the panel stays as it was left.
+  // In a small window the panel stays as the user left it.
   await friends().getByRole('button', { name: 'Expand' }).click();
   await friends().getByText('ilja').waitFor();
   await button('Public Server List').click();
   await page.getByRole('heading', { name: LONG_NAME }).click();
   const dialog = page.getByRole('dialog');
-  /** By how many pixels something stands out of the dialog. */
+  /** How far, in pixels, the content extends beyond the dialog. */
   const overhang = () =>
     dialog.evaluate((element) => {
       const { right } = element.getBoundingClientRect();
@@ -70,7 +70,7 @@ it('knows who is signed in and tells what it does not know while the account ser
   await first.application.kill();
 
   ({ page } = await user.open({ env: world.env }));
-  // The test computer may be in no network, which the page would tell instead.
+  // The test computer may be offline, and the page would then show another message.
   await page.evaluate(() => Object.defineProperty(navigator, 'onLine', { value: true }));
   await page.setViewportSize({ width: 1280, height: 800 });
   await friends().getByText('The service does not answer').waitFor();

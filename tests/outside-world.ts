@@ -7,11 +7,11 @@ import { minecraft } from '../sandbox/stand-ins/minecraft';
 import { nameServer } from '../sandbox/stand-ins/name-server';
 import type { TestUser } from './application';
 
-/** The outside services that a player needs to create a vanilla server, and others that a test names. */
+/** The outside services that a player needs to create a vanilla server, and others that a test adds. */
 export class OutsideWorld {
   private constructor(
     readonly vendor: StandIn,
-    /** What leads the application there. */
+    /** The environment variables that point the application to these services. */
     readonly env: NodeJS.ProcessEnv,
     private readonly standIns: readonly StandIn[],
   ) {}
@@ -19,7 +19,7 @@ export class OutsideWorld {
   static async start(user: TestUser, others: readonly StandIn[] = []): Promise<OutsideWorld> {
     const vendor = minecraft();
     const java = await javaVendor();
-    // The test computer may be in no network, and the application tells its user what it finds out about that.
+    // The test computer may be offline, and the application would tell the user.
     const standIns = [connectivity(), nameServer(), vendor, java, ...others];
     await Promise.all(standIns.map((standIn) => standIn.start()));
     const services = join(user.home, 'services.json');

@@ -11,7 +11,7 @@ import { OutsideWorld } from './outside-world';
 
 let user: TestUser;
 let world: OutsideWorld;
-/** Beside the application: it makes no servers in its own folder. */
+/** Outside the checkout, because the application creates no servers in its own folder. */
 let home: string;
 beforeEach(async () => {
   user = new TestUser();
@@ -26,7 +26,7 @@ afterEach(async () => {
 
 const SOON = { timeout: 60_000 };
 
-it('makes a server of a pack that is dropped into the wizard, and its owner plays there', {
+it('creates a server from a modpack dropped into the wizard, and joins it', {
   timeout: 180_000,
 }, async () => {
   const put = async (name: string, files: Readonly<Record<string, string>>) => {
@@ -54,7 +54,7 @@ it('makes a server of a pack that is dropped into the wizard, and its owner play
   await page.getByRole('alert').getByText('does not look like a server pack').waitFor();
   expect(await next.isEnabled()).toBe(false);
 
-  // This one does not say what it needs.
+  // This modpack does not name its requirements.
   await drop(await put('Caves.zip', { 'mods/caves.jar': 'caves' }));
   await page.getByRole('heading', { name: 'Caves' }).waitFor();
   await page.getByRole('combobox', { name: 'Mod Loader' }).click();
@@ -69,7 +69,7 @@ it('makes a server of a pack that is dropped into the wizard, and its owner play
   await drop(await put('valley.mrpack', { 'modrinth.index.json': index, 'overrides/mods/lamps.jar': '' }));
   await page.getByRole('heading', { name: 'Quiet Valley' }).waitFor();
   await next.click();
-  await expect.poll(() => next.isEnabled(), SOON).toBe(true); // Java is found
+  await expect.poll(() => next.isEnabled(), SOON).toBe(true); // Java is loaded
   await next.click();
   await page.getByRole('heading', { name: 'Performance Setup' }).waitFor();
   await next.click();

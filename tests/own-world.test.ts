@@ -8,7 +8,7 @@ import { OutsideWorld } from './outside-world';
 
 let user: TestUser;
 let world: OutsideWorld;
-/** Beside the application: it makes no servers in its own folder. */
+/** Outside the checkout, because the application creates no servers in its own folder. */
 let home: string;
 beforeEach(async () => {
   user = new TestUser();
@@ -23,20 +23,20 @@ afterEach(async () => {
 
 const SOON = { timeout: 60_000 };
 
-it('takes a world of the player along into a new server, by keyboard', { timeout: 180_000 }, async () => {
+it('imports a world of the player into a new server with the keyboard', { timeout: 180_000 }, async () => {
   const saves = join(home, '.minecraft/saves');
   putFiles(join(saves, 'Harbour Town'), {
     ...javaWorldFiles({ version: '1.21.1' }),
     'data/marker.dat': 'mine',
   });
-  putFiles(join(saves, 'Nameless'), javaWorldFiles()); // of which version, nothing tells
-  putFiles(join(saves, 'Joke'), javaWorldFiles({ version: '25w14a' })); // there is no such server
+  putFiles(join(saves, 'Nameless'), javaWorldFiles()); // a world without a version
+  putFiles(join(saves, 'Joke'), javaWorldFiles({ version: '25w14a' })); // no server exists for this version
   putFiles(join(saves, 'Preview'), javaWorldFiles({ version: '26.1-snapshot-1' }));
   putFiles(join(saves, 'Broken'), { 'level.dat': javaWorldFiles()['level.dat'] ?? '' });
   const { application, page } = await user.open({ env: { ...world.env, HOME: home } });
   const press = async (name: string) => {
     const button = page.getByRole('button', { name, exact: true });
-    await button.click({ trial: true }); // waits until it can be pressed
+    await button.click({ trial: true }); // waits until the button is enabled
     await button.press('Enter');
   };
   await page.getByRole('button', { name: 'Create Server' }).first().press('Enter');
@@ -60,13 +60,13 @@ it('takes a world of the player along into a new server, by keyboard', { timeout
   await expect.poll(mayGoOn, SOON).toBe(true);
   await choose('Nameless');
   await expect.poll(version).toBe('Select a Minecraft version...');
-  await page.waitForTimeout(500); // none is chosen by itself, either
+  await page.waitForTimeout(500); // no version is chosen automatically either
   expect(await version()).toBe('Select a Minecraft version...');
   expect(await mayGoOn()).toBe(false);
   await page.getByRole('tab', { name: 'Import Existing World' }).press('ArrowLeft');
-  await expect.poll(version).toMatch(/^1\.21\.11\b/); // and not that of the world
+  await expect.poll(version).toMatch(/^1\.21\.11\b/); // not the version of the imported world
   await page.getByRole('tab', { name: 'Create New World' }).press('ArrowRight');
-  await expect.poll(version).toBe('Select a Minecraft version...'); // that of the new world is not the answer
+  await expect.poll(version).toBe('Select a Minecraft version...'); // the version of the new world must not be used
   await choose('Harbour Town');
   await worlds.getByRole('option', { name: 'Harbour Town', selected: true }).waitFor();
   expect(await page.getByRole('alert').count()).toBe(0);
@@ -77,7 +77,7 @@ it('takes a world of the player along into a new server, by keyboard', { timeout
   await page.keyboard.press('Escape');
   await page.getByText('Potential Version Mismatch').waitFor();
   await expect.poll(mayGoOn, SOON).toBe(true);
-  await choose('Harbour Town'); // it proposes its own again
+  await choose('Harbour Town'); // the world proposes its own version again
   await expect.poll(version).toMatch(/^1\.21\.1\b/);
   await expect.poll(mayGoOn, SOON).toBe(true);
 
@@ -90,6 +90,6 @@ it('takes a world of the player along into a new server, by keyboard', { timeout
   const servers = JSON.parse(readFileSync(join(user.userData, 'servers.json'), 'utf8'));
   expect(servers).toMatchObject([{ version: '1.21.1', worldName: 'Harbour Town' }]);
   expect(readFileSync(join(servers[0].serverPath, 'Harbour Town/data/marker.dat'), 'utf8')).toBe('mine');
-  application.process.kill('SIGTERM'); // the server ends with it
+  application.process.kill('SIGTERM'); // the application also ends its server
   await application.exited;
 });

@@ -19,13 +19,13 @@ const NEXT = '99.0.0';
 const NAME = 'VezorIvarive';
 const { version } = JSON.parse(readFileSync('package.json', 'utf8')) as { version: string };
 
-/** Everything that lies in a folder, with forward slashes. */
+/** All files in a folder, with forward slashes. */
 const filesIn = (folder: string): readonly string[] =>
   readdirSync(folder, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name).slice(folder.length + 1));
 
-/** The same application under another version. */
+/** Repacks the application with another version. */
 async function makeNext(archive: string, folder: string): Promise<string> {
   await extract({ file: archive, cwd: folder });
   const application = join(folder, NAME);
@@ -39,7 +39,7 @@ async function makeNext(archive: string, folder: string): Promise<string> {
   return file;
 }
 
-/** Where the packages lie: one of this version and one that is newer. */
+/** The folder with the packages: one of this version and a newer one. */
 let shop: string;
 let present: string;
 let next: string;
@@ -64,7 +64,7 @@ afterAll(() => {
 });
 
 let user: TestUser;
-/** The folder in which the user keeps the application, and the application. */
+/** The folder where the user keeps the application, and the application itself. */
 let place: string;
 let application: string;
 let world: OutsideWorld;
@@ -96,7 +96,7 @@ async function writeServer(server: object): Promise<string> {
   return serverPath;
 }
 
-/** The host that works with a user-data folder, whoever started it. */
+/** The process id of the host that uses a user-data folder. */
 const hostOf = (userData: string): number | undefined =>
   readdirSync('/proc')
     .filter((name) => /^\d+$/.test(name))
@@ -112,12 +112,12 @@ const hostOf = (userData: string): number | undefined =>
 
 const seen = (page: Page) =>
   page.evaluate(async () => {
-    // The page itself changes the last: it shows what is new.
+    // `lastSeenVersion` changes with the release notes, so it is not compared.
     const { lastSeenVersion, ...preferences } = await window.hostBridge.getUserPreferences();
     return { version: await window.hostBridge.getAppVersion(), preferences };
   });
 
-test('a package runs where it is unpacked, and renews itself with servers and settings as they were', async () => {
+test('a package runs where it is unpacked, and updates itself without changing servers or settings', async () => {
   expect(readdirSync(application).sort()).toEqual(
     ['LICENSES.txt', 'dist', 'node', 'node_modules', 'package.json', 'resources', 'vezorivarive'].sort(),
   );
@@ -143,7 +143,7 @@ test('a package runs where it is unpacked, and renews itself with servers and se
   expect(before).toMatchObject({ version, preferences: { closeBehavior: 'tray' } });
   expect(await first.exited, first.output).toBe(0);
 
-  // The new version was started by the old one.
+  // The old version has started the new one.
   const pid = await vi.waitUntil(() => hostOf(user.userData), { timeout: 20_000 });
   const second = new RunningApplication(spawn('tail', [`--pid=${pid}`, '-f', '/dev/null']));
   after.push(async () => {
@@ -154,7 +154,7 @@ test('a package runs where it is unpacked, and renews itself with servers and se
   expect(now).toEqual({ ...before, version: NEXT });
   const [kept] = JSON.parse(readFileSync(list(), 'utf8'));
   expect(kept).toMatchObject({ id: 'one', name: 'Old world' });
-  // The old version is gone, and what starts the new one lies where the user and the desktop know it.
+  // The old version is deleted, and the program is still at the place that the user and the desktop know.
   const left = () => readdirSync(application).sort().join();
   await vi.waitUntil(() => left() === 'vezorivarive,vezorivarive.versions', { timeout: 20_000 });
   expect(readdirSync(place)).toEqual([NAME]);
@@ -163,7 +163,7 @@ test('a package runs where it is unpacked, and renews itself with servers and se
   expect(readFileSync(join(entries, entry), 'utf8')).toContain(`/${NAME}/vezorivarive`);
 });
 
-test('a failed update is told, and one that is ready waits for servers, old and new', async () => {
+test('a failed update is reported, and a downloaded one waits for running servers', async () => {
   const serverPath = await writeServer({ startOnAppLaunch: true });
   mkdirSync(join(user.userData, 'updates'));
   const failure = { code: 'updateEndedAtStart', values: { version: '98.0.0' } };
@@ -174,7 +174,7 @@ test('a failed update is told, and one that is ready waits for servers, old and 
   after.push(() => writeFileSync(next, whole));
 
   const program = join(application, 'vezorivarive');
-  // New servers go below the home, whose path may have no blanks. That of the checkout may.
+  // New servers are created in the home, whose path must not contain spaces. The checkout's path may.
   const home = mkdtempSync(join(tmpdir(), 'home-'));
   onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
   const { application: running, page } = await user.open({ program, env: { ...world.env, HOME: home } });
@@ -193,7 +193,7 @@ test('a failed update is told, and one that is ready waits for servers, old and 
 
   await page.getByRole('button', { name: 'Stop', exact: true }).click();
   await says('Offline');
-  /** Looks for updates, and is still there when the application would have closed for one. */
+  /** Checks for updates, and verifies that the application does not close for one. */
   const staysAt = async (heading: string) => {
     await page.getByRole('heading', { name: heading, level: 1 }).waitFor();
     await look();

@@ -17,13 +17,13 @@ beforeEach(async () => {
   world = await OutsideWorld.start(user, [maker]);
 });
 afterEach(async () => {
-  application.process.kill('SIGTERM'); // it ends the server
+  application.process.kill('SIGTERM'); // the application also ends its server
   await application.exited;
   await user.leave();
   await world.stop();
 });
 
-it('leads from the log of an outdated Paper to its newest build, and lets the server run again', async () => {
+it('offers the newest Paper build in the log of an outdated server, and restarts it', async () => {
   const serverPath = join(user.home, 'servers', 'paper');
   await installGame(serverPath);
   mkdirSync(user.userData, { recursive: true });

@@ -12,21 +12,21 @@ import { OutsideWorld } from './outside-world';
 
 const emailOf = (name: string) => `${name.toLowerCase()}@example.org`;
 
-/** People with accounts, each with the application on a computer of their own. */
+/** Users with accounts, each with the application on their own computer. */
 export class People {
   readonly #codes = new Map<string, string>();
   readonly #users: TestUser[] = [];
-  /** No server may be beside the application, where these users live otherwise. */
+  /** Outside the checkout, because no server may be in the application's own folder. */
   readonly #homes = mkdtempSync(join(tmpdir(), 'homes-'));
   readonly cloud = new HostedBackend({ onMail: (email, code) => this.#codes.set(email, code) });
   #world: OutsideWorld | undefined;
 
-  /** Where new servers come from. */
+  /** The service that provides the server programs. */
   get vendor(): StandIn | undefined {
     return this.#world?.vendor;
   }
 
-  /** The folder in which somebody's servers are. */
+  /** The folder with a user's servers. */
   serversOf = (name: string): string => join(this.#homes, name, 'VezorIvarive');
 
   async signIn(page: Page, name: string): Promise<void> {
@@ -40,7 +40,7 @@ export class People {
     expect(answer).toMatchObject({ success: true });
   }
 
-  /** Opens the application of somebody who is signed in and has a server, if one is named. */
+  /** Opens the application of a signed-in user, with a server if `serverName` is given. */
   async open(name: string, serverName?: string, env: NodeJS.ProcessEnv = {}): Promise<Page> {
     const user = new TestUser();
     this.#users.push(user);

@@ -5,7 +5,7 @@ import { LauncherScript } from '../sandbox/game-launcher';
 import { TestUser } from './application';
 import { OutsideWorld } from './outside-world';
 
-test('whoever closes the application plays on', async () => {
+test('the game continues when the application closes', async () => {
   const user = new TestUser();
   const world = await OutsideWorld.start(user);
   const launcher = new LauncherScript(user.home);

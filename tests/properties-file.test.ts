@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => user.leave());
 
-it('lets the user choose when others have changed server.properties under the editor', async () => {
+it('lets the user choose when another program has changed server.properties during editing', async () => {
   const folder = join(user.home, 'servers', 'mill');
   const file = join(folder, 'server.properties');
   await installGame(folder);

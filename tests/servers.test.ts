@@ -9,7 +9,7 @@ import { type InstalledGame, installGame } from '../sandbox/game';
 import { TestUser } from './application';
 import { OutsideWorld } from './outside-world';
 
-// Real programs take their time on a busy machine.
+// Real programs are slow on a busy machine.
 vi.setConfig({ testTimeout: 120_000 });
 
 let user: TestUser;
@@ -37,7 +37,7 @@ async function writeServers(
   writeFileSync(list(), JSON.stringify(records));
 }
 
-it('starts the servers that are marked for it, once, and lets them save when it ends', async () => {
+it('starts marked servers once, and lets them save when the application ends', async () => {
   await writeServers({ marked: { startOnAppLaunch: true, game: { saveMs: 500 } }, other: {} });
   const { application, page } = await user.open();
   await application.until(() => expect(record('marked')?.lastStartedAt).toBeTruthy());
@@ -45,7 +45,7 @@ it('starts the servers that are marked for it, once, and lets them save when it 
   await page.reload();
   const list = await page.evaluate(() => {
     const answer = new Promise((resolve) => window.hostBridge.ipc.on('server-list-updated', resolve));
-    window.hostBridge.ipc.send('GLOBAL_LISTENERS_READY'); // as every page does that has loaded
+    window.hostBridge.ipc.send('GLOBAL_LISTENERS_READY'); // as every loaded page does
     return answer;
   });
   expect(list).toMatchObject([{ id: 'marked', pid: before?.pid }, { id: 'other' }]);
@@ -57,7 +57,7 @@ it('starts the servers that are marked for it, once, and lets them save when it 
   expect(log('marked').match(/Starting minecraft server/g)).toHaveLength(1);
 });
 
-it('ends what a killed application has left running, and nothing else', async () => {
+it('ends only the processes that a killed application has left', async () => {
   const bystander = spawn('sleep', ['600']);
   onTestFinished(() => void bystander.kill());
   await writeServers({
@@ -80,7 +80,7 @@ it('ends what a killed application has left running, and nothing else', async ()
   await second.exited;
 });
 
-it('keeps a server whole while it is moved, copied, renamed and removed', async () => {
+it('moves, copies, renames and removes a server without losing files', async () => {
   await writeServers({ a: { backupPath: `${folderOf('a')}-backups` } });
   const elsewhere = mkdtempSync(join(tmpdir(), 'vezorivarive-elsewhere-'));
   onTestFinished(() => rmSync(elsewhere, { recursive: true }));
@@ -96,7 +96,7 @@ it('keeps a server whole while it is moved, copied, renamed and removed', async 
   const moved = join(elsewhere, 'My-server');
   expect(record('a')).toMatchObject({ name: 'My-server', serverPath: moved });
 
-  // Its files are followed in their new place.
+  // The host follows the files in their new folder.
   const properties = page.evaluate(
     () =>
       new Promise((resolve) => {
@@ -123,7 +123,7 @@ it('keeps a server whole while it is moved, copied, renamed and removed', async 
   expect(await application.exited).toBe(0);
 });
 
-it('ends a server that is just starting', async () => {
+it('stops a server that is still starting', async () => {
   await writeServers({ slow: { startOnAppLaunch: true, game: { startMs: 1000 } } });
   const application = user.start();
   await application.until(() => expect(log('slow')).toContain('Preparing level'));
@@ -132,7 +132,7 @@ it('ends a server that is just starting', async () => {
   expect(isSaved('slow')).toBe(true);
 });
 
-it('shows a server that comes into being also to a page that is loaded anew', async () => {
+it('shows a server in creation after a reload of the page', async () => {
   const world = await OutsideWorld.start(user);
   onTestFinished(() => world.stop());
   world.vendor.behave({ route: 'GET /v1/objects/:id/server.jar', delayMs: 8000 });

@@ -10,7 +10,7 @@ beforeEach(() => {
 });
 afterEach(() => user.leave());
 
-it('saves the changed settings of a server in one go, asks before they are lost, and renames it', async () => {
+it('saves all changed settings of a server together, asks before they are lost, and renames it', async () => {
   const folder = join(user.home, 'servers', 'friday');
   await installGame(folder, {
     properties: { 'level-name': '1.20', motd: '§6Friday §8» Hi', difficulty: 'easy', 'rcon.password': '007' },
@@ -54,7 +54,7 @@ it('saves the changed settings of a server in one go, asks before they are lost,
     jvmArgs: ['-XX:+UseSerialGC', '-Dlog4j2.formatMsgNoLookups=true'],
   });
 
-  // Strangers are let in only on purpose, and nothing that was changed goes by itself.
+  // Letting strangers in needs a confirmation, and unsaved changes are never lost silently.
   await flip('Enable Whitelist');
   await page.getByRole('button', { name: 'I Understand, Continue' }).press('Enter');
   await keyboard.press('Alt+2');

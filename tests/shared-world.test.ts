@@ -13,11 +13,11 @@ afterEach(() => people.leave());
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 const text = (page: Page, words: string) => page.getByText(words, { exact: true }).first();
 
-it('two people host one world in turns', async () => {
+it('two users host one world in turns', async () => {
   const mara = await people.open('Mara', 'Cove');
   const ilja = await people.open('Ilja', 'Hills');
 
-  // Mara shares her server, and the first upload begins by itself.
+  // Mara shares her server, and the first upload starts automatically.
   await button(mara, 'Cove').click();
   await button(mara, 'Razez-Eziv').click();
   await button(mara, 'Link Server to Cloud').click();
@@ -36,12 +36,12 @@ it('two people host one world in turns', async () => {
   await button(mara, 'Add 1 User(s)').click();
   await text(mara, 'Users added').waitFor();
 
-  // Ilja brings it to his computer and plays.
+  // Ilja sets the server up on his computer and plays.
   await text(ilja, 'from Mara').waitFor();
   await button(ilja, 'Add Locally').click();
   await button(ilja, 'Set Up Server').click();
   await button(ilja, 'Add Locally').waitFor({ state: 'detached' });
-  // The cards stay where they are while he goes to press one.
+  // The cards must not move while Ilja is about to click one.
   const { x = 0, y = 0 } = (await button(ilja, 'Hills').boundingBox()) ?? {};
   await ilja.mouse.click(x + 5, y + 5);
   await button(ilja, 'Back to server list').click();
@@ -52,11 +52,11 @@ it('two people host one world in turns', async () => {
   await button(ilja, 'Stop').waitFor({ timeout: 60_000 });
   await text(mara, 'Server is Active').waitFor();
   expect(await button(mara, 'Start').isDisabled()).toBe(true);
-  // He has no tunnel: only players in his network can join.
+  // Ilja has no tunnel: only players in his network can join.
   await button(mara, 'Start').locator('..').hover();
   await mara.getByText('To join, ask them to add a tunnel').first().waitFor();
   expect(await button(mara, 'Join').count()).toBe(0);
-  // As when both press it at the same time.
+  // As if both started the server at the same time.
   const second = await mara.evaluate(() =>
     window.hostBridge.ipc.invoke('start-existing-server', { serverId: 'Cove' }),
   );
@@ -66,7 +66,7 @@ it('two people host one world in turns', async () => {
   expect(await mara.getByText('Did not start').count()).toBe(0);
   await button(ilja, 'Stop').click();
 
-  // What he has played belongs to both, and Mara keeps a moment of it.
+  // Ilja's changes belong to both, and Mara keeps them in a backup.
   await text(mara, 'Download Available').waitFor();
   await button(mara, 'Download').click();
   await text(mara, 'State Synced').waitFor();
@@ -75,7 +75,7 @@ it('two people host one world in turns', async () => {
   await mara.keyboard.press('Enter');
   await mara.getByRole('row', { name: /First evening/ }).waitFor();
 
-  // Both go on with the world at the same time, and Mara is asked which of the two she wants.
+  // Both change the world at the same time, and Mara is asked which copy to keep.
   writeFileSync(join(people.serversOf('Mara'), 'Cove', 'world', 'sign.txt'), 'Mara was here');
   writeFileSync(join(people.serversOf('Ilja'), 'Cove', 'notes.txt'), 'The door is open');
   await button(ilja, 'Upload').click();
@@ -91,7 +91,7 @@ it('two people host one world in turns', async () => {
   const notes = join(people.serversOf('Mara'), 'Cove', 'notes.txt');
   expect(existsSync(notes)).toBe(true);
 
-  // She goes back to the evening before that, and on from there.
+  // Mara restores the earlier backup and continues from there.
   await button(mara, 'Stop').click();
   await text(mara, 'State Synced').waitFor();
   await button(mara, 'Restore Backup').click();
@@ -107,7 +107,7 @@ it('two people host one world in turns', async () => {
   await text(ilja, 'Link Your Server').waitFor();
   await text(mara, 'Ilja').waitFor({ state: 'detached' });
 
-  // What she has played is on its way when she signs out.
+  // Mara's changes are still uploading when she signs out.
   people.cloud.behave({ delayMs: 1500 });
   const signedOut = mara.evaluate(() => window.hostBridge.ipc.invoke('auth-sign-out'));
   await button(mara, 'Skip waiting').click();
@@ -115,7 +115,7 @@ it('two people host one world in turns', async () => {
   expect(await signedOut).toEqual({ success: true });
   await text(mara, 'Sign In Required').waitFor();
 
-  // Without her account, she can only play on a copy of her own.
+  // Without her account, Mara can only play on a separate copy.
   await button(mara, 'Back to server list').click();
   await text(mara, 'Sign in to access versioned server').waitFor();
   expect(await button(mara, 'Start').isDisabled()).toBe(true);

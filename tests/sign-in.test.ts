@@ -18,7 +18,7 @@ afterAll(async () => {
   await world.stop();
 });
 
-/** Public servers, more than a page of them. */
+/** Adds public servers, more than fit on one page. */
 async function addServers(count: number): Promise<void> {
   await cloud.accounts.open('ilja@example.org');
   const owner = userIdOf('ilja@example.org');
@@ -32,7 +32,7 @@ async function addServers(count: number): Promise<void> {
   }
 }
 
-it('a guest looks for public servers, signs in by code, changes the name, refuses a stranger and leaves', async () => {
+it('a guest searches public servers, signs in by code, changes the name, declines a request and signs out', async () => {
   await addServers(45);
   const { page } = await user.open({ env: world.env });
   const { keyboard } = page;
@@ -60,7 +60,7 @@ it('a guest looks for public servers, signs in by code, changes the name, refuse
   await keyboard.type(code === '111111' ? '222222' : '111111');
   await keyboard.press('Enter');
   await page.getByText('Invalid or expired code').waitFor();
-  // What comes now takes the place of the refused code.
+  // The next digits replace the rejected code.
   await keyboard.insertText(`${code.slice(0, 3)} ${code.slice(3)}`);
   await keyboard.press('Enter');
   await page.getByText('Welcome back!').waitFor();
@@ -76,7 +76,7 @@ it('a guest looks for public servers, signs in by code, changes the name, refuse
   await button('Save Changes').click();
   await page.getByText('Logged in as Mara').waitFor();
 
-  // Only what was touched is sent: the other choice may have been made elsewhere.
+  // Only changed settings are sent, because the others may have been changed on another computer.
   await cloud.query('update users_private set notifications = false where id = $1', [userIdOf(EMAIL)]);
   await page.getByRole('tab', { name: 'Notifications' }).click();
   await page.getByRole('switch', { name: 'Marketing Emails' }).click();

@@ -16,7 +16,7 @@ it('starts servers once their list can be read, and lets them save when the term
   const server = { id: 'late', name: 'late', serverPath, serverType: 'vanilla', ram: 256 };
   const list = join(user.userData, 'servers.json');
   mkdirSync(`${list}.away`, { recursive: true });
-  symlinkSync(`${list}.away`, list); // not to be read for now
+  symlinkSync(`${list}.away`, list); // the list cannot be read for now
   writeFileSync(`${list}.later`, JSON.stringify([{ ...server, startOnAppLaunch: true }]));
 
   const { application, page } = await user.open();
@@ -25,7 +25,7 @@ it('starts servers once their list can be read, and lets them save when the term
   const record = () => (JSON.parse(readFileSync(list, 'utf8')) as StoredServer[])[0];
   await application.until(() => expect(record()?.lastStartedAt).toBeTruthy());
 
-  application.process.stdout?.destroy(); // whoever read along is gone
+  application.process.stdout?.destroy(); // the terminal is closed
   application.process.stderr?.destroy();
   application.process.kill('SIGHUP');
   expect(await application.exited).toBe(0);
@@ -33,7 +33,7 @@ it('starts servers once their list can be read, and lets them save when the term
 });
 
 it.runIf(process.platform !== 'win32')(
-  'goes on and ends while five servers lie on silent drives',
+  'works and ends while five servers are on drives that do not respond',
   async () => {
     const user = new TestUser();
     onTestFinished(() => user.leave());
@@ -47,7 +47,7 @@ it.runIf(process.platform !== 'win32')(
     const silent = ['s1', 's2', 's3', 's4', 's5'].map(record);
     for (const { serverPath } of silent) {
       mkdirSync(serverPath, { recursive: true });
-      execFileSync('mkfifo', [join(serverPath, 'server.properties')]); // reading it never ends
+      execFileSync('mkfifo', [join(serverPath, 'server.properties')]); // reading this file never ends
     }
     const well = record('well');
     await installGame(well.serverPath, { saveMs: 500 });

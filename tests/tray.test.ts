@@ -30,7 +30,7 @@ function desktopOf(screen: VirtualDisplay, address: string) {
 const choosing = (panel: Panel) => async (label: string) =>
   panel.click((await panel.menu()).find((entry) => String(entry.label).startsWith(label))?.id);
 
-it('closes to the tray when the user wants that, and comes back and ends from there', async () => {
+it('closes to the tray, and opens and quits from there', async () => {
   const panel = await Panel.open(bus);
   const { env, isShown } = desktopOf(display, bus.address);
   const { application, page } = await user.open({ env });
@@ -45,13 +45,13 @@ it('closes to the tray when the user wants that, and comes back and ends from th
   await choose('Go to Dashboard');
   await expect.poll(isShown).toBe(true);
 
-  await page.close({ runBeforeUnload: true }); // asked once, remembered for good
+  await page.close({ runBeforeUnload: true }); // the answer is stored, so the user is asked only once
   await expect.poll(isShown).toBe(false);
   await choose('Quit');
   expect(await application.exited).toBe(0);
 });
 
-it('stays within reach where the desktop has no tray, and a second start brings it back', async () => {
+it('minimises on a desktop without a tray, and a second start brings the window back', async () => {
   const { env, isShown } = desktopOf(display, bus.address);
   const { application, page } = await user.open({ env });
   await application.until(async () => expect(await isShown()).toBe(true));
@@ -65,7 +65,7 @@ it('stays within reach where the desktop has no tray, and a second start brings 
   expect(await application.exited).toBe(0);
 });
 
-it('shows what it waits for when it is quit from the tray, so that the user can skip it', async () => {
+it('shows a running upload when the user quits from the tray, with a button to skip it', async () => {
   const people = new People();
   onTestFinished(() => people.leave());
   const panel = await Panel.open(bus);
@@ -73,7 +73,7 @@ it('shows what it waits for when it is quit from the tray, so that the user can 
   const page = await people.open('Mara', 'Cove', env);
   const share = () =>
     page.evaluate(() => window.hostBridge.ipc.invoke('LINK_SERVER_FULL', { localServerId: 'Cove' }));
-  // The account must know of the server first.
+  // The account must contain the server first.
   await expect.poll(share, { timeout: 30_000 }).toMatchObject({ success: true });
   const started = await page.evaluate(() =>
     window.hostBridge.ipc.invoke('start-existing-server', { serverId: 'Cove' }),
@@ -87,7 +87,7 @@ it('shows what it waits for when it is quit from the tray, so that the user can 
   await expect.poll(isShown, { timeout: 30_000 }).toBe(true);
   const skip = page.getByRole('button', { name: 'Skip waiting' });
   await skip.waitFor();
-  await page.reload(); // one that comes up in the middle of it knows as well
+  await page.reload(); // a page that loads meanwhile shows the same state
   await skip.click();
   people.cloud.behave();
   await expect.poll(isShown, { timeout: 30_000 }).toBe(false);

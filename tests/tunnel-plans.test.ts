@@ -25,7 +25,7 @@ afterEach(async () => {
   await world.stop();
 });
 
-/** The window of somebody with a Paper server and an account of this plan. */
+/** Opens the window of a user with a Paper server and an account with this plan. */
 async function openWith(key: string) {
   const serverPath = join(user.home, 'servers', 'Mill');
   await installGame(serverPath);
@@ -39,7 +39,7 @@ async function openWith(key: string) {
   return { page, button, serverPath };
 }
 
-it('says that a tunnel for Bedrock players needs a paid plan before it installs anything for them', async () => {
+it('names the paid plan for a Bedrock tunnel before anything is installed', async () => {
   const { page, button, serverPath } = await openWith('sandbox-free-plan');
   const plugins = join(serverPath, 'plugins');
   await button('Plugins and Mods').click();
@@ -52,7 +52,7 @@ it('says that a tunnel for Bedrock players needs a paid plan before it installs 
   expect(service.account('sandbox-free-plan').tunnels).toEqual([]);
 });
 
-it('has the user choose when the last tunnel is taken while the plugin for it is on its way', async () => {
+it('lets the user choose when the last free tunnel is taken during the installation', async () => {
   const { page, button } = await openWith('sandbox-premium-plan');
   await button('Plugins and Mods').click();
   catalogue.behave({ delayMs: 3000, route: 'GET /data/:project/versions/:id/:file' });
@@ -63,7 +63,7 @@ it('has the user choose when the last tunnel is taken while the plugin for it is
   await page.getByRole('dialog', { name: 'Choose a tunnel' }).waitFor();
 });
 
-it('tells somebody with a paid plan whose tunnels are all in use of other ways than to buy it', async () => {
+it('offers users with a paid plan no upgrade when all tunnels are in use', async () => {
   Object.assign(service.account('sandbox-premium-plan').allowed, { tcp: 0, udp: 0 });
   const { page, button } = await openWith('sandbox-premium-plan');
   await button('Tunnels').click();
@@ -80,7 +80,7 @@ it('tells somebody with a paid plan whose tunnels are all in use of other ways t
   await page.getByRole('dialog', { name: 'Link Playit.gg Account' }).waitFor();
 });
 
-it('tells somebody whose computer the service has thrown out, and leads to the account', async () => {
+it('reports that the service has removed this computer, and links to the account', async () => {
   const key = 'sandbox-free-gone';
   const { page, button } = await openWith(key);
   await button('Tunnels').click();

@@ -25,7 +25,7 @@ afterEach(async () => {
   await world.stop();
 });
 
-/** The window of somebody with two servers. */
+/** Opens the window of a user with two servers. */
 async function openWithServers() {
   const servers = ['Friday', 'Sunday'].map((name) => ({
     id: name.toLowerCase(),
@@ -41,7 +41,7 @@ async function openWithServers() {
   return { page, button };
 }
 
-it('makes, cancels, changes and moves tunnels, and asks before it takes one from a running server', async () => {
+it('creates, cancels, edits and moves tunnels, and asks before taking one from a running server', async () => {
   const { page, button } = await openWithServers();
   const { tunnels } = service.account(KEY);
   const openTab = async (server: string) => {
@@ -60,9 +60,9 @@ it('makes, cancels, changes and moves tunnels, and asks before it takes one from
   const isMain = page.getByRole('checkbox', { name: 'Main Java' });
   await isMain.waitFor();
   expect(await isMain.isChecked()).toBe(true);
-  expect(tunnels).toMatchObject([{ enabled: false }]); // its server stands still
+  expect(tunnels).toMatchObject([{ enabled: false }]); // the tunnel's server is off
 
-  // One that is not wanted any more is not left at the service either.
+  // A cancelled tunnel must not stay at the service.
   service.wishes.pollsUntilReady = 3;
   await make('Simple Voice Chat Tunnel');
   await button('Cancel tunnel creation').click();
@@ -95,7 +95,7 @@ it('makes, cancels, changes and moves tunnels, and asks before it takes one from
   await page.getByText('No tunnels linked').waitFor();
 });
 
-it('leaves the player alone after a deleted server and a cancelled link', async () => {
+it('shows no further messages after a deleted server and a cancelled link', async () => {
   const { page, button } = await openWithServers();
 
   await button('Friday').press('Enter');
@@ -116,7 +116,7 @@ it('leaves the player alone after a deleted server and a cancelled link', async 
   await button('Cancel').click();
   await page.getByRole('dialog').waitFor({ state: 'detached' });
 
-  await service.stop(); // its tunnel goes later
+  await service.stop(); // the tunnel is deleted later
   await button('Settings').last().click();
   await button('Delete Server').click();
   await page.getByPlaceholder(/delete/i).fill('delete');

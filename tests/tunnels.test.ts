@@ -12,7 +12,7 @@ vi.setConfig({ testTimeout: 120_000 });
 
 const KEY = 'sandbox-free-friends';
 
-it('lets friends in through the tunnel as long as the game runs', async () => {
+it('lets friends join through the tunnel while the game runs', async () => {
   const user = new TestUser();
   const tunnels = tunnelService();
   tunnels.wishes.pollsUntilReady = 0;

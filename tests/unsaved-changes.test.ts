@@ -20,7 +20,7 @@ afterEach(async () => {
   await Promise.all([display.stop(), bus.end()]);
 });
 
-it('asks about unsaved settings before it quits, however that is asked for', async () => {
+it('asks about unsaved settings before every way to quit', async () => {
   const folder = join(user.home, 'servers', 'friday');
   await installGame(folder);
   mkdirSync(user.userData, { recursive: true });
@@ -41,7 +41,7 @@ it('asks about unsaved settings before it quits, however that is asked for', asy
   await page.keyboard.press('Alt+8');
   const question = page.getByRole('dialog', { name: 'Unsaved Changes' });
 
-  // Escape takes back a number, and asks before it takes back a text.
+  // Escape restores a number, but asks before it discards a text.
   const maxPlayers = page.getByRole('spinbutton', { name: 'Max Players' });
   await maxPlayers.fill('5');
   await maxPlayers.press('Escape');
@@ -62,7 +62,7 @@ it('asks about unsaved settings before it quits, however that is asked for', asy
   await question.getByRole('button', { name: 'Cancel' }).click();
   await question.waitFor({ state: 'hidden' });
 
-  // Hidden, the window keeps what was typed; the end of the application does not.
+  // A hidden window keeps unsaved input; ending the application loses it.
   await page.evaluate(() => window.hostBridge.ipc.invoke('apply-close-behavior-and-close', 'tray'));
   await application.until(async () => expect(await isShown()).toBe(false));
   const quit = (await panel.menu()).find((entry) => String(entry.label).startsWith('Quit'));

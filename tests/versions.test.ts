@@ -39,7 +39,7 @@ const game = () => field().innerText();
 const chosen = () => page.getByRole('radio', { checked: true });
 const mayGoOn = (may: boolean) => expect.poll(() => button('Next').isEnabled(), SOON).toBe(may);
 
-/** Goes to the versions of a kind of server. */
+/** Opens the version step for a kind of server. */
 async function choose(kind: string): Promise<void> {
   while (await button('Back').count()) await button('Back').click();
   await page.getByRole('radio', { name: new RegExp(`^${kind}`) }).dispatchEvent('click');
@@ -55,9 +55,9 @@ async function pick(version: string): Promise<void> {
   await page.keyboard.press('Enter');
 }
 
-it('has a finished Paper ready, and never shows the builds of another version', async () => {
+it('selects a stable Paper version, and never shows the builds of another version', async () => {
   await choose('Paper');
-  expect(await game()).toBe('1.21.10'); // of the newest there are only trials
+  expect(await game()).toBe('1.21.10'); // the newest version has only unstable builds
   await field().click();
   expect(await chosen().locator('..').innerText()).toBe('Build #129');
 
@@ -66,7 +66,7 @@ it('has a finished Paper ready, and never shows the builds of another version', 
   await mayGoOn(false);
   await pick('1.20.4');
   await expect.poll(() => chosen().locator('..').innerText(), SOON).toBe('Build #499');
-  await page.waitForTimeout(2000); // the late answer is there
+  await page.waitForTimeout(2000); // the late answer has arrived
   expect(await chosen().locator('..').innerText()).toBe('Build #499');
 
   maker.behave({ refuse: 'connection' });
@@ -79,7 +79,7 @@ it('has a finished Paper ready, and never shows the builds of another version', 
   await mayGoOn(true);
 });
 
-it('changes its own Java with the version, and says where that of the player does not fit', async () => {
+it('changes the Java with the version, and shows when the one chosen by the user does not fit', async () => {
   await field().click();
   await pick('1.16.5');
   await page.keyboard.press('Escape');
@@ -91,7 +91,7 @@ it('changes its own Java with the version, and says where that of the player doe
   await expect.poll(() => java.innerText(), SOON).toMatch(/^Java 21/);
 
   await field().click();
-  await pick('1.20.4'); // runs with it, too
+  await pick('1.20.4'); // this version supports the same Java
   await page.keyboard.press('Escape');
   await java.click();
   await page.getByRole('option').filter({ hasText: 'Java 17' }).first().click(SOON);
@@ -101,7 +101,7 @@ it('changes its own Java with the version, and says where that of the player doe
   await page.getByText('Compatible with Java 21 only. (Current: Java 17)').waitFor(SOON);
 });
 
-it('keeps a loader for another version, and finds Geyser anew', async () => {
+it('keeps the loader when the version changes, and finds the matching Geyser', async () => {
   await choose('Fabric');
   await field().click();
   await pick('1.21.11');
@@ -118,7 +118,7 @@ it('keeps a loader for another version, and finds Geyser anew', async () => {
   expect(await geyser.isChecked()).toBe(false);
 });
 
-it('makes the server for both editions from a finished Paper', async () => {
+it('creates the crossplay server from a stable Paper version', async () => {
   await button('Close and return to server list').click();
   await page.getByRole('button', { name: /^Java \+ Bedrock Crossplay/ }).click();
   const fetched = () => maker.requests.map(({ path }) => path).find((path) => path.endsWith('.jar'));

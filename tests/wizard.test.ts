@@ -8,7 +8,7 @@ import { modrinth } from '../sandbox/stand-ins/modrinth';
 import { type RunningApplication, TestUser } from './application';
 import { OutsideWorld } from './outside-world';
 
-// Each starts the application and a real game, perhaps on a busy machine.
+// Each test starts the application and a real game, which is slow on a busy machine.
 vi.setConfig({ testTimeout: 120_000 });
 const SOON = { timeout: 60_000 };
 
@@ -16,7 +16,7 @@ let user: TestUser;
 let world: OutsideWorld;
 let application: RunningApplication;
 let page: Page;
-/** No server may be beside the application, where these users live otherwise. */
+/** Outside the checkout, because no server may be in the application's own folder. */
 let home: string;
 beforeEach(async () => {
   user = new TestUser();
@@ -26,7 +26,7 @@ beforeEach(async () => {
   await page.getByRole('button', { name: 'Custom Server Setup' }).waitFor(SOON);
 });
 afterEach(async () => {
-  application.process.kill('SIGTERM'); // it ends the servers
+  application.process.kill('SIGTERM'); // the application also ends its servers
   await application.exited;
   await user.leave();
   await world.stop();
@@ -37,7 +37,7 @@ const servers = (): readonly StoredServer[] => {
   const file = join(user.userData, 'servers.json');
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : [];
 };
-/** A file of CurseForge that waits for the server that it was chosen for. */
+/** The cached file of CurseForge that waits for its server. */
 const fetchedFile = () => join(user.userData, 'curseforge-server-creation-cache', 'waystones.jar');
 const fetchFile = () => {
   mkdirSync(dirname(fetchedFile()), { recursive: true });
@@ -46,7 +46,7 @@ const fetchFile = () => {
 const heading = (name: string) => page.getByRole('heading', { name, level: 1 }).waitFor(SOON);
 const next = () => page.getByRole('button', { name: 'Next', exact: true });
 
-/** Goes on with the keyboard until the control of this name has the focus. */
+/** Presses Tab until the control with this name has the focus. */
 async function tabTo(name: string): Promise<void> {
   for (let presses = 0; presses < 30; presses++) {
     await page.keyboard.press('Tab');
@@ -57,7 +57,7 @@ async function tabTo(name: string): Promise<void> {
   throw new Error(`The keyboard does not reach ${name}`);
 }
 
-it('leads to a server by keyboard alone, and is free for the next one at once', async () => {
+it('creates a server with the keyboard alone, and is ready for the next one at once', async () => {
   await page.keyboard.press('Control+n');
   await heading('Server Type Setup');
   await page.keyboard.press('ArrowLeft');
@@ -66,7 +66,7 @@ it('leads to a server by keyboard alone, and is free for the next one at once', 
   await tabTo('Next');
   await page.keyboard.press('Enter');
   await heading('World Setup');
-  await expect.poll(() => next().isEnabled(), SOON).toBe(true); // versions and Java are found
+  await expect.poll(() => next().isEnabled(), SOON).toBe(true); // versions and Java are loaded
   await tabTo('Next');
   await page.keyboard.press('Enter');
   await heading('Performance Setup');
@@ -74,7 +74,7 @@ it('leads to a server by keyboard alone, and is free for the next one at once', 
   await page.keyboard.type('Harbourwn');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('ArrowLeft');
-  await page.keyboard.type(' to'); // the blank is replaced, and the caret stays
+  await page.keyboard.type(' to'); // the space is replaced, and the caret stays in place
   await tabTo('Next');
   await page.keyboard.press('Enter');
   await heading('Review Your Setup');
@@ -83,27 +83,27 @@ it('leads to a server by keyboard alone, and is free for the next one at once', 
   await page.keyboard.press('Enter');
   await heading('Setting Up Your Server');
 
-  // Nothing would be left of it.
+  // Quitting now would delete the unfinished server.
   await page.evaluate(() => window.hostBridge.ipc.invoke('apply-close-behavior-and-close', 'quit'));
   const question = page.getByRole('dialog', { name: 'Quit during the setup?' });
   await question.getByText('Harbour-town').waitFor();
   await question.getByRole('button', { name: 'Keep Going' }).click();
   await question.waitFor({ state: 'hidden' });
 
-  // While that one is on its way, the next one is begun.
+  // The user starts the next server during the creation.
   await page.keyboard.press('Control+n');
   await heading('Server Type Setup');
   await next().click();
   await page.getByLabel('World Seed').fill('404');
   await expect.poll(() => servers().length, SOON).toBe(1);
-  // The user has left its screen, and hears all the same that it got no tunnel.
+  // The user has left the creation screen, but is still told that the server has no tunnel.
   await page.getByText('This computer is not linked').waitFor(SOON);
   await page.waitForTimeout(500);
   expect(await page.getByLabel('World Seed').inputValue()).toBe('404');
   expect(existsSync(fetchedFile())).toBe(true);
   expect(servers()).toMatchObject([{ name: 'Harbour-town', serverType: 'vanilla', ram: 3584 }]);
 
-  // Its name is taken now, whatever the letter case.
+  // The name is taken now, in any letter case.
   await expect.poll(() => next().isEnabled(), SOON).toBe(true);
   await next().click();
   await page.getByLabel('Name Your Server').fill('harbour town');
@@ -114,10 +114,10 @@ it('leads to a server by keyboard alone, and is free for the next one at once', 
   await heading('Review Your Setup');
 });
 
-it('finds another folder when something else has the name already', async () => {
+it('uses another folder when the name is taken', async () => {
   await page.getByRole('button', { name: 'Custom Server Setup' }).click();
   await page.getByRole('radio', { name: /Paper/ }).click();
-  await next().dblclick(); // which skips no step
+  await next().dblclick(); // a double click must not skip a step
   await heading('Server Plugins');
   await page.getByRole('button', { name: 'Back', exact: true }).click();
   await page.getByRole('radio', { name: /Vanilla/ }).click();
@@ -134,7 +134,7 @@ it('finds another folder when something else has the name already', async () => 
   await page.getByText('Harbour', { exact: true }).waitFor();
   await page.getByText('Enabled', { exact: true }).waitFor();
 
-  // Without a launch, nobody waits for it any more.
+  // Leaving the wizard without a launch deletes the cached file.
   fetchFile();
   await page.getByRole('button', { name: 'Close and return to server list' }).click();
   await expect.poll(() => existsSync(fetchedFile())).toBe(false);

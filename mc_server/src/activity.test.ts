@@ -33,7 +33,7 @@ test('the service ends a minute after the last game, job or request', async () =
   expect(secondsToIdle()).toBe(60);
 });
 
-test('a request counts until it is answered or given up', async () => {
+test('a request counts as activity until it is answered or cancelled', async () => {
   configure(readConfiguration(['--dir', '/nowhere', '--token', 't'], {}));
   const app = await buildApp();
   const arrival = new Promise<ServerResponse>((resolve) => {

@@ -18,7 +18,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-test('only who has the token is let in', async () => {
+test('requests need the token', async () => {
   const { authorization } = service.headers;
   const token = authorization?.slice(7);
   const wrong = [undefined, `bearer ${token}`, `Bearer  ${token}`, token, `Bearer ${token}x`, 'Bearer '];
@@ -38,7 +38,7 @@ test('only who has the token is let in', async () => {
   });
 });
 
-test('nobody is let in when there is no token', async () => {
+test('without a configured token, every request is refused', async () => {
   const closed = await TestService.start(folder, { env: { MC_SERVER_TOKEN: '' } });
   for (const authorization of ['Bearer ', 'Bearer', '']) {
     expect((await fetch(`${closed.url}/health`, { headers: { authorization } })).status).toBe(401);
@@ -46,7 +46,7 @@ test('nobody is let in when there is no token', async () => {
   await closed.end();
 });
 
-test('an empty body is an empty request, and a damaged one is told', async () => {
+test('an empty body is accepted, and a damaged one is refused with a reason', async () => {
   expect(await service.post('/command')).toEqual({ status: 400, body: { error: 'command required' } });
   const headers = { ...service.headers, 'content-type': 'application/json' };
   const damaged = await fetch(`${service.url}/command`, { method: 'POST', headers, body: '{"command":' });
@@ -63,7 +63,7 @@ test.each([
   await expect(TestService.start(folder, { args: given })).rejects.toThrow(reason);
 });
 
-test('a game goes on when the host is gone', async () => {
+test('a game continues after the host has ended', async () => {
   const server = join(folder, 'server');
   await installGame(server, { edition: 'bedrock' });
   const orphan = await TestService.start(server);

@@ -18,11 +18,11 @@ function textOf(value: unknown): string {
   }
 }
 
-const wordsOf = (values: readonly unknown[]) => values.map(textOf).join(' ');
+const formatValues = (values: readonly unknown[]) => values.map(textOf).join(' ');
 
 /** For developers. Not shown in the server's console. */
 export function logDebug(...values: readonly unknown[]): void {
-  if (isDebugLogEnabled()) console.log(wordsOf(values));
+  if (isDebugLogEnabled()) console.log(formatValues(values));
 }
 
 export function logWarn(...values: readonly unknown[]): void {
@@ -31,7 +31,7 @@ export function logWarn(...values: readonly unknown[]): void {
 
 /** Also shown in the server's console. */
 export function logError(...values: readonly unknown[]): void {
-  const text = wordsOf(values);
+  const text = formatValues(values);
   console.error(text);
   addLine(text, 'stderr');
 }

@@ -9,6 +9,6 @@ export function onShutdown(task: () => Promise<void>): void {
 export async function endAllWork(): Promise<void> {
   const ends = await Promise.allSettled(tasks.map((task) => task()));
   for (const end of ends) {
-    if (end.status === 'rejected') console.error('[mc_server] Some work did not end in order:', end.reason);
+    if (end.status === 'rejected') console.error('[mc_server] A shutdown task failed:', end.reason);
   }
 }

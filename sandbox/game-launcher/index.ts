@@ -7,7 +7,7 @@ import { join, resolve } from 'node:path';
  */
 export const GAME_LAUNCHER = { VEZORIVARIVE_GAME_LAUNCHER: resolve('sandbox/game-launcher/portablemc') };
 
-interface LauncherOrders {
+interface LauncherOptions {
   /** The game's output lines. */
   readonly says?: readonly string[];
   /** The game's exit code. Without one, the game keeps running. */
@@ -48,7 +48,7 @@ export class LauncherScript {
     return { ...GAME_LAUNCHER, GAME_LAUNCHER_ORDERS: this.#orders, GAME_LAUNCHER_RECORD: this.#record };
   }
 
-  order(orders: LauncherOrders = {}): void {
+  order(orders: LauncherOptions = {}): void {
     writeFileSync(this.#orders, JSON.stringify(orders));
   }
 

@@ -14,7 +14,7 @@ import { type InstalledGame, installGame } from '.';
 
 const here = dirname(fileURLToPath(import.meta.url));
 
-test('the packed game was made from the sources beside it', async () => {
+test('the packed game matches its sources', async () => {
   const hash = createHash('sha256');
   for (const name of ['Game.java', 'PlayerLists.java']) hash.update(await readFile(join(here, name)));
   const jar = await ZipReader.open(join(here, 'game.jar'));
@@ -96,7 +96,7 @@ test('the Java game answers the server list and its console', async () => {
   }
 });
 
-test('the Java game keeps its lists, sends away whom they concern and lets nobody in against them', async () => {
+test('the Java game keeps its lists, kicks affected players and admits no one against them', async () => {
   await start({ properties: { 'enforce-whitelist': true } }, 'java', '-jar', 'server.jar', 'nogui');
   await until(/Done \(/);
   const commands = [

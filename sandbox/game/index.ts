@@ -2,7 +2,7 @@ import { copyFile, mkdir, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 
 /** Settings that make the stand-in game slow or faulty. */
-export interface GameManners {
+export interface GameOptions {
   /** The imitated version, such as "1.8.8" or "paper-1.21.4". */
   readonly version?: string;
   /** The time until players can join. */
@@ -17,7 +17,7 @@ export interface GameManners {
   readonly ignores?: 'stop' | 'everything';
 }
 
-export interface InstalledGame extends GameManners {
+export interface InstalledGame extends GameOptions {
   readonly edition?: 'java' | 'bedrock';
   /** The file that starts a Java server: one of the jars, or a script that runs Java. */
   readonly start?: 'server.jar' | 'fabric-server-launch.jar' | 'quilt-server-launch.jar' | 'start.sh';

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import { createMessage, generateKey, sign } from 'openpgp';
@@ -14,6 +15,12 @@ import { StandIn } from '../frame';
  */
 const HTTPS = 'https://java-vendor.sandbox';
 
+/** A full path, because scripts of packs have the stand-in first in their PATH. */
+const machinesJava = () => {
+  const folders = (process.env.PATH ?? '').split(delimiter);
+  return folders.map((folder) => join(folder, 'java')).find((path) => existsSync(path)) ?? 'java';
+};
+
 const script = (version: string) => `#!/bin/bash
 # The machine's own Java, which gives itself out for another version.
 if [[ " $* " == *" -version "* && " $* " != *PrintFlagsFinal* ]]; then
@@ -22,7 +29,7 @@ if [[ " $* " == *" -version "* && " $* " != *PrintFlagsFinal* ]]; then
   echo "    os.arch = $(uname -m)"
   exit
 fi
-exec -a "$0" java "$@"
+exec -a "$0" "${machinesJava()}" "$@"
 `;
 
 /** Writes a runtime with the layout of the vendor's archives. */

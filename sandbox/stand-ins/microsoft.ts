@@ -36,7 +36,7 @@ const refusal = (status: number, error: string): Reply => ({ status, json: { err
 export function microsoft() {
   const codes = new Map<string, Player>();
   const refreshTokens = new Map<string, Player>();
-  const wishes = {
+  const settings = {
     /** Answers every request with the sign-in page of a network, as in a hotel. */
     isHotel: false,
     /** The player whom the page signs in without a click. */
@@ -55,7 +55,7 @@ export function microsoft() {
   const bodyOf = ({ body }: SeenRequest) => JSON.parse(body.toString());
   const byName = (name: string) => PLAYERS.find((player) => player.name === name);
   const answer = (work: (request: SeenRequest) => Reply) => (request: SeenRequest) =>
-    wishes.isHotel ? page('Welcome to the hotel', '<p>Pay to go on.') : work(request);
+    settings.isHotel ? page('Welcome to the hotel', '<p>Pay to go on.') : work(request);
 
   const standIn = new StandIn(
     'microsoft',
@@ -67,7 +67,7 @@ export function microsoft() {
           `<form method="post" action="/sign-in">
 <input type="hidden" name="to" value="${query.get('redirect_uri')}">${people.join('')}
 <button name="as" value="">Cancel</button></form>
-${wishes.clicks ? `<script>document.querySelector('[value="${wishes.clicks.name}"]').click()</script>` : ''}`,
+${settings.clicks ? `<script>document.querySelector('[value="${settings.clicks.name}"]').click()</script>` : ''}`,
         );
       }),
       'POST /sign-in': answer(({ body }) => {
@@ -86,15 +86,15 @@ ${wishes.clicks ? `<script>document.querySelector('[value="${wishes.clicks.name}
         const player = codes.get(code) ?? refreshTokens.get(given.get('refresh_token') ?? '');
         codes.delete(code);
         if (!player) return refusal(400, 'invalid_grant');
-        const { name } = (given.has('refresh_token') && wishes.renewsAs) || player;
+        const { name } = (given.has('refresh_token') && settings.renewsAs) || player;
         return { json: { access_token: name, refresh_token: issue(player), expires_in: 3600 } };
       }),
       'POST /user/authenticate': answer((request) => ({
         json: { Token: bodyOf(request).Properties.RpsTicket.slice('d='.length) },
       })),
       'POST /xsts/authorize': answer((request) =>
-        wishes.xboxRefusal
-          ? { status: 401, json: { XErr: wishes.xboxRefusal } }
+        settings.xboxRefusal
+          ? { status: 401, json: { XErr: settings.xboxRefusal } }
           : {
               json: {
                 Token: bodyOf(request).Properties.UserTokens[0],
@@ -120,7 +120,7 @@ ${wishes.clicks ? `<script>document.querySelector('[value="${wishes.clicks.name}
     }),
   );
   return Object.assign(standIn, {
-    wishes,
+    wishes: settings,
     /** Issues a refresh token that is valid until it is revoked. */
     issue,
     revokeAll: () => refreshTokens.clear(),

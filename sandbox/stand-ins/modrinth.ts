@@ -297,7 +297,7 @@ const releaseOf = (id: string) => RELEASES.find(({ version }) => version.id === 
 type Release = (typeof RELEASES)[number];
 
 /** Whether a version matches a list in the query. Without a list, every version matches. */
-const isAmong = (own: readonly string[], query: string | null) =>
+const matchesList = (own: readonly string[], query: string | null) =>
   query === null || own.some((name) => (JSON.parse(query) as string[]).includes(name));
 
 const AUTHOR = { id: 'LampMkr1', username: 'lampmaker' };
@@ -433,7 +433,7 @@ export function modrinth() {
         if (!project) return { status: 404 };
         const wanted = project.versions.filter(
           ({ loaders, games }) =>
-            isAmong(loaders, query.get('loaders')) && isAmong(games, query.get('game_versions')),
+            matchesList(loaders, query.get('loaders')) && matchesList(games, query.get('game_versions')),
         );
         const offset = Number(query.get('offset'));
         const page = wanted.slice(offset, offset + Number(query.get('limit') ?? wanted.length));

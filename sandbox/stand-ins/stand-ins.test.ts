@@ -33,7 +33,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-test('the application is online while the probes answer, and reaches no real service', async () => {
+test('the application is online while the probes respond, and contacts no real service', async () => {
   const probes = connectivity();
   const services = await open(probes);
   expect(JSON.stringify(services)).not.toContain('https://');

@@ -13,7 +13,7 @@ import {
 } from './tunnel-accounts';
 
 /** Faults of the stand-in agent from its next request on. */
-interface AgentManners {
+interface AgentFaults {
   /** Ends the agent with this code. */
   readonly exit?: number;
   /** The agent's error output. */
@@ -25,7 +25,7 @@ interface AgentManners {
 }
 
 /** Settings that a test can change at any time. */
-interface Wishes {
+interface TunnelSettings {
   /** The number of queries until a tunnel has its address or its new region. */
   pollsUntilReady: number;
   /** Errors by path, returned instead of a result: `{ '/tunnels/create': 'RequiresVerifiedAccount' }`. */
@@ -34,7 +34,7 @@ interface Wishes {
   moveFailure?: string;
   /** Refuses to create guest accounts. */
   refusesGuests: boolean;
-  agent: AgentManners;
+  agent: AgentFaults;
 }
 
 type Body = Readonly<Record<string, unknown>>;
@@ -110,7 +110,7 @@ const describeV1 = (tunnel: SandboxTunnel) => ({
 export function tunnelService() {
   const accounts = new TunnelAccounts();
   const claims = new Map<string, { isAccepted: boolean }>();
-  const wishes: Wishes = { pollsUntilReady: 2, refusals: {}, refusesGuests: false, agent: {} };
+  const wishes: TunnelSettings = { pollsUntilReady: 2, refusals: {}, refusesGuests: false, agent: {} };
 
   const withKey =
     (answer: (asked: Asked) => Reply | Promise<Reply>): Answer =>

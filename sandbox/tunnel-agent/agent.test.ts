@@ -61,7 +61,7 @@ async function echo(protocol: 'tcp' | 'udp', port: number): Promise<string> {
   return String((await once(socket, 'data', { signal: AbortSignal.timeout(300) }))[0]);
 }
 
-test('players reach local ports through the public addresses, as long as the tunnels are on', async () => {
+test('players reach local ports through the public addresses while the tunnels are enabled', async () => {
   const { ask, service, key } = await open();
   const tcp = createServer((socket) => socket.pipe(socket));
   await once(tcp.listen(0, '127.0.0.1'), 'listening');
@@ -94,7 +94,7 @@ test('players reach local ports through the public addresses, as long as the tun
   expect(service.account(key).tunnels).toHaveLength(1);
 });
 
-test('an agent lives on with a refused key, tolerates no second one, and ends as a test wishes', async () => {
+test('an agent keeps running with a refused key, prevents a second one, and ends as configured', async () => {
   const { service, key, agent, start, logged } = await open();
   await vi.waitFor(() => expect(service.requests).toHaveLength(1), 5000);
   const second = start();

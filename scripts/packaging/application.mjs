@@ -12,19 +12,19 @@ export const { productName, version, description } = JSON.parse(
 
 const lock = JSON.parse(readFileSync(join(root, 'package-lock.json'), 'utf8')).packages;
 
-/** Packages with compiled code cannot be part of our own files: the package, then its code for each system. */
+/** Packages with compiled code cannot be bundled: the package, followed by its binaries for each system. */
 const NATIVE = [
   ['@napi-rs/keyring', '@napi-rs/keyring-'],
   ['node-datachannel', '@node-datachannel/'],
 ];
-/** What they need of others. */
+/** Dependencies of those packages. */
 const NEEDED = ['detect-libc'];
 const isRunnable = (path) =>
   statSync(path).isDirectory()
     ? !/\/(src|types)$/.test(path)
     : /(\.[cm]?js|\.node|\/package\.json|\/LICENSE[^/]*)$/.test(path) && !/\.config\.[cm]?js$/.test(path);
 
-/** Made by others, and taken from `bin` or the folder that VEZORIVARIVE_PROGRAMS names: where from, where to. */
+/** Programs of other makers, from `bin` or the folder in VEZORIVARIVE_PROGRAMS: source and target. */
 const PROGRAMS = {
   'the tunnel agent': { from: 'playit', to: 'playit_binaries' },
   'the game launcher': { from: 'portablemc', to: 'portablemc' },
@@ -61,7 +61,7 @@ async function addNode(folder, system, { usesOwnNode, ...sources }) {
   mkdirSync(dirname(target), { recursive: true });
   cpSync(usesOwnNode ? process.execPath : join(source, 'bin', file), target, { dereference: true });
   chmodSync(target, 0o755);
-  // Its terms go with it. The package for Windows comes without them.
+  // Node's licence must be included, but its package for Windows does not contain the text.
   const terms = isWindows ? await npmPackage(SYSTEMS['linux-x64'].node, sources) : source;
   if (existsSync(join(terms, 'LICENSE'))) cpSync(join(terms, 'LICENSE'), join(folder, 'node', 'LICENSE'));
 }
@@ -80,8 +80,8 @@ function addPrograms(folder, system) {
 }
 
 /**
- * Finds its own folder, so that the application can lie and be moved anywhere. Versions that come with an update lie in
- * folders of their own beside the program, as `updates/renewal.ts` puts them there.
+ * The script finds its own folder, so that the user can move the application. Versions installed by an update
+ * are in their own folders beside the program, as created by `updates/renewal.ts`.
  */
 export const START_SCRIPT = `#!/bin/sh
 here=$(dirname "$(readlink -f "$0")")
@@ -114,8 +114,8 @@ exec "$here/node/node" "$here/dist/main.js" "$@"
 `;
 
 /**
- * Puts everything that a player needs into a folder, and nothing else. Answers what it could not find. `kind` tells the
- * application how it was installed, and so how it is renewed.
+ * Copies everything that a player needs into a folder. Resolves with the names of missing files. `kind` tells
+ * the application how it was installed, which decides how it is updated.
  */
 export async function writeApplication(folder, { system, kind, build, ...sources }) {
   mkdirSync(folder, { recursive: true });

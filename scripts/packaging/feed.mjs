@@ -6,15 +6,15 @@ import { SYSTEMS } from './systems.mjs';
 
 const ENDINGS = { 'linux-x64': '-linux', 'linux-arm64': '-linux-arm64', win: '', mac: '-mac' };
 
-/** Signed together, so that no file can pass for another version. */
+/** Version, name and digest are signed together, so that a file cannot be offered as another version. */
 const signedText = (version, name, sha512) => `${version}\n${name}\n${sha512}\n`;
 
-/** The file by which installed applications on a system learn of new versions. Systems may share one. */
+/** The name of the feed in which installed applications look for new versions. Some systems share one. */
 export const feedName = (system, version) =>
   `${version.includes('-') ? 'beta' : 'latest'}${ENDINGS[system] ?? ENDINGS[SYSTEMS[system].family]}.yml`;
 
 /**
- * Writes a feed beside the packages that it tells of. VEZORIVARIVE_SIGNING_KEY names a private Ed25519 key in PEM format.
+ * Writes the feed beside its packages. VEZORIVARIVE_SIGNING_KEY names a private Ed25519 key in PEM format.
  */
 export function writeFeed(folder, { name, version, files }) {
   const key = process.env.VEZORIVARIVE_SIGNING_KEY;

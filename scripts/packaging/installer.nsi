@@ -1,6 +1,6 @@
-; Installs for the present user, without an administrator. With /UPDATE it asks nothing and starts the application
-; again, with /CLOSED as well it does not start it.
-; The new files lie complete beside the old ones before these make way, and come back if something fails.
+; Installs for the current user, without administrator rights. /UPDATE installs without questions and restarts the
+; application; with /CLOSED the application is not started.
+; The new files are complete before they replace the old ones, which are restored if something fails.
 Unicode true
 Name "${NAME}"
 OutFile "${OUT}"
@@ -70,7 +70,7 @@ Section
 
   IfFileExists "$INSTDIR\*.*" 0 place
   RMDir /r "$INSTDIR.old"
-  ; If the computer goes off between the two renames, the application is gone. The next sign-in then installs it again.
+  ; If the computer loses power between the two renames, the application is missing. The next sign-in installs it again.
   WriteRegStr HKCU "${RUN_ONCE}" "${NAME}" '"$EXEPATH" /UPDATE /CLOSED'
   ; The application may still be saving its worlds.
   StrCpy $R0 0
@@ -117,10 +117,10 @@ placed:
 done:
 SectionEnd
 
-; Servers and settings lie elsewhere and stay.
+; Servers and settings are in other folders and stay.
 Section "Uninstall"
   SetOutPath "$TEMP"
-  ; Of a running application, only half would go.
+  ; The files of a running application cannot all be deleted.
   RMDir /r "$INSTDIR.old"
   StrCpy $R0 0
 away:
@@ -136,7 +136,7 @@ gone:
   Delete "$SMPROGRAMS\${NAME}.lnk"
   Delete "$DESKTOP\${NAME}.lnk"
   DeleteRegKey HKCU "${REGISTRY}"
-  ; The application itself has written these.
+  ; The application itself has created these entries.
   DeleteRegKey HKCU "Software\Classes\${SCHEME}"
   DeleteRegValue HKCU "Software\Microsoft\Windows\CurrentVersion\Run" "${NAME}"
 SectionEnd

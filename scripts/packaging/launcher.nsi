@@ -14,9 +14,9 @@ VIAddVersionKey "LegalCopyright" "${NAME}"
 !define CREATE_NO_WINDOW 0x08000000
 
 Section
-  ; With the W at their ends, since some names without it stand for the functions for texts of one byte a letter.
+  ; With the W at their end, because some names without it mean the ANSI functions.
   System::Call 'kernel32::SetEnvironmentVariableW(t "UV_THREADPOOL_SIZE", t "16")'
-  ; A link for signing in is longer than the texts of this script can be, so the arguments are copied in memory.
+  ; A sign-in link is longer than the strings of this script can be, so the arguments are copied in memory.
   System::Call 'kernel32::GetCommandLineW() p .r0'
   System::Call 'shlwapi::PathGetArgsW(p r0) p .r0'
   System::Call 'kernel32::lstrlenW(p r0) i .r1'
@@ -27,7 +27,7 @@ Section
   StrCpy $3 '"$EXEDIR\node\node.exe" "$EXEDIR\dist\main.js" '
   System::Call 'kernel32::lstrcpyW(p r2, t r3)'
   System::Call 'kernel32::lstrcatW(p r2, p r0)'
-  ; Node belongs into a console. It gets one that nobody sees, and shares it with the programs that it starts.
+  ; Node is a console program. It gets a hidden console, which the programs that it starts share.
   System::Call '*(i 68, i 0, i 0, i 0, i 0, i 0, i 0, i 0, i 0, i 0, i 0, i 0, i 0, i 0, i 0, i 0, i 0) p .r4'
   System::Call '*(p 0, p 0, i 0, i 0) p .r5'
   System::Call 'kernel32::CreateProcessW(p 0, p r2, p 0, p 0, i 0, i ${CREATE_NO_WINDOW}, p 0, t "$EXEDIR", p r4, p r5) i .r6'

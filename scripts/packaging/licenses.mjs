@@ -3,10 +3,10 @@ import { join } from 'node:path';
 
 const IS_LICENSE = /^(licen[cs]e|copying|notice)/i;
 
-/** Of the packages that are only needed for building, this one leaves some of its own text in the result. */
+/** Packages that are only needed for the build, but whose own text becomes part of the result. */
 const ALSO_BUNDLED = ['node_modules/tailwindcss'];
 
-/** Writes the terms of all packages that the application may contain into one file, each text once. */
+/** Writes the licences of all packages that the application may contain into one file, each text once. */
 export function writeLicenses(file, { root, lock, productName }) {
   const owners = new Map();
   for (const [place, { dev, version, license }] of Object.entries(lock)) {

@@ -27,14 +27,14 @@ function write(path, text, mode = 0o644) {
   writeFileSync(path, text, { mode });
 }
 
-/** A folder to unpack anywhere, which renews itself. */
+/** An archive that the user unpacks anywhere. The application updates itself there. */
 export async function packFolder({ application, file }) {
   await create({ file, gzip: true, cwd: dirname(application), portable: true }, [productName]);
 }
 
 /**
- * dpkg replaces its files while the application runs, so each version runs from hard links to them. These stay until the
- * next installation that finds them unused.
+ * dpkg replaces files while the application runs, so each version runs from hard links to them. A later
+ * installation deletes the links that are no longer in use.
  */
 const AFTER_INSTALLATION = `#!/bin/sh
 set -e
@@ -57,7 +57,7 @@ cd "$DPKG_ROOT/opt/${productName}"
 rm -rf vezorivarive vezorivarive.versions
 `;
 
-/** For Debian, Ubuntu and their relatives. */
+/** For Debian, Ubuntu and related systems. */
 export async function packDebian({ application, file, arch, work }) {
   const tree = join(work, 'tree');
   const place = join(tree, 'opt', productName, 'package');
@@ -74,7 +74,7 @@ export async function packDebian({ application, file, arch, work }) {
   symlinkSync(`/opt/${productName}/package/LICENSES.txt`, join(papers, 'copyright'));
   const control = {
     Package: 'vezorivarive',
-    Version: version.replace('-', '~'), // there, too, what comes before a release is older than the release
+    Version: version.replace('-', '~'), // in Debian, "~" sorts a pre-release before its release
     Architecture: DEBIAN_ARCH[arch],
     Maintainer: `${productName} <support@vezorivarive.com>`,
     'Installed-Size': Math.ceil(sizeOf(tree) / 1024),
@@ -88,11 +88,11 @@ export async function packDebian({ application, file, arch, work }) {
   write(join(tree, 'DEBIAN/control'), lines.join(''));
   write(join(tree, 'DEBIAN/postinst'), AFTER_INSTALLATION, 0o755);
   write(join(tree, 'DEBIAN/prerm'), BEFORE_REMOVAL, 0o755);
-  await run('chmod', ['-R', 'u=rwX,go=rX', tree]); // whatever this user's own settings are
+  await run('chmod', ['-R', 'u=rwX,go=rX', tree]); // independent of this user's umask
   await run('dpkg-deb', ['--root-owner-group', '-Zxz', '-z6', '--build', tree, file]);
 }
 
-/** One file that runs without being installed: a small program of the AppImage project, then our files as an image. */
+/** A single executable file: the AppImage project's runtime, followed by an image of the application. */
 export async function packAppImage({ application, file, work, runtime }) {
   const image = join(work, 'image');
   cpSync(application, image, { recursive: true });
@@ -109,7 +109,7 @@ export async function packAppImage({ application, file, work, runtime }) {
 export const findDebianPacker = () =>
   spawnSync('dpkg-deb', ['--version']).status === 0 ? 'dpkg-deb' : undefined;
 
-/** The program that an AppImage begins with, which only its makers' releases hold. */
+/** The AppImage runtime, which is only available from the project's releases. */
 export function findRuntime() {
   const runtime = process.env.VEZORIVARIVE_APPIMAGE_RUNTIME;
   if (runtime && !existsSync(runtime)) throw new Error(`There is no AppImage runtime at ${runtime}`);

@@ -16,13 +16,13 @@ import { signProgram } from './run.mjs';
 
 const PROCESSORS = { arm64: 'arm64', x64: 'x86_64' };
 
-/** What the user reads when macOS asks whether the application may reach other computers at home. */
+/** The text in which macOS asks for access to the local network. */
 const HOME_NETWORK = {
   en: 'You can then play with friends in your home network.',
   es: 'Así podrás jugar con amigos en tu red doméstica.',
 };
 
-/** macOS takes a program that is a script for one of the older processors, unless it is told. */
+/** Without this entry, macOS takes a script for a program for Intel processors. */
 const propertiesFor = (arch) => `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0">
@@ -45,8 +45,9 @@ const propertiesFor = (arch) => `<?xml version="1.0" encoding="UTF-8"?>
 `;
 
 /**
- * What a double click starts. It ends at once: while it ran, macOS would start no second one, which brings the window to
- * the front. The application gets a process group of its own, since macOS ends what is left in that of a program.
+ * The program that a double click starts. It exits at once: while it ran, macOS would not start it again,
+ * which brings the window to the front. The application gets its own process group, because macOS ends the
+ * group of a program that exits.
  */
 const OPENER = `#!/bin/bash
 # macOS runs what was not moved since its download from a folder that is soon gone, and its servers with it.
@@ -61,13 +62,16 @@ set -m
 "$(dirname "$0")/../Resources/app/vezorivarive" "$@" &
 `;
 
-/** What login items and links start. Node lies where macOS finds the name and the rights of the application for it. */
+/**
+ * The program that login items and links start. Node is in the folder where macOS finds the bundle's name and
+ * permissions.
+ */
 const START_SCRIPT = `#!/bin/sh
 here=$(dirname "$(readlink -f "$0")")
 UV_THREADPOOL_SIZE=16 exec "$here/../../MacOS/node" "$here/dist/main.js" "$@"
 `;
 
-/** Apple's format for icons: a frame around a picture of 512 by 512 points. */
+/** An ICNS file with a picture of 512 by 512 points. */
 function iconOf(picture) {
   const frame = (name, content) => {
     const head = Buffer.from(`${name}\0\0\0\0`, 'latin1');
@@ -77,7 +81,7 @@ function iconOf(picture) {
   return frame('icns', frame('ic09', picture));
 }
 
-/** An application bundle, zipped: what a Mac unpacks with a double click. */
+/** A zipped application bundle, which macOS unpacks with a double click. */
 export async function packMac({ application, file, arch, work }) {
   const bundle = join(work, 'bundle');
   const contents = join(bundle, `${productName}.app`, 'Contents');

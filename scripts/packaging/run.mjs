@@ -3,7 +3,7 @@ import { promisify } from 'node:util';
 
 const execute = promisify(execFile);
 
-/** Runs a program to its end. What it said is in the failure. */
+/** Runs a program to its end. If it fails, the error contains its output. */
 export async function run(program, args, options) {
   try {
     return await execute(program, args, { maxBuffer: 1 << 26, ...options });
@@ -16,8 +16,9 @@ export async function run(program, args, options) {
 export const signer = () => process.env.VEZORIVARIVE_SIGNER;
 
 /**
- * Whoever holds the certificate of Windows or macOS names a program that signs the file or the application bundle that
- * it is given. Without one, the system warns of our packages.
+ * Signs a file or an application bundle with the program named in VEZORIVARIVE_SIGNER. The owner of the
+ * certificate for Windows or macOS provides that program. Without a signature, the system warns users about
+ * the package.
  */
 export async function signProgram(path) {
   if (signer()) await run(signer(), [path]);

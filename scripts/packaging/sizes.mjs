@@ -1,7 +1,7 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Of a file, or of everything in a folder, in bytes. */
+/** The size of a file, or of all files in a folder, in bytes. */
 export function sizeOf(path) {
   const entry = lstatSync(path);
   if (!entry.isDirectory()) return entry.size;

@@ -1,8 +1,8 @@
 /**
- * The systems that packages are made for. `node` is the npm package that holds Node for the system; a newer release of
- * Node takes its version and its digest here. `native` ends the names of the packages with compiled code, and
- * `programs` names the folder of the programs that others make. Both kinds of Mac take the same ones, which
- * therefore have to run on either.
+ * The supported systems. `node` is the npm package with Node for the system; for a newer version of Node,
+ * change its version and digest here. `native` is the end of the names of packages with compiled code, and
+ * `programs` is the folder with other makers' programs. Both Mac architectures share that folder, so its
+ * programs must run on both.
  */
 export const SYSTEMS = {
   'linux-x64': {
@@ -69,5 +69,5 @@ export const SYSTEMS = {
 
 const FAMILIES = { linux: 'linux', win32: 'win', darwin: 'mac' };
 
-/** The system that this runs on. */
+/** The system of this computer. */
 export const ownSystem = () => `${FAMILIES[process.platform]}-${process.arch}`;

@@ -5,11 +5,11 @@ import { productName, root, version } from './application.mjs';
 import { run, signer, signProgram } from './run.mjs';
 import { sizeOf } from './sizes.mjs';
 
-/** It makes installers for Windows on every system. */
+/** The installer maker, which builds Windows installers on every system. */
 export const findInstallerMaker = () =>
   spawnSync('makensis', ['-VERSION']).status === 0 ? 'makensis' : undefined;
 
-/** On Linux, the installer maker takes paths with accents only where the language is in Unicode. */
+/** On Linux, the installer maker accepts paths with accents only in a Unicode locale. */
 const env = process.platform === 'linux' ? { ...process.env, LC_ALL: 'C.UTF-8' } : process.env;
 
 /** @param {{ application: string, file: string, makensis: string, args?: readonly string[] }} options */
@@ -33,6 +33,6 @@ export async function packWindows({ application, file, makensis, args = [] }) {
     APPLICATION: application,
     SCHEME: 'vezorivarive',
     KILOBYTES: Math.ceil(sizeOf(application) / 1024),
-    ...(signer() ? { SIGNER: signer() } : {}), // for the uninstaller, which only exists inside
+    ...(signer() ? { SIGNER: signer() } : {}), // signs the uninstaller, which only exists inside the installer
   });
 }

@@ -1,7 +1,10 @@
 import { spawn } from 'node:child_process';
 import { createServer } from 'node:net';
 
-/** Runs Java for `java.mjs`. A game whose program was ended on the side of Windows ends at once, unsaved. */
+/**
+ * Runs Java for `java.mjs`. If the program on the Windows side is killed, the game is killed too, without
+ * saving.
+ */
 export async function startJavaBridge(winePrefix) {
   const ofLinux = (text) =>
     text.replace(/([a-z]):[\\/][^"]*/gi, (path, drive) => {

@@ -1,4 +1,4 @@
-// Runs one built test file, and writes its failures beside it. Vitest's own program cannot start under Wine.
+// Runs one built test file and writes its failures beside it, because Vitest itself cannot start under Wine.
 import { writeFileSync } from 'node:fs';
 import { pathToFileURL } from 'node:url';
 import { inspect } from 'node:util';

@@ -1,4 +1,4 @@
-; A program of the tests: hands its arguments and its console to the script that bears its name.
+; A program for the tests: passes its arguments and its console to the script with its name.
 Unicode true
 OutFile "${OUT}"
 RequestExecutionLevel user

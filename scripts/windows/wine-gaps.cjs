@@ -1,4 +1,4 @@
-// What Wine lacks and programs of Windows count on. Every Node of the tests loads this first.
+// Replaces features of Windows that Wine lacks. Every Node process of the tests loads this file first.
 const { Socket } = require('node:net');
 
 Socket.prototype.setKeepAlive = function () {

@@ -2,9 +2,9 @@ import { type State, withKnownRows } from '#shared/rules/known-rows';
 import type { HostTransport, ToPage } from '#shared/types/core/bridge-protocol';
 
 /*
- * The page's scripts share these built-in functions and may replace any of them later. Checks and messages to the
- * host therefore use only functions captured here while loading. Dictionaries and messages have no prototype, so
- * that a `toJSON` defined by the page cannot change a message.
+ * The page's scripts share these built-in functions and may replace any of them later. Checks and messages to
+ * the host therefore use only functions captured here while loading. Dictionaries and messages have no
+ * prototype, so that a `toJSON` defined by the page cannot change a message.
  */
 const { create } = Object;
 const NativePromise = Promise;
@@ -26,14 +26,14 @@ interface Waiting {
 }
 
 /** JSON has no `undefined`. Trailing ones are dropped, so that the host's default values apply. */
-function sendable(args: readonly unknown[]): readonly unknown[] {
+function withoutTrailingUndefined(args: readonly unknown[]): readonly unknown[] {
   let length = args.length;
   while (length > 0 && args[length - 1] === undefined) length -= 1;
   return args.slice(0, length);
 }
 
 /** The error with which a request fails when the host refuses it. */
-function refusalOf({ message, failure }: Extract<ToPage, { kind: 'refusal' }>): Error {
+function errorOf({ message, failure }: Extract<ToPage, { kind: 'refusal' }>): Error {
   const error: Error & { failure?: typeof failure } = new Error(message);
   if (failure) error.failure = failure;
   return error;
@@ -54,7 +54,7 @@ export function connect(transport: HostTransport) {
     const message = create(null);
     message.kind = kind;
     message.channel = channel;
-    message.args = sendable(args);
+    message.args = withoutTrailingUndefined(args);
     if (id !== undefined) message.id = id;
     transport.post(message);
   }
@@ -94,10 +94,10 @@ export function connect(transport: HostTransport) {
       if (args) deliver(message.channel, args);
       return;
     }
-    const asker = waiting[message.id];
+    const pendingRequest = waiting[message.id];
     delete waiting[message.id];
-    if (message.kind === 'answer') asker?.resolve(message.value);
-    else asker?.reject(refusalOf(message));
+    if (message.kind === 'answer') pendingRequest?.resolve(message.value);
+    else pendingRequest?.reject(errorOf(message));
   });
 
   return {

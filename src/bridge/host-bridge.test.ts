@@ -52,7 +52,7 @@ test('the bridge has 96 functions and 12 groups with 36 more, all frozen', () =>
   expect(bridge.files.getLocalPath(new File([], 'world.zip'))).toBe('/home/user/world.zip');
 });
 
-test('a state is heard whole, though only the news of it travels', () => {
+test('subscribers receive the full state, though only its changes are sent', () => {
   const { bridge, tell } = open();
   const heard: unknown[] = [];
   const hear = (state: { friends: readonly unknown[] }) => {
@@ -108,7 +108,7 @@ test.each<[string, (bridge: Untyped) => unknown, string, unknown[]]>([
   expect(said).toEqual([{ kind: 'request', id: 1, channel, args }]);
 });
 
-test('each request gets its own answer, in whatever order they come', async () => {
+test('each request gets its own answer, in any order', async () => {
   const { bridge, tell } = open();
   const [first, second, third] = ['a', 'b', 'c'].map((id) => untyped(bridge).getServerPath(id));
   tell({ kind: 'answer', id: 2, value: '/b' });
@@ -122,7 +122,7 @@ test('each request gets its own answer, in whatever order they come', async () =
   await expect(untyped(bridge).importWorld(circular)).rejects.toThrow('circular');
 });
 
-test('the generic calls admit the channels of their lists only', () => {
+test('the generic calls accept only the channels on their lists', () => {
   const { bridge, said } = open();
   const ipc = bridge.ipc as unknown as Record<
     'invoke' | 'on' | 'send' | 'removeAllListeners',
@@ -154,7 +154,7 @@ test('the generic calls admit the channels of their lists only', () => {
   ]);
 });
 
-test('a subscription ends alone, by its callback, or with all of its channel', () => {
+test('a subscription ends on its own, by its callback, or with all others of its channel', () => {
   const { bridge, event } = open();
   const hear = vi.fn();
   const endFirst = bridge.ipc.on('server-list-updated', hear);
@@ -183,7 +183,7 @@ test('a subscription ends alone, by its callback, or with all of its channel', (
   expect(progress.mock.calls).toEqual([[{ runId: 'r' }]]);
 });
 
-test('a callback that fails or ends another one leaves the rest alone', () => {
+test('a callback that throws or ends another subscription does not affect the rest', () => {
   const { bridge, event } = open();
   const reported = vi.fn();
   vi.stubGlobal('reportError', reported);
@@ -200,7 +200,7 @@ test('a callback that fails or ends another one leaves the rest alone', () => {
   expect(last).toHaveBeenCalledOnce();
 });
 
-test('the local address is asked for once; a failure is not remembered', async () => {
+test('the local address is requested once, and again after a failure', async () => {
   const { bridge, said, answers } = open({ 'get-lan-ipv4': new Error('no network') });
   const ask = () => Promise.allSettled([bridge.getLanIPv4(), bridge.getLanIPv4(), bridge.getLanIPv4()]);
   expect((await ask()).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected']);
@@ -231,7 +231,7 @@ test('the game versions of Forge and NeoForge follow from their loaders', async 
   expect(await bridge.getForgeGameVersions()).toEqual(refused);
 });
 
-test('the members that never reject answer with the failure', async () => {
+test('members that never reject resolve with the failure', async () => {
   const gone = new Error('gone');
   const channels = [
     'APP_IDLE_STATUS',

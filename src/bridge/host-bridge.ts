@@ -54,17 +54,17 @@ function passingMembers(table: Table, request: Connection['request']): object {
   );
 }
 
-function admission(list: readonly string[]): (channel: unknown) => boolean {
-  const admitted = dictionary<true>();
-  for (const channel of list) admitted[channel] = true;
-  return (channel) => typeof channel === 'string' && admitted[channel] === true;
+function channelFilter(list: readonly string[]): (channel: unknown) => boolean {
+  const allowed = dictionary<true>();
+  for (const channel of list) allowed[channel] = true;
+  return (channel) => typeof channel === 'string' && allowed[channel] === true;
 }
 
 function genericCalls({ request, send, subscribe, unsubscribe, unsubscribeAll }: Connection): GenericCalls {
-  const mayInvoke = admission(INVOKE_LIST);
-  const mayListen = admission(ON_LIST);
-  const mayRemoveAll = admission(REMOVE_ALL_LIST);
-  const maySend = admission(SEND_LIST);
+  const mayInvoke = channelFilter(INVOKE_LIST);
+  const mayListen = channelFilter(ON_LIST);
+  const mayRemoveAll = channelFilter(REMOVE_ALL_LIST);
+  const maySend = channelFilter(SEND_LIST);
   return {
     invoke(channel, ...args) {
       if (!mayInvoke(channel)) throw new Error(`Unauthorized IPC invoke channel: ${String(channel)}`);

@@ -6,7 +6,7 @@ import type { FromPage, HostTransport, ToPage } from '#shared/types/core/bridge-
 import { buildStale } from '../../scripts/build.mjs';
 
 /** A page that replaces built-in functions, records everything they receive and returns false results. */
-const NOSY_PAGE = `
+const HOSTILE_PAGE = `
   const { apply, ownKeys } = Reflect;
   var loot = [];
   const keep = (...values) => { for (let i = 0; i < values.length; i += 1) loot[loot.length] = values[i]; };
@@ -45,7 +45,7 @@ function reachableFrom(start: unknown): Set<unknown> {
   return found;
 }
 
-test('a page that replaces every built-in function gets neither at the transport nor past the lists', async () => {
+test('a page that replaces every built-in function can reach neither the transport nor other channels', async () => {
   await buildStale({ only: ['bridge'] });
   const page = createContext({});
   const said: FromPage[] = [];
@@ -62,7 +62,7 @@ test('a page that replaces every built-in function gets neither at the transport
   runInContext(`(function (hostTransport) {${readFileSync('dist/bridge.js', 'utf8')}\n})`, page)(transport);
   expect(Object.keys(page)).toEqual(['hostBridge']);
 
-  runInContext(`(() => {${NOSY_PAGE}; globalThis.loot = loot })()`, page);
+  runInContext(`(() => {${HOSTILE_PAGE}; globalThis.loot = loot })()`, page);
   tell({ kind: 'event', channel: 'tunnels-updated', args: [] });
   tell({ kind: 'answer', id: 2, value: { success: true, data: [{ version: '1.21.1-52.0.1' }] } });
   await new Promise((resolve) => setTimeout(resolve, 20));

@@ -78,7 +78,7 @@ describe.each([
   const found = async () =>
     (await readdir(target, { recursive: true })).map((path) => path.replaceAll('\\', '/'));
 
-  it('gives files, folders and the right to run, over what was there', async () => {
+  it('creates files, folders and execute permissions, and replaces existing files', async () => {
     const long = 'all work and no play '.repeat(20_000);
     await mkdir(target);
     await writeFile(join(target, 'run.sh'), 'something older and longer');
@@ -112,7 +112,7 @@ describe.each([
     },
   );
 
-  it('leaves links out, so that nothing is written through them', async () => {
+  it('skips links, so that no file is written through them', async () => {
     await unpack([
       { name: 'out', link: '..' },
       { name: 'out/evil', content: 'x' },
@@ -121,7 +121,7 @@ describe.each([
     expect((await readdir(folder)).sort()).toEqual(['archive', 'target']);
   });
 
-  it('does not write through links that were there before', async () => {
+  it('does not write through existing links', async () => {
     const outside = join(folder, 'outside');
     await mkdir(outside);
     await mkdir(target);
@@ -148,7 +148,7 @@ describe.each([
     expect((await found()).length).toBeLessThan(20);
   });
 
-  it('fails for an archive that was cut off, and leaves no half file', async () => {
+  it('fails for a truncated archive, and leaves no partial file', async () => {
     const whole = await pack([{ name: 'noise', content: noise(50_000) }]);
     const archive = join(folder, 'archive');
     await writeFile(archive, whole.subarray(0, whole.length / 2));
@@ -157,7 +157,7 @@ describe.each([
   });
 });
 
-it('unpacks many small files as it does a few, and notices one that is damaged', async () => {
+it('unpacks many small files like a few, and detects a damaged one', async () => {
   const archive = join(folder, 'many.zip');
   const name = (number: number) => `data/${number % 9}/${number}`;
   const content = (number: number) => `content ${number} `.repeat(number);
@@ -186,13 +186,13 @@ it('unpacks many small files as it does a few, and notices one that is damaged',
   await expect(extractZip(archive, join(folder, 'damaged'))).rejects.toThrow();
 });
 
-it('refuses by itself what unpacks to far more than it weighs', async () => {
+it('refuses an archive that is far larger when unpacked', async () => {
   const archive = join(folder, 'bomb.tar.gz');
   await writeFile(archive, gzipSync(tarHeader('zeros', 'File', { mode: 0o644, size: 2 ** 31 })));
   await expect(extractTarGz(archive, target)).rejects.toThrow('bytes allowed');
 });
 
-it('reads single files of a ZIP archive and notices damage', async () => {
+it('reads single files of a ZIP archive and detects damage', async () => {
   const archive = join(folder, 'pack.zip');
   const packed = await zip([
     { name: 'a/' },
@@ -237,7 +237,7 @@ it.each([
   ['...', '...', undefined],
   ['what?', 'what?', undefined],
   ['a\0b', undefined, undefined],
-])('takes the name %j for %j, and for %j on Windows', (name, elsewhere, onWindows) => {
+])('accepts the name %j as %j, and as %j on Windows', (name, elsewhere, onWindows) => {
   const read = (platform: NodeJS.Platform) => {
     try {
       return entryPath(name, platform);

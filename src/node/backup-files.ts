@@ -37,22 +37,22 @@ export async function describeBackup(path: string): Promise<BackupInfo> {
  */
 export const RESTORED_LINKS = '.mc_server-restored-links.json';
 
-const SAVED_MEANWHILE = '-saved-meanwhile.zip';
+const MIXED_SUFFIX = '-saved-meanwhile.zip';
 
 export function nameOfBackup(at: Date, type: BackupType, isMixed = false): string {
   const name = `backup-${at.toISOString().replace(/[:.]/g, '-')}-${type}`;
-  return name + (isMixed ? SAVED_MEANWHILE : '.zip');
+  return name + (isMixed ? MIXED_SUFFIX : '.zip');
 }
 
-export const isMixedBackup = (name: string): boolean => name.endsWith(SAVED_MEANWHILE);
+export const isMixedBackup = (name: string): boolean => name.endsWith(MIXED_SUFFIX);
 
 /** Whether the application has created the name. Backups that the user has renamed are never deleted automatically. */
-export const isNamedAsMade = (name: string): boolean =>
+export const hasDefaultName = (name: string): boolean =>
   /^backup-[\dTZ-]+-(?:manual|automatic)(?:-[\w.-]+)?\.zip$/.test(name);
 
 /** An archive that is being written or was left unfinished by a crash. */
 export const isUnfinishedBackup = (name: string): boolean =>
-  name.startsWith('temp-') && isNamedAsMade(name.slice('temp-'.length));
+  name.startsWith('temp-') && hasDefaultName(name.slice('temp-'.length));
 
 /** The newest first, without unreadable files. */
 export async function backupsIn(folder: string): Promise<readonly BackupInfo[]> {

@@ -7,7 +7,7 @@ const never = new Promise<never>(() => {});
 it.each([
   ['abortableSleep', (signal: AbortSignal) => abortableSleep(60_000, signal)],
   ['abortable', (signal: AbortSignal) => abortable(never, signal)],
-])('ends %s at a cancellation and tells a time-out from it', async (_, wait) => {
+])('ends %s at a cancellation and distinguishes it from a time-out', async (_, wait) => {
   const cancelled = new AbortController();
   const waiting = wait(cancelled.signal);
   cancelled.abort();
@@ -18,7 +18,7 @@ it.each([
   expect(isAbort(timedOut)).toBe(false);
 });
 
-it('lets go of the signal when the work is over', async () => {
+it('removes its listener from the signal after the work', async () => {
   const { signal } = new AbortController();
   await abortableSleep(1, signal);
   await abortable(Promise.resolve(), signal);
@@ -26,7 +26,7 @@ it('lets go of the signal when the work is over', async () => {
   expect(getEventListeners(signal, 'abort')).toEqual([]);
 });
 
-it('aborts work that takes longer than its deadline, which can be moved', async () => {
+it('aborts work at its deadline, which can be changed', async () => {
   const caller = new AbortController();
   const deadline = new Deadline(caller.signal);
   deadline.allow(10);

@@ -41,7 +41,7 @@ afterAll(async () => {
 const nowhere = () => `http://127.0.0.1:${(mute.address() as AddressInfo).port}/`;
 const ask = (url = nowhere()) => reliableRetry(() => requestText(url)).catch((error) => error.message);
 
-test('a service that refuses is asked again, also where nobody answers the probes', async () => {
+test('retries a refusing service, even when the connection test fails', async () => {
   await probes.stop();
   vi.spyOn(Math, 'random').mockReturnValue(0);
   const refusing = connectivity();
@@ -52,7 +52,7 @@ test('a service that refuses is asked again, also where nobody answers the probe
   await probes.start();
 });
 
-test('work that can do without the network finds out once that there is none', async () => {
+test('work without need of the network detects once that there is none', async () => {
   await probes.stop();
   const answers = await withoutWaitingForNetwork(async () => [await ask(), await ask(), await ask()]);
   expect(answers).toEqual(Array(3).fill('This computer is offline'));

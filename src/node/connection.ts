@@ -30,12 +30,12 @@ export class Connection {
   }
 
   /** Any response, even an error, proves that the computer is online. */
-  noteAnswer(): void {
+  noteResponse(): void {
     this.#hasAnswered = true;
   }
 
   /** Call this before each request. */
-  async confirm(): Promise<void> {
+  async beforeRequest(): Promise<void> {
     if (this.isDoubtful) this.#confirmation ??= this.check(SHORT_LOOK_MS);
     await this.#confirmation;
   }
@@ -50,25 +50,25 @@ export class Connection {
 }
 
 /** How the current operation may use the network. */
-interface Surroundings {
+interface NetworkContext {
   readonly connection?: Connection;
   /** Aborted when the time for outside services is over. */
   readonly budget?: AbortSignal;
 }
 
-const current = new AsyncLocalStorage<Surroundings>();
+const networkContext = new AsyncLocalStorage<NetworkContext>();
 
 /** The connection of the current operation. Most operations have none, and wait until the network is back. */
-export const connection = (): Connection | undefined => current.getStore()?.connection;
+export const connection = (): Connection | undefined => networkContext.getStore()?.connection;
 
 /** Signals that end the requests of the current operation, besides the signals of its own. */
-export function outsideSignals(): readonly AbortSignal[] {
-  const { connection: known, budget } = current.getStore() ?? {};
+export function networkSignals(): readonly AbortSignal[] {
+  const { connection: known, budget } = networkContext.getStore() ?? {};
   return [known?.signal, budget].filter((signal) => signal !== undefined);
 }
 
-export const runWith = <Value>(known: Connection, work: () => Promise<Value>): Promise<Value> =>
-  current.run({ ...current.getStore(), connection: known }, work);
+export const runWithConnection = <Value>(known: Connection, work: () => Promise<Value>): Promise<Value> =>
+  networkContext.run({ ...networkContext.getStore(), connection: known }, work);
 
 /**
  * Limits the total time for all requests, retries and downloads of an operation. Afterwards they all fail at once,
@@ -82,12 +82,14 @@ export async function withinBudget<Value>(
   const budget = new Deadline();
   budget.allow(msLeft, 'The time for asking outside services is up');
   try {
-    return await current.run({ ...current.getStore(), budget: budget.signal }, async () => work());
+    return await networkContext.run({ ...networkContext.getStore(), budget: budget.signal }, async () =>
+      work(),
+    );
   } finally {
     budget.end();
   }
 }
 
 /** Runs a part of an operation without its time limit, such as a download that a server needs. */
-export const beyondBudget = <Value>(work: () => Promise<Value>): Promise<Value> =>
-  current.run({ ...current.getStore(), budget: undefined }, work);
+export const withoutBudget = <Value>(work: () => Promise<Value>): Promise<Value> =>
+  networkContext.run({ ...networkContext.getStore(), budget: undefined }, work);

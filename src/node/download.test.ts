@@ -81,7 +81,7 @@ beforeEach(async () => {
   return () => rm(folder, { recursive: true });
 });
 
-it('replaces the file when every digest is right', async () => {
+it('replaces the file when every digest matches', async () => {
   const digests = { sha1: digest('sha1').toUpperCase(), sha512: digest('sha512'), md5: undefined };
   const headers = await download(`${base}/file`, join(folder, 'mods', 'a.jar'), { digests });
   expect(headers.etag).toBe('"1"');
@@ -91,7 +91,7 @@ it('replaces the file when every digest is right', async () => {
   expect(await isInPlace(join(folder, 'mods', 'a.jar'), { sha1: digest('md5') })).toBe(false);
 });
 
-it('tells progress now and then, and the end', async () => {
+it('reports progress regularly and at the end', async () => {
   const told: DownloadProgress[] = [];
   await download(`${base}/slow`, target, { onProgress: (progress) => told.push(progress) });
   expect(told.length).toBeGreaterThan(2);
@@ -124,7 +124,7 @@ describe('a broken connection', () => {
   it.each([
     ['says so', { etag: '"2"' }],
     ['hides it, and a digest tells', { etag: '"1"' }],
-  ])('never joins two files when the server has another one by then and %s', async (_, headers) => {
+  ])('never joins parts of two files when the server has changed its file and %s', async (_, headers) => {
     const older = Buffer.alloc(CONTENT.length, 'older');
     routes['/changed'] = (request, response) => {
       const isFirst = ranges.length === 1;
@@ -138,7 +138,7 @@ describe('a broken connection', () => {
     expect((await readFile(target)).equals(CONTENT)).toBe(true);
   });
 
-  it('is waited out in the middle of a file, as long as silence may last', async () => {
+  it('is waited out in the middle of a file, up to the allowed silence', async () => {
     let isAway = false;
     routes['/outage'] = (request, response) => {
       if (isAway) return response.destroy();
@@ -165,7 +165,7 @@ describe('a broken connection', () => {
   });
 });
 
-it('comes back when a busy service has said so', async () => {
+it('is retried after the pause that a busy service asks for', async () => {
   cuts = 1;
   const startedAt = performance.now();
   await download(`${base}/busy`, target, { firstByteMs: 500 });
@@ -182,7 +182,7 @@ it.each([
   ['/file', { size: CONTENT.length + 1 }, 'bytes instead of', 1],
   ['/file', { maxBytes: 1000 }, 'larger than 1000 bytes', 1],
   ['/slow', { maxBytes: 1000 }, 'larger than 1000 bytes', 1],
-])('leaves everything as it was after %s with %o', async (path, options, message, requests) => {
+])('changes nothing after %s with %o', async (path, options, message, requests) => {
   await writeFile(target, 'old');
   const controller = new AbortController();
   if ('signal' in options) setTimeout(() => controller.abort(), 50);
@@ -194,7 +194,7 @@ it.each([
   expect(await readFile(target, 'utf8')).toBe('old');
 });
 
-it('asks nobody for a file that cannot be written', async () => {
+it('sends no request for a file that cannot be written', async () => {
   await writeFile(join(folder, 'file'), '');
   await expect(download(`${base}/file`, join(folder, 'file', 'a.jar'))).rejects.toThrow();
   expect(ranges).toEqual([]);

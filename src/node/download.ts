@@ -41,7 +41,7 @@ type Headings = Dispatcher.ResponseData['headers'];
 
 const SILENCE_MS = 60_000;
 /** The number of successive requests that may bring almost no data. */
-const MOST_POOR_TRIES = 3;
+const MAX_POOR_TRIES = 3;
 const WORTHWHILE_BYTES = 256 * 1024;
 const SHORTEST_WAIT_MS = 50;
 /** A service that asks for a longer pause counts as failed. */
@@ -89,7 +89,7 @@ class Interruption extends Error {
   }
 }
 
-const isPassing = (error: unknown) =>
+const isTemporaryError = (error: unknown) =>
   error instanceof HttpError
     ? [408, 416, 425, 429].includes(error.status) || error.status >= 500
     : codeOf(error) !== undefined; // errors such as a refused redirect have no code
@@ -103,7 +103,7 @@ const beginHashes = (digests: Digests = {}) =>
 class Transfer {
   #received = 0;
   /** The bytes that the latest request has brought. */
-  #brought = 0;
+  #newBytes = 0;
   #total: number | undefined;
   /** Lets the server detect that the file has changed since the interruption. */
   #version: string | undefined;
@@ -132,10 +132,10 @@ class Transfer {
         const gained = this.#received - furthest;
         furthest = Math.max(furthest, this.#received);
         // An outage in the middle of a download is waited out within the allowed silence.
-        const isOutage = furthest > 0 && this.#brought === 0 && !(error.cause instanceof HttpError);
+        const isOutage = furthest > 0 && this.#newBytes === 0 && !(error.cause instanceof HttpError);
         if (gained >= WORTHWHILE_BYTES) poorTries = 0;
         else if (!isOutage) poorTries += 1;
-        if (poorTries >= MOST_POOR_TRIES) {
+        if (poorTries >= MAX_POOR_TRIES) {
           throw furthest > 0 ? error.cause : namingSilent(new URL(this.url).host, error.cause);
         }
         await this.#pause(error.cause, number);
@@ -163,14 +163,16 @@ class Transfer {
 
   async #request(): Promise<Headings> {
     const { checkUrl, digests = {} } = this.options;
-    this.#brought = 0;
+    this.#newBytes = 0;
     const headers = withDefaults(this.options.headers, { 'accept-encoding': 'identity' });
     const isKnown = this.#version !== undefined || Object.values(digests).some(Boolean);
     if (this.#received > 0 && isKnown) {
       headers.set('range', `bytes=${this.#received}-`);
       if (this.#version) headers.set('if-range', this.#version);
     }
-    const answer = await this.#fromOutside(openAnswer(this.url, { headers, checkUrl }, this.deadline.signal));
+    const answer = await this.#markInterruptions(
+      openAnswer(this.url, { headers, checkUrl }, this.deadline.signal),
+    );
     try {
       await this.#take(answer);
     } finally {
@@ -181,13 +183,13 @@ class Transfer {
   }
 
   /** Marks errors of the network. Local errors, such as a full disk, are not retried. */
-  async #fromOutside<Value>(work: Promise<Value>): Promise<Value> {
+  async #markInterruptions<Value>(work: Promise<Value>): Promise<Value> {
     try {
       return await work;
     } catch (error) {
       throwIfAborted(this.deadline.signal);
-      if (error instanceof HttpError && error.status === 416) await this.#beginAnew();
-      throw isPassing(error) ? new Interruption(error) : error;
+      if (error instanceof HttpError && error.status === 416) await this.#restart();
+      throw isTemporaryError(error) ? new Interruption(error) : error;
     }
   }
 
@@ -197,14 +199,14 @@ class Transfer {
       const isRest = Number(from) === this.#received;
       const isSameFile = total === '*' || this.#total === undefined || Number(total) === this.#total;
       if (!isRest || !isSameFile) {
-        await this.#beginAnew();
+        await this.#restart();
         throw new Interruption(
           new Error(`${new URL(this.url).host} sent another part than it was asked for`),
         );
       }
       this.#isPatched = true;
     } else {
-      await this.#beginAnew();
+      await this.#restart();
       const length = headers['content-length'];
       this.#total = length === undefined ? undefined : Number(length);
       const etag = [headers.etag].flat()[0];
@@ -213,7 +215,7 @@ class Transfer {
 
     const chunks = (body as AsyncIterable<Buffer>)[Symbol.asyncIterator]();
     for (;;) {
-      const { done, value } = await this.#fromOutside(chunks.next());
+      const { done, value } = await this.#markInterruptions(chunks.next());
       if (done) return;
       this.deadline.allow(undefined); // time for writing to a slow disk does not count
       await this.#write(value);
@@ -231,16 +233,16 @@ class Transfer {
     }
     for (const { hash } of this.#hashes) hash.update(chunk);
     this.#received += chunk.length;
-    this.#brought += chunk.length;
-    if (performance.now() - this.#toldAt >= PROGRESS_MS) this.#tell();
+    this.#newBytes += chunk.length;
+    if (performance.now() - this.#toldAt >= PROGRESS_MS) this.#reportProgress();
   }
 
-  #tell(): void {
+  #reportProgress(): void {
     this.#toldAt = performance.now();
     this.options.onProgress?.({ received: this.#received, total: this.#total });
   }
 
-  async #beginAnew(): Promise<void> {
+  async #restart(): Promise<void> {
     if (this.#received > 0) await this.file.truncate();
     this.#received = 0;
     this.#isPatched = false;
@@ -257,10 +259,10 @@ class Transfer {
         return found === digest ? [] : [`The file's ${algorithm} is ${found} instead of ${digest}`];
       }),
     ];
-    if (wrong.length === 0) return this.#tell();
+    if (wrong.length === 0) return this.#reportProgress();
     const failure = new Error(wrong.join('. '));
     if (!this.#isPatched) throw failure;
-    await this.#beginAnew(); // the parts may belong to different versions of the file
+    await this.#restart(); // the parts may belong to different versions of the file
     throw new Interruption(failure);
   }
 }

@@ -5,12 +5,12 @@ import { codeOf } from './errors';
 const onWindows = process.platform === 'win32';
 
 /** Some network drives do not support this and store files in their own way. */
-const CANNOT = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS']);
+const UNSUPPORTED = new Set(['EINVAL', 'ENOTSUP', 'EOPNOTSUPP', 'ENOSYS']);
 
 /** Resolves when the written data is on the disk. */
 export async function flush(file: Pick<FileHandle, 'sync'>): Promise<void> {
   await file.sync().catch((error) => {
-    if (!CANNOT.has(codeOf(error) ?? '')) throw error;
+    if (!UNSUPPORTED.has(codeOf(error) ?? '')) throw error;
   });
 }
 

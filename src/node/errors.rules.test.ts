@@ -9,11 +9,11 @@ it.each([
   [{ reason: 1 }, '{ reason: 1 }'],
   ['text', 'text'],
   [undefined, 'undefined'],
-])('says what %o means', (thrown, message) => {
+])('returns the message of %o', (thrown, message) => {
   expect(messageOf(thrown)).toBe(message);
 });
 
-it('knows codes that are texts', () => {
+it('accepts only text codes', () => {
   expect([{ code: 'ENOENT' }, { code: 5 }, null, 'ENOENT'].map(codeOf)).toEqual([
     'ENOENT',
     undefined,

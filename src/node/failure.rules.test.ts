@@ -28,11 +28,11 @@ it.each<[what: string, thrown: unknown, failure: object]>([
     },
   ],
   ['anything', 'no', { code: 'unexpected', values: { detail: 'no' } }],
-])('knows what to tell the player of %s', (_what, thrown, failure) => {
+])('finds the failure to show to the player for %s', (_what, thrown, failure) => {
   expect(failureOf(thrown)).toEqual(failure);
 });
 
-it('keeps what another program of ours has told, with its cause', () => {
+it('keeps the failure of another process with its cause', () => {
   const cause = new Error('below');
   const error = errorOf({ code: 'startCancelled', values: {} }, { cause });
   expect(error).toMatchObject({ message: 'Start cancelled', failure: { code: 'startCancelled' }, cause });

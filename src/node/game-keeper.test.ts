@@ -38,7 +38,7 @@ test.each([
   expect(await ended).toEqual([heard, exitCode]);
 });
 
-test('a game is found by its folder, keeps others out of it, and saves and ends when it is asked to', async () => {
+test('a game is found by its folder, prevents a second one there, and saves and ends on request', async () => {
   expect(await askKeeper(pipe)).toBeUndefined();
   const { child, ended } = await keep();
   child.stdin.write('\n');

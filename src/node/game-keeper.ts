@@ -88,7 +88,7 @@ export async function startKeeper(
   const keeper = startProgram(process.execPath, ['-e', PROGRAM, '--', pipe, command, ...args], {
     ...options,
     stdio: 'pipe',
-    outlivesUs: true,
+    outlivesParent: true,
   });
   await once(keeper, 'spawn');
   for (;;) {

@@ -13,7 +13,7 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-test('the list of macOS names the members of a group', () => {
+test('parses the members of a process group on macOS', () => {
   const listing =
     '  500   500 /bin/bash\n  501   500 /Library/Java/My VMs/jdk-21/bin/java\n  502  5001 java\n';
   expect(parseGroup(listing, 500)).toEqual([
@@ -26,7 +26,7 @@ test('the list of macOS names the members of a group', () => {
 const platforms = [process.platform, ...(existsSync('/usr/bin/lsof') ? (['darwin'] as const) : [])];
 
 test.each(platforms)(
-  'a folder tells of its game, also below a script that is gone, on %s',
+  'finds the game of a folder, even after its start script has ended, on %s',
   async (platform) => {
     pretend({ platform });
     expect(await gameRunningIn(folder)).toBeUndefined();

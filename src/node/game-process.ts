@@ -41,7 +41,7 @@ export async function readGameNote(folder: string): Promise<GameNote | undefined
   }
 }
 
-export interface RunningGame {
+interface RunningGame {
   /** The process id of the game or of the script above it. It leads the group of all processes of the game. */
   readonly pid: number;
   readonly folder: string;
@@ -77,9 +77,9 @@ export async function endGameIn(folder: string, options: EndOptions = {}): Promi
   const game = await gameRunningIn(folder);
   if (!game) return;
   const { graceMs = SAVE_MS } = options;
-  const wereAsked = onWindows && graceMs > 0;
-  if (wereAsked) await askKeeper(await keeperPipe(folder), 'stop');
-  await endGroup(game.pid, { ...options, graceMs, wereAsked });
+  const wasRequested = onWindows && graceMs > 0;
+  if (wasRequested) await askKeeper(await keeperPipe(folder), 'stop');
+  await endGroup(game.pid, { ...options, graceMs, wasRequested });
 }
 
 /** Parses the output of `ps` on macOS: process id, group and name. */

@@ -24,7 +24,7 @@ async function worldsIn(folder: string): Promise<ReadonlySet<string>> {
   ]);
 }
 
-async function findHeldWorld(folder: string): Promise<string | undefined> {
+async function findOpenWorld(folder: string): Promise<string | undefined> {
   for (const world of await worldsIn(folder)) {
     for (const lock of LOCKS) {
       const path = join(folder, world, lock);
@@ -39,7 +39,7 @@ async function findHeldWorld(folder: string): Promise<string | undefined> {
  * manually in a terminal or by a script that has ended.
  */
 export const heldWorldIn = (folder: string): Promise<string | undefined> =>
-  inAnsweringFolder(folder, () => findHeldWorld(folder));
+  inAnsweringFolder(folder, () => findOpenWorld(folder));
 
 /** Throws while a game has a world of the folder open: no other game may start there, and the files must not change. */
 export async function checkWorldsAreFree(folder: string): Promise<void> {

@@ -59,7 +59,7 @@ afterAll(() => {
   server.closeAllConnections();
 });
 describe('small requests', () => {
-  it('sends records as JSON and texts as they are', async () => {
+  it('sends records as JSON and texts unchanged', async () => {
     const post = (body: unknown) => requestJson(`${base}/echo`, { method: 'POST', body });
     expect(await post({ a: [1] })).toMatchObject({
       method: 'POST',
@@ -77,13 +77,13 @@ describe('small requests', () => {
     });
   });
 
-  it('reads packed and empty answers', async () => {
+  it('reads compressed and empty responses', async () => {
     expect(await requestJson(`${base}/packed`)).toEqual({ packed: true });
     expect(await requestJson(`${base}/empty`)).toBeUndefined();
     await expect(requestJson(`${base}/page`)).rejects.toThrow('answered something other than JSON');
   });
 
-  it('tells a refusal with its status and its text, but not the keys in the address', async () => {
+  it('reports an error status with its text, but without the keys in the address', async () => {
     const error = await requestText(`${base}/refused?key=secret`).catch((failure) => failure);
     expect(error).toBeInstanceOf(HttpError);
     expect(error).toMatchObject({
@@ -93,20 +93,20 @@ describe('small requests', () => {
     });
   });
 
-  it('reads no answer that never ends', async () => {
-    await expect(requestText(`${base}/endless`)).rejects.toThrow('more than anybody could read');
+  it('limits the size of a response', async () => {
+    await expect(requestText(`${base}/endless`)).rejects.toThrow('above the size limit');
     await expect(requestText(`${base}/bomb`)).rejects.toThrow();
     await expect(requestText(`${base}/endless-refusal`)).rejects.toMatchObject({ status: 403 });
   });
 
-  it('names a service that stays silent, and bears with one that is slow', async () => {
+  it('names a service that does not respond, and waits for a slow one', async () => {
     await expect(requestText(`${base}/silent`, { timeoutMs: 100 })).rejects.toMatchObject({
       failure: { code: 'serviceSilent', values: { service: new URL(base).host } },
     });
     expect(await requestText(`${base}/drips`, { timeoutMs: 150 })).toBe('slow but sure');
   });
 
-  it('tells how long a service wants to be left alone', async () => {
+  it('returns the pause that a service asks for', async () => {
     await expect(requestText(`${base}/busy`)).rejects.toMatchObject({ status: 429, retryAfterMs: 3000 });
   });
 
@@ -116,7 +116,7 @@ describe('small requests', () => {
     await expect(requestText(`${base}/silent`, { signal: controller.signal })).rejects.toThrow('Aborted');
   });
 
-  it('follows redirects a bounded number of times', async () => {
+  it('limits the number of redirects', async () => {
     expect(await requestJson(`${base}/moved`, { method: 'POST', body: {} })).toMatchObject({
       method: 'GET',
       body: '',
@@ -128,14 +128,14 @@ describe('small requests', () => {
     await expect(requestText(`${base}/moved`, { checkUrl })).rejects.toThrow('not there');
   });
 
-  it('shows a login only to the host that it is for', async () => {
+  it('sends credentials only to their own host', async () => {
     const headers = { Authorization: 'Bearer secret', 'X-Trace': '1' };
     const answer = await requestJson(`${base}/elsewhere`, { method: 'POST', body: 'kept', headers });
     expect(answer).toMatchObject({ method: 'POST', body: 'kept', headers: { 'x-trace': '1' } });
     expect(answer).not.toHaveProperty('headers.authorization');
   });
 
-  it('never follows from https to http', async () => {
+  it('never follows a redirect from https to http', async () => {
     const before = getGlobalDispatcher();
     const agent = new MockAgent();
     agent.disableNetConnect();

@@ -4,7 +4,7 @@ import { gunzip } from 'node:zlib';
 import type { Dispatcher } from 'undici';
 import type { Failure } from '#shared/texts/failures';
 import { abortable, Deadline } from './cancellation';
-import { connection, outsideSignals } from './connection';
+import { connection, networkSignals } from './connection';
 import { codeOf } from './errors';
 import { FailureError } from './failure';
 import { userAgent } from './user-agent';
@@ -16,7 +16,7 @@ export const request: typeof import('undici').request = async (...args) =>
   (await import('undici')).default.request(...args);
 
 /** The query of an address may contain keys and its host part a password, so both are left out of messages. */
-const nameOf = (url: URL) => url.origin + url.pathname;
+const withoutSecrets = (url: URL) => url.origin + url.pathname;
 
 /** A response with an error status. */
 export class HttpError extends Error {
@@ -32,7 +32,7 @@ export class HttpError extends Error {
     /** The pause that the service asks for. */
     readonly retryAfterMs?: number,
   ) {
-    super(`${nameOf(url)} answered ${status} ${STATUS_CODES[status] ?? ''}`.trimEnd());
+    super(`${withoutSecrets(url)} answered ${status} ${STATUS_CODES[status] ?? ''}`.trimEnd());
     if (status === 429 || status >= 500) {
       this.failure = { code: 'serviceRefuses', values: { service: url.host, status } };
     }
@@ -90,8 +90,8 @@ export async function exchange<Result>(
   signal: AbortSignal | undefined,
   work: (deadline: Deadline) => Promise<Result>,
 ): Promise<Result> {
-  await connection()?.confirm();
-  const signals = [signal, ...outsideSignals()].filter((one) => one !== undefined);
+  await connection()?.beforeRequest();
+  const signals = [signal, ...networkSignals()].filter((one) => one !== undefined);
   const deadline = new Deadline(signals.length > 1 ? AbortSignal.any(signals) : signals[0]);
   try {
     return await work(deadline);
@@ -115,7 +115,7 @@ async function answered<Answer>(answer: Promise<Answer>): Promise<Answer> {
   const doubt = setTimeout(() => void known.check(), SILENCE_MS);
   try {
     const received = await answer;
-    known.noteAnswer();
+    known.noteResponse();
     return received;
   } finally {
     clearTimeout(doubt);
@@ -126,7 +126,7 @@ async function answered<Answer>(answer: Promise<Answer>): Promise<Answer> {
 const LONGEST_EXPLANATION = 1024 * 1024;
 
 /** The text of an error response, limited in size: some never end. */
-async function explanationIn({ body }: Dispatcher.ResponseData): Promise<string> {
+async function errorTextOf({ body }: Dispatcher.ResponseData): Promise<string> {
   const chunks: Buffer[] = [];
   let size = 0;
   body.on('error', () => {}); // the error only reports that the body was discarded
@@ -166,14 +166,14 @@ export async function openAnswer(
     if (location === undefined) {
       if (status >= 200 && status < 300) return answer;
       const retryAfterMs = retryAfterOf(status, answer.headers);
-      throw new HttpError(url, status, await explanationIn(answer), retryAfterMs);
+      throw new HttpError(url, status, await errorTextOf(answer), retryAfterMs);
     }
 
     await answer.body.dump();
-    if (redirects === MAX_REDIRECTS) throw new Error(`${nameOf(url)} redirects too often`);
+    if (redirects === MAX_REDIRECTS) throw new Error(`${withoutSecrets(url)} redirects too often`);
     const next = new URL(location, url);
     if (url.protocol === 'https:' && next.protocol !== 'https:') {
-      throw new Error(`${nameOf(url)} redirects to the insecure ${nameOf(next)}`);
+      throw new Error(`${withoutSecrets(url)} redirects to the insecure ${withoutSecrets(next)}`);
     }
     if (next.origin !== url.origin) {
       for (const secret of ['authorization', 'cookie', 'x-api-key']) headers.delete(secret);
@@ -207,7 +207,8 @@ export function requestText(url: string, options: RequestOptions = {}): Promise<
       deadline.allow(timeoutMs);
       chunks.push(chunk);
       size += chunk.length;
-      if (size > maxBytes) throw new Error(`${nameOf(new URL(url))} answered more than anybody could read`);
+      if (size > maxBytes)
+        throw new Error(`${withoutSecrets(new URL(url))} sent a response above the size limit`);
     }
     const bytes = Buffer.concat(chunks);
     const isPacked = answer.headers['content-encoding'] === 'gzip';
@@ -224,6 +225,6 @@ export async function requestJson(url: string, options: RequestOptions = {}): Pr
   try {
     return JSON.parse(text);
   } catch (error) {
-    throw new Error(`${nameOf(new URL(url))} answered something other than JSON`, { cause: error });
+    throw new Error(`${withoutSecrets(new URL(url))} answered something other than JSON`, { cause: error });
   }
 }

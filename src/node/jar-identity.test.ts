@@ -104,18 +104,18 @@ type = "required"
     { name: 'Lamp', version: '1' },
   ],
   ['that is broken', { 'fabric.mod.json': '{', 'META-INF/MANIFEST.MF': manifest }, { version: '1.4.0' }],
-])('a description %s is read', async (_, files, identity) => {
+])('reads a description %s', async (_, files, identity) => {
   const jar = join(folder, 'a.jar');
   writeFileSync(jar, await zipOf(files));
   expect(await readJarIdentity(jar)).toMatchObject(identity);
 });
 
-test('of what is no archive nothing is known', async () => {
+test('returns nothing for a file that is not an archive', async () => {
   writeFileSync(join(folder, 'b.jar'), 'text');
   expect(await readJarIdentity(join(folder, 'b.jar'))).toEqual({});
 });
 
-test('a jar for both is read as what it is used for', async () => {
+test('reads a jar for both platforms according to its use', async () => {
   const jar = join(folder, 'both.jar');
   writeFileSync(jar, await zipOf({ 'plugin.yml': 'name: Lamp', 'fabric.mod.json': '{"id":"lamp-mod"}' }));
   expect((await readJarIdentity(jar)).name).toBe('Lamp');

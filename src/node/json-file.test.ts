@@ -19,14 +19,14 @@ beforeEach(async () => {
   return () => rm(folder, { recursive: true });
 });
 
-it('loses no change when many come at once', async () => {
+it('keeps all of many parallel changes', async () => {
   const file = open();
   expect(await file.read()).toEqual([]);
   await Promise.all(Array.from({ length: 30 }, (_, n) => file.update((stored) => [...stored, n])));
   expect(await open().read()).toEqual(Array.from({ length: 30 }, (_, n) => n));
 });
 
-it('goes on after a change that failed', async () => {
+it('continues after a failed change', async () => {
   const file = open();
   await file.write([1]);
   const failing = file.update(() => {
@@ -36,13 +36,13 @@ it('goes on after a change that failed', async () => {
   expect(await file.update((stored) => [...stored, 2])).toEqual([1, 2]);
 });
 
-it('reads what an editor saved with a mark at its beginning', async () => {
+it('accepts a byte order mark', async () => {
   await writeFile(path, '\uFEFF[1]');
   expect(await open().read()).toEqual([1]);
 });
 
 it.each(['', '[1, 2', '{"other":"thing"}'])(
-  'sets %j aside before it stores something else',
+  'renames a file with %j before it stores a new value',
   async (damaged) => {
     for (const use of [(file: ReturnType<typeof open>) => file.write([1]), () => open().read()]) {
       await writeFile(path, damaged);
@@ -55,7 +55,7 @@ it.each(['', '[1, 2', '{"other":"thing"}'])(
   },
 );
 
-it('does not take a file that cannot be read for an empty one', async () => {
+it('does not treat an unreadable file as empty', async () => {
   await mkdir(path);
   await expect(open().update((stored) => [...stored, 1])).rejects.toMatchObject({ code: 'EISDIR' });
 });

@@ -73,7 +73,7 @@ export class JsonFile<Value> {
     if (value !== undefined) return value;
     const aside = `${this.path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`;
     await renameWhenFree(this.path, aside);
-    console.warn(`[Files] Set it aside as ${aside}`);
+    console.warn(`[Files] Renamed it to ${aside}`);
     const whole = this.#salvage(text);
     if (whole === undefined) return this.options.initial();
     await this.#write(whole);

@@ -5,15 +5,15 @@ import { FailureError } from './failure';
 
 /** Returns the same text for all spellings of a folder's path, even if the folder does not exist yet. */
 export async function placeOf(path: string): Promise<string> {
-  const place = await whereItLies(resolve(path));
+  const place = await resolveExisting(resolve(path));
   return process.platform === 'linux' ? place : place.toLowerCase();
 }
 
 /** Follows links as far as the path exists. */
-async function whereItLies(path: string): Promise<string> {
+async function resolveExisting(path: string): Promise<string> {
   const parent = dirname(path);
   if (parent === path) return path;
-  return realpath(path).catch(async () => join(await whereItLies(parent), basename(path)));
+  return realpath(path).catch(async () => join(await resolveExisting(parent), basename(path)));
 }
 
 /** Whether an absolute path is the folder or inside it, by comparing texts. Use `placeOf` on both first. */

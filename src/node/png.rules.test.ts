@@ -44,7 +44,7 @@ test.each([
   expect(decodePng(Buffer.from(file, 'base64'))).toEqual(picture);
 });
 
-test('what was written is read again, and damage is told', () => {
+test('reads its own output, and detects damage', () => {
   const picture = draw(7, 3, slope);
   const file = encodePng(picture);
   expect(decodePng(file)).toEqual(picture);

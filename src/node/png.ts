@@ -45,7 +45,7 @@ function readChunks(file: Buffer): Chunks {
 }
 
 /** The Paeth predictor of PNG: the neighbour closest to left + above - upper left. */
-function nearest(left: number, up: number, corner: number): number {
+function paethPredictor(left: number, up: number, corner: number): number {
   const toLeft = Math.abs(up - corner);
   const toUp = Math.abs(left - corner);
   const toCorner = Math.abs(left + up - 2 * corner);
@@ -70,7 +70,8 @@ function unfilter(raw: Buffer, rowBytes: number, pixelBytes: number, height: num
       else if (rule === 3) row[x] = (row[x] as number) + ((left + up) >> 1);
       else
         row[x] =
-          (row[x] as number) + nearest(left, up, x < pixelBytes ? 0 : (above[x - pixelBytes] as number));
+          (row[x] as number) +
+          paethPredictor(left, up, x < pixelBytes ? 0 : (above[x - pixelBytes] as number));
     }
     above = row;
   }

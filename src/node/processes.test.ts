@@ -36,7 +36,7 @@ async function startFamily(code: string) {
 }
 
 describe('endGroup', () => {
-  it('lets a family end by itself when it does so in time', async () => {
+  it('lets processes end by themselves in time', async () => {
     const { parent, pids } = await startFamily(
       "process.on('SIGTERM', () => setTimeout(() => process.exit(3), 100));",
     );
@@ -45,7 +45,7 @@ describe('endGroup', () => {
     if (process.platform !== 'win32') expect(parent.exitCode).toBe(3);
   });
 
-  it('forces a family that ignores the request', async () => {
+  it('ends processes by force when they ignore the request', async () => {
     const { parent, pids } = await startFamily("process.on('SIGTERM', () => {});");
     await endGroup(parent.pid ?? 0, { graceMs: 200 });
     expect(pids.map(isAlive)).toEqual([false, false, false]);
@@ -62,7 +62,7 @@ describe('endGroup', () => {
     expect(pids.map(isAlive)).toEqual([false, false, false]);
   });
 
-  it('has nothing to do for a program that never started or has ended', async () => {
+  it('does nothing for a program that never started or has ended', async () => {
     const missing = startProgram(join(folder, 'missing'), []);
     await expect(once(missing, 'exit')).rejects.toThrow('ENOENT');
     await endGroup(missing);
@@ -80,18 +80,18 @@ describe('runProgram', () => {
   const node = (code: string, options?: Parameters<typeof runProgram>[2], ...args: string[]) =>
     runProgram(process.execPath, ['-e', code, ...args], options);
 
-  it('answers output and exit code, and hands arguments on as they stand', async () => {
+  it('returns output and exit code, and passes arguments unchanged', async () => {
     const argument = '$(touch x) "a" && %PATH% é';
     const run = node('console.log(process.argv[1]); console.error("bad"); process.exit(4)', {}, argument);
     expect(await run).toEqual({ code: 4, stdout: `${argument}\n`, stderr: 'bad\n' });
   });
 
-  it('keeps the end of an output that is too long', async () => {
+  it('keeps the end of a long output', async () => {
     const { stdout } = await node('process.stdout.write("x".repeat(300000) + "end")', { maxOutput: 5 });
     expect(stdout).toBe('xxend');
   });
 
-  it('does not wait for what the program left running in the background', async () => {
+  it('does not wait for background processes of the program', async () => {
     const { stdout } = await node(`
       const { spawn } = require('node:child_process');
       const child = spawn(process.execPath, ['-e', 'setTimeout(() => {}, 20000)'], { stdio: 'inherit', detached: true });
@@ -101,7 +101,7 @@ describe('runProgram', () => {
     await endGroup(Number(stdout));
   });
 
-  it.each(['time-out', 'cancellation'])('ends the whole family at a %s', async (cause) => {
+  it.each(['time-out', 'cancellation'])('ends the program and its children at a %s', async (cause) => {
     const file = join(folder, cause);
     const started = async () => (await readFile(file, 'utf8')).trim().split(' ').map(Number);
     const source = family(`require('node:fs').appendFileSync(${JSON.stringify(file)}, process.pid + ' ');`);
@@ -120,13 +120,13 @@ describe('runProgram', () => {
     expect((await started()).filter(isAlive)).toEqual([]);
   });
 
-  it('fails when there is no such program', async () => {
+  it('fails for a missing program', async () => {
     await expect(runProgram(join(folder, 'missing'), [])).rejects.toMatchObject({ code: 'ENOENT' });
   });
 });
 
 it.runIf(process.platform === 'win32')(
-  'a Java below a folder with rare letters is started by plain ones',
+  'a Java in a folder with special letters is started by its short path',
   async () => {
     const java = join(folder, 'Jürgen Őri', 'java.exe');
     await mkdir(join(folder, 'Jürgen Őri'));

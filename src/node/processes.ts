@@ -16,7 +16,7 @@ const onWindows = process.platform === 'win32';
 
 interface ProgramOptions extends Omit<SpawnOptions, 'shell' | 'detached' | 'windowsHide'> {
   /** On Windows a program ends together with its parent process unless this is set. Other systems never do that. */
-  readonly outlivesUs?: boolean;
+  readonly outlivesParent?: boolean;
   /** Windows hides the first window of every other program, including consoles. */
   readonly hasWindow?: boolean;
 }
@@ -34,9 +34,9 @@ export function startProgram(command: string, args: readonly string[], options: 
 export function startProgram(
   command: string,
   args: readonly string[],
-  { outlivesUs = false, hasWindow = false, ...options }: ProgramOptions = {},
+  { outlivesParent = false, hasWindow = false, ...options }: ProgramOptions = {},
 ) {
-  const detached = !onWindows || outlivesUs;
+  const detached = !onWindows || outlivesParent;
   return spawn(javaProgram(command), args, { ...options, shell: false, detached, windowsHide: !hasWindow });
 }
 
@@ -83,7 +83,7 @@ export function isAlive(pid: number): boolean {
 }
 
 /** Whether a process or any other member of its group runs. */
-function groupRuns(pid: number): boolean {
+function isGroupAlive(pid: number): boolean {
   if (isAlive(pid)) return true;
   if (onWindows || !answers(-pid)) return false;
   return process.platform !== 'linux' || linuxGroup(pid).length > 0;
@@ -91,7 +91,7 @@ function groupRuns(pid: number): boolean {
 
 async function goneWithin(pid: number, ms: number): Promise<boolean> {
   const end = performance.now() + ms;
-  for (let pause = 5; groupRuns(pid); pause = Math.min(2 * pause, 100)) {
+  for (let pause = 5; isGroupAlive(pid); pause = Math.min(2 * pause, 100)) {
     const left = end - performance.now();
     if (left <= 0) return false;
     await abortableSleep(Math.min(pause, left));
@@ -111,7 +111,7 @@ function taskkill(pid: number, force: boolean): Promise<boolean> {
 }
 
 /** Signals the whole group, or only the process if it leads none. Returns false when the signal has no effect. */
-async function tell(pid: number, signal: NodeJS.Signals): Promise<boolean> {
+async function sendSignal(pid: number, signal: NodeJS.Signals): Promise<boolean> {
   if (onWindows) return taskkill(pid, signal === 'SIGKILL');
   for (const target of [-pid, pid]) {
     try {
@@ -129,7 +129,7 @@ export interface EndOptions {
   /** The signal of the request. */
   readonly signal?: NodeJS.Signals;
   /** The processes have already received a request of another kind. */
-  readonly wereAsked?: boolean;
+  readonly wasRequested?: boolean;
 }
 
 /**
@@ -138,7 +138,7 @@ export interface EndOptions {
  */
 export async function endGroup(
   program: number | ChildProcess,
-  { graceMs = 5000, signal = 'SIGTERM', wereAsked = false }: EndOptions = {},
+  { graceMs = 5000, signal = 'SIGTERM', wasRequested = false }: EndOptions = {},
 ): Promise<void> {
   const child = typeof program === 'number' ? undefined : program;
   const pid = typeof program === 'number' ? program : program.pid;
@@ -150,19 +150,19 @@ export async function endGroup(
   const hasExited = () => !child || child.exitCode !== null || child.signalCode !== null;
   if (onWindows && child && hasExited()) return; // its process id may already belong to another program
 
-  const ask = async () => wereAsked || (await tell(pid, signal));
+  const ask = async () => wasRequested || (await sendSignal(pid, signal));
   if (!(await end(pid, graceMs, ask))) throw new Error(`Process ${pid} cannot be ended`);
   if (!hasExited()) await new Promise((resolve) => child?.once('exit', resolve));
 }
 
 async function end(pid: number, graceMs: number, ask: () => Promise<boolean>): Promise<boolean> {
-  if (!groupRuns(pid)) return true;
+  if (!isGroupAlive(pid)) return true;
   if (graceMs > 0 && (await ask()) && (await goneWithin(pid, graceMs))) return true;
-  await tell(pid, 'SIGKILL');
+  await sendSignal(pid, 'SIGKILL');
   return goneWithin(pid, 10_000);
 }
 
-export interface RunOptions {
+interface RunOptions {
   readonly cwd?: string;
   /** Replaces the environment of this process instead of adding to it. */
   readonly env?: NodeJS.ProcessEnv;

@@ -70,11 +70,11 @@ describe('reliableRetry', () => {
     expect(await run(options, failures)).toMatchObject(expected);
   });
 
-  it('makes an error of what is none', async () => {
+  it('wraps a thrown value that is not an error', async () => {
     expect(await run({ maxRetries: 0 }, 1, 'x')).toMatchObject({ outcome: 'x' });
   });
 
-  it('asks whether the machine is online and waits longer when it is not', async () => {
+  it('checks the connection and waits longer while offline', async () => {
     const delays: unknown[] = [];
     const options: RetryOptions = {
       maxRetries: 1,
@@ -138,13 +138,13 @@ it.each([
   [['/503', '/silent', '/200'], true],
   [['/silent'], false],
   [[], false],
-])('takes answers from %j for online: %s', async (paths, online) => {
+])('treats responses from %j as online: %s', async (paths, online) => {
   const urls = paths.map((path) => base + path);
   const timeoutMs = online ? 10_000 : 200; // one response is enough, so the silent address must not cause a wait
   expect(await defaultHealthCheck([...urls, 'http://127.0.0.1:1/', 'nonsense'], timeoutMs)).toBe(online);
 });
 
-it('does not wait for a connection that is never made', async () => {
+it('has a time limit for opening a connection', async () => {
   const mute = createTcpServer();
   await once(mute.listen(0, '127.0.0.1'), 'listening');
   const startedAt = performance.now();

@@ -1,5 +1,5 @@
 import { abortable, abortableSleep, TimeoutError, throwIfAborted } from './cancellation';
-import { Connection, connection, outsideSignals, runWith } from './connection';
+import { Connection, connection, networkSignals, runWithConnection } from './connection';
 import { codeOf, messageOf } from './errors';
 import { HttpError, request } from './http';
 import { services } from './services';
@@ -83,7 +83,7 @@ export async function reliableRetry<Result>(
     options.onRetry?.({ error, attempt: retries + 1, nextDelayMs, healthOk });
     await abortableSleep(
       nextDelayMs,
-      AbortSignal.any([...(signal ? [signal] : []), ...outsideSignals()]),
+      AbortSignal.any([...(signal ? [signal] : []), ...networkSignals()]),
     ).catch((cancelled) => {
       throw signal?.aborted ? cancelled : error;
     });
@@ -91,10 +91,10 @@ export async function reliableRetry<Result>(
 }
 
 /** Whether all further requests of this operation would fail at once. */
-const isOver = () => outsideSignals().some(({ aborted }) => aborted);
+const isOver = () => networkSignals().some(({ aborted }) => aborted);
 
 /** A service that asks for a longer pause is not asked again. */
-const LONGEST_REST_MS = 90_000;
+const LONGEST_PAUSE_MS = 90_000;
 
 /** The pause that a refusing service has asked for, also from the causes of an error. */
 function retryAfterOf(error: unknown): number | undefined {
@@ -108,7 +108,7 @@ function reasonToGiveUp(
   elapsedMs: number,
   { maxRetries, maxElapsedMs, shouldRetry }: RetryOptions,
 ): GiveUpInfo['reason'] | undefined {
-  if (isFinal(error) || isOver() || (retryAfterOf(error) ?? 0) > LONGEST_REST_MS) return 'non_retryable';
+  if (isFinal(error) || isOver() || (retryAfterOf(error) ?? 0) > LONGEST_PAUSE_MS) return 'non_retryable';
   if (retries > 0 && shouldRetry?.(error, retries) === false) return 'non_retryable';
   if (retries >= (maxRetries ?? 4)) return 'max_retries';
   if (maxElapsedMs && elapsedMs >= maxElapsedMs) return 'max_elapsed';
@@ -188,7 +188,7 @@ export async function withoutWaitingForNetwork<Value>(work: () => Promise<Value>
   const isDoubtful = performance.now() - foundOfflineAt < REMEMBERED_MS;
   const known = new Connection((timeoutMs) => defaultHealthCheck(undefined, timeoutMs), isDoubtful);
   try {
-    return await runWith(known, work);
+    return await runWithConnection(known, work);
   } finally {
     if (known.isOffline) foundOfflineAt = performance.now();
   }

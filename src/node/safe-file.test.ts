@@ -17,7 +17,7 @@ beforeEach(async () => {
 });
 
 describe('replaceFile', () => {
-  it('makes the folder, and keeps the rights of a file that it replaces', async () => {
+  it('creates the folder, and keeps the permissions of a replaced file', async () => {
     const nested = join(folder, 'a', 'b', 'list.json');
     await replaceFile(nested, 'secret', { mode: 0o600 });
     await replaceFile(nested, 'changed');
@@ -30,7 +30,7 @@ describe('replaceFile', () => {
     expect((await stat(nested)).mode & 0o777).toBe(0o755);
   });
 
-  it('leaves everything as it was when writing or swapping fails', async () => {
+  it('changes nothing when writing or replacing fails', async () => {
     await writeFile(file, 'old');
     const failing = replaceFileWith(file, async (handle) => {
       await handle.writeFile('half');
@@ -43,7 +43,7 @@ describe('replaceFile', () => {
     expect((await readdir(folder)).sort()).toEqual(['list.json', 'taken']);
   });
 
-  it('has a whole file at every moment, also when the process is killed', async () => {
+  it('always leaves a complete file, even when the process is killed', async () => {
     const program = join(folder, 'writer.mjs');
     const contents = `
       import { replaceFile } from './safe-file';
@@ -82,7 +82,7 @@ describe.runIf(canMount)('on a small disk', () => {
     vi.useRealTimers();
   });
 
-  it('keeps the old file when the new one has no room', async () => {
+  it('keeps the old file when there is no space for the new one', async () => {
     await replaceFile(file, 'old');
     await expect(replaceFile(file, kilobytes(2000, 'n'))).rejects.toMatchObject({ code: 'ENOSPC' });
     expect(await readFile(file, 'utf8')).toBe('old');
@@ -101,7 +101,7 @@ describe.runIf(canMount)('on a small disk', () => {
   it.each([
     { room: 'enough', size: 100, content: 'n' },
     { room: 'too little', size: 600, content: 'o' },
-  ])('copies onto a file that stays busy, with $room room', async ({ size, content }) => {
+  ])('copies over a file that stays busy, with $room space', async ({ size, content }) => {
     vi.useFakeTimers({ toFake: ['setTimeout'] }).setTimerTickMode('nextTimerAsync');
     const source = join(folder, 'new');
     await writeFile(file, kilobytes(100, 'o'));

@@ -69,7 +69,7 @@ const TEMPORARY = /\.\d+-[0-9a-f]{8}\.tmp$/;
  * For copies of a folder in which other programs write: ignores a missing file if it was the temporary file of a
  * replacement. Throws all other errors again.
  */
-export const unlessReplacing =
+export const ignoreTemporaryFile =
   (path: string) =>
   (error: unknown): void => {
     if (codeOf(error) !== 'ENOENT' || !TEMPORARY.test(path)) throw error;

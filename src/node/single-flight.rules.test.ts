@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { abortableSleep } from './cancellation';
 import { SingleFlight } from './single-flight';
 
-it('shares a run among those who ask while it goes on', async () => {
+it('parallel callers share one run', async () => {
   const flight = new SingleFlight<string, number>();
   let runs = 0;
   const start = async () => {

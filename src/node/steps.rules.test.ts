@@ -21,8 +21,8 @@ const fails = (): never => {
   throw new FailureError('serverNotFound', { serverId: 'lost' });
 };
 
-describe('a road', () => {
-  it('goes on after a failure, tells what it must, and leaves out what its reason excludes', async () => {
+describe('a workflow', () => {
+  it('continues after a failure, reports it if required, and skips steps for its reason', async () => {
     const notes: string[] = [];
     const told = await walk(
       'Test',
@@ -38,7 +38,7 @@ describe('a road', () => {
     expect(notes).toEqual(['four']);
   });
 
-  it('ends with a step that ends it, the last step undone first', async () => {
+  it('stops at a step that aborts it, and undoes the steps from the last to the first', async () => {
     const notes: string[] = [];
     const steps = [
       noting('one'),
@@ -50,7 +50,7 @@ describe('a road', () => {
     expect(notes).toEqual(['one', 'two', '-three', '-two', '-one']);
   });
 
-  it('waits for everything outside no longer than its budget, and for a step no longer than its limit', async () => {
+  it('limits the time for outside services in total, and for each step', async () => {
     const notes: string[] = [];
     const silent = (ms: number): Partial<Step<string[]>> => ({
       run: () => abortableSleep(ms),
@@ -73,7 +73,7 @@ describe('a road', () => {
     expect(notes).toEqual(['six']);
   });
 
-  it('hears a cancellation, which some steps outlast', async () => {
+  it('stops at a cancellation, except for steps that ignore it', async () => {
     const notes: string[] = [];
     const cancellation = new AbortController();
     const { signal } = cancellation;

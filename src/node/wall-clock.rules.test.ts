@@ -19,14 +19,14 @@ function ringing(due: number): number[] {
   return rung;
 }
 
-it('is punctual, also beyond the reach of a timer', async () => {
+it('is punctual, even beyond the range of a timer', async () => {
   const due = Date.now() + 25 * DAY + 12_345;
   const rung = ringing(due);
   await vi.advanceTimersByTimeAsync(26 * DAY);
   expect(rung).toEqual([due]);
 });
 
-it('makes up, once, for what was due while the computer slept', async () => {
+it('runs a task once that was due while the computer was suspended', async () => {
   const rung = ringing(Date.now() + DAY);
   const awake = Date.now() + 3 * DAY;
   vi.setSystemTime(awake);

@@ -18,7 +18,7 @@ const WMIC = [
   '',
 ].join('\r\r\n');
 
-test('the game is the one furthest below the program that was launched', () => {
+test('the game is the process deepest below the launched program', () => {
   const processes = parseProcessList(WMIC);
   expect(processes).toHaveLength(9);
   expect(processes[0]).toEqual({ name: 'System Idle Process', parent: 0, pid: 0 });

@@ -12,16 +12,16 @@ import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
 import type { BackupType, ListedContent } from '#shared/types/control/backups';
 import { logError } from '../log';
 import { readBackupDirectory } from './directory';
-import { inOrder } from './in-order';
+import { mapInOrder } from './in-order';
 import { BACKUP_MANIFEST_PATH, ManifestWriter, TOP_FOLDER } from './manifest';
 import { filesForBackup, type SourceFile } from './source-files';
 import { trace } from './trace';
 import { worldNameOf } from './world';
-import { packBlock, ZipWriter } from './zip-writer';
+import { compressBlock, ZipWriter } from './zip-writer';
 
 const BLOCK_SIZE = 512 * 1024;
 /** Blocks compressed at a time. The rest of the threads stay free for the game and for other requests. */
-const LANES = Math.min(4, Math.max(2, Math.floor(availableParallelism() / 2)));
+const PARALLEL_BLOCKS = Math.min(4, Math.max(2, Math.floor(availableParallelism() / 2)));
 const FILES_AHEAD = 16;
 
 export interface ArchiveOptions {
@@ -114,7 +114,7 @@ class SourceReader {
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return undefined; // deleted since its folder was read
       if (codeOf(error) !== 'EBUSY') throw new Error(`${path}: ${messageOf(error)}`, { cause: error });
-      logError('[Backup][mc_server] left out, another program has locked it:', path);
+      logError('[Backup][mc_server] skipped a file that another program has locked:', path);
       this.busy.push(name);
       return undefined;
     }
@@ -153,15 +153,15 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
 
   async function* blocks() {
     const found = filesForBackup(serverDir, world, realNames);
-    for await (const file of inOrder(found, FILES_AHEAD, (one) => reader.open(one))) {
+    for await (const file of mapInOrder(found, FILES_AHEAD, (one) => reader.open(one))) {
       if (!file) continue;
       for (let at = 0; at === 0 || at < file.size; at += BLOCK_SIZE) yield { file, at };
     }
   }
-  const packed = inOrder(blocks(), LANES, async ({ file, at }) => {
+  const packed = mapInOrder(blocks(), PARALLEL_BLOCKS, async ({ file, at }) => {
     throwIfMixed(options);
     const content = at > 0 && file.handle ? await readBlock(file.handle, at, file.size) : file.start;
-    return { file, at, block: await packBlock(content) };
+    return { file, at, block: await compressBlock(content) };
   });
 
   try {
@@ -191,7 +191,7 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
     world,
     content: options.content,
   };
-  for (const block of manifest.blocks(notes)) await zip.write(await packBlock(block));
+  for (const block of manifest.blocks(notes)) await zip.write(await compressBlock(block));
   zip.finish();
   trace('archive walk done', { filesAdded: zip.entries, ms: Date.now() - begunAt.getTime() });
 }

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { formatBackupSize, isUnfinishedBackup } from '#node/backup-files';
-import { isKept, isLeftOut } from './exclusions';
-import { parseSavedLengths, tellsOfSave } from './save-barrier';
-import { deedIn } from './world-writes';
+import { isExcludedFromBackups, isKeptByRestore } from './exclusions';
+import { confirmsSave, parseSavedLengths } from './save-barrier';
+import { worldEventIn } from './world-writes';
 
 test.each([
   [0, '0 B'],
@@ -17,9 +17,7 @@ test.each([
   ['temp-backup-2026-08-01T10-11-12-345Z-manual.zip', true],
   ['temp-castle.zip', false],
   ['temp-backup of the castle-manual.zip', false],
-])('%s is left unfinished by the application: %s', (name, isSo) =>
-  expect(isUnfinishedBackup(name)).toBe(isSo),
-);
+])('%s is an unfinished backup: %s', (name, isSo) => expect(isUnfinishedBackup(name)).toBe(isSo));
 
 test.each<[path: string, leftOut: boolean, kept: boolean, world?: string]>([
   ['logs/', true, true],
@@ -44,9 +42,12 @@ test.each<[path: string, leftOut: boolean, kept: boolean, world?: string]>([
   ['backups/', false, false, 'backups'],
   ['backups/before the war.zip', true, true, 'backups'],
 ])(
-  '%s stays out of backups: %s, as it is in a restore: %s; the world is %s',
+  '%s is excluded from backups: %s, kept by a restore: %s; the world is %s',
   (path, leftOut, kept, world) => {
-    expect([isLeftOut(path, world ?? 'world'), isKept(path, world ?? 'world')]).toEqual([leftOut, kept]);
+    expect([isExcludedFromBackups(path, world ?? 'world'), isKeptByRestore(path, world ?? 'world')]).toEqual([
+      leftOut,
+      kept,
+    ]);
   },
 );
 
@@ -66,11 +67,11 @@ test.each([
   ['[12:34:56 INFO]: Eve: Saved the game', false],
   ['[12:34:56 INFO]: * Eve Saved the game', false],
   ['[12:34:56 INFO]: Saved the game, says Eve', false],
-])('%s: the game itself tells that it has saved: %s', (output, expected) => {
-  expect(tellsOfSave(output)).toBe(expected);
+])('%s: the game has confirmed its save: %s', (output, expected) => {
+  expect(confirmsSave(output)).toBe(expected);
 });
 
-test('reads the list of a Bedrock server, and only a whole one', () => {
+test('parses the file list of a Bedrock server only when it is complete', () => {
   const list =
     'Data saved. Files are now ready to be copied.\r\nA: b, c/db/000050.ldb:1281520, A: b, c/level.dat:0';
   expect(parseSavedLengths(list)).toBeUndefined();
@@ -97,4 +98,4 @@ test.each([
   ['[12:34:56] [Server thread/INFO]: [Eve] Saved the game', undefined],
   ['[12:34:56 INFO]: [WorldEdit] Saving the game', undefined],
   ['[12:34:56 INFO]: Automatic saving is now disabled', undefined],
-])('%s: the game %s', (line, deed) => expect(deedIn(line)).toBe(deed));
+])('%s: the game %s', (line, event) => expect(worldEventIn(line)).toBe(event));

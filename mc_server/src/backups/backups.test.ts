@@ -35,7 +35,7 @@ async function unpack(archive: string): Promise<Record<string, string>> {
   }
 }
 
-test('archives what belongs to the server and lists it', async () => {
+test('archives the files of the server and lists the backup', async () => {
   const { folder } = stage;
   const archived = {
     'world/level.dat': 'level',
@@ -96,7 +96,7 @@ test('archives what belongs to the server and lists it', async () => {
   expect((await service.get('/backups')).body.backups).toEqual([]);
 });
 
-test('tells of a world that lies outside the server folder', async () => {
+test('reports a world outside the server folder', async () => {
   const shared = join(stage.folder, '..', 'shared');
   putFiles(stage.folder, { 'server.properties': 'level-name=../shared' });
   putFiles(shared, { 'level.dat': 'level' });
@@ -105,7 +105,7 @@ test('tells of a world that lies outside the server folder', async () => {
   expect(body.problem).toEqual({ code: 'worldNotInBackup', values: { folder: shared } });
 });
 
-test('keeps the newest automatic backups, and everything that the user made', async () => {
+test('keeps the newest automatic backups and all manual ones', async () => {
   const { backupsRoot, folder } = stage;
   putFiles(folder, { 'world/level.dat': '' });
   mkdirSync(backupsRoot);
@@ -133,7 +133,7 @@ test('keeps the newest automatic backups, and everything that the user made', as
   ]);
 });
 
-test('refuses places inside the server folder, and a second backup at the same time', async () => {
+test('refuses folders inside the server folder, and a second backup at the same time', async () => {
   const { folder } = stage;
   putFiles(folder, { 'world/r.0.0.mca': Buffer.alloc(20_000_000, 'a chunk and another one') });
   const service = await stage.start();
@@ -158,7 +158,7 @@ test.each([
   ['1.21.1', 'Saved the game'],
   ['1.8.8', 'Saved the world'],
 ])(
-  'a running game of %s saves, holds still and goes on, unless the caller sees to that',
+  'a running game of %s saves, pauses its saves and resumes them, unless the caller does that',
   async (version, saved) => {
     await installGame(stage.folder, { version });
     const service = await stage.start();
@@ -200,7 +200,7 @@ while read -r line; do
 done
 `;
 
-test('takes of a running Bedrock world what the server says is saved', async () => {
+test('archives only the saved part of a running Bedrock world', async () => {
   const { folder } = stage;
   putFiles(folder, {
     'worlds/Bedrock level/level.dat': 'level and more',
@@ -225,7 +225,7 @@ test('takes of a running Bedrock world what the server says is saved', async () 
     .toBe('save hold\nsave query\nsave query\nsave resume\n');
 });
 
-test('does not wait for ever for a game that says nothing', async () => {
+test('does not wait for ever for a game without output', async () => {
   const { folder } = stage;
   putFiles(folder, { 'worlds/Bedrock level/level.dat': 'level' });
   const script =
@@ -245,7 +245,7 @@ test('does not wait for ever for a game that says nothing', async () => {
 test.each([
   ['is stopped, and saves for longer than a backup takes', 'stop'],
   ['is told to save by a player or a task', 'save-all'],
-])('archives the world anew when the game %s', async (_, command) => {
+])('restarts the archive when the game %s', async (_, command) => {
   const { folder, backupsRoot } = stage;
   await installGame(folder, { saveMs: 3000 });
   putFiles(folder, { 'world/region/r.0.0.mca': randomBytes(60_000_000) });
@@ -259,10 +259,10 @@ test.each([
   const level = archive.entries.find(({ path }) => path === 'world/level.dat');
   expect(level && (await archive.read(level))).toEqual(readFileSync(join(folder, 'world/level.dat')));
   archive.close();
-  expect(service.output).toContain('the archive is begun anew');
+  expect(service.output).toContain('restarting the archive');
 });
 
-test('finishes a backup whose game keeps saving, and says so', async () => {
+test('finishes a backup whose game keeps saving, and marks it', async () => {
   const { folder, backupsRoot } = stage;
   await installGame(folder);
   putFiles(folder, { 'world/region/r.0.0.mca': randomBytes(20_000_000) });
@@ -281,7 +281,7 @@ test('finishes a backup whose game keeps saving, and says so', async () => {
   });
 });
 
-test('a backup that is cut off is none, and leaves nothing for long', async () => {
+test('an interrupted backup is not listed and is deleted later', async () => {
   const { folder, backupsRoot } = stage;
   putFiles(folder, { 'world/level.dat': 'level' });
   const dying = await stage.start([{ at: 'rename .*temp-backup', code: 'DIES' }]);
@@ -293,7 +293,7 @@ test('a backup that is cut off is none, and leaves nothing for long', async () =
   expect(readdirSync(backupsRoot)).toEqual([whole]);
 });
 
-test.skipIf(!canMount)('a full disk costs no backup that is there', async () => {
+test.skipIf(!canMount)('a full disk does not damage existing backups', async () => {
   const { folder, backupsRoot } = stage;
   using _disk = smallDisk(backupsRoot, '3m');
   putFiles(folder, { 'world/level.dat': 'level' });

@@ -9,12 +9,12 @@ import { pruneAutomaticBackups } from './list';
 import { resolveBackupsDir } from './places';
 import { askSavedLengths, flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { trace } from './trace';
-import { untilStopIsOver, untilWorldIsWritten } from './world-writes';
+import { waitForStop, worldWriteSignal } from './world-writes';
 
 let isUnderWay = false;
 
 /** Only one backup or restore runs at a time; a second one is refused. */
-export async function alone<Result>(work: () => Promise<Result>): Promise<Result> {
+export async function runExclusively<Result>(work: () => Promise<Result>): Promise<Result> {
   if (isUnderWay) throw new Error('Backup already running');
   isUnderWay = true;
   try {
@@ -30,10 +30,10 @@ export async function createBackup(request: BackupRequest): Promise<BackupInfo> 
   const wanted = Number(request.maxBackupsToKeep ?? 5);
   const keep = Number.isNaN(wanted) ? 5 : Math.max(1, Math.floor(wanted));
   const backupsDir = resolveBackupsDir(serverDir, request.backupsRoot);
-  return alone(async () => {
+  return runExclusively(async () => {
     trace('createBackup start', { type, maxBackupsToKeep: keep, backupsDir, serverDir });
     const { content } = request;
-    const path = await archiveStillWorld(request.skipSaveBarrier === true, (options) =>
+    const path = await archivePausedWorld(request.skipSaveBarrier === true, (options) =>
       createBackupArchive(type, serverDir, backupsDir, { ...options, content }).catch(
         namingFullDrive(backupsDir),
       ),
@@ -49,22 +49,22 @@ const MOST_ATTEMPTS = 3;
  * Archives the world while a running game pauses its saves, and starts again when the game writes meanwhile. The last
  * attempt is always finished: a backup that may mix two states is better than none.
  */
-async function archiveStillWorld(
+async function archivePausedWorld(
   callerHoldsGame: boolean,
   archive: (options: ArchiveOptions) => Promise<string>,
 ): Promise<string> {
   for (let attempt = 1; ; attempt++) {
-    await untilStopIsOver();
+    await waitForStop();
     const isHeldByCaller = callerHoldsGame && attempt === 1; // the caller has paused only the game of the first attempt
     const isHeld = isServerRunning() && !isHeldByCaller;
-    const signal = untilWorldIsWritten();
+    const signal = worldWriteSignal();
     try {
       if (!isServerRunning()) await checkWorldsAreFree(config().serverDir);
       const savedLengths = isHeld ? await flushWorldForBackup() : await askSavedLengths();
       return await archive({ savedLengths, signal, mayMixStates: attempt === MOST_ATTEMPTS });
     } catch (error) {
       if (!signal.aborted || attempt === MOST_ATTEMPTS) throw error;
-      trace('the game has written to its world: the archive is begun anew');
+      trace('the game has written to its world: restarting the archive');
     } finally {
       if (isHeld) resumeAutosaveAfterBackup();
     }

@@ -2,7 +2,7 @@ import { entryPath } from '#node/archive';
 import { escapeRegex } from '#shared/rules/escape-regex';
 
 /** Files that are useless once the program that made them has ended. */
-const PASSING = ['session.lock', '*.lck', '.DS_Store', 'Thumbs.db'];
+const TEMPORARY = ['session.lock', '*.lck', '.DS_Store', 'Thumbs.db'];
 
 /** Excluded from every backup. Patterns as in `.gitignore`. */
 const backupExclusions: readonly string[] = [
@@ -33,7 +33,7 @@ const backupExclusions: readonly string[] = [
   'backup-*-manual.zip',
   'backup-*-automatic.zip',
   'temp-*.zip',
-  ...PASSING,
+  ...TEMPORARY,
 ];
 
 /**
@@ -50,7 +50,7 @@ function makeIgnoreMatcher(patterns: readonly string[]): (path: string) => boole
 }
 
 const isExcluded = makeIgnoreMatcher(backupExclusions);
-const isPassing = makeIgnoreMatcher(PASSING);
+const isTemporary = makeIgnoreMatcher(TEMPORARY);
 
 /** The `.log` files in there are no logs: they hold the latest changes of a Bedrock world. */
 const BEDROCK_WORLD_DATA = /^worlds\/[^/]+\/db\//;
@@ -59,7 +59,7 @@ const BEDROCK_WORLD_DATA = /^worlds\/[^/]+\/db\//;
 export const worldFolders = (world: string): readonly string[] => [`${world}/`, `worlds/${world}/`];
 
 /** Whether a folder is the world's folder or contains it. Some file systems ignore upper and lower case. */
-const leadsTo = (world: string, path: string): boolean =>
+const isOrContainsWorld = (world: string, path: string): boolean =>
   path.endsWith('/') &&
   worldFolders(world).some((folder) => folder.toLowerCase().startsWith(path.toLowerCase()));
 
@@ -67,8 +67,8 @@ const leadsTo = (world: string, path: string): boolean =>
  * Whether a path of the server folder is excluded from backups. Folders end with a slash. The world itself is always
  * included, even when its name is "debug" or "logs".
  */
-export const isLeftOut = (path: string, world: string): boolean =>
-  isExcluded(path) && !BEDROCK_WORLD_DATA.test(path) && !leadsTo(world, path);
+export const isExcludedFromBackups = (path: string, world: string): boolean =>
+  isExcluded(path) && !BEDROCK_WORLD_DATA.test(path) && !isOrContainsWorld(world, path);
 
 /** ZIP readers treat a backslash as a separator, and entry names must be valid Unicode. */
 export function canBeArchived(path: string): boolean {
@@ -81,7 +81,7 @@ export function canBeArchived(path: string): boolean {
 }
 
 /** Whether a restore leaves a path untouched because no backup contains it, such as a plugin's permissions or logs. */
-export function isKept(path: string, world: string): boolean {
+export function isKeptByRestore(path: string, world: string): boolean {
   const isAtTop = !path.slice(0, -1).includes('/');
-  return isLeftOut(path, world) && (isAtTop || !isPassing(path));
+  return isExcludedFromBackups(path, world) && (isAtTop || !isTemporary(path));
 }

@@ -2,7 +2,7 @@ import type { WorldHold } from '#shared/types/control/backups';
 import { getServerProcess, isServerRunning } from '../game';
 import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { trace } from './trace';
-import { untilStopIsOver, untilWorldIsWritten } from './world-writes';
+import { waitForStop, worldWriteSignal } from './world-writes';
 
 /** After a crash of the host, the game resumes its saves when this time is over. */
 const LEASE_MS = 60_000;
@@ -22,10 +22,10 @@ export async function holdWorld(): Promise<WorldHold> {
     beginLease();
     return { isHeld: true };
   }
-  await untilStopIsOver();
+  await waitForStop();
   if (!isServerRunning()) return { isHeld: false };
   if (lease) resumeAutosaveAfterBackup();
-  else worldIsWritten = untilWorldIsWritten(); // files copied while another game ran stay invalid
+  else worldIsWritten = worldWriteSignal(); // files copied while another game ran stay invalid
   heldGame = getServerProcess();
   beginLease();
   const lengths = await flushWorldForBackup();
@@ -36,7 +36,7 @@ export async function holdWorld(): Promise<WorldHold> {
 function beginLease(): void {
   clearTimeout(lease);
   lease = setTimeout(() => {
-    trace('the world was held for a host that does not answer any more');
+    trace('the pause of the saves has expired without the host');
     releaseWorld();
   }, LEASE_MS);
 }

@@ -2,7 +2,7 @@
  * Runs the work for up to `width` items at a time and yields the results in the order of the items. When the caller
  * stops early, the running work is awaited first.
  */
-export async function* inOrder<Item, Result>(
+export async function* mapInOrder<Item, Result>(
   items: AsyncIterable<Item> | Iterable<Item>,
   width: number,
   work: (item: Item) => Promise<Result>,

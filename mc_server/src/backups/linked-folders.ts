@@ -6,7 +6,7 @@ import { endInterruptedExchanges } from '#node/folders/exchange';
 import { isThere, walkTree } from '#node/folders/tree';
 import { isWithin } from '#node/places';
 import { replaceFile } from '#node/safe-file';
-import { isKept } from './exclusions';
+import { isKeptByRestore } from './exclusions';
 import { worldNameOf } from './world';
 
 /** A part of a server that a restore replaces separately: the server folder, or a folder that a link in it leads to. */
@@ -20,7 +20,7 @@ export interface ServerPart {
 export const isKeptIn =
   (prefix: string, world: string) =>
   (path: string): boolean =>
-    isKept(prefix + path, world);
+    isKeptByRestore(prefix + path, world);
 
 /**
  * The parts of a server that an archive contains, linked folders first. A world that was moved to another disk is
@@ -42,7 +42,7 @@ export async function partsOf(
   const parts: ServerPart[] = [];
   /** The prefixes of the parts by their real paths. */
   const places = new Map([[await realpath(serverDir), '']]);
-  const look = async (folder: string, prefix: string) => {
+  const collectParts = async (folder: string, prefix: string) => {
     const links: string[] = [];
     for await (const { name, kind, isChosen } of walkTree(folder, isKeptIn(prefix, world))) {
       const path = prefix + name;
@@ -54,14 +54,14 @@ export async function partsOf(
       if (around === undefined) {
         links.push(path);
         places.set(target, `${path}/`);
-        await look(target, `${path}/`);
+        await collectParts(target, `${path}/`);
       } else if (folders.has(posix.join(its ?? '', relative(around, target).replaceAll(sep, '/')))) {
         links.push(path); // the part that holds the target restores its files
       }
     }
     parts.push({ prefix, links });
   };
-  await look(serverDir, '');
+  await collectParts(serverDir, '');
   return parts;
 }
 
@@ -85,7 +85,7 @@ export function pathInPart(name: string, { prefix, links }: ServerPart): string 
 }
 
 /** Records the links of a restore while it runs, so that the next service can finish or undo it after a crash. */
-export async function notingLinks(
+export async function recordingLinks(
   serverDir: string,
   parts: readonly ServerPart[],
   restore: () => Promise<void>,

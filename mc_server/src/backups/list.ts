@@ -1,5 +1,5 @@
 import { mkdir, rm } from 'node:fs/promises';
-import { backupsIn, isMixedBackup, isNamedAsMade } from '#node/backup-files';
+import { backupsIn, hasDefaultName, isMixedBackup } from '#node/backup-files';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { findBackup, resolveBackupsDir } from './places';
@@ -16,12 +16,12 @@ export async function listBackupArchives(backupsRoot?: unknown): Promise<readonl
 }
 
 /**
- * Deletes the oldest automatic backups, but never the newest one, even if the clock was changed. Backups that may mix
+ * Deletes the oldest automatic backups, but never `made`, even if the clock was changed. Backups that may mix
  * two states of the world are deleted first and never displace a sound one.
  */
 export async function pruneAutomaticBackups(backupsDir: string, keep: number, made: string): Promise<void> {
   const backups = await backupsIn(backupsDir).catch(() => []);
-  const automatic = backups.filter(({ type, name }) => type === 'automatic' && isNamedAsMade(name));
+  const automatic = backups.filter(({ type, name }) => type === 'automatic' && hasDefaultName(name));
   const oldestFirst = automatic.filter(({ path }) => path !== made).reverse();
   const mixed = oldestFirst.filter(({ isMixed }) => isMixed);
   const sound = isMixedBackup(made) ? [] : oldestFirst.filter(({ isMixed }) => !isMixed);

@@ -35,7 +35,7 @@ describe('a restore', () => {
   });
   afterEach(() => stage.clear());
 
-  test('brings back files to the last bit, right and millisecond, and leaves alone what no backup holds', async () => {
+  test('restores files with exact contents, permissions and times, and keeps files that backups exclude', async () => {
     const { folder } = stage;
     putFiles(folder, {
       ...OLD_WORLD,
@@ -82,7 +82,7 @@ describe('a restore', () => {
     expect(readdirSync(join(folder, '..'))).toEqual(['My server', record]);
   });
 
-  test('leaves a world on the disk that a link leads to', async () => {
+  test('restores a linked world on the disk where it is stored', async () => {
     const { folder, home } = stage;
     const [disk, fast] = [join(home, 'disk', 'world'), join(home, 'fast', 'region')];
     putFiles(folder, PLUGINS);
@@ -110,7 +110,7 @@ describe('a restore', () => {
   test.each([
     ['between the two moves', 'rename .*swap-\\d+ -> .*disk/world$', 'new'],
     ['after the exchange', 'unlink .*disk/old-server', 'old'],
-  ])('brings a linked world to an end that was cut off %s', async (_case, at, result) => {
+  ])('finishes an interrupted restore of a linked world: %s', async (_case, at, result) => {
     const world = join(stage.home, 'disk', 'world');
     putFiles(stage.folder, PLUGINS);
     putFiles(world, { 'level.dat': 'old' });
@@ -175,7 +175,7 @@ describe('a restore', () => {
     ]);
   });
 
-  test('takes nothing but the world from an archive that holds no server', async () => {
+  test('restores only the world from an archive without a server', async () => {
     const made = { 'Castle/level.dat': 'old', 'Castle_nether/level.dat': 'old', 'plugins/new.jar': 'new' };
     putFiles(stage.backupsRoot, { 'castle.zip': await zipOf(made) });
     const others = { ...PLUGINS, 'server.jar': 'program', 'server.properties': 'level-name=Castle' };
@@ -211,7 +211,7 @@ describe('a restore', () => {
   test.each([
     ['', undefined],
     [' of an earlier version', { '.vezorivarive/backup-manifest.json': '{"v":1,"files":{}}' }],
-  ])('plays the world of a backup%s from then on, and deletes none that it lacks', async (_, manifest) => {
+  ])('switches to the world of a backup%s, and keeps worlds that the backup lacks', async (_, manifest) => {
     const { folder, backupsRoot } = stage;
     const old = { 'Fjörd/level.dat': 'old', 'Fjörd_nether/level.dat': 'old' };
     putFiles(folder, { ...old, 'server.properties': 'level-name=Fjörd\nmotd=old' });
@@ -241,7 +241,7 @@ describe('a restore', () => {
     expect(Object.fromEntries(files)).toEqual(expected);
   });
 
-  test.runIf(process.platform === 'linux')('brings back names that are no text', async () => {
+  test.runIf(process.platform === 'linux')('restores names that are not valid Unicode', async () => {
     const { folder, backupsRoot } = stage;
     const place = (name: string) => Buffer.from(join(folder, name), 'latin1');
     const files = ['world/H\xf6fe/a.txt', 'world/H\xf6fe/H\xe4user.schematic', 'H\xe4user.schematic'];
@@ -269,7 +269,7 @@ describe('a restore', () => {
     expect(read()).toEqual(['new', 'new', 'new']);
   });
 
-  test('brings back a world that is called as something left out, unless the archive lacks it', async () => {
+  test('restores a world with the name of an excluded folder, unless the archive lacks it', async () => {
     const { folder } = stage;
     const world = { 'debug/level.dat': 'old', 'debug/region/r.0.0.mca': 'old' };
     putFiles(folder, { ...PLUGINS, 'server.properties': 'level-name=debug' });
@@ -285,7 +285,7 @@ describe('a restore', () => {
     expect(filesIn(folder)).toEqual(old);
   });
 
-  test('lets a running game save and end first, and does not start it again', async () => {
+  test('lets a running game save and end first, and does not restart it', async () => {
     await installGame(stage.folder);
     const service = await stage.start();
     const backup = await stage.backUp(service);
@@ -307,7 +307,7 @@ describe('a restore', () => {
     await next.until(/saving is now enabled/);
   });
 
-  test('that is cancelled while it unpacks leaves everything as it is', async () => {
+  test('changes nothing when it is cancelled while unpacking', async () => {
     const { folder, home } = stage;
     const chunks = Array.from({ length: 1500 }, (_, number) => [`world/${number}.dat`, 'old'] as const);
     putFiles(folder, Object.fromEntries(chunks));
@@ -323,7 +323,7 @@ describe('a restore', () => {
     expect((await stage.restore(service, backup)).status).toBe(200);
   });
 
-  test('refuses what is no backup of this server, and stays as it is', async () => {
+  test('refuses an archive that is not a backup of this server, and changes nothing', async () => {
     putFiles(stage.folder, OLD_WORLD);
     const service = await stage.start();
     const backup = await stage.backUp(service);
@@ -346,7 +346,7 @@ describe('a restore', () => {
     expect(filesIn(stage.home)).toEqual(before);
   });
 
-  test.skipIf(!canMount)('leaves a disk alone that is mounted in the server folder', async () => {
+  test.skipIf(!canMount)('keeps a disk that is mounted in the server folder', async () => {
     const { folder } = stage;
     putFiles(folder, OLD_WORLD);
     using _disk = smallDisk(join(folder, 'backups'), '5m');
@@ -378,24 +378,24 @@ describe('after a restore that', () => {
   const second = (at: string) => cut(at, at);
   const heldOpen: Fault = { at: 'rename .*restoring -> .*/world/level.dat', code: 'EBUSY' };
   const cases: readonly [happened: string, result: 'old' | 'restored', ...faults: Fault[]][] = [
-    ['was cut off while it unpacked', 'old', cut('open .*swap.*r.0.0.mca')],
-    ['was cut off before the exchange', 'old', cut('rename .*My server -> ')],
-    ['was cut off between the two moves', 'old', cut('rename .*swap-\\d+ -> .*My server$')],
-    ['was cut off after the exchange', 'restored', cut('unlink .*old-server')],
+    ['was interrupted while it unpacked', 'old', cut('open .*swap.*r.0.0.mca')],
+    ['was interrupted before the exchange', 'old', cut('rename .*My server -> ')],
+    ['was interrupted between the two moves', 'old', cut('rename .*swap-\\d+ -> .*My server$')],
+    ['was interrupted after the exchange', 'restored', cut('unlink .*old-server')],
     ['was not allowed to move the folder', 'restored', { ...REFUSED, code: 'EBUSY' }],
     ['was not allowed to move the new folder', 'restored', { at: 'rename .*swap-\\d+ -> ', code: 'EPERM' }],
-    ['was cut off while it kept the old files', 'old', REFUSED, second('link .*old-server')],
-    ['was cut off while it changed the folder', 'restored', REFUSED, second('rename .*restoring -> ')],
-    ['was cut off after it had changed the folder', 'restored', REFUSED, cut('unlink .*swap-\\d+/')],
-    ['met a file that somebody reads', 'restored', REFUSED, heldOpen],
+    ['was interrupted while it kept the old files', 'old', REFUSED, second('link .*old-server')],
+    ['was interrupted while it changed the folder', 'restored', REFUSED, second('rename .*restoring -> ')],
+    ['was interrupted after it had changed the folder', 'restored', REFUSED, cut('unlink .*swap-\\d+/')],
+    ['finds a file that another program reads', 'restored', REFUSED, heldOpen],
     [
-      'met a file that somebody has locked',
+      'finds a file that another program has locked',
       'old',
       REFUSED,
       heldOpen,
       { at: 'open .*/level.dat -> r', code: 'EBUSY' },
     ],
-    ['met a file that cannot be deleted', 'old', REFUSED, { at: 'rm .*My server/world2', code: 'EBUSY' }],
+    ['finds a file that cannot be deleted', 'old', REFUSED, { at: 'rm .*My server/world2', code: 'EBUSY' }],
     [
       'ran out of space after it had written into a file',
       'old',

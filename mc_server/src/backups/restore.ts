@@ -17,15 +17,15 @@ import { updateServerProperties } from '../files';
 import { endLeftoverGame, serializeLifecycle, stopServerAndWait } from '../game';
 import { readInstalledJars, unlistInstalledJars } from '../jars';
 import { logDebug, logError } from '../log';
-import { alone } from './create';
+import { runExclusively } from './create';
 import { type BackupDirectory, readBackupDirectory } from './directory';
 import { canBeArchived } from './exclusions';
 import {
   endInterruptedRestore,
   isKeptIn,
-  notingLinks,
   partsOf,
   pathInPart,
+  recordingLinks,
   type ServerPart,
 } from './linked-folders';
 import {
@@ -37,7 +37,7 @@ import {
 } from './manifest';
 import { findBackup } from './places';
 import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
-import { pathsBeside, worldNameOf, worldPlayedAfter, worldsAloneIn, worldsMissingIn } from './world';
+import { missingWorldFolders, pathsOutside, worldAfterRestore, worldNameOf, worldOnlyFolders } from './world';
 
 const JAVA_CONFIG_FILES = [
   'server.properties',
@@ -104,7 +104,7 @@ async function restoreUnlessCancelled(
     throwIfAborted(signal);
     const { rights, manifest: text = '' } = await readBackupDirectory(archive);
     const world = await worldNameOf(serverDir);
-    const worldsOnly = worldsAloneIn({ path: archive, names: [...rights.keys()] }, world);
+    const worldsOnly = worldOnlyFolders({ path: archive, names: [...rights.keys()] }, world);
     enter('stop_server_for_restore');
     try {
       await flushWorldForBackup();
@@ -122,9 +122,9 @@ async function restoreUnlessCancelled(
     const names = [...rights.keys()].filter((name) => isWanted(entryPath(name)));
     const manifest = parseManifest(text);
     const backup = { archive, rights, manifest, isWanted, signal };
-    const played = worldPlayedAfter(names, world, manifest?.world);
+    const played = worldAfterRestore(names, world, manifest?.world);
     const parts = await partsOf(serverDir, names, played);
-    const missing = worldsOnly ? [] : await worldsMissingIn(names, serverDir, world);
+    const missing = worldsOnly ? [] : await missingWorldFolders(names, serverDir, world);
     const contents = parts.map((part): NewContent => {
       const { prefix, links } = part;
       return {
@@ -135,23 +135,23 @@ async function restoreUnlessCancelled(
           const absent = [...(manifest?.busy ?? []), ...missing].flatMap(
             (name) => pathInPart(name, part) ?? [],
           );
-          const beside = worldsOnly ? await pathsBeside(worldsOnly, serverDir, prefix) : [];
+          const beside = worldsOnly ? await pathsOutside(worldsOnly, serverDir, prefix) : [];
           const unnamed = manifest?.names ? [] : await pathsWithoutName(join(serverDir, prefix));
           const linked = links.map((link) => `${link.slice(prefix.length)}/`);
           keep([...absent, ...beside, ...unnamed, ...linked]);
         },
       };
     });
-    await notingLinks(serverDir, parts, () => exchangeFolders(contents, { enter, signal }));
+    await recordingLinks(serverDir, parts, () => exchangeFolders(contents, { enter, signal }));
     if (worldsOnly) return { isWorldAlone: true, program: await findProgram() };
-    await playWorldOf(names, manifest);
+    await selectWorldOf(names, manifest);
     const content = manifest?.content;
     // The record may no longer list the restored jars, and the next start would delete them.
     if (!content) await unlistInstalledJars();
     return { program: await findProgram(), content };
   };
   try {
-    return await alone(() => serializeLifecycle(restore));
+    return await runExclusively(() => serializeLifecycle(restore));
   } catch (error) {
     if (isAbort(error)) throw error;
     const details = { restoreId, lastPhase, message: messageOf(error), code: codeOf(error) };
@@ -161,9 +161,12 @@ async function restoreUnlessCancelled(
 }
 
 /** Backups exclude the settings, which may name a world that was created later. */
-async function playWorldOf(archived: readonly string[], manifest: BackupManifest | undefined): Promise<void> {
+async function selectWorldOf(
+  archived: readonly string[],
+  manifest: BackupManifest | undefined,
+): Promise<void> {
   const present = await worldNameOf(config().serverDir);
-  const played = worldPlayedAfter(archived, present, manifest?.world);
+  const played = worldAfterRestore(archived, present, manifest?.world);
   if (played !== present) await updateServerProperties({ 'level-name': played });
 }
 
@@ -217,7 +220,7 @@ async function unpackBackup(
     const inner = name === TOP_FOLDER ? undefined : pathInPart(entryPath(name), part);
     const path = name === TOP_FOLDER ? newServerDir : inner && join(folder, inner);
     // The folder stays writable, because more files may follow.
-    if (path) await chmod(path, (mode & 0o777) | 0o700).catch(unlessGone);
+    if (path) await chmod(path, (mode & 0o777) | 0o700).catch(ignoreMissing);
   }
   // Reversed, so that the contents of a folder are renamed before the folder.
   for (const [name, realName] of Object.entries(manifest?.names ?? {}).reverse()) {
@@ -234,10 +237,10 @@ function isNameHere(name: unknown): name is string {
 }
 
 const giveName = (path: string, name: string): Promise<void> =>
-  rename(path, join(dirname(path), name)).catch(unlessGone);
+  rename(path, join(dirname(path), name)).catch(ignoreMissing);
 
 /** The folder is missing when this restore skipped all of its files. */
-function unlessGone(error: unknown): void {
+function ignoreMissing(error: unknown): void {
   if (codeOf(error) !== 'ENOENT') throw error;
 }
 

@@ -9,20 +9,20 @@ import { serializeLifecycle } from '../game';
 import { logError } from '../log';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
-import { alone, createBackup } from './create';
+import { createBackup, runExclusively } from './create';
 import { holdWorld, releaseWorld } from './hold';
 import { endInterruptedRestore } from './linked-folders';
 import { deleteBackupArchive, listBackupArchives } from './list';
 import { cancelRestore, restoreBackupArchive } from './restore';
 import { trace } from './trace';
 import { findWorldOutside } from './world';
-import { followWorldWrites } from './world-writes';
+import { watchWorldWrites } from './world-writes';
 
 /** Fastify allows ten seconds for start-up hooks. */
 const WAIT_FOR_RECOVERY_MS = 5_000;
 
 export function registerBackupRoutes(app: FastifyInstance): void {
-  followWorldWrites();
+  watchWorldWrites();
   let recovery: Promise<void> | undefined;
   // An incomplete restore is finished first. If that takes long, requests are answered meanwhile, but no game starts.
   app.addHook('onReady', () => {
@@ -35,14 +35,14 @@ export function registerBackupRoutes(app: FastifyInstance): void {
     backups: await listBackupArchives(body.backupsRoot),
   }));
   route(app, 'POST /backups', ({ body }) =>
-    told('POST /backups', { ...body, content: undefined }, async () => {
+    withLogging('POST /backups', { ...body, content: undefined }, async () => {
       const backup = await createBackup(body);
       return { backup, problem: await problemOf(backup) };
     }),
   );
   route(app, 'POST /backups/restore', ({ body }) => {
     const backupPath = requirePath(body);
-    return told('POST /backups/restore', body, async () => {
+    return withLogging('POST /backups/restore', body, async () => {
       const restored = await restoreBackupArchive({ ...body, backupPath });
       return { success: true, ...restored };
     });
@@ -77,7 +77,11 @@ function requirePath({ backupPath }: Partial<RestoreRequest>): string {
 }
 
 /** Logs the start and the result of a request. */
-async function told<Answer>(request: string, body: object, answer: () => Promise<Answer>): Promise<Answer> {
+async function withLogging<Answer>(
+  request: string,
+  body: object,
+  answer: () => Promise<Answer>,
+): Promise<Answer> {
   const begunAt = Date.now();
   trace(`${request} start`, body);
   try {
@@ -90,14 +94,15 @@ async function told<Answer>(request: string, body: object, answer: () => Promise
   }
 }
 
-const settleRestore = () => alone(() => serializeLifecycle(() => endInterruptedRestore(config().serverDir)));
+const settleRestore = () =>
+  runExclusively(() => serializeLifecycle(() => endInterruptedRestore(config().serverDir)));
 
 async function recover(): Promise<void> {
   const endJob = beginJob();
   try {
     await settleRestore();
   } catch (error) {
-    logError('[Backup][mc_server][restore] an interrupted restore could not be ended:', error);
+    logError('[Backup][mc_server][restore] an interrupted restore could not be finished:', error);
   } finally {
     endJob();
   }

@@ -7,7 +7,7 @@ import { config } from '../configuration';
 import { getGameVersion } from '../console';
 import { getServerProcess, isServerRunning, sendServerCommand } from '../game';
 import { trace } from './trace';
-import { expectOwnSave, untilWorldIsWritten } from './world-writes';
+import { expectOwnSave, worldWriteSignal } from './world-writes';
 
 const SAVE_COMMANDS = {
   java: { hold: ['save-off', 'save-all flush'], resume: 'save-on' },
@@ -37,7 +37,7 @@ export function parseSavedLengths(output: string): SavedLengths | undefined {
 }
 
 /** Whether the output contains the game's own "saved" line. Players can write the same words into the chat. */
-export const tellsOfSave = (output: string): boolean =>
+export const confirmsSave = (output: string): boolean =>
   physicalLines(output).some(
     (line) => line.includes('aved') && SAVED_LINE_PATTERN.test(normalizeLogLine(line)),
   );
@@ -134,7 +134,7 @@ export function flushWorldForBackup(): Promise<SavedLengths | undefined> {
   }
   const game = getServerProcess();
   const isStill = hold?.game === game && !hold?.isOver.aborted;
-  hold = hold && isStill ? hold : { game, isOver: untilWorldIsWritten(), savedLengths: save() };
+  hold = hold && isStill ? hold : { game, isOver: worldWriteSignal(), savedLengths: save() };
   return hold.savedLengths;
 }
 
@@ -149,7 +149,7 @@ async function save(): Promise<SavedLengths | undefined> {
     return lengths;
   }
   const answer = new Listener();
-  const isSaved = () => tellsOfSave(answer.text);
+  const isSaved = () => confirmsSave(answer.text);
   const version = getGameVersion();
   const isOld = version !== undefined && compareGameVersions(version, '1.10') < 0;
   for (const command of SAVE_COMMANDS[isOld ? 'javaBefore110' : 'java'].hold) send(command);

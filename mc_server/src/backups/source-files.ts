@@ -3,7 +3,7 @@ import { codeOf, messageOf } from '#node/errors';
 import { readdir, realpath, stat } from '#node/folders/disk';
 import { isWithin } from '#node/places';
 import { logWarn } from '../log';
-import { canBeArchived, isLeftOut } from './exclusions';
+import { canBeArchived, isExcludedFromBackups } from './exclusions';
 
 const MAX_ARCHIVE_DEPTH = 600;
 
@@ -60,7 +60,11 @@ export async function* filesForBackup(
         isFile: entry.isFile(),
         trail: folder.trail,
       };
-      if (!(isFolder || isFile) || isLeftOut(isFolder ? `${name}/` : name, world) || isManifest(name))
+      if (
+        !(isFolder || isFile) ||
+        isExcludedFromBackups(isFolder ? `${name}/` : name, world) ||
+        isManifest(name)
+      )
         continue;
       if (!canBeArchived(name)) {
         name = folder.name + nameInArchive(entry.name, taken);
@@ -96,7 +100,7 @@ async function follow(path: string, { path: above, trail }: Folder) {
     const found = await stat(target);
     return { isFolder: found.isDirectory(), isFile: found.isFile(), trail: [...here, target] };
   } catch (error) {
-    logWarn('[Backup][mc_server] left out, this link leads nowhere:', path, messageOf(error));
+    logWarn('[Backup][mc_server] skipped a broken link:', path, messageOf(error));
     return NOWHERE;
   }
 }

@@ -8,9 +8,9 @@ import { getServerProcess, watchGame } from '../game';
  * task or a plugin saves. Files copied until then may mix two states of the world.
  */
 
-type Deed = 'starts' | 'stops' | 'has saved' | 'saves';
+type WorldEvent = 'starts' | 'stops' | 'has saved' | 'saves';
 
-const SIGNS: readonly (readonly [Deed, RegExp])[] = [
+const WORLD_MESSAGES: readonly (readonly [WorldEvent, RegExp])[] = [
   ['starts', /^Starting minecraft server/i],
   ['stops', /^(?:Stopping (?:the )?server|Server stop requested)/],
   ['has saved', /^Saved the (?:game|world)/],
@@ -21,13 +21,13 @@ const SIGNS: readonly (readonly [Deed, RegExp])[] = [
   ],
 ];
 /** The operators' notice about another player's command. */
-const OF_PLAYER = /^\[[^\]:]+: (.*)\]$/;
+const RELAYED_COMMAND = /^\[[^\]:]+: (.*)\]$/;
 
 /** What a console line says about the world. */
-export function deedIn(line: string): Deed | undefined {
+export function worldEventIn(line: string): WorldEvent | undefined {
   if (!/sav|stop|start|resume/i.test(line)) return undefined;
-  const text = normalizeLogLine(line).replace(OF_PLAYER, '$1');
-  return SIGNS.find(([, sign]) => sign.test(text))?.[0];
+  const text = normalizeLogLine(line).replace(RELAYED_COMMAND, '$1');
+  return WORLD_MESSAGES.find(([, sign]) => sign.test(text))?.[0];
 }
 
 let writes = new AbortController();
@@ -35,7 +35,7 @@ let changesOfState = new AbortController();
 let isStopping = false;
 let isOwnSave = false;
 
-function tellOfWrites(): void {
+function abortWriteSignal(): void {
   writes.abort();
   writes = new AbortController();
 }
@@ -46,36 +46,36 @@ function changeState(): void {
   isOwnSave = false;
   changesOfState.abort();
   changesOfState = new AbortController();
-  tellOfWrites();
+  abortWriteSignal();
 }
 
-function hear(line: string): void {
-  const deed = deedIn(line);
-  if (!deed) return;
-  if (deed === 'starts') changeState();
-  else if (deed === 'stops') {
+function handleLine(line: string): void {
+  const event = worldEventIn(line);
+  if (!event) return;
+  if (event === 'starts') changeState();
+  else if (event === 'stops') {
     isStopping = true;
-    tellOfWrites();
-  } else if (!isOwnSave) tellOfWrites();
-  else if (deed === 'has saved') isOwnSave = false;
+    abortWriteSignal();
+  } else if (!isOwnSave) abortWriteSignal();
+  else if (event === 'has saved') isOwnSave = false;
 }
 
 /** Must be called once, before the first game starts. */
-export function followWorldWrites(): void {
+export function watchWorldWrites(): void {
   watchGame({
     gameStarted() {
       changeState();
       const output = getServerProcess()?.stdout;
-      if (output) readLines(output, hear);
+      if (output) readLines(output, handleLine);
     },
     gameEnded: changeState,
   });
 }
 
 /** Aborted as soon as the game starts, ends or writes to its world. */
-export const untilWorldIsWritten = (): AbortSignal => writes.signal;
+export const worldWriteSignal = (): AbortSignal => writes.signal;
 
-/** A save that this service requests does not count as a write by the game. */
+/** Marks the time of a save that this service requests, which does not count as a write by the game. */
 export function expectOwnSave(isExpected: boolean): void {
   isOwnSave = isExpected;
 }
@@ -84,6 +84,6 @@ export function expectOwnSave(isExpected: boolean): void {
 const LONGEST_STOP_MS = 10 * 60_000;
 
 /** A stopping game saves once more and ignores commands. */
-export async function untilStopIsOver(): Promise<void> {
+export async function waitForStop(): Promise<void> {
   if (isStopping) await abortableSleep(LONGEST_STOP_MS, changesOfState.signal).catch(() => {});
 }

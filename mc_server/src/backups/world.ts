@@ -33,7 +33,7 @@ const mainWorldOf = (world: string): string => world.replace(/_(?:nether|the_end
  * The world that a server uses after a restore: the one it used at the time of the backup, if the archive contains
  * that. Backups of earlier versions do not record it and may contain only one world.
  */
-export function worldPlayedAfter(archived: readonly string[], present: string, noted?: unknown): string {
+export function worldAfterRestore(archived: readonly string[], present: string, noted?: unknown): string {
   const isArchived = (world: string) =>
     worldFolders(world).some((folder) => archived.includes(`${folder}level.dat`));
   if (typeof noted === 'string') return isArchived(noted) ? noted : present;
@@ -45,7 +45,7 @@ export function worldPlayedAfter(archived: readonly string[], present: string, n
 }
 
 /** World folders of the server, each with a trailing slash, of which the archive contains nothing. */
-export async function worldsMissingIn(
+export async function missingWorldFolders(
   archived: readonly string[],
   serverDir: string,
   present: string,
@@ -72,10 +72,10 @@ interface Archive {
 
 /**
  * The folders, each with a trailing slash, that a restore is limited to because the archive contains only a world.
- * Empty for the backup of a whole server, which has a manifest or, if it is old, a program beside a world. Throws for
+ * Undefined for the backup of a whole server, which has a manifest or, if it is old, a program beside a world. Throws for
  * any other archive: its content would replace the server.
  */
-export function worldsAloneIn({ path, names }: Archive, world: string): readonly string[] | undefined {
+export function worldOnlyFolders({ path, names }: Archive, world: string): readonly string[] | undefined {
   if (names.includes(BACKUP_MANIFEST_PATH)) return undefined;
   const files = new Set(names.map((name) => entryPath(name)));
   const tops = new Set(Array.from(files, (name) => name.split('/', 1)[0]));
@@ -90,7 +90,7 @@ export function worldsAloneIn({ path, names }: Archive, world: string): readonly
 }
 
 /** The paths in a part of the server outside these folders. The part's name is empty or ends with a slash. */
-export async function pathsBeside(
+export async function pathsOutside(
   folders: readonly string[],
   serverDir: string,
   part: string,

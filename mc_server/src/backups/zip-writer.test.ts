@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ZipReader } from '#node/zip-reader';
 import { readBackupDirectory } from './directory';
-import { packBlock, ZipWriter } from './zip-writer';
+import { compressBlock, ZipWriter } from './zip-writer';
 
 let folder: string;
 let path: string;
@@ -22,9 +22,9 @@ const about = (name: string, maxSize = 10) => ({
   modifiedAt: new Date(2025, 3, 5),
 });
 
-test('more files than the old format can count', async () => {
+test('writes more files than the old format supports', async () => {
   const zip = await ZipWriter.create(path);
-  const block = await packBlock(Buffer.from('tile'));
+  const block = await compressBlock(Buffer.from('tile'));
   for (let number = 0; number < 70_000; number++) {
     zip.begin(about(`tiles/${number}.png`));
     await zip.write(block);
@@ -36,9 +36,9 @@ test('more files than the old format can count', async () => {
   expect([entries, rights.get('tiles/69999.png')]).toEqual([70_000, 0o640]);
 });
 
-test('a file of more than 4 GB, and one that begins behind as much', async () => {
+test('writes a file of more than 4 GB, and another one after it', async () => {
   const beginning = await ZipWriter.create(path);
-  const block = await packBlock(Buffer.alloc(64 * 1024 * 1024));
+  const block = await compressBlock(Buffer.alloc(64 * 1024 * 1024));
   beginning.begin(about('big', 65 * block.content.length));
   for (let number = 0; number < 65; number++) await beginning.write(block);
   beginning.finish();
@@ -51,7 +51,7 @@ test('a file of more than 4 GB, and one that begins behind as much', async () =>
   truncateSync(path, 5_000_000_000); // sparse, so it takes no disk space
   const zip = new ZipWriter(await open(path, 'a+'), 5_000_000_000);
   zip.begin(about('far'));
-  await zip.write(await packBlock(Buffer.from('here')));
+  await zip.write(await compressBlock(Buffer.from('here')));
   zip.finish();
   await zip.end();
   await zip.close();

@@ -14,7 +14,7 @@ interface ZipEntryInfo {
 }
 
 /** A block of an entry's content, ready to be written. */
-interface PackedBlock {
+interface CompressedBlock {
   readonly content: Buffer;
   readonly packed: Buffer;
 }
@@ -24,7 +24,7 @@ const deflate = promisify(deflateRaw);
 const SMALL = 16 * 1024;
 
 /** Compresses a block independently, so that several can be compressed at a time. */
-export async function packBlock(content: Buffer): Promise<PackedBlock> {
+export async function compressBlock(content: Buffer): Promise<CompressedBlock> {
   const options = {
     level: 9,
     chunkSize: Math.max(1024, content.length + 512), // large enough for the result in one piece
@@ -95,7 +95,7 @@ export class ZipWriter {
     this.#append(localHeader(this.#entry));
   }
 
-  async write({ content, packed }: PackedBlock): Promise<void> {
+  async write({ content, packed }: CompressedBlock): Promise<void> {
     const entry = this.#underWay();
     entry.size += content.length;
     entry.packedSize += packed.length;

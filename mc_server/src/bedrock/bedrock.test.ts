@@ -58,7 +58,7 @@ test('a created server starts, and its update waits until it has stopped', async
 });
 
 describe('a new server', () => {
-  test('gets the properties asked for and keeps the others', async () => {
+  test('gets the requested properties and keeps the others', async () => {
     put(stage.serverDir, { 'server.properties': '# mine\nserver-port = 1\nlevel-seed=old\ncustom=yes' });
     expect(await prepare({ worldName: 'Über/die\nBerge' })).toEqual([
       'Creating directories',
@@ -94,7 +94,7 @@ describe('a new server', () => {
     expect(JSON.parse(read('bedrock-version.json'))).toEqual({ version: '1.26.50.3' });
   });
 
-  test('begins with a fresh world, and no other is touched', async () => {
+  test('starts with a new world and keeps all other worlds', async () => {
     put(stage.serverDir, {
       'worlds/One/level.dat': '1',
       'worlds/Two/level.dat': '2',
@@ -110,7 +110,7 @@ describe('a new server', () => {
 describe('an imported world', () => {
   const world = { 'level.dat': 'level', 'db/CURRENT': 'MANIFEST' };
 
-  test.each(['folder', 'Export.MCWORLD'])('comes from a %s in the place of an older one', async (name) => {
+  test.each(['folder', 'Export.MCWORLD'])('from a %s replaces an older one', async (name) => {
     const worldPath = join(stage.folder, name);
     if (name === 'folder') utimesSync(join(put(worldPath, world), 'level.dat'), 1e9, 1e9);
     else writeFileSync(worldPath, await zipOf(world));
@@ -123,7 +123,7 @@ describe('an imported world', () => {
     if (name === 'folder') expect(statSync(join(stage.serverDir, 'worlds/a/level.dat')).mtimeMs).toBe(1e12);
   });
 
-  test('that is the server own one stays as it is', async () => {
+  test('that is already in the server stays unchanged', async () => {
     const worldPath = join(
       put(stage.serverDir, { 'worlds/a/level.dat': 'l', 'worlds/a/db/1.ldb': 'd' }),
       'worlds/a',
@@ -132,7 +132,7 @@ describe('an imported world', () => {
     expect(tree(worldPath)).toEqual({ 'db/1.ldb': 'd', 'level.dat': 'l' });
   });
 
-  test('that only links to its database is none, and what it links to stays where it is', async () => {
+  test('whose database is only a link is refused, and the target stays unchanged', async () => {
     const worldPath = join(put(stage.folder, { 'home/.ssh/id': 'secret', 'a/level.dat': 'l' }), 'a');
     symlinkSync(join(stage.folder, 'home/.ssh'), join(worldPath, 'db'));
     const imported = prepare({ isImportedWorld: true, worldPath, worldName: 'a' });
@@ -179,7 +179,7 @@ describe('an update', () => {
     vendor.current.version = '1.26.60.2';
   });
 
-  test('brings the program and its packs, and leaves everything that is the user’s', async () => {
+  test("replaces the program and its packs, and keeps the user's files", async () => {
     expect(await updateBedrockServer(stage.serverDir)).toBe(true);
     expect(tree(stage.serverDir)).toMatchObject({
       ...own,
@@ -210,7 +210,7 @@ describe('an update', () => {
       'server-udp-ports=20000-20100',
       'server-udp-ports=20000-20100\ntransport=nethernet',
     ],
-  ])('to a version %s has the server speak as its games do', async (_, version, before, after) => {
+  ])('to a version %s sets the transport of its games', async (_, version, before, after) => {
     put(stage.serverDir, { 'server.properties': before });
     vendor.current.version = version;
     await updateBedrockServer(stage.serverDir);
@@ -229,7 +229,7 @@ describe('an update', () => {
         put(stage.serverDir, { resource_packs: 'a file' });
       },
     ],
-  ])('that %s leaves the old server whole', async (_, message, disturb) => {
+  ])('that %s keeps the old server', async (_, message, disturb) => {
     disturb();
     const before = tree(stage.serverDir);
     await expect(updateBedrockServer(stage.serverDir)).rejects.toThrow(message);
@@ -237,7 +237,7 @@ describe('an update', () => {
     expect(readdirSync(stage.serverDir).filter((name) => name.startsWith('__'))).toEqual([]);
   });
 
-  test('in whose middle the service ended is taken back, also without the vendor', async () => {
+  test('that was interrupted is undone, even without the vendor', async () => {
     const before = tree(stage.serverDir);
     const work = '__bedrock_temp_update_1.26.60.2_1700000000000';
     put(stage.serverDir, {
@@ -259,7 +259,7 @@ describe('the link', () => {
     ['win32', 'bin-win'],
     ['darwin', 'bin-linux'],
     ['linux', 'bin-linux'],
-  ] as const)('for %s is that of %s', async (platform, folder) => {
+  ] as const)('for %s leads to %s', async (platform, folder) => {
     const { url, version } = await fetchBedrockDownloadLink(platform);
     expect([url, version]).toEqual([expect.stringContaining(`/${folder}/`), '1.26.50.3']);
   });
@@ -273,7 +273,7 @@ describe('the link', () => {
       1,
     ],
     ['a web page', { body: '<html>' }, 'Bedrock links API returned invalid JSON', 5],
-  ])('is missed readably in %s', async (_, answer, message, requests) => {
+  ])('fails with a clear message for %s', async (_, answer, message, requests) => {
     vendor.current.answer = answer;
     await expect(fetchBedrockDownloadLink('linux')).rejects.toThrow(message);
     expect(vendor.requests).toHaveLength(requests);

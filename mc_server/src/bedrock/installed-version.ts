@@ -12,5 +12,5 @@ export async function installedVersion(serverDir: string): Promise<string | unde
   }
 }
 
-export const noteInstalledVersion = (serverDir: string, version: string): Promise<void> =>
+export const recordInstalledVersion = (serverDir: string, version: string): Promise<void> =>
   writeJsonListFile(file(serverDir), { version });

@@ -20,7 +20,7 @@ interface LinksAnswer {
   };
 }
 
-const clip = (text: string) =>
+const truncate = (text: string) =>
   text.length <= 2000 ? text : `${text.slice(0, 2000)}…(${text.length} total chars)`;
 
 /** The current release for a platform. */
@@ -39,7 +39,7 @@ export async function fetchBedrockDownloadLink(
   });
   const links = answer?.result?.links ?? [];
   if (links.length === 0) {
-    logError('[BedrockLinks] malformed response (no links)', clip(JSON.stringify(answer ?? null)));
+    logError('[BedrockLinks] malformed response (no links)', truncate(JSON.stringify(answer ?? null)));
     throw new Error('Malformed Bedrock server links API response');
   }
   const link = links.find((candidate) => candidate.downloadType === downloadType);
@@ -57,13 +57,13 @@ async function askForLinks(url: string, signal: AbortSignal | undefined): Promis
   const headers = { 'user-agent': 'Mozilla/5.0', accept: 'application/json' };
   const text = await requestText(url, { headers, signal }).catch((error) => {
     if (!(error instanceof HttpError)) throw error;
-    logError('[BedrockLinks] HTTP error', error.status, clip(error.body));
+    logError('[BedrockLinks] HTTP error', error.status, truncate(error.body));
     throw new Error(`Bedrock links API ${error.status}`, { cause: error });
   });
   try {
     return JSON.parse(text);
   } catch (error) {
-    logError('[BedrockLinks] invalid JSON', clip(text), error);
+    logError('[BedrockLinks] invalid JSON', truncate(text), error);
     throw new Error('Bedrock links API returned invalid JSON', { cause: error });
   }
 }

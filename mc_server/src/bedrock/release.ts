@@ -6,7 +6,7 @@ import { renameWhenFree } from '#node/safe-file';
 import { stageOf } from '#shared/texts/stages';
 import { extractZip, listFilesRecursive } from '../files';
 import { isBedrockServer } from '../game';
-import { fetchFile, type OnStage, tellProgress } from '../jars';
+import { fetchFile, type OnStage, reportProgress } from '../jars';
 import type { BedrockRelease } from './links';
 
 /** The files that a server takes from a release. Worlds, permissions and properties are the user's and stay. */
@@ -45,11 +45,11 @@ export async function downloadBedrockServer(
   const work = join(serverDir, `${WORK_FOLDER}${version}_${Date.now()}`);
   const fresh = join(work, 'new');
   const aside = join(work, ASIDE);
-  await endBrokenUpdate(serverDir);
+  await endInterruptedUpdate(serverDir);
   try {
     const stage = stageOf('downloadingBedrock');
     onStage({ ...stage, progress: { percent: 0 } });
-    const progress = tellProgress(stage, onStage);
+    const progress = reportProgress(stage, onStage);
     await fetchFile(url, archive, {
       headers: { 'user-agent': 'Mozilla/5.0' }, // the vendor does not answer other clients
       isServerPart: true,
@@ -64,10 +64,10 @@ export async function downloadBedrockServer(
     await extractZip(archive, fresh, { signal });
     if (!isBedrockServer(fresh)) throw new Error('The downloaded archive holds no Bedrock server');
     await mkdir(aside);
-    await takeOver(serverDir, fresh, aside, signal);
+    await replaceReleaseFiles(serverDir, fresh, aside, signal);
     await renameWhenFree(aside, join(work, 'replaced')); // the update is complete, so nothing is restored from here on
   } finally {
-    await endBrokenUpdate(serverDir);
+    await endInterruptedUpdate(serverDir);
   }
 }
 
@@ -75,7 +75,7 @@ export async function downloadBedrockServer(
  * Moves the files of a release to their places and the replaced ones aside. After a failure none of the new files
  * remains.
  */
-async function takeOver(
+async function replaceReleaseFiles(
   serverDir: string,
   fresh: string,
   aside: string,
@@ -118,7 +118,7 @@ async function moveBack(from: string, to: string): Promise<void> {
 }
 
 /** Cleans up after an update. If the update failed or the service ended during it, the former server is restored. */
-export async function endBrokenUpdate(serverDir: string): Promise<void> {
+export async function endInterruptedUpdate(serverDir: string): Promise<void> {
   for (const name of await readdir(serverDir).catch(() => [])) {
     const path = join(serverDir, name);
     const aside = join(path, ASIDE);

@@ -11,9 +11,9 @@ import { updateServerProperties } from '../files';
 import { isBedrockServer } from '../game';
 import type { Preparation } from '../new-server';
 import { resetWorldFolder } from '../worlds';
-import { installedVersion, noteInstalledVersion } from './installed-version';
+import { installedVersion, recordInstalledVersion } from './installed-version';
 import { fetchBedrockDownloadLink } from './links';
-import { downloadBedrockServer, endBrokenUpdate } from './release';
+import { downloadBedrockServer, endInterruptedUpdate } from './release';
 import { alignTransport } from './transport';
 import { installBedrockWorld, worldsOf } from './world';
 
@@ -65,19 +65,19 @@ export const prepareBedrock: Preparation = async (request, onStage, signal) => {
     onStage(stageOf('configuringProperties'));
     await writeBedrockProperties(request);
   }
-  await noteInstalledVersion(serverDir, release.version);
+  await recordInstalledVersion(serverDir, release.version);
   if (request.skipServerProperties !== true) await alignTransport(serverDir);
   onStage(stageOf('bedrockReady'));
 };
 
 /** Updates a server to the current release. Returns false when it is already installed. */
 export async function updateBedrockServer(serverDir: string, signal?: AbortSignal): Promise<boolean> {
-  await endBrokenUpdate(serverDir);
+  await endInterruptedUpdate(serverDir);
   const release = await fetchBedrockDownloadLink(process.platform, signal);
   const isCurrent = isBedrockServer(serverDir) && (await installedVersion(serverDir)) === release.version;
   if (!isCurrent) {
     await downloadBedrockServer(serverDir, release, undefined, signal);
-    await noteInstalledVersion(serverDir, release.version);
+    await recordInstalledVersion(serverDir, release.version);
   }
   await alignTransport(serverDir);
   return !isCurrent;

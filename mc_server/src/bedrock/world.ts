@@ -8,7 +8,7 @@ import { exchangeFolders } from '#node/folders/exchange';
 import { isWithin, placeOf } from '#node/places';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { extractZip } from '../files';
-import { copyingAtRest } from '../worlds';
+import { guardWorldCopy } from '../worlds';
 
 export const worldsOf = (serverDir: string): string => join(serverDir, 'worlds');
 
@@ -38,12 +38,12 @@ export async function installBedrockWorld(
       });
     } else {
       if (!isWorld(source)) throw invalid();
-      const atRest = await copyingAtRest({
+      const atRest = await guardWorldCopy({
         world: worldName ?? basename(source),
         lock: join(source, 'db', 'LOCK'),
         folders: [source],
       });
-      await atRest(() => copyTree(source, fresh, { signal, isBegun: true, isWritable: true }));
+      await atRest(() => copyTree(source, fresh, { signal, isNewTarget: true, isWritable: true }));
     }
     if (!isWorld(fresh)) throw invalid();
   };

@@ -24,7 +24,7 @@ describe('the content mod', () => {
   const cache = () => join(stage.folder, 'home/.vezorivarive/content-mod-cache');
   const MOD = 'mods/vezorivarive-content-mod.jar';
 
-  test('is fetched once for all servers of the user, and an older build makes room', async () => {
+  test('is downloaded once for all servers of the user, and replaces an older build', async () => {
     put(cache(), {
       'fabric-1.21.1-Older123.jar': '',
       'fabric-1.21.1-rc1-Older123.jar': '',
@@ -59,14 +59,14 @@ describe('the content mod', () => {
       /broke off/,
     ],
     ['there is none for the game', {}, '1.19', 'no Quorl Content for Minecraft 1.19 (fabric)'],
-  ])('stays as it is when %s', async (_, behaviour, version, failure) => {
+  ])('stays unchanged when %s', async (_, behaviour, version, failure) => {
     put(stage.serverDir, { [MOD]: 'of before' });
     catalogue.behave(behaviour);
     await expect(sync('fabric', true, version)).rejects.toThrow(failure);
     expect(files()).toEqual({ [MOD]: 'of before' });
   });
 
-  test('is taken out when it is switched off, where it can be at all', async () => {
+  test('is removed when it is disabled, if the server type supports it', async () => {
     const mods = { [MOD]: '', 'plugins/vezorivarive-content-mod.jar': '', 'mods/mine.jar': '' };
     put(stage.serverDir, mods);
     for (const type of ['neoforge', 'bedrock', '']) await sync(type, false);
@@ -84,7 +84,7 @@ describe('the items for Bedrock players', () => {
   const STATE = `${FOLDER}/.quorl-geyser-assets.json`;
   const mine = { [`${FOLDER}/packs/mine.zip`]: 'mine' };
 
-  test('are fetched when they are new or missing, and go with the mod', async () => {
+  test('are downloaded when they are new or missing, and removed with the mod', async () => {
     put(stage.serverDir, { ...mine, [STATE]: '{"v":1,"pack":{"etag":"of a file that is gone"}}' });
     await syncGeyserAssets('paper', true);
     expect(Object.keys(files()).sort()).toEqual([STATE, BLOCKS, MAPPINGS, ...Object.keys(mine), PACK].sort());
@@ -103,7 +103,7 @@ describe('the items for Bedrock players', () => {
     expect(files()).toEqual(mine);
   });
 
-  test('stay as they are while the delivery is away', async () => {
+  test('stay unchanged while the download service is unavailable', async () => {
     await syncGeyserAssets('paper', true);
     const before = files();
     delivery.behave({ refuse: 503 });

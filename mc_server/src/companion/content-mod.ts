@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, readdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { beyondBudget } from '#node/connection';
+import { withoutBudget } from '#node/connection';
 import { download } from '#node/download';
 import { FailureError } from '#node/failure';
 import { requestJson } from '#node/http';
@@ -117,7 +117,7 @@ async function fetchContentModJar(family: Family, gameVersion: string): Promise<
   const prefix = `${family.name}-${gameVersion}-`;
   const jar = join(cache, `${prefix}${versionId}.jar`);
   if (existsSync(jar)) return jar;
-  await beyondBudget(() => download(downloadUrl, jar, { digests: { sha512 } }));
+  await withoutBudget(() => download(downloadUrl, jar, { digests: { sha512 } }));
   const older = (await readdir(cache)).filter(
     (name) => name.startsWith(prefix) && !name.slice(prefix.length).includes('-') && !jar.endsWith(name),
   );
@@ -137,7 +137,7 @@ async function convertToFabric(minecraftVersion: string): Promise<void> {
   if (!existsSync(aside)) {
     await replaceWithCopy(aside, vanilla).catch(() => {});
   }
-  const installed = await beyondBudget(() =>
+  const installed = await withoutBudget(() =>
     installLoader({ loader: 'fabric', minecraftVersion, destDir: serverDir, javaPath }),
   );
   if (!installed.success) {

@@ -24,7 +24,7 @@ test.each(CASES)('%s', async (_name, pieces, expected) => {
   expect(lines).toEqual(expected);
 });
 
-test('a program that never ends its line does not fill the memory', async () => {
+test('an endless line does not fill the memory', async () => {
   const output = new PassThrough();
   const lengths: number[] = [];
   readLines(output, (line) => lengths.push(line.length));

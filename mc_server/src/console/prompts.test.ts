@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { attachPromptAutoAnswer, PromptAnswerer } from './prompts';
 
-test('each burst of questions is answered once', () => {
+test('answers a burst of questions once', () => {
   let now = 1_000_000;
   const answerer = new PromptAnswerer(() => now);
   const sent: string[] = [];
@@ -25,7 +25,7 @@ test('each burst of questions is answered once', () => {
   expect(sent).toHaveLength(3);
 });
 
-test('a script that waits for a key goes on', async () => {
+test('continues a script that waits for a key', async () => {
   const script = `
     printf 'Press any '; sleep 0.05; printf 'key to continue . . . '; read -r answer
     printf 'Press a key to continue' >&2; read -r answer; echo "went on"`;

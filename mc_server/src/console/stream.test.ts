@@ -25,7 +25,7 @@ afterAll(async () => {
 const write = (text: string | Buffer) =>
   service.post('/command', { command: `write ${Buffer.from(text).toString('hex')}` });
 
-test('lines arrive whole, however they were written', async () => {
+test('returns whole lines, however they were written', async () => {
   watch.messages.length = 0;
   const zoe = Buffer.from('Player connected: Zo\u00eb, xuid: 1\n  indented  \n\n');
   await write(zoe.subarray(0, 21));
@@ -43,7 +43,7 @@ test('lines arrive whole, however they were written', async () => {
   expect((await service.get('/players/online')).body.players).toEqual(['Mara', 'Bo']);
 });
 
-test('a burst reaches a reader complete and in order, whoever else has stopped reading', async () => {
+test('a burst reaches a reader completely and in order while another one has stopped reading', async () => {
   const stalled = await service.watch();
   stalled.socket.pause();
   watch.messages.length = 0;

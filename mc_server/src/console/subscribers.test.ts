@@ -6,7 +6,7 @@ import { Subscribers } from './subscribers';
 
 afterEach(() => vi.useRealTimers());
 
-test('a reader that stops reading is dropped, and the others miss nothing', async () => {
+test('drops a reader that has stopped reading, and the others receive everything', async () => {
   const server = new WebSocketServer({ port: 0, host: '127.0.0.1' });
   await once(server, 'listening');
   const subscribers = new Subscribers();

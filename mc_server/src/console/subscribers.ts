@@ -2,10 +2,10 @@ import type { Socket } from 'node:net';
 import { WebSocket } from 'ws';
 
 /** With this many unsent bytes, a reader must show that it still reads. A slow reader on a busy machine stays below. */
-const MUCH = 4 * 1024 * 1024;
+const WATCH_ABOVE = 4 * 1024 * 1024;
 const PATIENCE_MS = 60_000;
 /** The limit of memory for a single reader. */
-const TOO_MUCH = 32 * 1024 * 1024;
+const DROP_ABOVE = 32 * 1024 * 1024;
 
 interface Subscriber {
   readonly socket: Socket;
@@ -49,8 +49,8 @@ export class Subscribers {
       });
     }
     const waiting = connection.bufferedAmount;
-    if (waiting > TOO_MUCH) connection.terminate();
-    else if (waiting > MUCH && !subscriber.isWatched) this.#watch(connection, subscriber, text);
+    if (waiting > DROP_ABOVE) connection.terminate();
+    else if (waiting > WATCH_ABOVE && !subscriber.isWatched) this.#watch(connection, subscriber, text);
     else connection.send(text, ignore);
   }
 

@@ -14,7 +14,10 @@ const installations = new SerialQueue();
  * Runs one installation after another: each removes older builds, and two at once would remove each other's jars. An
  * aborted caller stops waiting at once.
  */
-export async function inTurn<Value>(work: () => Promise<Value>, signal?: AbortSignal): Promise<Value> {
+export async function serializeInstallation<Value>(
+  work: () => Promise<Value>,
+  signal?: AbortSignal,
+): Promise<Value> {
   let begin = () => {};
   const turn = new Promise<void>((resolve) => {
     begin = resolve;
@@ -32,9 +35,9 @@ export async function inTurn<Value>(work: () => Promise<Value>, signal?: AbortSi
 /**
  * Downloads a jar into a folder and replaces a file of the same name. Anything that is not a jar, such as an error
  * page, is rejected first. `note` receives the path of the download, and calls `put` to move it into place. Call this
- * only inside `inTurn`.
+ * only inside `serializeInstallation`.
  */
-export async function putWholeJar<Value>(
+export async function downloadJarTo<Value>(
   fileName: string,
   folder: string,
   fetch: (folder: string) => Promise<unknown>,

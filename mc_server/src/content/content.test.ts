@@ -30,7 +30,7 @@ const lantern = () => ({
 const caves = { source: 'curseforge', fileName: 'caves.jar', fileID: '5100001' };
 
 describe('mods and plugins', () => {
-  test('are installed one by one, and those that fail hold up no other', async () => {
+  test('are installed one by one, and a failure does not stop the others', async () => {
     const service = await open();
     expect(await service.get('/mods')).toEqual({ status: 200, body: { files: [] } });
     const answer = await service.post('/mods', {
@@ -69,7 +69,7 @@ describe('mods and plugins', () => {
     expect(names('plugins')).toEqual(['caves.jar', 'lantern.jar']);
   });
 
-  test('leave a build alone that somebody has chosen', async () => {
+  test('keep a build that the user or a pack has chosen', async () => {
     const jar = await zipOf({ 'fabric.mod.json': JSON.stringify({ id: 'lantern-lights', version: '1' }) });
     put(stage.serverDir, { 'mods/from-a-friend.jar': '' });
     writeFileSync(join(stage.serverDir, 'mods/from-a-friend.jar'), jar);
@@ -87,7 +87,7 @@ describe('mods and plugins', () => {
     expect(names('mods')).toEqual(['lantern.jar']);
   });
 
-  test('replace a file whose name differs only in capitals, but no other mod of their name', async () => {
+  test('replace a file whose name differs only in upper and lower case, but no other mod with that name', async () => {
     const mod = (id: string) => zipOf({ 'fabric.mod.json': JSON.stringify({ id, version: '1' }) });
     put(stage.serverDir, { 'mods/Lantern.jar': '', 'mods/caves.jar': '' });
     writeFileSync(join(stage.serverDir, 'mods/Lantern.jar'), await mod('lantern-lights'));
@@ -100,7 +100,7 @@ describe('mods and plugins', () => {
     expect(readFileSync(join(stage.serverDir, 'mods/caves.jar')).equals(await mod('other-caves'))).toBe(true);
   });
 
-  test('that come at the same time do not take each other away', async () => {
+  test('that are installed at the same time do not delete each other', async () => {
     const service = await open();
     const jar = (versionId: string, more: object = {}) => ({
       ...lantern(),
@@ -118,7 +118,7 @@ describe('mods and plugins', () => {
     }
   });
 
-  test('take the place of a switched off one without being switched on', async () => {
+  test('replace a disabled jar and stay disabled', async () => {
     put(stage.serverDir, { 'mods-disabled/old.jar': 'old' });
     const service = await open();
     const row = { ...lantern(), enabled: false, replaces: ['old.jar'] };
@@ -128,7 +128,7 @@ describe('mods and plugins', () => {
     ]);
   });
 
-  test('are refused when a web page comes in their place, and the older file stays', async () => {
+  test('are refused when the download is a web page, and the older file stays', async () => {
     put(stage.serverDir, { 'mods/lantern.jar': 'old' });
     const page = new StandIn('page', { 'GET /a.jar': { body: '<!doctype html><p>Back soon' } });
     await page.start();
@@ -145,7 +145,7 @@ describe('mods and plugins', () => {
     }
   });
 
-  test('are deleted, also while they are switched off, and what stays is told', async () => {
+  test('are deleted, even while disabled, and remaining files are reported', async () => {
     put(stage.serverDir, {
       'mods/a.jar': '',
       'mods/b.JAR': '',
@@ -168,7 +168,7 @@ describe('mods and plugins', () => {
     expect(Object.keys(tree(stage.serverDir))).toEqual(['e.jar', 'mods/b.JAR']);
   });
 
-  test('of a pack are deleted where the pack has put them', async () => {
+  test('of a pack are deleted from their folder', async () => {
     const service = await open();
     const remove = async () => {
       const answer = await service.request('DELETE', '/mods', { fileName: 'Pack', type: 'modpack' });
@@ -222,7 +222,7 @@ describe('a file of CurseForge', () => {
     );
   };
 
-  test('is taken from where it already lies, and nobody is asked', async () => {
+  test('is copied from a local path without any request', async () => {
     const downloadUrl = join(put(stage.folder, { 'downloads/1.tmp': 'fetched' }), 'downloads/1.tmp');
     const path = await fetchFile({ downloadUrl });
     expect([path, readFileSync(path, 'utf8')]).toEqual([join(stage.serverDir, 'mods/caves.jar'), 'fetched']);
@@ -230,7 +230,7 @@ describe('a file of CurseForge', () => {
     expect(curseForge.requests).toEqual([]);
   });
 
-  test('is looked up when nobody says where it is, and begun again when it breaks off', async () => {
+  test('is looked up when the request has no address, and the download resumes after an interruption', async () => {
     curseForge.behave({ cutAfter: 10, route: FILES, times: 2 });
     await fetchFile({ downloadUrl: 'relative/caves.jar' });
     expect(curseForge.requests.map(({ path }) => path.split('/')[1])).toEqual([
@@ -248,7 +248,7 @@ describe('a file of CurseForge', () => {
     ]);
   });
 
-  test('comes from its host itself for who has a key, which nobody else gets to see', async () => {
+  test('is downloaded from its host with an API key, which is sent to no other host', async () => {
     const { curseForgeFiles, webApi: own } = services();
     const hosts = { hosts: [curseForge.url], apiKey: curseForge.key };
     Object.assign(services(), { curseForgeFiles: hosts, webApi: '' });

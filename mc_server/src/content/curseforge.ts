@@ -5,7 +5,7 @@ import { requestJson } from '#node/http';
 import { replaceWithCopy } from '#node/safe-file';
 import { services } from '#node/services';
 import { stageOf } from '#shared/texts/stages';
-import { type FetchOptions, fetchFile, type OnStage, tellProgress } from '../jars';
+import { type FetchOptions, fetchFile, type OnStage, reportProgress } from '../jars';
 import { logWarn } from '../log';
 import { isFileName } from './rows';
 
@@ -102,7 +102,7 @@ async function downloadCurseForgeFile(
       ...options,
       headers,
       refusal: (status) => `HTTP ${status} while downloading ${name}`,
-      onProgress: tellProgress(stageOf('downloading', { name }), onProgress),
+      onProgress: reportProgress(stageOf('downloading', { name }), onProgress),
     }),
   );
 }

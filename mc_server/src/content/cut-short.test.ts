@@ -108,7 +108,7 @@ const versionOf = (path: string) => (readFileSync(path).equals(BUILDS.new) ? 'ne
 const AT_ONCE = 4;
 
 it.each(Object.entries(CASES))(
-  '%s leaves one build, and the record of it, before whichever change the service is killed',
+  '%s leaves one build with its record, whenever the service is killed',
   async (name, [prepare, work, before, after]) => {
     const origin = join(root, name);
     mkdirSync(origin);
@@ -181,7 +181,7 @@ const holding = (file: string) =>
   syncBuiltinESMExports();
 `)}`;
 
-it('deletes a replaced build that was in use with the next service, unless it is wanted again', async () => {
+it('deletes a replaced build that was in use when the next service starts, unless it is wanted again', async () => {
   for (const isWantedAgain of [false, true]) {
     const serverDir = join(root, `in use ${isWantedAgain}`);
     mkdirSync(serverDir);

@@ -3,7 +3,7 @@ import type { InstalledJar, LeavingJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { findJars, readInstalledJars } from '../jars';
-import { inTurn } from './arrival';
+import { serializeInstallation } from './arrival';
 import { installEach, type JarKind, MODS, olderBuilds, PLUGINS, pluginJar, putJar } from './jars';
 import { PresentJars } from './present-jars';
 import { isFileName } from './rows';
@@ -12,14 +12,14 @@ import { isFileName } from './rows';
 async function installJar(kind: JarKind, row: JarRow): Promise<void> {
   const present = await PresentJars.read(kind);
   if (row.givesWay) {
-    if (!(await present.satisfies(row))) await present.install(row);
+    if (!(await present.hasSuitableBuild(row))) await present.install(row);
     return;
   }
-  await putJar(kind, row, (installed) => makeRoom(present, kind, installed, row));
+  await putJar(kind, row, (installed) => findReplacedJars(present, kind, installed, row));
 }
 
 /** Returns the jars that a new one replaces. Throws when the user's own file contains the same mod. */
-async function makeRoom(
+async function findReplacedJars(
   present: PresentJars,
   kind: JarKind,
   installed: InstalledJar,
@@ -29,7 +29,7 @@ async function makeRoom(
   const replaces = (row.replaces ?? []).filter(
     (file) => isFileName(file) && file.toLowerCase() !== fileName.toLowerCase(),
   );
-  const sameName = await present.leaveName(installed, name);
+  const sameName = await present.findCaseVariants(installed, name);
   const replaced = await Promise.all(replaces.map((file) => findJars(`${kind.folder}/${file}`)));
   const leaving = [...replaced.flat(), ...sameName];
   if (row.enabled === false) return leaving;
@@ -42,8 +42,8 @@ async function makeRoom(
 
 /** Installs jars in `mods` and replaces files of the same name. */
 export const installModJars = (rows: readonly JarRow[]): Promise<void> =>
-  inTurn(() => installEach(MODS, rows, (row) => installJar(MODS, row)));
+  serializeInstallation(() => installEach(MODS, rows, (row) => installJar(MODS, row)));
 
 /** Installs jars in `plugins` and replaces files of the same name. */
 export const installPluginJars = (rows: readonly PluginRow[]): Promise<void> =>
-  inTurn(() => installEach(PLUGINS, rows.map(pluginJar), (row) => installJar(PLUGINS, row)));
+  serializeInstallation(() => installEach(PLUGINS, rows.map(pluginJar), (row) => installJar(PLUGINS, row)));

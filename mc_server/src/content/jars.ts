@@ -13,13 +13,13 @@ import {
   deleteInstalledJar,
   downloadToFolder,
   type FetchOptions,
-  type MakeRoom,
+  type FindReplacedJars,
   type OnStage,
   putInstalledJar,
   putInstalledJars,
   readInstalledJars,
 } from '../jars';
-import { putWholeJar } from './arrival';
+import { downloadJarTo } from './arrival';
 import { fetchCurseForgeFile, needsBrowser } from './curseforge';
 import { curseForgeFileId, isFileName } from './rows';
 
@@ -62,11 +62,11 @@ export interface InstallOptions {
 
 const text = (value: unknown): string | undefined => String(value ?? '').trim() || undefined;
 
-/** Installs one jar as enabled or disabled, replaces the jars that `makeRoom` returns, and records the change. */
+/** Installs one jar as enabled or disabled, replaces the jars that `findReplaced` returns, and records the change. */
 export async function putJar(
   kind: JarKind,
   row: JarRow,
-  makeRoom: MakeRoom,
+  findReplaced: FindReplacedJars,
   { onProgress = () => {}, signal, isListed }: InstallOptions = {},
 ): Promise<void> {
   const { fileName, sha512 } = row;
@@ -82,7 +82,7 @@ export async function putJar(
   };
   const fetch = fetcherOf(kind, { ...row, fileName }, onProgress, { signal, digests: { sha512 } });
   const folder = row.enabled === false ? folderOff(kind) : folderOf(kind);
-  await putWholeJar(fileName, folder, fetch, (file, put) => putInstalledJar(jar, file, put, makeRoom));
+  await downloadJarTo(fileName, folder, fetch, (file, put) => putInstalledJar(jar, file, put, findReplaced));
   await recordFileWrite({ relPath: path });
 }
 

@@ -49,7 +49,7 @@ export async function findLoaderApi(
       return await fetchLoaderApiRow(api, minecraftVersion, signal);
     } catch (error) {
       throwIfAborted(signal);
-      logWarn(`[Mods] ${api.name} is left out:`, error);
+      logWarn(`[Mods] ${api.name} is skipped:`, error);
     }
   }
   return undefined;

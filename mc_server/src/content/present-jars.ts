@@ -57,7 +57,7 @@ export class PresentJars {
    * Returns files of the same mod whose names differ from the new one only in upper and lower case, to be replaced.
    * Throws when a different mod or plugin has the name.
    */
-  async leaveName(jar: InstalledJar, name: string): Promise<readonly LeavingJar[]> {
+  async findCaseVariants(jar: InstalledJar, name: string): Promise<readonly LeavingJar[]> {
     const fileName = jar.path.slice(this.kind.folder.length + 1);
     const [id] = jar.modIds ?? [];
     const leaving: LeavingJar[] = [];
@@ -93,7 +93,7 @@ export class PresentJars {
    * a pack has chosen. Builds are recognised by mod id, which is known once a build of the project was installed
    * here.
    */
-  async satisfies(row: JarRow): Promise<boolean> {
+  async hasSuitableBuild(row: JarRow): Promise<boolean> {
     const project = { source: row.source ?? 'modrinth', projectId: String(row.projectId ?? '') };
     const ids = this.installed.flatMap((jar) =>
       isSameProject(jar, project) ? (jar.modIds?.slice(0, 1) ?? []) : [],
@@ -141,12 +141,12 @@ export class PresentJars {
 
   /** Installs a jar in place of an older installed build, unless the user or a pack has chosen a build. */
   install(row: JarRow, options?: InstallOptions): Promise<void> {
-    const makeRoom = async (jar: InstalledJar) => {
+    const findReplaced = async (jar: InstalledJar) => {
       if (await this.hasOtherBuild(jar)) return undefined;
-      const leaving = await this.leaveName(jar, row.name ?? String(row.fileName));
+      const leaving = await this.findCaseVariants(jar, row.name ?? String(row.fileName));
       return [...olderBuilds(jar, await readInstalledJars()), ...leaving];
     };
-    return putJar(this.kind, row, makeRoom, options);
+    return putJar(this.kind, row, findReplaced, options);
   }
 
   async #idsOf(name: string): Promise<readonly string[]> {

@@ -26,7 +26,9 @@ async function listFiles(kind: JarKind) {
 export function registerModRoutes(app: FastifyInstance): void {
   // Finishes changes that an earlier service was killed in. The start does not wait, because the drive may be slow.
   app.addHook('onReady', async () => {
-    readInstalledJars().catch((error) => logWarn('[Mods] What is installed cannot be read:', error));
+    readInstalledJars().catch((error) =>
+      logWarn('[Mods] The record of installed jars cannot be read:', error),
+    );
   });
   route(app, 'GET /mods', () => listFiles(MODS));
 

@@ -36,7 +36,7 @@ describe('the mods of a server', () => {
     ['vanilla', 'fabric', [FABRIC_API]],
     ['modpack', 'Quilt', ['qfapi-11.0.0-alpha.3_qsl-10.0.0-alpha.3_fapi-0.102.0_mc-1.21.1.jar']],
     ['forge', 'forge', []],
-  ])('on %s (%s) begin with the library of its loader', async (serverType, loaderType, jars) => {
+  ])('on %s (%s) start with the API library of the loader', async (serverType, loaderType, jars) => {
     put(stage.serverDir, { 'required-client-mods.json': '[]', 'mods/mine.jar': '' });
     const context = { serverType, loaderType, minecraftVersion: '1.21.1', rowsFrom: 'record' } as const;
     const result = { changed: jars.length > 0, installedCount: jars.length, removedCount: 0 };
@@ -46,7 +46,7 @@ describe('the mods of a server', () => {
     expect(await syncRequiredMods({ ...context, required_mods: [] })).toMatchObject({ changed: false });
   });
 
-  test('keep the library that the user or a pack has chosen, whatever it is called', async () => {
+  test('keep the library that the user or a pack has chosen, whatever its name', async () => {
     await putJar('mods/api.jar', 'fabric-api');
     put(stage.serverDir, { 'mods/broken.jar': 'no archive' });
     catalogue.requests.length = 0;
@@ -55,7 +55,7 @@ describe('the mods of a server', () => {
     expect(names('mods')).toEqual(['api.jar', 'broken.jar']);
   });
 
-  test('stay off once they are switched off, whatever the list says of them', async () => {
+  test('stay disabled even when the list names them', async () => {
     await putJar('mods-disabled/api.jar', 'fabric-api');
     put(stage.serverDir, { 'mods-disabled/lantern.jar': '' });
     expect(await syncRequiredMods({ ...context, required_mods: [lantern] })).toMatchObject({
@@ -63,7 +63,7 @@ describe('the mods of a server', () => {
     });
   });
 
-  test('get the library for another game in the place of the one that was installed', async () => {
+  test('replace the library when the game version changes', async () => {
     await syncRequiredMods(context);
     const other = { ...context, minecraftVersion: '1.20.1' };
     catalogue.behave({ refuse: 503, route: 'GET /data/:project/versions/:id/:file' });
@@ -90,7 +90,7 @@ describe('the mods of a server', () => {
     expect(names('mods')).toEqual(left);
   });
 
-  test('are updated where the author gives every version the same file name', async () => {
+  test('are updated even when all versions have the same file name', async () => {
     const sync = async (versionId: string) => {
       const required_mods = [{ ...lantern, projectId: 'Lantern1', versionId }];
       return (await syncRequiredMods({ required_mods, rowsFrom: 'record' })).installedCount;
@@ -103,7 +103,7 @@ describe('the mods of a server', () => {
     expect(names('mods')).toEqual(['lantern.jar']);
   });
 
-  test('that lie there under other names are fetched once to be known, and then never again', async () => {
+  test('with other file names are downloaded once to recognise them, and then never again', async () => {
     await putJar('mods/from-a-friend.jar', 'lantern-lights');
     const required_mods = [{ ...lantern, projectId: 'Lantern1' }];
     for (const _ of [1, 2]) {
@@ -113,7 +113,7 @@ describe('the mods of a server', () => {
     }
   });
 
-  test('are those of the list that the server runs, and are there once', async () => {
+  test('match the list of the server, without duplicates', async () => {
     put(stage.serverDir, { 'mods/THERE.jar': 'mine' });
     const told: string[] = [];
     const result = await syncRequiredMods({
@@ -136,7 +136,7 @@ describe('the mods of a server', () => {
     expect(names('mods')).toEqual(['THERE.jar', 'lantern.jar']);
   });
 
-  test('are told when two of them have the same file name', async () => {
+  test('are reported when two of them have the same file name', async () => {
     const first = { ...lantern, projectId: 'Lantern1', name: 'Lantern' };
     const required_mods = [first, { ...first, projectId: 'other', name: 'Other' }];
     await expect(syncRequiredMods({ required_mods, rowsFrom: 'record' })).rejects.toMatchObject({
@@ -146,7 +146,7 @@ describe('the mods of a server', () => {
     expect(names('mods')).toEqual(['lantern.jar']);
   });
 
-  test('are told to be missing when nobody offers them any more, and the others come all the same', async () => {
+  test('are reported as missing when no catalogue offers them, and the others are installed', async () => {
     const gone = [
       { ...lantern, fileName: 'gone.jar', versionId: 'NoSuchVersion' },
       { ...lantern, fileName: 'custom.jar', source: 'custom', versionId: '1.0.0' },
@@ -161,7 +161,7 @@ describe('the mods of a server', () => {
     expect(names('mods')).toEqual(['lantern.jar']);
   });
 
-  test('named by a path of this computer are read for its own host alone', async () => {
+  test("accept local paths only from this computer's host", async () => {
     const fileUrl = join(stage.folder, 'private.txt');
     const secret = await modJar('secret');
     writeFileSync(fileUrl, secret);
@@ -177,7 +177,7 @@ describe('the mods of a server', () => {
     ['with an empty list', [], {}, true],
     ['of a pack', [lantern], { skipStaleJarRemoval: true }, true],
     ['that the list no longer names', [lantern], {}, false],
-  ])('%s go only when they are known to be ours', async (_, required_mods, more, isKept) => {
+  ])('%s are deleted only if this application has installed them', async (_, required_mods, more, isKept) => {
     const old = ['old.jar', 'changed.jar'].map((fileName) => ({
       ...lantern,
       projectId: fileName,
@@ -191,7 +191,7 @@ describe('the mods of a server', () => {
     expect(names('mods')).toEqual([...others, 'lantern.jar', ...(isKept ? ['old.jar'] : [])].sort());
   });
 
-  test('stay away while Modrinth does, if nobody else says where they are', async () => {
+  test('are not installed while Modrinth is unavailable and no other source is known', async () => {
     catalogue.behave({ refuse: 503, route: 'GET /v2/project/:id/version' });
     const request = { serverType: 'fabric', minecraftVersion: '1.21.1', rowsFrom: 'record' } as const;
     await syncRequiredMods({ ...request, required_mods: [{ ...lantern, fileUrl: lanternUrl() }] });
@@ -207,7 +207,7 @@ describe('the mods of a server', () => {
 describe('the plugins of a server', () => {
   const plugin = { projectId: 'Lantern1', name: 'Lantern', versionId: 'LanternB', fileName: 'lantern.jar' };
 
-  test('leave Geyser to those who install it', async () => {
+  test('leave Geyser to its own installation', async () => {
     const request = { selectedPlugins: FIXED_GEYSER_PLUGIN_ROWS, rowsFrom: 'record' } as const;
     expect(await syncSelectedPlugins(request)).toMatchObject({ changed: false });
   });
@@ -227,7 +227,7 @@ describe('the plugins of a server', () => {
     expect(names('.')).toEqual(['.vezorivarive', 'plugins']);
   });
 
-  test('are there when a Paper server is created', async () => {
+  test('are installed when a Paper server is created', async () => {
     const service = await TestService.start(stage.serverDir);
     try {
       const request = { serverType: 'paper', minecraftVersion: '1.21.4', selectedPlugins: [plugin] };

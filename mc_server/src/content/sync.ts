@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { beyondBudget } from '#node/connection';
+import { withoutBudget } from '#node/connection';
 import { FailureError } from '#node/failure';
 import { isApiOfOtherGame, isOfProject, type LoaderContext, loaderApisOf } from '#shared/rules/loader-apis';
 import { isGeyserPlugin } from '#shared/rules/paper-plugins';
@@ -11,7 +11,7 @@ import type { RequiredModRow } from '#shared/types/control/sync';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { type OnStage, readInstalledJars, removeInstalledJar, removeLeftJars } from '../jars';
-import { inTurn } from './arrival';
+import { serializeInstallation } from './arrival';
 import { isWebAddress } from './curseforge';
 import { installEach, isSameProject, type JarKind, MODS, PLUGINS, pluginJar } from './jars';
 import { findLoaderApi } from './loader-api';
@@ -132,7 +132,7 @@ type WantedJar = JarRow & { readonly failure?: unknown };
 
 /** A start waits for the jars even when its time for downloads is over: the server needs them. */
 const syncJars = (kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> =>
-  beyondBudget(() => inTurn(() => syncInTurn(kind, rows, options), options.signal));
+  withoutBudget(() => serializeInstallation(() => syncInTurn(kind, rows, options), options.signal));
 
 async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsSync): Promise<SyncResult> {
   const { onProgress, signal, rowsFrom } = options;
@@ -152,7 +152,7 @@ async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsS
     const other = wanted.get(key);
     if (other) {
       if (isOtherProject(row, other)) jars.push({ ...row, failure: nameTaken(row, other) });
-    } else if (!(await present.satisfies(row))) wanted.set(key, row);
+    } else if (!(await present.hasSuitableBuild(row))) wanted.set(key, row);
   }
 
   for (const row of wanted.values()) {
@@ -184,7 +184,7 @@ const nameTaken = ({ name, fileName = '' }: JarRow, other: JarRow) =>
     other: other.name || fileName,
   });
 
-/** The download source of a jar. A row without a source stays unchanged, and its installation reports the failure. */
+/** The download source of a jar. When no catalogue offers the jar, its installation reports the failure. */
 async function findSource(
   row: JarRow,
   { rowsFrom, signal }: SyncOptions,

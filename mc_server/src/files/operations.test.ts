@@ -38,7 +38,7 @@ describe('an archive', () => {
     [['MyPack/inner/third/a.txt'], { 'third/a.txt': 'MyPack/inner/third/a.txt' }],
     [['one/a.txt', 'two/'], { 'one/a.txt': 'one/a.txt' }],
     [['one/a.txt', 'b.txt'], { 'one/a.txt': 'one/a.txt', 'b.txt': 'b.txt' }],
-  ])('of %j comes without its needless top folders', async (names, files) => {
+  ])('of %j is unpacked without redundant top folders', async (names, files) => {
     put(stage.serverDir, { 'run.sh': 'older' });
     const told: string[] = [];
     await extractZip(await zipOf(...names), stage.serverDir, { onFile: (name) => void told.push(name) });
@@ -46,7 +46,7 @@ describe('an archive', () => {
     expect(told.sort()).toEqual(Object.keys(files).sort());
   });
 
-  test('takes its space on the disk once', async () => {
+  test('needs its space on the disk only once', async () => {
     const file = await zipOf('MyPack/a.txt');
     const { rename } = files;
     const moved: string[] = [];
@@ -62,7 +62,7 @@ describe('an archive', () => {
     expect(moved).toEqual(['a.txt']);
   });
 
-  test('keeps its top folder when told to, and one that is damaged changes nothing', async () => {
+  test('keeps its top folder on request, and changes nothing when it is damaged', async () => {
     const file = await zipOf('MyPack/a.txt', 'MyPack/b.txt');
     const damaged = join(stage.folder, 'damaged.zip');
     const bytes = readFileSync(file);
@@ -75,7 +75,7 @@ describe('an archive', () => {
   });
 });
 
-test('a written file gets a time that the ledger finds again', async () => {
+test('a written file gets the time that the ledger contains', async () => {
   mkdirSync(join(stage.serverDir, 'mods'));
   const file = join(stage.serverDir, 'mods', 'a.jar');
   writeFileSync(file, '');
@@ -88,7 +88,7 @@ test('a written file gets a time that the ledger finds again', async () => {
   expect(sameMtimeMs(undefined, undefined)).toBe(false);
 });
 
-test('the ledger is read line by line, the later line counts', async () => {
+test('the last entry of a file in the ledger counts', async () => {
   expect(await readFileChangeHistory(stage.serverDir)).toEqual(new Map());
   mkdirSync(join(stage.serverDir, 'vezorivarive'));
   const lines = [
@@ -112,7 +112,7 @@ test('the ledger is read line by line, the later line counts', async () => {
   });
 });
 
-test('a list is written into a folder that is there', async () => {
+test('a list is written only to an existing folder', async () => {
   await writeJsonListFile(join(stage.serverDir, 'ops.json'), [{ name: 'Mara' }]);
   expect(readFileSync(join(stage.serverDir, 'ops.json'), 'utf8')).toBe('[\n  {\n    "name": "Mara"\n  }\n]');
   await expect(writeJsonListFile(join(stage.serverDir, 'none', 'ops.json'), [])).rejects.toThrow('ENOENT');

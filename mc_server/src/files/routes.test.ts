@@ -16,7 +16,7 @@ afterEach(async () => {
 
 const done = { status: 200, body: { success: true } };
 
-test('the properties and lists are written as a whole', async () => {
+test('properties and lists are replaced as a whole', async () => {
   expect(await service.get('/properties')).toEqual({ status: 200, body: { content: '' } });
   const content = '# mine\r\nmotd=  §a\n';
   expect(await service.request('PUT', '/properties', { content })).toEqual(done);
@@ -37,7 +37,7 @@ test('the properties and lists are written as a whole', async () => {
   });
 });
 
-test('the data of a player go from the world that is named', async () => {
+test('deletes the data of a player from the named world', async () => {
   const kept = { 'world/playerdata/b.dat': '', 'other/playerdata/a.dat': '' };
   const older = ['playerdata/a.dat', 'playerdata/a.dat_old', 'advancements/a.json', 'stats/a.json'];
   put(stage.serverDir, { ...kept, ...Object.fromEntries(older.map((path) => [`world/${path}`, ''])) });
@@ -48,7 +48,7 @@ test('the data of a player go from the world that is named', async () => {
   expect(tree(stage.serverDir)).toEqual(kept);
 });
 
-test('the icon comes back as it was given', async () => {
+test('returns the icon unchanged', async () => {
   expect(await service.get('/icon')).toEqual({ status: 404, body: { error: 'No server icon' } });
   const bytes = readFileSync('resources/icon.png');
   const headers = { ...service.headers, 'content-type': 'image/png' };
@@ -60,7 +60,7 @@ test('the icon comes back as it was given', async () => {
   expect(Buffer.from(await icon.arrayBuffer())).toEqual(bytes);
 });
 
-test('nothing outside the folder is changed', async () => {
+test('changes nothing outside the folder', async () => {
   const outside = { 'private.json': 'x', 'playerdata/a.dat': 'x' };
   put(stage.folder, outside);
   const incomplete = 'fileName and data array required';

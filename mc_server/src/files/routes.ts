@@ -54,7 +54,7 @@ export function registerFileRoutes(app: FastifyInstance): void {
     if (typeof content !== 'string') throw new Refusal(400, 'content required');
     await changeServerProperties((present) => {
       if (typeof before !== 'string' || present === before) return content;
-      throw new Refusal(409, 'server.properties was changed by somebody else');
+      throw new Refusal(409, 'server.properties has changed meanwhile');
     });
     return done;
   });

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { isAlive } from '#node/processes';
-import { type GameManners, installGame } from '../../../sandbox/game';
+import { type GameOptions, installGame } from '../../../sandbox/game';
 import { writeEulaFile } from './eula';
 import { GameProcess } from './game-process';
 
@@ -18,7 +18,7 @@ afterEach(() => {
 
 const log = (place = folder) => readFile(join(place, 'logs', 'latest.log'), 'utf8');
 
-test.each<readonly [string, GameManners, unknown]>([
+test.each<readonly [string, GameOptions, unknown]>([
   ['saves for long is waited for as long as it tells of it', { saveMs: 1500 }, 0],
   ['does not hear "stop" is asked by a signal', { ignores: 'stop' }, 143],
   ['hears nothing is killed', { ignores: 'everything' }, null],
@@ -26,7 +26,7 @@ test.each<readonly [string, GameManners, unknown]>([
   await installGame(folder, manners);
   await writeEulaFile(folder);
   const game = await GameProcess.launch({ command: 'java', args: ['-jar', 'server.jar'] }, folder);
-  game.letGo();
+  game.run();
   while (!(await log().catch(() => '')).includes('Done'))
     await new Promise((resolve) => setTimeout(resolve, 20));
 
@@ -47,7 +47,7 @@ test.each([
   await installGame(castle);
   await writeEulaFile(castle);
   const game = await GameProcess.launch({ command: 'java', args: ['-jar', 'server.jar'] }, castle);
-  game.letGo();
+  game.run();
   await vi.waitFor(async () => expect(await log(castle)).toContain('Done'), 10_000);
   await game.stop();
   expect(await game.closed).toBe(0);

@@ -14,7 +14,7 @@ import type { LaunchPlan } from './launch';
 import { ScriptWatch } from './script-watch';
 
 /** How long a game may take to end after a stop command. */
-export interface StopLimits {
+interface StopLimits {
   /** Without any console output. */
   readonly quietMs: number;
   /** In total, even with console output. */
@@ -31,7 +31,7 @@ const onWindows = process.platform === 'win32';
  * Waits for a line and then becomes the program, which keeps its process id: so the id can be recorded before the
  * game runs. If the service dies in between, the input closes and nothing is launched.
  */
-const HELD = 'read -r go && exec "$0" "$@"';
+const LAUNCH_ON_FIRST_LINE = 'read -r go && exec "$0" "$@"';
 
 /**
  * Throws the same error as a launch, because the waiting shell could report a missing program only by its exit code.
@@ -57,7 +57,10 @@ export async function checkProgram(command: string, folder: string): Promise<voi
 async function prepareGame({ command, args, script }: LaunchPlan, folder: string) {
   const options = { cwd: folder, env: unicodeEnvironment({ ...process.env, ...script?.env }) };
   if (onWindows) return startKeeper(await keeperPipe(folder), [javaProgram(command), ...args], options);
-  const child = startProgram('/bin/sh', ['-c', HELD, command, ...args], { ...options, stdio: 'pipe' });
+  const child = startProgram('/bin/sh', ['-c', LAUNCH_ON_FIRST_LINE, command, ...args], {
+    ...options,
+    stdio: 'pipe',
+  });
   await once(child, 'spawn');
   return child;
 }
@@ -90,13 +93,13 @@ export class GameProcess {
     attachPromptAutoAnswer(this.child);
   }
 
-  /** Returns a game that has a process id but runs only after `letGo`. Throws when the process cannot be started. */
+  /** Returns a game that has a process id but runs only after `run`. Throws when the process cannot be started. */
   static async launch(plan: LaunchPlan, folder: string): Promise<GameProcess> {
     return new GameProcess(await prepareGame(plan, folder), plan.command, plan.script !== undefined);
   }
 
   /** Lets the program run. */
-  letGo(): void {
+  run(): void {
     this.child.stdin.write('\n');
   }
 
@@ -117,7 +120,7 @@ export class GameProcess {
       wasEnded = true;
       await endGroup(this.child, { graceMs: LIMITS.graceMs });
     };
-    follow().catch((error) => logError('[mc_server] The start script cannot be followed:', error));
+    follow().catch((error) => logError('[mc_server] The start script cannot be monitored:', error));
     const code = await closed;
     hasClosed = true;
     return script.exitCodeOf(code, wasEnded);
@@ -168,7 +171,7 @@ export class GameProcess {
 
   async #force(graceMs: number): Promise<void> {
     this.#isKilled = true;
-    await endGroup(this.child, { graceMs, wereAsked: onWindows });
+    await endGroup(this.child, { graceMs, wasRequested: onWindows });
     if (await this.#closesWithin(1000)) return;
     // A process that has left the group still holds the outputs open.
     for (const output of [this.child.stdout, this.child.stderr]) output.destroy();

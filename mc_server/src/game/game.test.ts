@@ -253,7 +253,7 @@ onUnix.concurrent('a stop is answered though the service ends too', async (conte
 });
 
 test.concurrent.for(['server.jar', 'start.sh'] as const)(
-  'a game that outlived its service (%s) saves and ends before the next one starts',
+  'a game whose service has ended (%s) saves and ends before the next one starts',
   async (start, context) => {
     const { folder, startService } = await stage(context);
     // On Windows the game begins to save when its service ends, so the save has to take longer than the next start.
@@ -277,18 +277,21 @@ test.concurrent.for(['server.jar', 'start.sh'] as const)(
   },
 );
 
-test.concurrent('a service whose host has gone launches nothing more', async (context) => {
+test.concurrent('a service without its host launches no game', async (context) => {
   const { folder } = await stage(context);
   await installGame(folder);
   const service = await TestService.start(folder, { env: { MC_SERVER_HOST_PID: '4000000' } });
   context.onTestFinished(async () => void (await service.end()));
   const refused = await service.post('/start', { ramMB: 64 });
-  expect(refused).toMatchObject({ status: 500, body: { error: 'Nobody is left who wants this game' } });
+  expect(refused).toMatchObject({
+    status: 500,
+    body: { error: 'The host has ended, so no game is launched' },
+  });
   expect(await gameRunningIn(folder)).toBeUndefined();
   expect(existsSync(join(folder, 'logs'))).toBe(false);
 });
 
-test.concurrent('two services for one folder never run two games', async (context) => {
+test.concurrent('two services never run two games in one folder', async (context) => {
   const { folder, startService, state } = await stage(context);
   await installGame(folder);
   const both = await Promise.all([startService(), startService()]);

@@ -32,7 +32,7 @@ export function watchGame(watcher: GameWatcher): void {
 
 export const javaRuntimes = (): JavaRuntimes | undefined => runtimes;
 
-export function tellWatchers(tell: (watcher: GameWatcher) => void): void {
+export function notifyWatchers(tell: (watcher: GameWatcher) => void): void {
   for (const watcher of watchers) {
     try {
       tell(watcher);

@@ -25,7 +25,7 @@ test.each([
   ['-Dname=a b', '"-Dname=a b"'],
   ['-Dpath=C:\\x "y"', '"-Dpath=C:\\\\x \\"y\\""'],
   ['-Da=#1\n\t', '"-Da=#1\\n\\t"'],
-])('%j stands in a file as %j', (option, written) => {
+])('%j is written to an argument file as %j', (option, written) => {
   expect(quoteArgFileArg(option)).toBe(written);
 });
 
@@ -68,7 +68,7 @@ test("the service's block replaces memory options and leaves the rest to the use
   expect((await stat(file)).ino).toBe(ino);
 });
 
-test('a file that leads elsewhere is not written through', async () => {
+test('does not write through a link', async () => {
   const target = join(folder, 'target');
   await writeFile(target, 'private');
   await symlink(target, file);

@@ -53,13 +53,13 @@ test.each<readonly [readonly string[], string, readonly string[]]>([
   expect([launch.command.split('/').at(-1), launch.args]).toEqual([command, args]);
 });
 
-test('the options of the start stand in the file of options where there is one', async () => {
+test('a start writes its options to the argument file if there is one', async () => {
   await plan(['server.jar', 'user_jvm_args.txt']);
   const file = await readFile(join(folder, 'user_jvm_args.txt'), 'utf8');
   for (const option of OPTIONS) expect(file).toContain(`${option}\r\n`);
 });
 
-test('a Java server gets its licence accepted, and a Bedrock program the right to run', async () => {
+test('accepts the licence of a Java server, and makes a Bedrock program executable', async () => {
   await plan(['server.jar'], { noNogui: true });
   expect((await readFile(join(folder, 'eula.txt'), 'utf8')).split('\n').slice(1)).toEqual([
     '#Generated for Minecraft Server',
@@ -73,7 +73,7 @@ test('a Java server gets its licence accepted, and a Bedrock program the right t
   expect((await stat(program)).mode & 0o777).toBe(0o755);
 });
 
-test('what cannot be vouched for needs the agreement of the user', async () => {
+test("an unverified start needs the user's agreement", async () => {
   const strict = { allowUnprotectedJava: false };
   await expect(plan([], strict)).rejects.toThrow(`No valid startup method found in ${folder}`);
   await expect(plan(['run.sh'], strict)).rejects.toMatchObject({ reason: 'custom-script' });
@@ -102,7 +102,7 @@ test('each system prefers its own kind of script', () => {
   expect(findStartScript(has('other.sh'), 'linux')).toBeUndefined();
 });
 
-test("an encoding of the user's own stays", () => {
+test("keeps the user's own encoding options", () => {
   expect(withEncodings(['-Dfile.encoding=ISO-8859-1'])).toEqual([
     '-Dsun.stderr.encoding=UTF-8',
     '-Dsun.stdout.encoding=UTF-8',

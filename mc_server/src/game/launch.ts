@@ -9,7 +9,7 @@ import { buildJvmArgs, type JvmArgOptions, writeManagedJvmArgsBlock } from './jv
 import { checkJavaIntrinsicProtection, JavaSecurityAdvisoryError } from './protection';
 import { ARGS_FILE, rewriteManagedStartScript } from './start-script';
 
-export interface GameLaunchOptions {
+interface GameLaunchOptions {
   readonly serverDir: string;
   readonly javaPath: string;
   readonly ramMB: number;
@@ -54,6 +54,16 @@ export async function planLaunch(options: GameLaunchOptions): Promise<LaunchPlan
   return planScript(file, options);
 }
 
+/** Throws a `JavaSecurityAdvisoryError` when a start needs the user's agreement. Changes no file. */
+export async function checkLaunch(options: GameLaunchOptions): Promise<void> {
+  const { serverDir } = options;
+  const file = findLaunchFile((name) => existsSync(join(serverDir, name)), process.platform);
+  const isOwnScript =
+    file && !file.endsWith('.jar') && !isManagedStartScript(await readFile(join(serverDir, file), 'utf8'));
+  if (isOwnScript) requireAgreement(options, 'custom-script');
+  else await checkProtection(options);
+}
+
 /** Unpacking may have lost the execute permission. */
 async function ensureExecutable(path: string): Promise<void> {
   try {
@@ -80,7 +90,7 @@ interface ProtectedLaunch {
 }
 
 /** Checks the runtime. An unprotected one may start only with the user's agreement. */
-async function protect(options: GameLaunchOptions): Promise<ProtectedLaunch> {
+async function checkProtection(options: GameLaunchOptions): Promise<ProtectedLaunch> {
   const extraJvmArgs = withEncodings(options.extraJvmArgs);
   const jvmOptions = { ramMB: options.ramMB, extraJvmArgs };
   try {
@@ -93,7 +103,7 @@ async function protect(options: GameLaunchOptions): Promise<ProtectedLaunch> {
 }
 
 /** The status of a start that cannot be verified. Throws unless the user has agreed to it. */
-function unverified(
+function requireAgreement(
   { allowUnprotectedJava }: GameLaunchOptions,
   reason: JavaSecurityAdvisoryError['reason'],
 ): JavaSecurityStatus {
@@ -103,13 +113,13 @@ function unverified(
 
 async function planJar(jar: string, options: GameLaunchOptions): Promise<LaunchPlan> {
   const { serverDir, javaPath, noNogui } = options;
-  let { javaSecurityStatus, jvmOptions } = await protect(options);
+  let { javaSecurityStatus, jvmOptions } = await checkProtection(options);
   let jvmArgs = buildJvmArgs(jvmOptions);
   const file = join(serverDir, ARGS_FILE);
   if (existsSync(file)) {
     jvmArgs = [`@${ARGS_FILE}`];
     await writeManagedJvmArgsBlock(file, jvmOptions).catch(() => {
-      javaSecurityStatus = unverified(options, 'verification-failed');
+      javaSecurityStatus = requireAgreement(options, 'verification-failed');
     });
   }
   const args = [...jvmArgs, '-jar', jar, ...(noNogui ? [] : ['nogui'])];
@@ -122,14 +132,14 @@ async function planScript(script: string, options: GameLaunchOptions): Promise<L
   const text = await readFile(path, 'utf8');
   let javaSecurityStatus: JavaSecurityStatus;
   if (isManagedStartScript(text)) {
-    const protection = await protect(options);
+    const protection = await checkProtection(options);
     const scriptOptions = { ...protection.jvmOptions, nogui: !noNogui };
     const [java, ...args] = (await rewriteManagedStartScript(path, javaPath, scriptOptions)) ?? [];
     // Started without a shell: the Windows console misreads a Java path with accents.
     if (java) return { command: java, args, javaSecurityStatus: protection.javaSecurityStatus };
-    javaSecurityStatus = unverified(options, 'verification-failed');
+    javaSecurityStatus = requireAgreement(options, 'verification-failed');
   } else {
-    javaSecurityStatus = unverified(options, 'custom-script');
+    javaSecurityStatus = requireAgreement(options, 'custom-script');
   }
   const scriptPlan = { javaSecurityStatus, script: { env: scriptEnvironment(text, options) } };
   // Started by its bare name, because a shell would interpret special characters in the folder's path.

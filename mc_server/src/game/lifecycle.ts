@@ -1,6 +1,6 @@
 import type { ChildProcess } from 'node:child_process';
 import { abortable } from '#node/cancellation';
-import { beyondBudget, outsideSignals } from '#node/connection';
+import { networkSignals, withoutBudget } from '#node/connection';
 import { findJava } from '#node/game-process';
 import { endGroup } from '#node/processes';
 import { withoutWaitingForNetwork } from '#node/retry';
@@ -14,9 +14,9 @@ import { logError } from '../log';
 import { Refusal } from '../refusal';
 import { lockFolder } from './folder-lock';
 import { checkProgram, GameProcess } from './game-process';
-import { javaRuntimes, tellWatchers } from './hooks';
+import { javaRuntimes, notifyWatchers } from './hooks';
 import { isHostGone } from './host';
-import { isBedrockServer, type LaunchPlan, planLaunch } from './launch';
+import { checkLaunch, isBedrockServer, type LaunchPlan, planLaunch } from './launch';
 import { endLeftoverGame } from './leftover';
 import { JavaSecurityAdvisoryError } from './protection';
 import { readStateFile, writeStateFile } from './state-file';
@@ -69,22 +69,27 @@ export async function startGameServer(body: StartServerBody): Promise<StartedSer
   }
 }
 
+const launchOptions = (body: StartServerBody, javaPath: string) => ({
+  serverDir: config().serverDir,
+  javaPath,
+  ramMB: body.ramMB ?? 4096,
+  extraJvmArgs: Array.isArray(body.extraJvmArgs) ? body.extraJvmArgs : [],
+  noNogui: body.noNogui === true,
+  allowUnprotectedJava: body.allowUnprotectedJava === true,
+});
+
+/** Throws a `JavaSecurityAdvisoryError` when a start with these options needs the user's agreement. */
+export const checkStart = async (body: StartServerBody): Promise<void> =>
+  checkLaunch(launchOptions(body, await chooseJava(body)));
+
 async function launch(body: StartServerBody): Promise<StartedServer> {
   const { serverDir } = config();
   let managedJavaUpdate: ManagedJavaUpdateResult | undefined;
-  const plan = (javaPath: string) =>
-    planLaunch({
-      serverDir,
-      javaPath,
-      ramMB: body.ramMB ?? 4096,
-      extraJvmArgs: Array.isArray(body.extraJvmArgs) ? body.extraJvmArgs : [],
-      noNogui: body.noNogui === true,
-      allowUnprotectedJava: body.allowUnprotectedJava === true,
-    });
+  const plan = (javaPath: string) => planLaunch(launchOptions(body, javaPath));
   try {
     const chosen = await chooseJava(body);
     const update = isBedrockServer(serverDir) ? undefined : updateJava(chosen);
-    managedJavaUpdate = await abortable(update ?? Promise.resolve(undefined), timeForOutside()).catch(
+    managedJavaUpdate = await abortable(update ?? Promise.resolve(undefined), networkTimeSignal()).catch(
       () => undefined, // the update continues beside the game and serves the next start
     );
     const planned = await plan(managedJavaUpdate?.javaPath ?? chosen).catch(async (error) => {
@@ -98,18 +103,18 @@ async function launch(body: StartServerBody): Promise<StartedServer> {
     return { pid, javaSecurityStatus: planned.javaSecurityStatus, managedJavaUpdate };
   } catch (error) {
     if (error instanceof JavaSecurityAdvisoryError) error.managedJavaUpdate = managedJavaUpdate;
-    await note('offline');
+    await recordState('offline');
     broadcastEvent({ type: 'server_status', status: 'offline' });
     throw error;
   }
 }
 
 /** Aborted when the start's time for downloads is over. */
-const timeForOutside = () => AbortSignal.any([...outsideSignals()]);
+const networkTimeSignal = () => AbortSignal.any([...networkSignals()]);
 
 /** Never throws. */
 const updateJava = (javaPath: string) =>
-  beyondBudget(() => withoutWaitingForNetwork(async () => javaRuntimes()?.ensureLatest(javaPath)));
+  withoutBudget(() => withoutWaitingForNetwork(async () => javaRuntimes()?.ensureLatest(javaPath)));
 
 async function chooseJava({ javaPath, javaVersion }: StartServerBody): Promise<string> {
   const major = javaPath ? Number.NaN : Number(javaVersion);
@@ -117,30 +122,30 @@ async function chooseJava({ javaPath, javaVersion }: StartServerBody): Promise<s
   return javaPath || installed || config().javaPath;
 }
 
-function checkWhetherWanted(): void {
+function checkHostIsAlive(): void {
   if (isShuttingDown) throw new Error('The service is shutting down');
-  if (isHostGone()) throw new Error('Nobody is left who wants this game');
+  if (isHostGone()) throw new Error('The host has ended, so no game is launched');
 }
 
 /** Resolves once the game runs and all subscribers know. */
 async function run(plan: LaunchPlan): Promise<ChildProcess> {
   const { serverDir } = config();
   await checkProgram(plan.command, serverDir);
-  checkWhetherWanted();
+  checkHostIsAlive();
   const started = await GameProcess.launch(plan, serverDir);
   const { child } = started;
   try {
     // Written before the game runs, so that other services find it even if this service dies now.
     await writeStateFile({ status: 'online', pid: child.pid });
-    checkWhetherWanted();
+    checkHostIsAlive();
   } catch (error) {
     await endGroup(child, { graceMs: 0 });
     throw error;
   }
-  started.letGo();
+  started.run();
   game = started;
   lastEnd = finish(started);
-  tellWatchers((watcher) => watcher.gameStarted({ pid: child.pid, command: plan.command }));
+  notifyWatchers((watcher) => watcher.gameStarted({ pid: child.pid, command: plan.command }));
   broadcastEvent({ type: 'server_status', status: 'online' });
   return child;
 }
@@ -148,10 +153,10 @@ async function run(plan: LaunchPlan): Promise<ChildProcess> {
 async function finish(ended: GameProcess): Promise<void> {
   const exitCode = await ended.closed;
   if (game === ended) game = undefined;
-  tellWatchers((watcher) => watcher.gameEnded());
+  notifyWatchers((watcher) => watcher.gameEnded());
   broadcastEvent({ type: 'server_status', status: 'offline', exitCode });
   touchActivity();
-  await abortable(noteEnd(ended), AbortSignal.timeout(2 * FOLDER_MS)).catch(() => {});
+  await abortable(recordEnd(ended), AbortSignal.timeout(2 * FOLDER_MS)).catch(() => {});
   await ended.gone;
 }
 
@@ -159,7 +164,7 @@ async function finish(ended: GameProcess): Promise<void> {
 const FOLDER_MS = 5000;
 
 /** Records the state. A failure, as on a full disk, is only logged: the game can still run, stop and end. */
-async function note(status: GameStatus, of?: GameProcess): Promise<void> {
+async function recordState(status: GameStatus, of?: GameProcess): Promise<void> {
   const written = writeStateFile({ status, pid: of?.child.pid ?? null });
   await abortable(written, AbortSignal.timeout(FOLDER_MS)).catch((error) =>
     logError('[mc_server] The state of the server cannot be written:', error),
@@ -167,17 +172,17 @@ async function note(status: GameStatus, of?: GameProcess): Promise<void> {
 }
 
 /** Another service may have ended this game to start its own, and that game's state must stay. */
-async function noteEnd(ended: GameProcess): Promise<void> {
+async function recordEnd(ended: GameProcess): Promise<void> {
   const release = await lockFolder(config().serverDir).catch(() => undefined);
   const noted = (await readStateFile())?.pid;
-  if (!noted || noted === ended.child.pid) await note('offline');
+  if (!noted || noted === ended.child.pid) await recordState('offline');
   await release?.();
 }
 
 /** Asks the game to save and end, and resolves when it has ended. With `force`, kills the game and does not wait. */
 export async function stopGameServer(force = false): Promise<void> {
   if (!game) return;
-  const noted = note('stopping', game);
+  const noted = recordState('stopping', game);
   broadcastEvent({ type: 'server_status', status: 'stopping' });
   await stopServerAndWait(force);
   await noted;

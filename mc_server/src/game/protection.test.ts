@@ -51,7 +51,7 @@ test.each<readonly [string, Runtime, unknown]>([
   else await expect(check).rejects.toMatchObject({ reason: 'verification-failed' });
 });
 
-test('the real runtime is probed with the options that decide, and no others', async () => {
+test('probes the real runtime only with the relevant options', async () => {
   const protection = await checkJavaIntrinsicProtection('java', ['-Xmx1000000G', MITIGATION]);
   expect(protection).toEqual(
     process.arch === 'x64'
@@ -60,7 +60,7 @@ test('the real runtime is probed with the options that decide, and no others', a
   );
 });
 
-test('what is no Java cannot be vouched for', async () => {
+test('a program that is not Java cannot be verified', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'no-java-'));
   const program = join(folder, 'java');
   writeFileSync(program, '#!/bin/sh\necho "os.arch = aarch64 java.version = 21"\nexit 1\n', { mode: 0o755 });

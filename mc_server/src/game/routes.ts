@@ -5,8 +5,9 @@ import type { JavaSecurityRefusal, StartedServer } from '#shared/types/control/g
 import { config } from '../configuration';
 import { answerCommand, getGameVersion } from '../console';
 import { Refusal } from '../refusal';
-import { route } from '../route';
+import { done, route } from '../route';
 import {
+  checkStart,
   getServerProcess,
   isServerRunning,
   serializeLifecycle,
@@ -42,6 +43,13 @@ export function registerCoreRoutes(app: FastifyInstance): void {
     answerStart(reply, async (): Promise<{ started: true } & StartedServer> => {
       if (isServerRunning()) throw new Refusal(409, 'Server already running');
       return { started: true, ...(await startGameServer(body)) };
+    }),
+  );
+
+  route(app, 'POST /start/check', ({ body }, reply) =>
+    answerStart(reply, async () => {
+      await checkStart(body);
+      return done;
     }),
   );
 

@@ -7,7 +7,7 @@ const LOOK_MS = { linux: 250, win32: 3000 }[process.platform as string] ?? 1000;
 /** A Java process that ends sooner may only have printed its version. */
 const SHORTEST_GAME_MS = 1000;
 /** The time for a script's remaining output after its game has ended. */
-const LAST_WORDS_MS = 1000;
+const REMAINING_OUTPUT_MS = 1000;
 /**
  * A script without output and without Java for this long probably waits for a key; its question is visible only in a
  * terminal.
@@ -22,7 +22,7 @@ const STOPS = /Stopping (?:the )?server/;
 const CRASHES = /This crash report has been saved to|Encountered an unexpected exception/;
 
 /** The process of a start script as `ScriptWatch` needs it. */
-export interface WatchedScript {
+interface WatchedScript {
   readonly pid: number;
   readonly hasEnded: () => boolean;
   /** Milliseconds since the last console output. */
@@ -79,7 +79,7 @@ export class ScriptWatch {
         hasPressed = true;
       }
     }
-    const lastWordsEnd = performance.now() + LAST_WORDS_MS;
+    const lastWordsEnd = performance.now() + REMAINING_OUTPUT_MS;
     do await abortableSleep(50);
     while (!hasEnded() && performance.now() < lastWordsEnd && !(await findJava(pid)));
     this.#hasEnded = true;

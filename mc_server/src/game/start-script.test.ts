@@ -28,12 +28,12 @@ test.each([
 test.each([
   ['sh', ` java  "a b"'c d' "" 'say "x"' "\\\\ \\" \\n" `, ['java', 'a bc d', '', 'say "x"', '\\ " \\n']],
   ['bat', String.raw`"C:\Program Files\java.exe" it's`, [String.raw`C:\Program Files\java.exe`, "it's"]],
-] as const)('the words of a line for %s', (kind, line, words) => {
+] as const)('splits a line for %s', (kind, line, words) => {
   expect(tokenizeScriptLine(line, kind)).toEqual(words);
   expect(tokenizeScriptLine(line, kind).length).toBe(words.length);
 });
 
-test('lines in which a shell does more than read words are refused', () => {
+test('refuses lines that a shell would interpret', () => {
   for (const line of ['java "$@"', 'java %*', 'java && x', 'java `x`', 'a;b', 'java > x']) {
     expect(() => tokenizeScriptLine(line, 'sh')).toThrow('Unsupported script expression');
   }
@@ -44,7 +44,7 @@ test('lines in which a shell does more than read words are refused', () => {
 });
 
 test.each(['/opt/my java/bin', 'a\\b', "it's", '*', '', '-Xmx4G', '(x86)'])(
-  '%j survives a script',
+  '%j is unchanged after quoting for a script',
   (argument) => {
     expect(tokenizeScriptLine(quoteScriptArg(argument, 'sh'), 'sh')).toEqual([argument]);
   },
@@ -72,7 +72,7 @@ async function rewrite(name: string, text: string, options = {}) {
   return { answer, changed: await readFile(script, 'utf8') };
 }
 
-test('a managed script gets the Java and the options of the start, and keeps its first form beside it', async () => {
+test('a managed script gets the Java and the options of the start, and its original is kept', async () => {
   const first = `#!/bin/sh\n${MARK}\n\n  java -Xmx2G -Dmine=1 -jar server.jar --port 5 --nogui\n`;
   const { answer, changed } = await rewrite('run.sh', first);
   const options = `-Xms4096M -Xmx4096M -Dmine=1 ${MITIGATION}`;
@@ -85,7 +85,7 @@ test('a managed script gets the Java and the options of the start, and keeps its
   expect(await readFile(join(folder, 'run.sh.bak'), 'utf8')).toBe(first);
 });
 
-test('a managed script that reads its options from the file gets them there', async () => {
+test('a managed script with an argument file gets its options there', async () => {
   const text = managedStartScript(
     ['java', '-Xmx1G', '-Dmine=1', '@user_jvm_args.txt', '@libraries/unix_args.txt', 'nogui'],
     'sh',
@@ -98,7 +98,7 @@ test('a managed script that reads its options from the file gets them there', as
   expect(file).toContain(`-Xms4096M\r\n-Xmx4096M\r\n${MITIGATION}\r\n`);
 });
 
-test('a batch file keeps its line breaks and gets a path of its system', async () => {
+test('a batch file keeps its line breaks and gets a Windows path', async () => {
   const { changed } = await rewrite('run.bat', managedStartScript(['java.exe', '-jar', 'server.jar'], 'bat'));
   expect(changed).toMatch(/^REM .*\r\n@echo off\r\n"\\jdk 21\\bin\\java" .*-jar server\.jar nogui\r\n$/);
 });
@@ -115,7 +115,7 @@ test.each([
   ['arguments from nowhere', `${MARK}\njava @missing.txt -jar server.jar\n`],
   ['arguments that name more of them', `${MARK}\njava @nested.txt -jar server.jar\n`],
   ['arguments behind a link', `${MARK}\njava @link.txt -jar server.jar\n`],
-])('%s: the script stays as it is', async (_name, text) => {
+])('%s: the script stays unchanged', async (_name, text) => {
   await writeFile(join(folder, 'nested.txt'), '@more.txt');
   await symlink('/etc/hostname', join(folder, 'link.txt'));
   expect(await rewrite('run.sh', text)).toEqual({ answer: undefined, changed: text });

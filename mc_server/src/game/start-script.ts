@@ -120,7 +120,7 @@ async function rewrite(script: string, javaPath: string, options: ScriptOptions)
 
   const kind: ScriptKind = /\.bat$/i.test(script) ? 'bat' : 'sh';
   const folder = dirname(script);
-  const { args, usesFile } = await renewCommand(command, kind, javaPath, folder, options);
+  const { args, usesFile } = await updateCommand(command, kind, javaPath, folder, options);
   const renewed = command.replace(/\S.*$/s, () =>
     args.map((argument) => quoteScriptArg(argument, kind)).join(' '),
   );
@@ -137,7 +137,7 @@ async function rewrite(script: string, javaPath: string, options: ScriptOptions)
 export const ARGS_FILE = 'user_jvm_args.txt';
 
 /** The arguments of the command with the given Java and options. Throws when they cannot be parsed or trusted. */
-async function renewCommand(
+async function updateCommand(
   command: string,
   kind: ScriptKind,
   javaPath: string,

@@ -4,7 +4,7 @@ import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 import { stageOf } from '#shared/texts/stages';
 import type { ModrinthVersion } from '../content';
-import { type FetchOptions, fetchFile, type OnStage, tellProgress } from '../jars';
+import { type FetchOptions, fetchFile, type OnStage, reportProgress } from '../jars';
 import { logWarn } from '../log';
 import type { GeyserFlavour, Project } from './flavours';
 
@@ -112,6 +112,6 @@ export async function downloadBuild(
     ...options,
     digests,
     refusal: (status) => `HTTP ${status}`,
-    onProgress: tellProgress(stage, onProgress),
+    onProgress: reportProgress(stage, onProgress),
   });
 }

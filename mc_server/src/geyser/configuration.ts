@@ -13,7 +13,7 @@ import { readServerPort, recordFileWrite, updateServerProperties } from '../file
 import { configPathOf, detectInstalledGeyser, flavourOf, type GeyserFlavour, hasFloodgate } from './flavours';
 import { clearStaleProvider } from './provider-state';
 import { moddedGeyserConfig, paperGeyserConfig, productMotd } from './templates';
-import { isTunnelOfOurs, noteTunnel } from './tunnel-note';
+import { isTunnelOfOurs, recordTunnel } from './tunnel-note';
 import type { Setting } from './yaml';
 
 /** The messages of the YAML library quote the file, which may contain the key to a tunnel. */
@@ -28,7 +28,7 @@ export async function parseConfig(text: string, relPath: string): Promise<Docume
   });
 }
 
-/** Sets values in a configuration unless they are already set. `present` is the current text, if the file exists. */
+/** Sets values in a configuration and writes the file if it has changed. `present` is the text of an existing file. */
 async function writeSettings(
   relPath: string,
   settings: readonly Setting[],
@@ -119,7 +119,7 @@ async function hasOwnTunnel(document: Document): Promise<boolean> {
   return mode === 'nxs' && Boolean(nxs?.token) && !(await isTunnelOfOurs(nxs.token));
 }
 
-interface Way {
+interface ConnectionSettings {
   /** The port for Bedrock players. */
   readonly port?: number;
   /** Null: players connect without a tunnel. Undefined: unknown, so the current settings stay. */
@@ -130,9 +130,9 @@ interface Way {
  * Sets the port of the Java server and the way in which Bedrock players connect. Returns the port for Bedrock
  * players.
  */
-export async function placeGeyser(
+export async function configureConnections(
   serverType: unknown,
-  { port: wanted, tunnel }: Way,
+  { port: wanted, tunnel }: ConnectionSettings,
 ): Promise<number | undefined> {
   const flavour = await detectInstalledGeyser(serverType);
   if (!flavour) return undefined;
@@ -145,7 +145,7 @@ export async function placeGeyser(
   const kept = tunnel ? undefined : document.getIn(['bedrock', 'port']);
   const port = bedrockPortFor(javaPort, wanted ?? kept);
   if (tunnel) await clearStaleProvider(relPath, document, tunnel);
-  if (tunnel?.token) await noteTunnel(tunnel.token);
+  if (tunnel?.token) await recordTunnel(tunnel.token);
   const way = tunnel ? tunnelSettings(port, tunnel) : bedrockSettings(port);
   const isWayKept = tunnel === undefined || (tunnel === null && (await hasOwnTunnel(document)));
   const settings = [

@@ -19,7 +19,7 @@ import {
   patchGeyserAuthType,
   updateInstalledGeyser,
 } from '.';
-import { judgeJar } from './updates';
+import { decideJarUpdate } from './updates';
 
 const vendor = geyser();
 const catalogue = modrinth();
@@ -57,13 +57,13 @@ test.each([
   ['without a version', { sha256: 'a' }, undefined, 'replace'],
 ])('an installed jar that is %s', (_, local, known, verdict) => {
   const newest = { version: '2.4.9', build: 600 };
-  expect(judgeJar(local, newest, known && { version: '2.4.9', updatedAt: 0, ...known })).toBe(verdict);
+  expect(decideJarUpdate(local, newest, known && { version: '2.4.9', updatedAt: 0, ...known })).toBe(verdict);
 });
 
 describe('installed jars', () => {
   const OLD = { version: '2.0.0', build: 1 };
 
-  test('on Paper are brought to the newest build, once, with a translator for an older game', async () => {
+  test('on Paper are updated once, with a translator for an older game', async () => {
     const jars = { geyser: 'plugins/Geyser-Spigot.jar', floodgate: 'plugins/floodgate-bukkit-2.jar' };
     for (const [project, path] of Object.entries(jars)) {
       await putJar(path, geyserJar(project, 'spigot', OLD));
@@ -89,7 +89,7 @@ describe('installed jars', () => {
   test.each([
     ['fabric', 'mods/geyser-fabric-Geyser-Fabric-2.4.0.jar'],
     ['neoforge', 'mods/Geyser-NeoForge.jar'],
-  ])('on %s are those for the game version, and go with it', async (serverType, path) => {
+  ])('on %s match the game version and change with it', async (serverType, path) => {
     await putJar(path, geyserJar('geyser', serverType, OLD));
     const versionAt = async (game: string) => {
       const isUpdated = await updateInstalledGeyser(serverType, game);
@@ -103,7 +103,7 @@ describe('installed jars', () => {
     expect(vendor.requests).toEqual([]);
   });
 
-  test('stay as they are when they are newer, something else, or cannot be replaced whole', async () => {
+  test('stay unchanged when they are newer, unknown, or cannot be replaced completely', async () => {
     await putJar('plugins/Geyser-Spigot.jar', geyserJar('geyser', 'spigot', { version: '3.0', build: 1 }));
     await putJar(
       'plugins/FloodgateSkins-Spigot.jar',
@@ -131,14 +131,14 @@ describe('installed jars', () => {
     ['quilt', 'mods/Geyser-Fabric.jar', undefined],
     ['neoforge', 'mods/Geyser-Fabric.jar', undefined],
     ['__proto__', 'mods/Geyser-Fabric.jar', undefined],
-  ])('on %s are known by the name %s', async (serverType, path, flavour) => {
+  ])('on %s are recognised by the name %s', async (serverType, path, flavour) => {
     put(stage.serverDir, { [path]: '' });
     expect(await detectInstalledGeyser(serverType)).toBe(flavour);
   });
 });
 
 describe('a Paper server', () => {
-  test('is set up for Bedrock players on its port, and not while it runs', async () => {
+  test('is set up for Bedrock players on its port, but not while it runs', async () => {
     await installGame(stage.serverDir, { properties: { 'server-port': 0 } });
     const service = await TestService.startForTest(stage.serverDir);
     const setUp = () => service.post('/paper/geyser-first-setup', { port: null });
@@ -176,7 +176,7 @@ describe('a Paper server', () => {
     expect(downloads()).toBe(2);
   });
 
-  test('has both from its creation, when one of them was chosen', async () => {
+  test('gets both plugins at its creation when one of them was chosen', async () => {
     const stages: string[] = [];
     const request = { minecraftVersion: '1.21.4', port: 25580, selectedPlugins: [{ slug: 'geyser' }] };
     await preparePaper(request, (stage) => stages.push(wordStage(stage)), new AbortController().signal);
@@ -190,7 +190,7 @@ describe('a Paper server', () => {
     expect(parse(read(CONFIG)).remote.port).toBe(25580);
   });
 
-  test('does not get a second translator beside one that is there, whatever its name', async () => {
+  test('gets no second translator when one exists under any name', async () => {
     await putJar('plugins/translator.jar', zipOf({ 'plugin.yml': 'name: ViaVersion\nversion: 5.6.0' }));
     await installPaperGeyserAndFloodgate(25565, '1.21.4');
     expect(await updateInstalledGeyser('paper', '1.21.4')).toBe(false);
@@ -198,7 +198,7 @@ describe('a Paper server', () => {
     expect(jars.sort()).toEqual(['Floodgate-Spigot.jar', 'Geyser-Spigot.jar', 'translator.jar']);
   });
 
-  test('has the translator once when it is chosen from a catalogue as well', async () => {
+  test('has the translator only once when it is also chosen from a catalogue', async () => {
     await installPaperGeyserAndFloodgate(25565, '1.21.4');
     const [newest] = (await requestJson(
       `${catalogue.url}/v2/project/viaversion/version?loaders=["paper"]`,
@@ -212,7 +212,7 @@ describe('a Paper server', () => {
     expect(jars.sort()).toEqual(['Floodgate-Spigot.jar', 'Geyser-Spigot.jar', 'ViaVersion-5.6.0.jar']);
   });
 
-  test('never gets one without the other', async () => {
+  test('never gets only one of the two', async () => {
     delete vendor.newest.floodgate;
     await expect(installPaperGeyserAndFloodgate(25565, '1.21.11')).rejects.toThrow(
       'Bedrock players need Floodgate',
@@ -220,7 +220,7 @@ describe('a Paper server', () => {
     expect(tree(stage.serverDir)).toEqual({});
   });
 
-  test('of a version that Geyser does not know gets none', async () => {
+  test('gets none for a version that Geyser does not support', async () => {
     const request = { minecraftVersion: '1.19.4', selectedPlugins: [{ slug: 'geyser' }] };
     await expect(preparePaper(request, () => {}, new AbortController().signal)).rejects.toThrow(
       'Geyser needs 1.20.5 or newer',
@@ -231,7 +231,7 @@ describe('a Paper server', () => {
   test.each([
     [20000, 20000],
     [25565, 19132], // both use TCP
-  ])('keeps what the user has set in Geyser before, and of the port %i makes %i', async (port, kept) => {
+  ])("keeps the user's earlier Geyser settings, and changes the port %i to %i", async (port, kept) => {
     put(stage.serverDir, {
       [CONFIG]: `# mine\nbedrock:\n  port: ${port} # first\nmotd:\n  primary-motd: Mine\nremote:\n`,
     });
@@ -246,7 +246,7 @@ describe('a Paper server', () => {
 describe('the configuration on Fabric', () => {
   const path = 'config/Geyser-Fabric/config.yml';
 
-  test('is written before Geyser makes its own, and never again', async () => {
+  test('is written before Geyser creates its own, and only once', async () => {
     await ensureModdedGeyserConfig('fabric');
     expect(tree(stage.serverDir)).toEqual({});
     put(stage.serverDir, { 'mods/Geyser-Fabric.jar': '' });
@@ -266,7 +266,7 @@ describe('the configuration on Fabric', () => {
     ['a mod of its name', { required_mods: [null, { modName: 'Floodgate' }] }, {}, 'floodgate'],
     ['one that is switched off', { required_mods: [{ id: 'floodgate', enabled: false }] }, {}, 'online'],
     ['a jar that the user has put there', { required_mods: [] }, { 'mods/Floodgate-2.jar': '' }, 'floodgate'],
-  ])('has Geyser sign players in as %s says', async (_, lists, files, authType) => {
+  ])('sets the sign-in of players according to %s', async (_, lists, files, authType) => {
     const text = (type: string) =>
       `java:   # ${'mine '.repeat(30)}\n    auth-type: "${type}"\nremote: { auth-type: ${type} }\n`;
     put(stage.serverDir, { ...files, [path]: text('floodgate') });

@@ -18,7 +18,7 @@ const ISSUES: Readonly<Record<keyof Flags, GeyserConfigIssue>> = {
   wrongProviderState: 'wrong_provider_state',
 };
 
-const FINE: Flags = { wrongMode: false, missingOrWrongToken: false, wrongAdvertiseAddress: false };
+const HEALTHY: Flags = { wrongMode: false, missingOrWrongToken: false, wrongAdvertiseAddress: false };
 
 function judged(flags: Flags) {
   const issues = Object.entries(ISSUES).flatMap(([flag, issue]) => (flags[flag as keyof Flags] ? issue : []));
@@ -40,7 +40,7 @@ function addressesIn(document: Document): readonly string[] {
     .filter((address) => address !== '');
 }
 
-/** Whether Geyser's settings let Bedrock players in through a tunnel. True when there is no Geyser or no tunnel. */
+/** Checks whether Geyser's settings let Bedrock players in through a tunnel. Without a tunnel, the result is healthy. */
 export async function checkGeyserHealth(
   serverType: unknown,
   tunnel?: NetherNetTunnel | null,
@@ -51,7 +51,7 @@ export async function checkGeyserHealth(
   const hasNethernetTunnel = Boolean(tunnel);
   if (!relPath || text === undefined) {
     const issues = tunnel ? (['config_missing'] as const) : [];
-    return { ...FINE, healthy: !tunnel, configExists: false, hasNethernetTunnel, issues };
+    return { ...HEALTHY, healthy: !tunnel, configExists: false, hasNethernetTunnel, issues };
   }
   const document = await parseConfig(text, relPath).catch(() => undefined);
   if (!document) {
@@ -70,7 +70,7 @@ export async function checkGeyserHealth(
         wrongAdvertiseAddress: addresses.length > 0,
         wrongProviderState: provider !== undefined && provider !== services().tunnels.netherNetSignalling,
       }
-    : { ...FINE, wrongProviderState: false };
+    : { ...HEALTHY, wrongProviderState: false };
   return {
     configExists: true,
     hasNethernetTunnel,

@@ -11,7 +11,7 @@ import type { OnStage } from '../jars';
 import { downloadBuild, fetchNewestBuild, isOlderGame, LABELS } from './builds';
 import { writePaperGeyserConfig } from './configuration';
 import { hasOtherJar, type Project } from './flavours';
-import { noteAsInstalled, noteJar } from './state';
+import { recordAsInstalled, recordJar } from './state';
 
 /** Paths relative to the server folder. */
 const PLACES: Readonly<Record<Project, string>> = {
@@ -47,10 +47,10 @@ export async function installPlugins(
     }
     for (const [index, { project, path, temporary }] of fetched.entries()) {
       await renameWithRetry(temporary, path);
-      await noteAsInstalled(PLACES[project]);
+      await recordAsInstalled(PLACES[project]);
       await recordFileWrite({ relPath: PLACES[project] });
       const build = builds[index];
-      if (build) await noteJar(project, { ...build, sha256: await digestOf(path, 'sha256') });
+      if (build) await recordJar(project, { ...build, sha256: await digestOf(path, 'sha256') });
     }
     return fetched.length > 0;
   } finally {

@@ -4,7 +4,7 @@ import { readServerPort } from '../files';
 import { isServerRunning, serializeLifecycle } from '../game';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
-import { placeGeyser, readGeyserPort } from './configuration';
+import { configureConnections, readGeyserPort } from './configuration';
 import { checkGeyserHealth } from './health';
 import { installPaperGeyserAndFloodgate } from './installation';
 import { updateInstalledGeyser } from './updates';
@@ -27,7 +27,7 @@ export function registerGeyserRoutes(app: FastifyInstance): void {
   );
 
   route(app, 'POST /geyser/place', async ({ body: { serverType, ...way } }) => ({
-    port: await placeGeyser(serverType, way),
+    port: await configureConnections(serverType, way),
   }));
 
   route(app, 'POST /geyser/port', async ({ body: { serverType } }) => ({

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 import { config } from '../configuration';
-import { noteInstalledJars, readInstalledJars } from '../jars';
+import { readInstalledJars, recordInstalledJars } from '../jars';
 import { logWarn } from '../log';
 import type { Project } from './flavours';
 
@@ -28,15 +28,15 @@ export async function readGeyserState(): Promise<GeyserState> {
 }
 
 /** Records the jar of a project. A failure only causes another download later. */
-export async function noteJar(project: Project, jar: Omit<KnownJar, 'updatedAt'>): Promise<void> {
+export async function recordJar(project: Project, jar: Omit<KnownJar, 'updatedAt'>): Promise<void> {
   const state: GeyserState = { ...(await readGeyserState()), [project]: { ...jar, updatedAt: Date.now() } };
   await replaceFile(file(), JSON.stringify(state, null, 2)).catch((error) =>
-    logWarn(`[Geyser] The installed ${project} cannot be noted:`, error),
+    logWarn(`[Geyser] The record of the installed ${project} cannot be written:`, error),
   );
 }
 
 /** Records a jar as installed by this application, so that the same plugin from a catalogue can replace it. */
-export async function noteAsInstalled(path: string): Promise<void> {
+export async function recordAsInstalled(path: string): Promise<void> {
   const known = (await readInstalledJars()).find((jar) => jar.path === path);
-  await noteInstalledJars([{ source: 'geyser', ...known, path }]);
+  await recordInstalledJars([{ source: 'geyser', ...known, path }]);
 }

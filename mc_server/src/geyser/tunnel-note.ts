@@ -17,9 +17,9 @@ export async function isTunnelOfOurs(token: unknown): Promise<boolean> {
   return noted.includes(digestOf(String(token ?? '')));
 }
 
-export async function noteTunnel(token: string): Promise<void> {
+export async function recordTunnel(token: string): Promise<void> {
   if (await isTunnelOfOurs(token)) return;
   await replaceFile(file(), JSON.stringify({ sha256: digestOf(token) })).catch((error) =>
-    logWarn('[Geyser] Its tunnel cannot be noted:', error),
+    logWarn('[Geyser] The record of the tunnel cannot be written:', error),
   );
 }

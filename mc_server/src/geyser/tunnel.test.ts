@@ -5,7 +5,7 @@ import { parse } from 'yaml';
 import { messageOf } from '#node/errors';
 import { services } from '#node/services';
 import { put, setStage } from '../jars/testing/stage';
-import { placeGeyser } from './configuration';
+import { configureConnections } from './configuration';
 import { checkGeyserHealth } from './health';
 
 const stage = setStage();
@@ -21,7 +21,7 @@ beforeEach(() => {
   put(stage.serverDir, { 'plugins/Geyser-Spigot.jar': '', 'server.properties': 'server-port=25570' });
 });
 
-test('behind a tunnel, players find Geyser through its service; without one they call the server', async () => {
+test('behind a tunnel, players find Geyser through its service; without one they connect directly', async () => {
   put(stage.serverDir, {
     [CONFIG]: `# mine
 bedrock:
@@ -38,7 +38,7 @@ unknown: [ 1, 2 ]
 `,
   });
   expect(await issues(TUNNEL)).toEqual(['wrong_mode', 'missing_token', 'wrong_advertise_address']);
-  expect(await placeGeyser('paper', { tunnel: TUNNEL })).toBe(19132);
+  expect(await configureConnections('paper', { tunnel: TUNNEL })).toBe(19132);
   expect(await checkGeyserHealth('paper', TUNNEL)).toMatchObject({
     healthy: true,
     currentTokenPresent: true,
@@ -68,18 +68,18 @@ unknown: [ 1, 2 ]
 
   const tunnelled = read();
   // The service may have returned no token this time, or the tunnel is not known yet.
-  await placeGeyser('paper', { tunnel: {} });
-  await placeGeyser('paper', {});
+  await configureConnections('paper', { tunnel: {} });
+  await configureConnections('paper', {});
   expect(read()).toBe(tunnelled);
   expect([await issues({}), await issues({ token: 'another' })]).toEqual([[], ['missing_token']]);
 
-  expect(await placeGeyser('paper', { tunnel: null, port: 19140 })).toBe(19140);
+  expect(await configureConnections('paper', { tunnel: null, port: 19140 })).toBe(19140);
   expect(parse(read()).bedrock).toMatchObject({ port: 19140, signaling: { mode: 'builtin' } });
   expect([await issues(null), await issues(TUNNEL)]).toEqual([[], ['wrong_mode']]);
 
   const own = tunnelled.replace(TUNNEL.token, 'of the user');
   put(stage.serverDir, { [CONFIG]: own });
-  await placeGeyser('paper', { tunnel: null });
+  await configureConnections('paper', { tunnel: null });
   expect(read()).toBe(own);
 });
 
@@ -88,7 +88,7 @@ test.each([
   ['another tunnel', { token: 'former' }, false],
   ['another service', { endpoint: 'https://other.example' }, false],
   ['a note of another service', { provider: 'https://other.example' }, false],
-])('what Geyser noted of its way stays only with %s', async (_, former, stays) => {
+])("Geyser's registration is kept only with %s", async (_, former, stays) => {
   const service = services().tunnels.netherNetSignalling;
   const { provider, ...noted } = { endpoint: service, provider: service, ...TUNNEL, ...former };
   const nxs = JSON.stringify(noted);
@@ -97,15 +97,15 @@ test.each([
     [PROVIDER]: JSON.stringify({ provider }),
   });
   expect((await issues(TUNNEL)).includes('wrong_provider_state')).toBe(provider !== service);
-  await placeGeyser('paper', { tunnel: TUNNEL });
+  await configureConnections('paper', { tunnel: TUNNEL });
   expect(existsSync(join(stage.serverDir, PROVIDER))).toBe(stays);
   expect(await issues(TUNNEL)).toEqual([]);
 });
 
-test('a missing file is made whole, and a broken one left alone without a word of its secrets', async () => {
+test('a missing file is created, and an invalid one stays unchanged without its secrets in the error', async () => {
   expect([await issues(null), await issues(TUNNEL)]).toEqual([[], ['config_missing']]);
   put(stage.serverDir, { 'plugins/floodgate-spigot.jar': '' });
-  await placeGeyser('paper', { tunnel: TUNNEL });
+  await configureConnections('paper', { tunnel: TUNNEL });
   expect(parse(read())).toMatchObject({
     remote: { port: 25570, 'auth-type': 'floodgate' },
     'config-version': 7,
@@ -114,7 +114,7 @@ test('a missing file is made whole, and a broken one left alone without a word o
 
   const broken = `bedrock:\n  signaling:\n    nxs: { token: "${TUNNEL.token}\n  port: 1\n`;
   put(stage.serverDir, { [CONFIG]: broken });
-  const message = await placeGeyser('paper', { tunnel: TUNNEL }).then(() => '', messageOf);
+  const message = await configureConnections('paper', { tunnel: TUNNEL }).then(() => '', messageOf);
   expect(message).toMatch(/config\.yml cannot be read: look at line \d/);
   expect(message).not.toContain('secret');
   expect(read()).toBe(broken);

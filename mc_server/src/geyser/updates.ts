@@ -13,7 +13,7 @@ import {
   type Project,
 } from './flavours';
 import { installPlugins } from './installation';
-import { type KnownJar, noteAsInstalled, noteJar, readGeyserState } from './state';
+import { type KnownJar, readGeyserState, recordAsInstalled, recordJar } from './state';
 
 interface LocalJar extends JarIdentity {
   readonly sha256?: string;
@@ -37,7 +37,7 @@ function compareVersions(a?: string, b?: string): number | undefined {
  * Decides about an installed jar: "replace" it by the newest build, "keep" it, or "accept" it, which keeps and
  * records it as up to date. A jar from the user is never replaced by an older build.
  */
-export function judgeJar(
+export function decideJarUpdate(
   local: LocalJar,
   newest: Pick<GeyserBuild, 'version' | 'build'>,
   known?: KnownJar,
@@ -69,14 +69,14 @@ async function updateJarIfNewer(
   const known = (await readGeyserState())[project];
   // A mod that we installed for another game version is replaced, even by an older build.
   const isOurMod = flavour !== 'paper' && known?.sha256 !== undefined && known.sha256 === local.sha256;
-  const verdict = isOurMod ? 'replace' : judgeJar(local, newest, known);
+  const verdict = isOurMod ? 'replace' : decideJarUpdate(local, newest, known);
   if (verdict === 'accept') {
-    await noteJar(project, { version: local.version ?? version, sha256: local.sha256 });
+    await recordJar(project, { version: local.version ?? version, sha256: local.sha256 });
   }
   if (verdict !== 'replace') return false;
   await downloadBuild(project, newest, path);
-  await noteJar(project, { version, build, sha256: await digestOf(path, 'sha256') });
-  await noteAsInstalled(relPath);
+  await recordJar(project, { version, build, sha256: await digestOf(path, 'sha256') });
+  await recordAsInstalled(relPath);
   await recordFileWrite({ relPath });
   return true;
 }

@@ -39,14 +39,14 @@ test.each([
     '    advertise-addresses:\n      - 203.0.113.7\n',
     '',
   ],
-])('changes %s and leaves the rest as it is written', (_, path, value, before, after) => {
+])('changes %s and keeps the rest of the text', (_, path, value, before, after) => {
   const expected = MINE.replace(before, after);
   expect(changeYaml(MINE, [[path, value]])).toBe(expected);
   const ofWindows = (text: string) => text.replaceAll('\n', '\r\n');
   expect(changeYaml(ofWindows(MINE), [[path, value]])).toBe(ofWindows(expected));
 });
 
-test('writes anew what has no lines of its own', () => {
+test('rewrites settings without lines of their own', () => {
   expect(changeYaml('bedrock: { port: 1 }', [[['bedrock', 'mode'], 'nxs']])).toBe(
     'bedrock: { port: 1, mode: nxs }\n',
   );

@@ -84,7 +84,7 @@ function findEdit(text: string, document: Document, [path, value]: Setting): Edi
  * Writes the whole document anew, for settings that cannot be edited in place. Comments stay; spacing becomes
  * standard.
  */
-function writeAnew(document: Document, [path, value]: Setting): string {
+function rewriteDocument(document: Document, [path, value]: Setting): string {
   if (value === undefined) document.deleteIn(path);
   else {
     for (let depth = 1; depth < path.length; depth++) {
@@ -104,7 +104,7 @@ function change(text: string, setting: Setting): string {
   const edited = edit && text.slice(0, edit.from) + edit.text + text.slice(edit.to);
   const read = edited === undefined ? undefined : parseDocument(edited);
   const isRight = read?.errors.length === 0 && read.getIn(path) === value;
-  return edited !== undefined && isRight ? edited : writeAnew(document, setting);
+  return edited !== undefined && isRight ? edited : rewriteDocument(document, setting);
 }
 
 /** Sets values in a YAML text and keeps all other text unchanged. */

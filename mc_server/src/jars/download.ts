@@ -26,7 +26,7 @@ interface RequestOptions extends FetchOptions {
 const LARGEST_SERVER_PART = 512 * 1024 * 1024;
 
 /** Some networks answer every request with a sign-in page. */
-const refusePages = (url: string, file: string) => (path: string) =>
+const rejectWebPages = (url: string, file: string) => (path: string) =>
   checkJar(path).catch((cause) => {
     const values = { service: new URL(url).host, file: basename(file) };
     throw new FailureError('downloadIsOther', values, { cause });
@@ -43,7 +43,7 @@ export async function fetchFile(
     await download(url, file, {
       ...options,
       ...(isServerPart && { maxBytes: options.size ?? LARGEST_SERVER_PART }),
-      ...(isServerPart && !isProven && { check: refusePages(url, file) }),
+      ...(isServerPart && !isProven && { check: rejectWebPages(url, file) }),
     });
   } catch (error) {
     throw error instanceof HttpError ? new Error(refusal(error.status), { cause: error }) : error;
@@ -54,7 +54,7 @@ const BLOCK = 256 * 1024;
 const MEGABYTE = 1024 * 1024;
 
 /** Reports the progress of a download: each new percent or, when the length is unknown, each further block. */
-export function tellProgress(stage: Stage, onStage: OnStage): (progress: DownloadProgress) => void {
+export function reportProgress(stage: Stage, onStage: OnStage): (progress: DownloadProgress) => void {
   let told: number | undefined;
   return ({ received, total }) => {
     const step = total ? Math.min(100, Math.round((received / total) * 100)) : Math.floor(received / BLOCK);
@@ -73,7 +73,7 @@ export async function downloadWithProgress(
   options: FetchOptions = {},
 ): Promise<void> {
   onStage({ ...stage, progress: { percent: 0 } });
-  await fetchFile(url, file, { ...options, refusal: String, onProgress: tellProgress(stage, onStage) });
+  await fetchFile(url, file, { ...options, refusal: String, onProgress: reportProgress(stage, onStage) });
 }
 
 /** Some hosts of mods answer only browsers. */
@@ -96,7 +96,7 @@ export async function downloadToFolder(
   const fileName = basename(name.replaceAll('\\', '/'));
   if (['', '.', '..'].includes(fileName)) throw new Error(`${JSON.stringify(name)} is not a file name`);
   const path = join(folder, fileName);
-  const progress = tellProgress(stageOf('downloading', { name: fileName }), onStage);
+  const progress = reportProgress(stageOf('downloading', { name: fileName }), onStage);
   onStage(stageOf('downloadingFile', { name: fileName }));
   await fetchFile(url, path, {
     ...options,

@@ -27,7 +27,7 @@ const inFolder = () => readdirSync(stage.serverDir).sort();
 const jarInPlace = () => readFileSync(join(stage.serverDir, 'server.jar'));
 
 describe('a vanilla version', () => {
-  test('leads to its jar and digest, and "latest" is the newest release', async () => {
+  test('has a jar and a digest, and "latest" is the newest release', async () => {
     const { downloadUrl, digests, size } = await resolveVanillaServerUrl('latest');
     expect(downloadUrl).toBe((await resolveVanillaServerUrl('1.21.11')).downloadUrl);
     const jar = await serverJar('vanilla 1.21.11');
@@ -40,7 +40,7 @@ describe('a vanilla version', () => {
     ['1.0', undefined, 'No server download URL for version 1.0'],
     ['1.21', 'GET /mc/game/version_manifest_v2.json', 'Manifest 503'],
     ['1.21', 'GET /v1/packages/:id.json', 'Version details 503'],
-  ])('%s fails readably (%s refused)', async (version, route, message) => {
+  ])('%s fails with a clear message (%s refused)', async (version, route, message) => {
     if (route) stage.minecraft.behave({ refuse: 503, route });
     await expect(resolveVanillaServerUrl(version)).rejects.toThrow(message);
   });
@@ -66,7 +66,7 @@ describe('a Paper build', () => {
 });
 
 describe('an update', () => {
-  test('puts the jar in the place of the old one, and fetches none that is there already', async () => {
+  test('replaces the old jar, and downloads nothing when the right one exists', async () => {
     writeFileSync(join(stage.serverDir, 'server.jar'), 'old');
     const update = { serverType: 'paper', version: '1.12.2', paperBuild: 1619 };
     expect(await updateServerJar(update)).toEqual({ updated: true, version: '1.12.2', build: 1619 });
@@ -79,7 +79,7 @@ describe('an update', () => {
     expect(stage.paper.requests.filter(({ path }) => path.endsWith('.jar'))).toHaveLength(1);
   });
 
-  test('leaves a jar alone that the player has put there since, until they choose another build', async () => {
+  test('keeps a jar that the player has added since, until they choose another build', async () => {
     const path = join(stage.serverDir, 'server.jar');
     const update = { serverType: 'paper', version: '1.21.4', paperBuild: 230 };
     await updateServerJar(update);
@@ -97,7 +97,7 @@ describe('an update', () => {
     expect(jarInPlace().equals(await serverJar('vanilla 1.21'))).toBe(true);
   });
 
-  test('without the jar that old versions of Paper patch says so', async () => {
+  test('reports a missing jar that old versions of Paper need', async () => {
     stage.minecraft.behave({ refuse: 404, route: 'GET /v1/objects/:id/server.jar' });
     await expect(updateServerJar({ serverType: 'paper', version: '1.8.8' })).rejects.toThrow(
       'Failed to prepare Paperclip cache for Minecraft 1.8.8: Minecraft server download HTTP 404',
@@ -130,7 +130,7 @@ describe('a download', () => {
   });
   afterEach(() => files.stop());
 
-  test('tells how far it is in percents', async () => {
+  test('reports its progress in percent', async () => {
     files.behave({ bytesPerSecond: 4_000_000 });
     await downloadServerJar(jar('file.jar'), stage.serverDir, onStage);
     expect(jarInPlace().equals(Buffer.concat([...file.read()]))).toBe(true);
@@ -140,13 +140,13 @@ describe('a download', () => {
     expect(stages.slice(1)).toEqual([...new Set(stages.slice(1))]);
   });
 
-  test('tells megabytes while nobody says how long it is', async () => {
+  test('reports megabytes while the size is unknown', async () => {
     await downloadServerJar(jar('unmeasured.jar'), stage.serverDir, onStage);
     expect(stages[1]).toMatch(/^Downloading server \(0\.\d MB\)$/);
     expect(stages.at(-1)).toMatch(/^Downloading server \(1\.[34] MB\)$/); // the last report is within the last block
   });
 
-  test('that breaks off twice goes on where it broke', async () => {
+  test('resumes after two interruptions', async () => {
     files.behave({ cutAfter: 700_000, times: 2 });
     await downloadServerJar(jar('file.jar'), stage.serverDir, onStage);
     const rest = expect.stringMatching(/^bytes=[1-9]\d+-$/);
@@ -154,7 +154,7 @@ describe('a download', () => {
     expect(jarInPlace()).toHaveLength(file.size);
   });
 
-  test('that stays cut short or wrong is given up after three attempts, and the old jar stays', async () => {
+  test('fails after three attempts when the file stays incomplete or wrong, and the old jar stays', async () => {
     writeFileSync(join(stage.serverDir, 'server.jar'), 'old');
     stage.minecraft.behave({ cutAfter: 1000, route: 'GET /v1/objects/:id/server.jar' });
     const elsewhere = join(stage.folder, 'Another server');
@@ -175,7 +175,7 @@ describe('a download', () => {
   test.each([
     ['is longer than its source says', 'unmeasured.jar', { size: 1000 }, 'larger than 1000 bytes'],
     ['turns out to be a page', 'page.jar', { digests: {} }, 'and something else came'],
-  ])('that %s does not take the place of the old jar', async (_, name, source, message) => {
+  ])('that %s does not replace the old jar', async (_, name, source, message) => {
     writeFileSync(join(stage.serverDir, 'server.jar'), 'old');
     const fetching = downloadServerJar({ ...jar(name), ...source }, stage.serverDir, onStage);
     await expect(fetching).rejects.toThrow(message);
@@ -195,7 +195,7 @@ describe('a download', () => {
     expect(jarInPlace().toString()).toBe('old');
   });
 
-  test('ends at once when the work is cancelled, and leaves nothing', async () => {
+  test('ends at once when it is cancelled, and leaves no files', async () => {
     files.behave({ bytesPerSecond: 100_000 });
     const work = new AbortController();
     const download = downloadServerJar(jar('file.jar'), stage.serverDir, onStage, work.signal);
@@ -205,7 +205,7 @@ describe('a download', () => {
     expect(inFolder()).toEqual([]);
   });
 
-  test('into a folder takes the bare file name, and the older file stays until the new one is whole', async () => {
+  test('into a folder uses the plain file name, and the older file stays until it is complete', async () => {
     writeFileSync(join(stage.serverDir, 'mod.jar'), 'old');
     const fetchMod = (name: string, as = 'some/../../mod.jar') =>
       downloadToFolder(`${files.url}/${name}`, as, stage.serverDir, onStage);
@@ -222,7 +222,7 @@ describe('a download', () => {
     expect([stages[0], stages.at(-1)]).toEqual(['Downloading: mod.jar', 'Downloaded: mod.jar']);
   });
 
-  test('of an installer fails with the bare status', async () => {
+  test('of an installer fails with only the status', async () => {
     const target = join(stage.serverDir, 'file');
     await expect(
       downloadWithProgress(

@@ -74,17 +74,17 @@ export async function removeLeftJars(): Promise<void> {
   if (left.length > 0) await settle(file, left);
 }
 
-const placeOf = (path: string) => join(config().serverDir, path);
+const pathInServer = (path: string) => join(config().serverDir, path);
 
 /** Disabled jars are recorded under the path of an enabled one, but stored in a folder beside. */
-const pathsOf = (path: string): readonly string[] => [path, path.replace('/', '-disabled/')];
+const enabledAndDisabledPaths = (path: string): readonly string[] => [path, path.replace('/', '-disabled/')];
 
 /** Stands for the digest of a jar that another program has locked. */
 const UNREADABLE = 'unreadable';
 
 /** Returns undefined only when the jar does not exist. */
 async function digestAt(path: string): Promise<string | undefined> {
-  const place = placeOf(path);
+  const place = pathInServer(path);
   return (await digestOf(place)) ?? ((await exists(place)) ? UNREADABLE : undefined);
 }
 
@@ -94,19 +94,19 @@ async function settle(file: JsonFile<ContentRecord>, changes: readonly JarChange
   const ended: EndedChange[] = [];
   for (const change of changes) {
     const { path, jar, leaving = [] } = change;
-    const digests = await Promise.all(pathsOf(path).map(digestAt));
+    const digests = await Promise.all(enabledAndDisabledPaths(path).map(digestAt));
     const isDone = jar ? digests.includes(jar.sha512) : digests.every((digest) => digest === undefined);
-    if (isDone) await removeLeaving(leaving);
+    if (isDone) await deleteReplacedJars(leaving);
     ended.push({ ...change, isDone });
   }
   await end(file, ended);
 }
 
 /** Deletes replaced jars. A jar that cannot be deleted stays on record, and the next service tries again. */
-async function removeLeaving(leaving: readonly LeavingJar[]): Promise<void> {
+async function deleteReplacedJars(leaving: readonly LeavingJar[]): Promise<void> {
   for (const { path, sha512 } of leaving) {
     try {
-      if ((await digestOf(placeOf(path))) === sha512) await unlink(placeOf(path));
+      if ((await digestOf(pathInServer(path))) === sha512) await unlink(pathInServer(path));
     } catch (error) {
       logWarn(`[Mods] ${path} cannot be removed:`, error);
     }
@@ -125,9 +125,9 @@ async function end(file: JsonFile<ContentRecord>, changes: readonly EndedChange[
     const stuck: LeavingJar[] = [];
     for (const leaving of change.leaving ?? []) {
       const listed = listedPath(leaving.path);
-      const digests = await Promise.all(pathsOf(listed).map(digestAt));
+      const digests = await Promise.all(enabledAndDisabledPaths(listed).map(digestAt));
       if (digests.every((digest) => digest === undefined)) gone.add(listed);
-      const left = digests[pathsOf(listed).indexOf(leaving.path)];
+      const left = digests[enabledAndDisabledPaths(listed).indexOf(leaving.path)];
       if (left === leaving.sha512 || left === UNREADABLE) stuck.push(leaving);
     }
     if (change.jar && stuck.length > 0) unfinished.push({ ...change, leaving: stuck });
@@ -169,11 +169,11 @@ async function changeJar(change: JarChange, work: () => Promise<void>): Promise<
     await settle(file, [change]);
     throw error;
   }
-  await removeLeaving(change.leaving ?? []);
+  await deleteReplacedJars(change.leaving ?? []);
   await end(file, [{ ...change, isDone: true }]);
 }
 
-const pathOf = (jar: Pick<InstalledJar, 'path'>) => placeOf(jar.path);
+const pathOf = (jar: Pick<InstalledJar, 'path'>) => pathInServer(jar.path);
 
 export const readInstalledJars = async (): Promise<readonly InstalledJar[]> =>
   (await (await record()).read()).jars;
@@ -186,13 +186,13 @@ async function identified(jar: KnownOfJar, file: string): Promise<InstalledJar |
 }
 
 /** Records jars that are in place, and replaces earlier records of the same paths. */
-export async function noteInstalledJars(jars: readonly KnownOfJar[]): Promise<void> {
+export async function recordInstalledJars(jars: readonly KnownOfJar[]): Promise<void> {
   const found = await Promise.all(jars.map((jar) => identified(jar, pathOf(jar))));
   const noted = found.filter((jar) => jar !== undefined);
-  if (noted.length > 0) await noteJars(noted);
+  if (noted.length > 0) await recordJars(noted);
 }
 
-async function noteJars(noted: readonly InstalledJar[]): Promise<void> {
+async function recordJars(noted: readonly InstalledJar[]): Promise<void> {
   const paths = new Set(noted.map(({ path }) => path));
   await (await record()).update((stored) => ({
     ...stored,
@@ -204,7 +204,7 @@ async function noteJars(noted: readonly InstalledJar[]): Promise<void> {
  * Called with the ids of a downloaded jar before it is installed. Returns the files that the jar replaces, or
  * undefined when it must not be installed because another file contains the same mod.
  */
-export type MakeRoom = (jar: InstalledJar) => Promise<readonly LeavingJar[] | undefined>;
+export type FindReplacedJars = (jar: InstalledJar) => Promise<readonly LeavingJar[] | undefined>;
 
 /**
  * Records the jar in `file` and calls `put` to move it into place. A jar that is not installed is recorded too,
@@ -214,13 +214,13 @@ export async function putInstalledJar(
   known: KnownOfJar,
   file: string,
   put: () => Promise<void>,
-  makeRoom: MakeRoom,
+  findReplaced: FindReplacedJars,
 ): Promise<InstalledJar> {
   const jar = await identified(known, file);
   if (!jar) throw new Error(`${file} cannot be read`);
-  const leaving = await makeRoom(jar);
+  const leaving = await findReplaced(jar);
   if (leaving) await changeJar(changeOf(jar, leaving), put);
-  else await noteJars([jar]);
+  else await recordJars([jar]);
   return jar;
 }
 
@@ -235,11 +235,11 @@ export async function putInstalledJars(
   known: readonly KnownOfJar[],
   folder: string,
   put: () => Promise<void>,
-  makeRoom: (jar: InstalledJar) => readonly LeavingJar[],
+  findReplaced: (jar: InstalledJar) => readonly LeavingJar[],
 ): Promise<void> {
   const limit = createLimiter(8); // a pack may contain hundreds of jars
   const found = await Promise.all(known.map((jar) => limit(() => identified(jar, join(folder, jar.path)))));
-  const changes = found.flatMap((jar) => (jar ? [changeOf(jar, makeRoom(jar))] : []));
+  const changes = found.flatMap((jar) => (jar ? [changeOf(jar, findReplaced(jar))] : []));
   const file = await begin(changes);
   try {
     await put();
@@ -250,7 +250,10 @@ export async function putInstalledJars(
 
 /** The existing files of a jar, enabled or disabled. */
 export async function findJars(path: string): Promise<readonly LeavingJar[]> {
-  const found = pathsOf(path).map(async (place) => ({ path: place, sha512: await digestOf(placeOf(place)) }));
+  const found = enabledAndDisabledPaths(path).map(async (place) => ({
+    path: place,
+    sha512: await digestOf(pathInServer(place)),
+  }));
   return (await Promise.all(found)).flatMap(({ path, sha512 }) => (sha512 ? [{ path, sha512 }] : []));
 }
 

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
-import { beyondBudget } from '#node/connection';
+import { withoutBudget } from '#node/connection';
 import { isInPlace } from '#node/download';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
@@ -10,8 +10,8 @@ import { checkJar } from '#node/jar-identity';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { findVendorJar, type JarSource, resolvePaperBuild, resolveVanillaServerUrl } from './catalogues';
-import { type FetchOptions, fetchFile, tellProgress } from './download';
-import { isUntouched, noteInstalledJars, readInstalledJars } from './record';
+import { type FetchOptions, fetchFile, reportProgress } from './download';
+import { isUntouched, readInstalledJars, recordInstalledJars } from './record';
 
 const SERVER_JAR = 'server.jar';
 const DOWNLOADING = stageOf('downloadingServer');
@@ -42,7 +42,7 @@ async function downloadJar(
       onTry: (number) => {
         attempts = number;
       },
-      onProgress: onStage && tellProgress(DOWNLOADING, onStage),
+      onProgress: onStage && reportProgress(DOWNLOADING, onStage),
     });
   } catch (error) {
     throwIfAborted(options.signal);
@@ -69,11 +69,11 @@ export async function downloadServerJar(
   onStage(DOWNLOADING);
   const failure = `Failed to download ${labelOf(serverType, version, build)}`;
   await downloadJar(downloadUrl, jarOf(serverDir), failure, { digests, size, signal, onStage });
-  if (serverDir === config().serverDir) await noteServerJar({ serverType, version, build });
+  if (serverDir === config().serverDir) await recordServerJar({ serverType, version, build });
 }
 
-const noteServerJar = ({ serverType, version, build }: Omit<ServerJar, keyof JarSource>) =>
-  noteInstalledJars([
+const recordServerJar = ({ serverType, version, build }: Omit<ServerJar, keyof JarSource>) =>
+  recordInstalledJars([
     { path: SERVER_JAR, source: serverType, gameVersion: version, versionId: build?.toString() },
   ]);
 
@@ -110,7 +110,7 @@ export async function updateServerJar(
   if (isVersion && isLasting) return { updated: true, version, build: paperBuild ?? undefined };
   const replace = () => replaceServerJar(update, options);
   // A newer build of the same version can wait; another game version is what the player has requested.
-  return isVersion || (!jar && existsSync(jarOf(config().serverDir))) ? replace() : beyondBudget(replace);
+  return isVersion || (!jar && existsSync(jarOf(config().serverDir))) ? replace() : withoutBudget(replace);
 }
 
 async function replaceServerJar(
@@ -129,7 +129,7 @@ async function replaceServerJar(
     const options = { digests, size, signal, onStage };
     await downloadJar(downloadUrl, jarOf(serverDir), 'Download failed', options);
   }
-  await noteServerJar({ serverType, version, build });
+  await recordServerJar({ serverType, version, build });
   return { updated: true, version, build };
 }
 

@@ -35,7 +35,7 @@ afterEach(async () => {
 
 const downloads = () => stage.vendor.requests.filter(({ path }) => /^\/assets\/.*gz$/.test(path)).length;
 
-test('two servers that start together get one and the same new runtime', async () => {
+test('two servers that start together share one new runtime', async () => {
   const both = await Promise.all([start('One'), start('Two')]);
   const answers = await Promise.all(both.map((service) => service.post('/start', { javaPath, ramMB: 64 })));
   expect(answers.map(({ status }) => status)).toEqual([200, 200]);

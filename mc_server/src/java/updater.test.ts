@@ -34,7 +34,7 @@ async function leaveUpdate(id: string, version: string, isCurrent = false): Prom
 
 const downloads = () => stage.vendor.requests.filter(({ path }) => /^\/assets\/.*gz$/.test(path)).length;
 
-test('a start gets the newest patch, and the next one finds it there', async () => {
+test('a start installs the newest patch, and the next start finds it', async () => {
   const texts: string[] = [];
   const update = await updater.ensureLatest(javaPath, (stage) => texts.push(wordStage(stage)));
   expect(update).toMatchObject({
@@ -57,7 +57,7 @@ test('a start gets the newest patch, and the next one finds it there', async () 
   expect(downloads()).toBe(1);
 });
 
-test('starts that come together share one download, also those with different runtimes', async () => {
+test('parallel starts share one download, even with different runtimes', async () => {
   await writeJdk(join(stage.root, 'jdk-21.0.4+7'), '21.0.4+7');
   const paths = [javaPath, javaPath, join(stage.root, 'jdk-21.0.4+7/bin/java')];
   const updates = await Promise.all(paths.map((path) => updater.ensureLatest(path)));
@@ -66,7 +66,7 @@ test('starts that come together share one download, also those with different ru
   expect(downloads()).toBe(1);
 });
 
-test('a runtime that is not managed is left alone', async () => {
+test('a runtime that is not managed stays unchanged', async () => {
   const path = join(stage.dataDir, 'jdk-21/bin/java');
   mkdirSync(join(path, '..'), { recursive: true });
   writeFileSync(path, '#!/bin/sh\ntouch "$0.ran"\n', { mode: 0o755 });
@@ -84,21 +84,18 @@ test.each<[string, () => unknown, { version?: string; current?: boolean }]>([
     { version: '21.0.5+11', current: true },
   ],
   ['the runtime is of another major', () => writeJdk(join(stage.root, 'jdk-21'), '17.0.1+1'), {}],
-])(
-  'when %s, the start goes on with the best runtime there is',
-  async (_case, disturb, { version, current }) => {
-    const best = await leaveUpdate('a', '21.0.5+11', true);
-    await disturb();
-    const texts: string[] = [];
-    const result = await updater.ensureLatest(javaPath, (stage) => texts.push(wordStage(stage)));
-    expect(result).toEqual({ status: 'failed', javaPath: current ? best : javaPath, major: 21, version });
-    expect(texts.at(-1)).toBe(FAILURE);
-    expect(readdirSync(stage.root).filter((name) => name.startsWith('.'))).toEqual([]);
-    expect(await findInstalledJava(stage.root, 21)).toBe(best);
-  },
-);
+])('when %s, the start uses the best available runtime', async (_case, disturb, { version, current }) => {
+  const best = await leaveUpdate('a', '21.0.5+11', true);
+  await disturb();
+  const texts: string[] = [];
+  const result = await updater.ensureLatest(javaPath, (stage) => texts.push(wordStage(stage)));
+  expect(result).toEqual({ status: 'failed', javaPath: current ? best : javaPath, major: 21, version });
+  expect(texts.at(-1)).toBe(FAILURE);
+  expect(readdirSync(stage.root).filter((name) => name.startsWith('.'))).toEqual([]);
+  expect(await findInstalledJava(stage.root, 21)).toBe(best);
+});
 
-test('a slow download keeps no start waiting and serves the next one', async () => {
+test('a slow download does not delay a start, and serves the next one', async () => {
   stage.vendor.behave({ delayMs: 3000, route: 'GET /assets/:name', times: 1 });
   const hurried = new ManagedJavaUpdater(() => stage.root, 800);
   expect(await hurried.ensureLatest(javaPath)).toMatchObject({ status: 'failed', javaPath });
@@ -106,7 +103,7 @@ test('a slow download keeps no start waiting and serves the next one', async () 
   await expect.poll(() => findInstalledJava(stage.root, 21), { timeout: 25_000 }).toContain('-quorl-');
 });
 
-test('an update removes what nobody uses any more, and nothing else', async () => {
+test('an update removes only unused runtimes', async () => {
   const unused = await leaveUpdate('a', '21.0.4+7');
   const running = await leaveUpdate('b', '21.0.5+11');
   const current = await leaveUpdate('c', '21.0.6+7', true);

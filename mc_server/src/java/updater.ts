@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
 import { abortable } from '#node/cancellation';
-import { beyondBudget, outsideSignals } from '#node/connection';
+import { networkSignals, withoutBudget } from '#node/connection';
 import { messageOf } from '#node/errors';
 import { installUpdate } from '#node/java/install';
 import { findInstalledJava, managedMajorOf, readCurrentPointer } from '#node/java/managed-folder';
@@ -49,9 +49,9 @@ export class ManagedJavaUpdater {
       const present = await this.#newest(major, { javaPath, ...(await inspectMajor(javaPath, major)) });
       ({ javaPath, version } = present);
       onProgress(stageOf('checkingJavaUpdates', { major }));
-      const patience = AbortSignal.any([AbortSignal.timeout(this.patienceMs), ...outsideSignals()]);
+      const patience = AbortSignal.any([AbortSignal.timeout(this.patienceMs), ...networkSignals()]);
       return await abortable(
-        beyondBudget(() => this.#update(present, major, onProgress)),
+        withoutBudget(() => this.#update(present, major, onProgress)),
         patience,
       );
     } catch (error) {

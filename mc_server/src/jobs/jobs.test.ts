@@ -35,7 +35,7 @@ async function follow(service: TestService, jobId: string, kind = 'create', sign
 const stagesOf = (events: readonly { stage?: string }[]) =>
   events.flatMap(({ stage: text }) => (text && !/(%|MB\))$/.test(text) ? [text] : []));
 
-test('a created server starts, and its files are left alone while it runs', async () => {
+test('a created server starts, and its files cannot be replaced while it runs', async () => {
   const service = await open();
   const jobId = await post(service, { serverType: 'Paper', minecraftVersion: '1.21.4', port: 0 });
   expect(jobId).toMatch(/^create-\d+-[a-z0-9]{1,6}$/);
@@ -68,7 +68,7 @@ test('a created server starts, and its files are left alone while it runs', asyn
   expect(readFileSync(join(stage.serverDir, 'server.jar')).equals(jar)).toBe(true);
 });
 
-test('a job is replayed to every reader until one has heard its end', async () => {
+test('every reader receives all events of a job until one has read its end', async () => {
   const service = await open();
   stage.minecraft.behave({ delayMs: 300 });
   const jobId = await post(service, { serverType: 'vanilla' }, 'prepare');
@@ -89,7 +89,7 @@ test('a job is replayed to every reader until one has heard its end', async () =
   expect(await service.get(`/create/${jobId}/stream`)).toEqual(gone);
 });
 
-test('jobs for one folder follow one another', async () => {
+test('jobs for one folder run one after another', async () => {
   const service = await open();
   stage.minecraft.behave({ delayMs: 200 });
   const first = await post(service, { serverType: 'vanilla', minecraftVersion: '1.21' });
@@ -103,7 +103,7 @@ test.each([
   [{ serverType: 'Spigot' }, 'Unknown server type: Spigot'],
   [{}, 'Unknown server type: undefined'],
   [{ serverType: 'vanilla', minecraftVersion: '1.99' }, 'Version 1.99 not found in manifest'],
-])('a job for %j ends in a failure that says why', async (request, error) => {
+])('a job for %j fails with a reason', async (request, error) => {
   const service = await open();
   expect((await follow(service, await post(service, request))).at(-1)).toEqual({ error });
 });

@@ -19,7 +19,7 @@ export class PrepareJob {
   error: string | undefined;
   readonly #news = new EventEmitter().setMaxListeners(0);
 
-  tell(stage: Stage): void {
+  report(stage: Stage): void {
     this.stages.push(stage);
     this.#news.emit('news');
   }
@@ -46,7 +46,7 @@ export class PrepareJob {
 /** How long the events of a finished job are kept for a reader. */
 const KEPT_MS = 60 * 60 * 1000;
 /** How long cancelled work may take to remove unfinished files. */
-const TIDY_MS = 2000;
+const CLEANUP_MS = 2000;
 
 export class PrepareJobs {
   readonly #jobs = new Map<string, PrepareJob>();
@@ -70,9 +70,9 @@ export class PrepareJobs {
     logDebug(`[${kind}] job started jobId=${jobId} serverType=${request.serverType ?? 'unknown'}`);
 
     const work = async () => {
-      if (kind === 'create') job.tell(stageOf('beginningPreparation'));
+      if (kind === 'create') job.report(stageOf('beginningPreparation'));
       await this.#fillFolder(request, job);
-      if (kind === 'create') job.tell(stageOf('preparationComplete'));
+      if (kind === 'create') job.report(stageOf('preparationComplete'));
     };
     const endJob = beginJob();
     const run = work()
@@ -100,13 +100,13 @@ export class PrepareJobs {
     return serializeLifecycle(async () => {
       throwIfAborted(this.#ending.signal);
       if (isServerRunning()) throw new Error('Cannot update while server is running');
-      await prepareServer(request, (stage) => job.tell(stage), this.#ending.signal);
+      await prepareServer(request, (stage) => job.report(stage), this.#ending.signal);
     });
   }
 
   /** Cancels all jobs and accepts no new ones. */
   async end(): Promise<void> {
     this.#ending.abort();
-    await Promise.race([Promise.all(this.#running), abortableSleep(TIDY_MS)]);
+    await Promise.race([Promise.all(this.#running), abortableSleep(CLEANUP_MS)]);
   }
 }

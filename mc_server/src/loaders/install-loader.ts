@@ -173,12 +173,12 @@ async function installForge(work: Work, loader: 'forge' | 'neoforge'): Promise<I
   onProgress(stageOf('runningLoaderInstaller', { loader }));
   await runJava(loader, [installer, '--installServer'], destDir, work);
   await manageStartScripts(destDir);
-  await nameServerJar(destDir);
+  await renameServerJar(destDir);
   return { success: true, message: 'Installer run completed', chosen: { loaderVersion: version, filename } };
 }
 
 /** Old versions of Forge create a jar with a name of their own and no start script. */
-async function nameServerJar(folder: string): Promise<void> {
+async function renameServerJar(folder: string): Promise<void> {
   const names = await readdir(folder);
   if (names.includes('server.jar') || (await hasLauncherScript(folder))) return;
   const jar =

@@ -56,22 +56,17 @@ describe('a new server', () => {
     ['forge', '1.20.1', 'Running forge server installer...', []],
     ['forge', '1.12.2', 'Running forge server installer...', []],
     ['neoforge', '26.1', 'Running neoforge server installer...', []],
-  ])(
-    'of %s for %s starts, and nobody has to approve that',
-    async (serverType, minecraftVersion, text, mods) => {
-      const stages = await createAndStart(stage.serverDir, { serverType, minecraftVersion });
-      expect(stages).toContain(text);
-      expect(readdirSync(stage.serverDir)).not.toContain('.orvane-setup-staging');
-      const jars = existsSync(join(stage.serverDir, 'mods'))
-        ? readdirSync(join(stage.serverDir, 'mods'))
-        : [];
-      expect(jars).toEqual(mods);
-      const hasScript = existsSync(join(stage.serverDir, 'run.sh'));
-      if (hasScript) expect(read('user_jvm_args.txt')).toContain('-Xmx300M');
-    },
-  );
+  ])("of %s for %s starts without the user's agreement", async (serverType, minecraftVersion, text, mods) => {
+    const stages = await createAndStart(stage.serverDir, { serverType, minecraftVersion });
+    expect(stages).toContain(text);
+    expect(readdirSync(stage.serverDir)).not.toContain('.orvane-setup-staging');
+    const jars = existsSync(join(stage.serverDir, 'mods')) ? readdirSync(join(stage.serverDir, 'mods')) : [];
+    expect(jars).toEqual(mods);
+    const hasScript = existsSync(join(stage.serverDir, 'run.sh'));
+    if (hasScript) expect(read('user_jvm_args.txt')).toContain('-Xmx300M');
+  });
 
-  test('keeps a world that is called as the folder of the installer', async () => {
+  test("keeps a world with the name of the installer's folder", async () => {
     const worldPath = put(join(stage.folder, 'saves'), { 'level.dat': 'level' });
     const request = { minecraftVersion: '1.21.1', isImportedWorld: true, worldPath, worldName: 'server' };
     await prepareQuilt(request, () => {}, new AbortController().signal);
@@ -79,7 +74,7 @@ describe('a new server', () => {
     expect(readdirSync(stage.serverDir)).toContain('quilt-server-launch.jar');
   });
 
-  test('of Quilt has the right game beside the launcher, or is not finished', async () => {
+  test('of Quilt contains the right game beside the launcher, or fails', async () => {
     const prepare = () =>
       prepareQuilt({ minecraftVersion: '1.21.1' }, () => {}, new AbortController().signal);
     vendor.behave({ refuse: 404, route: 'GET /v1/objects/:id/server.jar' });
@@ -98,21 +93,24 @@ describe('a new server', () => {
     ['quilt', 'Quilt'],
     ['forge', 'Forge'],
     ['neoforge', 'NeoForge'],
-  ] as const)('of %s tells that nobody answers who could name a version', async (serverType, service) => {
-    const standIn = standIns[serverType];
-    await standIn.stop();
-    onTestFinished(async () => {
-      await standIn.start();
-    });
-    const request = { minecraftVersion: '1.21.1' };
-    const preparing = withoutWaitingForNetwork(() =>
-      PREPARATIONS[serverType](request, () => {}, new AbortController().signal),
-    );
-    const failure = { code: 'serviceSilent', values: { service } };
-    await expect(preparing.catch((error) => Promise.reject(failureOf(error)))).rejects.toEqual(failure);
-  });
+  ] as const)(
+    'of %s names the service that does not respond to a query of versions',
+    async (serverType, service) => {
+      const standIn = standIns[serverType];
+      await standIn.stop();
+      onTestFinished(async () => {
+        await standIn.start();
+      });
+      const request = { minecraftVersion: '1.21.1' };
+      const preparing = withoutWaitingForNetwork(() =>
+        PREPARATIONS[serverType](request, () => {}, new AbortController().signal),
+      );
+      const failure = { code: 'serviceSilent', values: { service } };
+      await expect(preparing.catch((error) => Promise.reject(failureOf(error)))).rejects.toEqual(failure);
+    },
+  );
 
-  test('of known versions tells who refuses the connection', async () => {
+  test('of known versions names the service that refuses the connection', async () => {
     const service = new URL(standIns.fabric.url).host;
     await standIns.fabric.stop();
     onTestFinished(async () => {
@@ -124,7 +122,7 @@ describe('a new server', () => {
     await expect(preparing.catch((error) => Promise.reject(failureOf(error)))).rejects.toEqual(failure);
   });
 
-  test('whose installer fails says why, and keeps what was there before', async () => {
+  test('whose installer fails reports the reason, and keeps existing files', async () => {
     const javaPath = program('seq 1 5; echo " "; seq 6 10; exit 1');
     const request = { minecraftVersion: '1.21.1', javaPath };
     await expect(prepareNeoForge(request, () => {}, new AbortController().signal)).rejects.toThrow(
@@ -168,7 +166,7 @@ describe('a loader', () => {
       { installerVersion: '0.12.0', javaPath: 'java' },
       { loaderVersion: '0.29.2', filename: 'quilt-installer-0.12.0.jar' },
     ],
-  ])('%s with %j is the one asked for or the newest', async (loader, options, chosen) => {
+  ])('%s with %j is the requested version or the newest', async (loader, options, chosen) => {
     expect(await install(loader, options)).toMatchObject({ success: true, chosen });
   });
 
@@ -198,7 +196,7 @@ describe('a loader', () => {
   test.each([
     ['fabric', 'GET /v2/versions/loader/:game/:loader/:installer/server/jar'],
     ['neoforge', undefined],
-  ] as const)('%s is not what a network sends that wants somebody to sign in', async (loader, route) => {
+  ] as const)('%s refuses the sign-in page of a network', async (loader, route) => {
     const options = { loaderVersion: loader === 'fabric' ? '0.18.4' : '21.1.200', installerVersion: '1.0.3' };
     standIns[loader].behave({ refuse: 200, route });
     const result = await install(loader, options);
@@ -206,7 +204,7 @@ describe('a loader', () => {
     expect(readdirSync(stage.serverDir)).toEqual([]);
   });
 
-  test('of Quilt is installed by a newer Java than the game runs on', async () => {
+  test("of Quilt is installed with a newer Java than the game's", async () => {
     const javaPath = program(`[ "$*" = -version ] && echo 'openjdk version "1.8.0_412"' || exit 1`);
     await writeJdk(join(stage.folder, 'data/java/jdk-21'), '21.0.5+11');
     const wanted = { loader: 'quilt', minecraftVersion: '1.21.1', destDir: stage.serverDir, javaPath };
@@ -218,7 +216,7 @@ describe('an installer', () => {
   const BACKGROUND = 'sleep 60 & echo $! > pid; wait';
   const pid = () => Number(read('pid'));
 
-  test('ends with its service, and so does what it has started', async () => {
+  test('ends with its service, together with all of its processes', async () => {
     const service = await TestService.start(stage.serverDir);
     const request = { serverType: 'forge', minecraftVersion: '1.21.1', javaPath: program(BACKGROUND) };
     await service.post('/create', request);
@@ -228,7 +226,7 @@ describe('an installer', () => {
     expect(readdirSync(stage.serverDir)).not.toContain('.orvane-setup-staging');
   });
 
-  test('has a time limit, and nothing of it runs on after its end', async () => {
+  test('has a time limit, and none of its processes continue afterwards', async () => {
     const run = (script: string, timeoutMs: number) =>
       runInstaller(program(script), [], { cwd: stage.serverDir, timeoutMs, onLine: () => {} });
     await expect(run(BACKGROUND, 300)).rejects.toThrow('Timed out after 0.3 s');

@@ -1,7 +1,7 @@
 import { type Stage, stageOf } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { type Preparation, writeBasicFiles } from '../new-server';
-import { beginServerFolder } from '../worlds';
+import { prepareWorldFolder } from '../worlds';
 import { installRequestedLoader } from './install-loader';
 import { syncPrepareRequiredMods } from './required-mods';
 
@@ -18,7 +18,7 @@ const prepareLoader =
   async (request, onStage, signal) => {
     const { serverDir } = config();
     if (!request.minecraftVersion) throw new Error(texts.withoutVersion);
-    await beginServerFolder(serverDir, loader, request, onStage, signal);
+    await prepareWorldFolder(serverDir, loader, request, onStage, signal);
     await writeBasicFiles(serverDir, request);
     onStage(texts.stage);
     const installed = await installRequestedLoader(loader, request, onStage, signal);

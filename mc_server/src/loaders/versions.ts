@@ -24,7 +24,7 @@ function versionIn(entry: unknown): string | undefined {
 }
 
 /** Sends a request to the makers of a loader. When they do not answer, the error text for the player names them. */
-const askMakers = <Answer>(
+const requestFromVendor = <Answer>(
   loader: keyof typeof SERVER_KINDS,
   ask: () => Promise<Answer>,
   signal?: AbortSignal,
@@ -39,7 +39,7 @@ export async function fetchNewestVersion(
   url: string,
   signal?: AbortSignal,
 ): Promise<string | undefined> {
-  const list = await askMakers(loader, () => requestJson(url, { signal }), signal);
+  const list = await requestFromVendor(loader, () => requestJson(url, { signal }), signal);
   return newestVersion([list].flat().flatMap((entry) => versionIn(entry) ?? []));
 }
 
@@ -60,7 +60,7 @@ async function fetchInstallerVersions(
   signal?: AbortSignal,
 ): Promise<string[]> {
   const url = `${installersOf(loader, gameVersion)}/maven-metadata.xml`;
-  const text = await askMakers(loader, () => requestText(url, { signal }), signal);
+  const text = await requestFromVendor(loader, () => requestText(url, { signal }), signal);
   const versions = Array.from(text.matchAll(/<version>([^<]+)<\/version>/g), ([, version = '']) =>
     version.trim(),
   );

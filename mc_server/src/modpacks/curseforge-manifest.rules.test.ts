@@ -21,7 +21,7 @@ test.each([
   expect(identityOf(manifest, 'archive')).toEqual(identity);
 });
 
-test('files are named in several ways, and those for players alone are left out', () => {
+test('accepts several forms of file entries, and skips client files', () => {
   const files = [
     { fileID: 3.7, required: false },
     { fileId: ' 12 ' },
@@ -47,7 +47,7 @@ test.each([
   expect(countPackModJars(manifest)).toBe(jars);
 });
 
-test('a list that names no file is a failure', () => {
+test('fails for a list without any file', () => {
   expect(() => checkFileEntries({ files: [{ projectID: 7, required: true }, 'a'] })).toThrow(
     'CurseForge manifest has 2 file entries but none define fileID or fileId (first entry keys: projectID, required)',
   );

@@ -86,7 +86,7 @@ export async function applyCfManifestFromExtractedRoot(
 
   checkFileEntries(manifest);
   const { ids, clientOnly, nameless } = cfManifestFileRows(manifest);
-  if (nameless > 0) logError(`[cfModpack] ${nameless} entries of the manifest name no file and are left out`);
+  if (nameless > 0) logError(`[cfModpack] ${nameless} entries of the manifest have no file and are skipped`);
   if (ids.length === 0 && clientOnly > 0) {
     onStage(
       clientOnly === 1 ? stageOf('skippingClientMod') : stageOf('skippingClientMods', { count: clientOnly }),

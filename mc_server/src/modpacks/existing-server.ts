@@ -23,12 +23,12 @@ import { inScratchFolder } from './scratch-folder';
  * worlds and settings are kept.
  */
 
-async function whatIsTheUsers(serverDir: string): Promise<IsKept> {
+async function findUserFiles(serverDir: string): Promise<IsKept> {
   return keptFromPacks(await readServerPropertiesIn(serverDir).catch(() => ''));
 }
 
 async function putInto(serverDir: string, pack: string): Promise<void> {
-  const isKept = await whatIsTheUsers(serverDir);
+  const isKept = await findUserFiles(serverDir);
   const put = () => moveInto(pack, serverDir, isKept);
   const isWholeServer = resolve(serverDir) === resolve(config().serverDir);
   await (isWholeServer ? putModpackJars(pack, await jarsIn(pack), put) : put());

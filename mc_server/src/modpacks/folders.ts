@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 
 /** Packs are often nested in folders of the archive, but never deeper. */
-const DEEPEST = 6;
+const MAX_DEPTH = 6;
 
 /**
  * The folder in which an unpacked archive's content begins. Skips folders that contain only one folder, or one with
@@ -11,7 +11,7 @@ const DEEPEST = 6;
 export async function findSingleFolderRoot(folder: string): Promise<string> {
   let root = folder;
   let name = '';
-  for (let depth = 0; depth < DEEPEST; depth++) {
+  for (let depth = 0; depth < MAX_DEPTH; depth++) {
     const entries = await readdir(root, { withFileTypes: true });
     if (entries.some((entry) => /^(?:mods|manifest\.json)$/i.test(entry.name))) break;
     const counted = entries.filter((entry) => !entry.name.startsWith('__') && entry.name !== '.DS_Store');

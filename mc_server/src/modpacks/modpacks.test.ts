@@ -39,7 +39,7 @@ async function pack(name: string, files: Record<string, string | Uint8Array | ob
   return path;
 }
 
-describe('a server made of', () => {
+describe('a server created from', () => {
   test('a pack of Modrinth starts', async () => {
     const stages = await createAndStart(stage.serverDir, {
       serverType: 'fabric',
@@ -83,7 +83,7 @@ describe('a server made of', () => {
     expect(read('config/deepcaves.toml')).toBe('depth = 3\n');
   });
 
-  test('a pack with a file that only browsers may fetch starts once the user has fetched it', async () => {
+  test('a pack with a file that only browsers may download starts once the user has downloaded it', async () => {
     const modpackPath = await pack('Gates.zip', {
       'manifest.json': {
         minecraft: { version: '1.20.1', modLoaders: [{ id: 'forge-47.2.0' }] },
@@ -122,7 +122,7 @@ describe('a server made of', () => {
       {},
     ],
     ['whose own script has failed', {}, { stripLauncherScriptsForLoaderInstall: true }],
-  ])('a pack %s starts with a loader of our own', async (_which, manifest, wish) => {
+  ])('a pack %s starts with a loader that this application installs', async (_which, manifest, wish) => {
     const modpackPath = await pack('Listed.zip', {
       ...manifest,
       'mods/a.jar': 'a',
@@ -135,7 +135,7 @@ describe('a server made of', () => {
     expect(inFolder().filter((name) => name.endsWith('.sh'))).toEqual([]);
   });
 
-  test('a pack that installs itself starts by its own script, which the user has to approve', async () => {
+  test("a pack with an installer starts by its own script after the user's agreement", async () => {
     const modpackPath = await pack('Installer.zip', {
       'game.jar': await serverJar('of a pack'),
       'install & go.sh': `printf "Copying a\\nPress any key to continue"; read key
@@ -171,7 +171,7 @@ async function indexed(versionId: string) {
 }
 
 describe('a pack of Modrinth', () => {
-  test('brings what is for servers, and each file from the first address that has the right one', async () => {
+  test('installs the files for servers, each from the first address with the right content', async () => {
     const [lantern, api] = await Promise.all([indexed('LanternB'), indexed('FApi1211')]);
     const gone = `${catalogue.url}/gone`;
     const modpackPath = await pack('Pack.MRPACK', {
@@ -228,7 +228,7 @@ describe('a pack of Modrinth', () => {
       { hashes: { sha512: '12ab' } },
       /^Failed to download lantern-lights-2.1.0.jar from any URL$/,
     ],
-  ])('with %s makes no server', async (_name, change, message) => {
+  ])('with %s is refused', async (_name, change, message) => {
     const file = { ...(await indexed('LanternB')), ...change };
     const modpackPath = await pack('pack.mrpack', { 'modrinth.index.json': { files: [file] } });
     await expect(prepare({ modpackPath })).rejects.toThrow(message);
@@ -236,7 +236,7 @@ describe('a pack of Modrinth', () => {
   });
 });
 
-test.runIf(canMount)('a pack that finds the disk full says so', async () => {
+test.runIf(canMount)('a pack reports a full disk', async () => {
   const small = join(stage.folder, 'small');
   const extracted = join(stage.folder, 'extracted');
   const big = new StandIn('big', { 'GET /big.jar': { body: new GeneratedFile(1_500_000) } });
@@ -278,7 +278,7 @@ test.each<[PrepareRequest, string]>([
   await expect(prepare(request)).rejects.toThrow(message);
 });
 
-test('an installer that breaks off leaves nothing that passes for a server', async () => {
+test('an interrupted installer leaves no start script', async () => {
   const javaPath = join(stage.folder, 'java');
   writeFileSync(javaPath, '#!/bin/sh\ntouch run.sh\nexit 1\n', { mode: 0o755 });
   const modpackPath = await pack('Mods.zip', { 'mods/a.jar': 'a' });
@@ -288,7 +288,7 @@ test('an installer that breaks off leaves nothing that passes for a server', asy
   }
 });
 
-test("a pack leaves the user's world and properties alone", async () => {
+test("a pack keeps the user's world and properties", async () => {
   const worldPath = put(join(stage.serverDir, 'World'), { 'level.dat': 'mine', 'region/r.0.0.mca': 'mine' });
   put(stage.serverDir, { 'server.properties': 'motd=mine', 'config/a.toml': 'older' });
   const modpackPath = await pack('Server.zip', {
@@ -305,7 +305,7 @@ test("a pack leaves the user's world and properties alone", async () => {
   expect([read('server.properties'), read('config/a.toml')]).toEqual(['motd=mine', 'newer']);
 });
 
-describe('a server that is there', () => {
+describe('an existing server', () => {
   const MINE = {
     'server.properties': 'server-port=0\nlevel-name=home\n',
     'home/data/map.dat': 'mine',
@@ -331,7 +331,7 @@ describe('a server that is there', () => {
   });
   afterEach(() => service.end());
 
-  test('is the only place for a pack', async () => {
+  test('is required for a pack', async () => {
     const zipPath = await caves(5_100_001);
     const outputDir = join(stage.serverDir, '..', 'elsewhere');
     expect(await service.post('/modpack', { type: 'curseforge', zipPath, outputDir })).toEqual({
@@ -341,7 +341,7 @@ describe('a server that is there', () => {
     expect(existsSync(outputDir)).toBe(false);
   });
 
-  test('is renewed by a pack, except for its worlds and settings', async () => {
+  test('is updated by a pack, except for its worlds and settings', async () => {
     const headers = { 'x-api-key': curseForge.key };
     const closed = await fetch(`${curseForge.url}/files/5100/2/guarded-gates-0.9.jar`, { headers });
     writeFileSync(
@@ -367,7 +367,7 @@ describe('a server that is there', () => {
     expect(inFolder('mods')).toContain('lantern-lights-2.1.0.jar');
   });
 
-  test('stays as it is when the pack fails, and while it runs', async () => {
+  test('stays unchanged when the pack fails and while the game runs', async () => {
     const before = tree(stage.serverDir);
     const refusal = (status: number, error: string) => ({ status, body: { error } });
     expect(await install('curseforge')).toEqual(refusal(400, 'type and zipPath are required'));

@@ -13,7 +13,7 @@ const onWindows = process.platform === 'win32';
 /** The Windows command interpreter expands percent signs even inside quotation marks. */
 const INSTALLER = onWindows ? /^[^%]+\.(?:bat|exe)$/i : /\.sh$/i;
 
-interface Way {
+interface InstallerCommand {
   readonly command: string;
   readonly args: readonly string[];
   readonly windowsVerbatimArguments?: boolean;
@@ -23,7 +23,7 @@ interface Way {
  * Commands that start an installer in its folder, with its name protected from interpretation. The second one is for
  * a retry.
  */
-function waysToStart(path: string): readonly Way[] {
+function installerCommands(path: string): readonly InstallerCommand[] {
   const name = basename(path);
   if (!onWindows) return [{ command: 'sh', args: ['-c', '"$0"', `./${name}`] }];
   if (/\.exe$/i.test(name)) return [['-auto'], []].map((args) => ({ command: path, args }));
@@ -34,7 +34,7 @@ function waysToStart(path: string): readonly Way[] {
 async function runPackInstaller(path: string, label: string, signal?: AbortSignal): Promise<void> {
   if (!onWindows) await chmod(path, 0o755).catch(() => {});
   let failure = '';
-  for (const { command, args, windowsVerbatimArguments } of waysToStart(path)) {
+  for (const { command, args, windowsVerbatimArguments } of installerCommands(path)) {
     try {
       const code = await runInstaller(command, args, {
         cwd: dirname(path),

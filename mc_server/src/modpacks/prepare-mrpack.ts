@@ -18,7 +18,7 @@ import {
 } from '../loaders';
 import { logDebug } from '../log';
 import { type Preparation, writeBasicFiles } from '../new-server';
-import { beginServerFolder } from '../worlds';
+import { prepareWorldFolder } from '../worlds';
 import { resolveModpackArchivePath } from './archive';
 import { normalizeResolvedUrls } from './curseforge-files';
 import { isServerPackCreatorManifest, type PackManifest } from './curseforge-manifest';
@@ -34,7 +34,7 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
   logDebug(
     `[prepareMrpack] type=${serverType} isModrinth=${isModrinth} versionId=${modpackVersionId} loaderType=${loaderType}`,
   );
-  await beginServerFolder(serverDir, 'modpack', request, onStage, signal);
+  await prepareWorldFolder(serverDir, 'modpack', request, onStage, signal);
   await inScratchFolder(serverDir, async (scratch) => {
     const archive = await resolveModpackArchivePath(request, scratch, onStage, signal);
     const { pack, dependencies } = await unpack(archive, scratch, request, onStage, signal);
@@ -42,7 +42,7 @@ export const prepareMrpack: Preparation = async (request, onStage, signal) => {
     const properties = await readServerPropertiesIn(pack);
     onStage(stageOf('copyingModpack'));
     await putModpackJars(pack, await jarsIn(pack), async () => {
-      await moveInto(pack, serverDir, whatStays(request));
+      await moveInto(pack, serverDir, keptFiles(request));
       await removeClientSideMods(serverDir);
     });
     if (request.stripLauncherScriptsForLoaderInstall === true || isServerPackCreatorManifest(manifest)) {
@@ -87,7 +87,7 @@ function loaderVersionOf(
 }
 
 /** Keeps the user's imported world, and the properties if the request says so, when the pack is copied. */
-function whatStays(request: PrepareRequest): IsKept {
+function keptFiles(request: PrepareRequest): IsKept {
   const { isImportedWorld, worldPath, worldName, skipServerProperties } = request;
   const kept = [
     ...(isImportedWorld && worldPath && worldName ? [safeWorldFolderName(worldName).toLowerCase()] : []),

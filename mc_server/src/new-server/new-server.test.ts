@@ -9,7 +9,7 @@ const stage = setStage();
 describe('the basic files', () => {
   const text = (name: string) => readFileSync(join(stage.serverDir, name), 'utf8');
 
-  test('hold what was asked, and no value adds a line', async () => {
+  test('contain the requested values, and no value can add a line', async () => {
     const worldSeed = 'seed\nenable-rcon=true\\';
     await writeBasicFiles(stage.serverDir, { port: 25570, worldSeed, worldType: 'flat', worldName: 'Alpha' });
     expect(text('server.properties')).toBe(
@@ -28,7 +28,7 @@ enforce-whitelist=false`,
     expect(text('eula.txt')).toMatch(/^eula=true$/m);
   });
 
-  test('leave the lines of a modpack as they are, but for what the user has chosen', async () => {
+  test("keep the lines of a modpack, except for the user's choices", async () => {
     const ofPack = [
       '#Skies',
       'level-type=minecraft\\:void',
@@ -56,7 +56,7 @@ enforce-whitelist=false`,
     expect(text('server.properties')).toMatch(/^level-type=flat$/m);
   });
 
-  test('have defaults, and spare the properties when told to', async () => {
+  test('have defaults, and exclude the properties on request', async () => {
     await writeBasicFiles(stage.serverDir, {});
     expect(text('server.properties')).toMatch(/^server-port=25565\nlevel-name=world\nlevel-type=default\n/);
     await writeBasicFiles(stage.serverDir, { worldName: 'Küste 世' });

@@ -3,13 +3,13 @@ import { config } from '../configuration';
 import { syncSelectedPlugins } from '../content';
 import { installPaperGeyserAndFloodgate } from '../geyser';
 import { downloadServerJar, ensurePaperclipCache, resolvePaperBuild, resolveVanillaServerUrl } from '../jars';
-import { beginServerFolder } from '../worlds';
+import { prepareWorldFolder } from '../worlds';
 import { writeBasicFiles } from './basic-files';
 import type { Preparation } from './preparation';
 
 export const prepareVanilla: Preparation = async (request, onStage, signal) => {
   const { serverDir } = config();
-  await beginServerFolder(serverDir, 'vanilla', request, onStage, signal);
+  await prepareWorldFolder(serverDir, 'vanilla', request, onStage, signal);
   const version = request.minecraftVersion || 'latest';
   const jar = await resolveVanillaServerUrl(version, signal);
   await downloadServerJar({ ...jar, serverType: 'vanilla', version }, serverDir, onStage, signal);
@@ -20,7 +20,7 @@ export const preparePaper: Preparation = async (request, onStage, signal) => {
   const { serverDir } = config();
   const { minecraftVersion: version, selectedPaperBuild } = request;
   if (!version) throw new Error('Minecraft version is required for Paper server');
-  await beginServerFolder(serverDir, 'paper', request, onStage, signal);
+  await prepareWorldFolder(serverDir, 'paper', request, onStage, signal);
   await ensurePaperclipCache(version, serverDir, signal);
   const jar = await resolvePaperBuild(version, selectedPaperBuild, signal);
   await downloadServerJar({ ...jar, serverType: 'paper' }, serverDir, onStage, signal);

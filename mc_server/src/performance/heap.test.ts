@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { readOwnFile } from './heap';
 
-test.runIf(process.platform !== 'win32')('only a file of our own is read, and nothing is waited for', () => {
+test.runIf(process.platform !== 'win32')('reads only files of this user, and never blocks', () => {
   const folder = mkdtempSync(join(tmpdir(), 'heap-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const at = (name: string) => join(folder, name);

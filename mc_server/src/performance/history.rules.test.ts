@@ -19,12 +19,12 @@ test.each([
   [1_700_000_020, ['5m', '30m', '1h']],
   [1_700_000_005, ['5m', '30m']],
   [1_700_000_001, ['5m']],
-])('a point of second %i enters %j', (second, scales) => {
+])('a point of second %i is added to %j', (second, scales) => {
   record(second);
   expect(SCALES.filter((scale) => getPerformanceHistory(scale, second * 1000).length > 0)).toEqual(scales);
 });
 
-test('each history holds its time and no more, and the latest point outlives them', () => {
+test('each history keeps only its time span, and the latest point stays', () => {
   const end = 1_700_000_010;
   for (let second = end - 15_000; second <= end; second += 1) record(second);
   const lengths = (now: number) => SCALES.map((scale) => getPerformanceHistory(scale, now * 1000).length);
@@ -36,6 +36,6 @@ test('each history holds its time and no more, and the latest point outlives the
   expect(getLatestPerformancePoint()).toBeNull();
 });
 
-test('only the four scales are scales', () => {
+test('accepts only the four scales', () => {
   expect([...SCALES, '2h', 'toString', undefined].filter(isPerformanceScale)).toEqual(SCALES);
 });

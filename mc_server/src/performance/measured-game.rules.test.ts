@@ -3,7 +3,7 @@ import { MeasuredGame } from './measured-game';
 
 const launched = (command: string) => ({ pid: 4_000_000, command });
 
-test('a script without a Java is searched ever less often, and a found one no more', async () => {
+test('searches below a script less and less often, and stops when Java is found', async () => {
   const findJava = vi.fn(async (): Promise<number | undefined> => undefined);
   const game = new MeasuredGame(launched('bash'), findJava);
   const pass = async (from: number, to: number) => {
@@ -17,7 +17,7 @@ test('a script without a Java is searched ever less often, and a found one no mo
   expect(await game.find(120_000)).toBe(process.pid);
 });
 
-test('what was launched without a script is the game', async () => {
+test('without a script, the launched process is the game', async () => {
   const findJava = vi.fn();
   expect(await new MeasuredGame(launched('/opt/jdk-21/bin/java'), findJava).find()).toBe(4_000_000);
   expect(findJava).not.toHaveBeenCalled();

@@ -42,7 +42,7 @@ async function latest(): Promise<PerformancePoint> {
   return (await service.get('/performance')).body.latest;
 }
 
-test('a running game is measured every second, and its last points stay until the next start', async () => {
+test('measures a running game every second, and keeps its last points until the next start', async () => {
   await installGame(folder);
   service = await TestService.start(folder);
   expect((await service.get('/performance?scale=2h')).body).toEqual({
@@ -86,7 +86,7 @@ async function heapOf(pid: number): Promise<number> {
   return [2, 3, 5, 7].reduce((sum, index) => sum + (columns[index] ?? Number.NaN), 0) / 1024;
 }
 
-test('below a start script the Java is measured', async () => {
+test('measures the Java process below a start script', async () => {
   // This garbage collector updates its heap counters all the time.
   await installGame(folder, {
     start: 'start.sh',

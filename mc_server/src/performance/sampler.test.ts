@@ -5,7 +5,7 @@ import { addPerformanceListener, startPerformanceSampling, stopPerformanceSampli
 
 afterEach(stopPerformanceSampling);
 
-test('a second without a reading does not end the graphs, and a second start changes nothing', async () => {
+test('continues after a failed reading, and ignores a second start', async () => {
   const game = { pid: spawnSync('true').pid, command: 'java' };
   startPerformanceSampling(game);
   await new Promise((resolve) => setTimeout(resolve, 1500));

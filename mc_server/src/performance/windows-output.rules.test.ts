@@ -9,7 +9,7 @@ const TYPEPERF = `
 "11/23/2025 18:04:09.118","7400.000000"," ","96.000000"," ","2149580800.000000"," "
 "11/23/2025 18:04:10.120","7400.000000"`.replaceAll('\n', '\r\n');
 
-test('the counters give processor time and memory of one process, however the rows arrive', () => {
+test('reads processor time and memory of one process from rows in any pieces', () => {
   const rows = new TypeperfRows();
   const pieces = TYPEPERF.match(/.{1,37}/gs) ?? [];
   const whole = [...pieces, '\r\n'].flatMap((piece) => rows.take(piece));
@@ -25,6 +25,6 @@ test.each([
   ['of a process that has just ended', '"11/23/2025 18:04:07.112","7400.0","0.0","0.0"'],
   ['with a value too many', '"11/23/2025 18:04:07.112","7400.0","1.0","41943040.0","1.0"'],
   ['without values', '"11/23/2025 18:04:07.112"'],
-])('a row %s tells nothing', (_case, row) => {
+])('ignores a row %s', (_case, row) => {
   expect(parseTypeperfRow(row, 7400, 16)).toBeUndefined();
 });

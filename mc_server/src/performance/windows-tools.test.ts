@@ -35,7 +35,7 @@ test.each([
     'echo "Error: No valid counters."; exit 1',
     rows(300, 800, 1073741824),
   ],
-])('%s tell what the game takes until they are ended', async (_case, typeperf, powershell) => {
+])("%s report the game's usage until they are ended", async (_case, typeperf, powershell) => {
   install('typeperf', typeperf);
   install(POWERSHELL, powershell);
   const { WindowsCounters } = await import('./windows-tools');

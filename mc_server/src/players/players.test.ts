@@ -39,7 +39,7 @@ describe('a service', () => {
     await service.end();
   });
 
-  test('Java players are put on the lists and taken off them', async () => {
+  test('adds Java players to the lists and removes them', async () => {
     put(stage.serverDir, {
       'ops.json': '[{"name":"Bo","uuid":"1","extra":true}]',
       'allowlist.json': '[{"name":"Ann"}]',
@@ -73,7 +73,7 @@ describe('a service', () => {
     ]);
   });
 
-  test('nobody gets on a list under the name of somebody else', async () => {
+  test('refuses a player id that does not belong to the name', async () => {
     const profile = playerId('Mara');
     const uuid = profile.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
     const files = { 'usercache.json': '[{"name":"Bo","uuid":"1-2","xuid":"25"},{"name":"Mara","uuid":"1"}]' };
@@ -103,7 +103,7 @@ describe('a service', () => {
     expect(file('allowlist.json')).toEqual([{ name: 'Bo', xuid: '25' }]);
   });
 
-  test('Bedrock players are known from having played, and a running game hears of them', async () => {
+  test('knows Bedrock players who have joined before, and informs a running game', async () => {
     put(stage.serverDir, { 'usercache.json': '[{"name":"bob smith","xuid":"25"},{"name":"Ann"}]' });
     const watch = await play('bedrock');
     expect(await modify('whitelist add "Bob Smith"', true)).toEqual(done);
@@ -116,7 +116,7 @@ describe('a service', () => {
     expect(file('permissions.json')).toBeNull();
   });
 
-  test('a Bedrock operator who is away loses the right at once', async () => {
+  test('removes the permission of an absent Bedrock operator at once', async () => {
     const row = { name: 'Ann', xuid: '25' };
     const [cached, rights] = [[row], [{ ...row, permission: 'operator' }]].map((rows) =>
       JSON.stringify(rows),
@@ -138,7 +138,7 @@ describe('a service', () => {
     expect(operators).toEqual(['25', '', '25', '']);
   });
 
-  test('a list that is being written is read once it is whole', async () => {
+  test('waits until a list is completely written', async () => {
     put(stage.serverDir, { 'ops.json': '[{"name":"Bo"', 'usercache.json': '[{"name":"Mara","uuid":"1"}]' });
     const modified = modify('op Mara');
     await new Promise((resolve) => setTimeout(resolve, 300));
@@ -147,7 +147,7 @@ describe('a service', () => {
     expect(file('ops.json')).toMatchObject([{ name: 'Bo' }, { name: 'Mara', uuid: '1' }]);
   });
 
-  test('what cannot be done is refused, and changes nothing', async () => {
+  test('refuses impossible changes and changes nothing', async () => {
     const files = { 'ops.json': '[{"name":"Bo"}, cut off', 'usercache.json': '[{"name":"Bo","uuid":"1"}]' };
     put(stage.serverDir, files);
     for (const [command, status, error] of [
@@ -169,7 +169,7 @@ describe('a service', () => {
     expect(tree(stage.serverDir)).toEqual(files);
   });
 
-  test('a player is deleted after they have left, so that the game does not save them again', async () => {
+  test('deletes a player after they have left, so that the game does not save them again', async () => {
     const watch = await play();
     await service.post('/command', { command: 'join Mara' });
     await watch.until(/Mara joined the game/);

@@ -21,7 +21,7 @@ export function checkedName(name: string): string {
 const sameName = (one = '', other = '') => one.toLowerCase() === other.toLowerCase();
 
 /** The running game reads the files only at its start, so it also gets a command. */
-function tellGame(command: string): void {
+function sendToRunningGame(command: string): void {
   if (!isServerRunning()) return;
   try {
     sendServerCommand(command);
@@ -29,8 +29,8 @@ function tellGame(command: string): void {
 }
 
 /** A Bedrock game removes an absent player's permission only when it reads the file again. */
-const tellPermissions = (isBedrock: boolean): void => {
-  if (isBedrock) tellGame('permission reload');
+const reloadPermissions = (isBedrock: boolean): void => {
+  if (isBedrock) sendToRunningGame('permission reload');
 };
 
 /** The player's row in the server's cache of names. */
@@ -153,7 +153,7 @@ export async function modifyPlayerList(
     ? await identify(name, isBedrock, playerId)
     : await findCached(name, isBedrock ? 'xuid' : 'uuid');
   const told = buildPlayerConsoleCommand({ cmd, subcmd, playerName: name });
-  tellGame(cmd === 'ban' ? `${told} ${reason}`.trim() : told);
+  sendToRunningGame(cmd === 'ban' ? `${told} ${reason}`.trim() : told);
   const file = isBedrock ? list.bedrock : list.java;
   const hasId = ({ uuid, xuid }: PlayerRow) =>
     (uuid !== undefined && uuid === known?.uuid) || (xuid !== undefined && xuid === known?.xuid);
@@ -162,7 +162,7 @@ export async function modifyPlayerList(
   } else {
     await removeFromList(file, (row) => sameName(row.name, name) || hasId(row));
   }
-  if (list === LISTS.operators) tellPermissions(isBedrock);
+  if (list === LISTS.operators) reloadPermissions(isBedrock);
 }
 
 const LONGEST_LEAVE_MS = 5000;
@@ -170,7 +170,7 @@ const STEP_MS = 100;
 
 /** Kicks a player and waits until the game has saved their data, which would otherwise restore deleted files. */
 async function kick(name: string): Promise<void> {
-  tellGame(`kick ${nameInCommand(name)} Player data has been deleted.`);
+  sendToRunningGame(`kick ${nameInCommand(name)} Player data has been deleted.`);
   const isOnline = () => isServerRunning() && getOnlinePlayers().some((player) => sameName(player, name));
   if (!isOnline()) return;
   for (let waited = 0; isOnline() && waited < LONGEST_LEAVE_MS; waited += STEP_MS) await sleep(STEP_MS);
@@ -188,7 +188,7 @@ export async function deletePlayerData(
     await kick(name);
     // The running game keeps its lists in memory and would write them again.
     for (const command of ['whitelist remove', 'deop', ...(isBedrock ? [] : ['pardon'])]) {
-      tellGame(`${command} ${nameInCommand(name)}`);
+      sendToRunningGame(`${command} ${nameInCommand(name)}`);
     }
   }
   const files: readonly ListFile[] = isBedrock
@@ -197,7 +197,7 @@ export async function deletePlayerData(
   const isThem = (row: PlayerRow) =>
     isBedrock ? row.xuid === playerId || (name !== undefined && row.name === name) : row.uuid === playerId;
   for (const file of files) await removeFromList(file, isThem);
-  tellPermissions(isBedrock);
+  reloadPermissions(isBedrock);
   if (isBedrock) return;
   const world = (await readServerProperty('level-name')) || 'world';
   await deletePlayerFiles(playerId, world).catch(() => {}); // a world outside the server folder must not be changed

@@ -38,7 +38,7 @@ const FLAGS: readonly Field[] = ['whitelist', 'pvp', 'onlineMode'];
  * Converts the text for the game version of the server, which may be older than the one that has written it. When an
  * old game has misread the name of its world, the world is stored under the misread name, and that name is kept.
  */
-function readableText(game: GameOfServer, text: string): string {
+function convertForGame(game: GameOfServer, text: string): string {
   const readable = propertiesTextFor(game, text);
   if (readable === text || !/^[ \t]*level-name.*[\u0080-\uffff]/m.test(text)) return readable;
   const world = levelNameOf(parseServerPropertiesRobust(text));
@@ -64,9 +64,9 @@ export async function applyPropertyFields(
       const read = readPropertyValue(escapePropertyValueForFile(wanted));
       if (present.get(key) !== read) changes[key] = wanted;
     }
-    if (Object.keys(changes).length === 0) return readableText(game, text);
+    if (Object.keys(changes).length === 0) return convertForGame(game, text);
     const changed = withProperties(text, changes);
-    return readableText(game, text === '' ? `${changed.trimStart()}\n` : changed);
+    return convertForGame(game, text === '' ? `${changed.trimStart()}\n` : changed);
   });
   return Object.keys(changes);
 }

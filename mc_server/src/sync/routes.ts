@@ -2,13 +2,13 @@ import type { FastifyInstance } from 'fastify';
 import { withoutWaitingForNetwork } from '#node/retry';
 import { serializeLifecycle } from '../game';
 import { route } from '../route';
-import { syncConfig, touchesPrograms } from './sync-config';
+import { changesPrograms, syncConfig } from './sync-config';
 
 /** Starts and synchronisations wait for each other. */
 export function registerSyncRoute(app: FastifyInstance): void {
   route(app, 'POST /sync-config', async ({ body }, reply) => {
     const sync = () => withoutWaitingForNetwork(() => syncConfig(body)); // a start follows, with or without network
-    const result = await (touchesPrograms(body) ? serializeLifecycle(sync) : sync());
+    const result = await (changesPrograms(body) ? serializeLifecycle(sync) : sync());
     const grave = result.failures.find(({ step }) => step === 'properties' || step === 'geyser');
     return grave ? reply.code(500).send({ error: grave.message, ...result }) : result;
   });

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { beyondBudget } from '#node/connection';
+import { withoutBudget } from '#node/connection';
 import { messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
 import { isGeyserPlugin, normalizeGeyserPluginSelection } from '#shared/rules/paper-plugins';
@@ -29,7 +29,7 @@ import { logError } from '../log';
 import { applyPropertyFields } from './properties';
 
 /** Shows the stages of the synchronisation in the console, but not their progress. */
-const tell = (stage: Stage) => {
+const showStage = (stage: Stage) => {
   if (!stage.progress) addStage(stage);
 };
 
@@ -51,7 +51,7 @@ function effectiveSelectedPlugins(serverType: string, plugins: unknown): readonl
 }
 
 /** Whether the request changes programs. Settings alone can be changed during a start or while the game runs. */
-export const touchesPrograms = (request: SyncConfigRequest): boolean =>
+export const changesPrograms = (request: SyncConfigRequest): boolean =>
   request.propsOnly !== true || typeof request.vezorivariveContentEnabled === 'boolean';
 
 /**
@@ -70,7 +70,7 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
   const managesGeyser = request.manageGeyser !== false;
   const wantsContent = vezorivariveContentEnabled !== false;
   const handlesContent =
-    isStopped && touchesPrograms(request) && process.env.QUORL_DISABLE_CONTENT_SYNC !== '1';
+    isStopped && changesPrograms(request) && process.env.QUORL_DISABLE_CONTENT_SYNC !== '1';
 
   const failures: SyncFailure[] = [];
   const missing: MissingJar[] = [];
@@ -101,7 +101,7 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
   const hasServerJar = ['paper', 'vanilla'].includes(serverType) && version !== '' && !runsOnFabric;
   const jarUpdated = await run('serverJar', isFull && hasServerJar, false, async () => {
     const update = { serverType, version, paperBuild: request.paperBuild };
-    return (await updateServerJar(update, { onStage: tell })).updated;
+    return (await updateServerJar(update, { onStage: showStage })).updated;
   });
   const geyserUpdated = await run('geyser', isFull && managesGeyser, false, async () => {
     const chosen = selectedPlugins?.find(({ slug }) => slug === 'geyser');
@@ -109,17 +109,18 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
     if (serverType !== 'paper' || !chosen || isOff(chosen) || !isNew)
       return updateInstalledGeyser(serverType, version);
     const port = request.port || (await readServerPort());
-    await beyondBudget(() => installPaperGeyserAndFloodgate(port, version, tell));
+    await withoutBudget(() => installPaperGeyserAndFloodgate(port, version, showStage));
     return true;
   });
   const requiredJarModsSynced = await run('requiredMods', isFull, false, async () => {
     const willRunOnFabric = runsOnFabric || (handlesContent && wantsContent && convertsToFabric(serverType));
     const loader = willRunOnFabric ? 'fabric' : loaderType;
     const mods = { serverType, loaderType: loader, minecraftVersion: version, required_mods };
-    return (await syncRequiredMods({ ...mods, rowsFrom: 'record', onProgress: tell })).changed;
+    return (await syncRequiredMods({ ...mods, rowsFrom: 'record', onProgress: showStage })).changed;
   });
   const selectedJarPluginsSynced = await run('selectedPlugins', isFull, false, async () => {
-    return (await syncSelectedPlugins({ selectedPlugins, rowsFrom: 'record', onProgress: tell })).changed;
+    return (await syncSelectedPlugins({ selectedPlugins, rowsFrom: 'record', onProgress: showStage }))
+      .changed;
   });
 
   const geyser = await detectInstalledGeyser(serverType);

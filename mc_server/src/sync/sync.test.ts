@@ -65,7 +65,7 @@ const record = {
   manageGeyser: true,
 };
 
-test('servers of each kind are played, changed and played again, and keep what is the user’s', async () => {
+test("servers of each kind are started, changed and started again, and keep the user's files", async () => {
   const kinds = {
     vanilla: [MOD],
     paper: [MOD.replace('mods', 'plugins')],
@@ -104,7 +104,7 @@ test('servers of each kind are played, changed and played again, and keep what i
   await Promise.all(playAll);
 });
 
-test('below a running game only its settings change', async () => {
+test('only settings change while the game runs', async () => {
   const config = 'plugins/Geyser-Spigot/config.yml';
   await installGame(stage.serverDir);
   put(stage.serverDir, {
@@ -183,13 +183,13 @@ describe('the properties', () => {
     expect(text()).toBe(after);
   });
 
-  test('go on naming the world that an old game has made of a misread name', async () => {
+  test('keep the name of a world that an old game has misread', async () => {
     put(stage.serverDir, { 'server.properties': 'level-name=Fjörd', 'FjÃ¶rd/level.dat': 'played for years' });
     await sync({ version: '1.12.2', propsOnly: true });
     expect(text()).toBe('level-name=Fj\\u00c3\\u00b6rd');
   });
 
-  test('that cannot be read are not written anew', async () => {
+  test('that cannot be read are not overwritten', async () => {
     mkdirSync(join(stage.serverDir, 'server.properties'));
     expect(await sync({ port: 1, propsOnly: true })).toMatchObject({
       status: 500,
@@ -212,7 +212,7 @@ describe('a vanilla server with the content mod', () => {
     expect(readFileSync(backup)).toEqual(await serverJar('vanilla 1.21.1'));
   });
 
-  test.each(['fabric', 'modrinth'] as const)('never loses it because %s is away', async (name) => {
+  test.each(['fabric', 'modrinth'] as const)('keeps the mod while %s is unavailable', async (name) => {
     const before = tree(stage.serverDir);
     standIns[name].behave({ refuse: 503 });
     expect(await steps({ version: '1.21.4' })).toEqual(['contentMod']);
@@ -222,7 +222,7 @@ describe('a vanilla server with the content mod', () => {
     expect(tree(stage.serverDir)).toEqual(before);
   });
 
-  test('gives it up when the user says so, and is vanilla again', async () => {
+  test('loses the mod when the user disables it, and is vanilla again', async () => {
     expect(await steps({ propsOnly: true })).toEqual([]);
     expect(await steps({ vezorivariveContentEnabled: false })).toEqual([]);
     expect(Object.keys(tree(stage.serverDir))).not.toContain(MOD);
@@ -230,7 +230,7 @@ describe('a vanilla server with the content mod', () => {
   });
 });
 
-test('Geyser comes from its own service, and not while it is switched off', async () => {
+test('Geyser is installed from its own service, but not while it is disabled', async () => {
   const chosen = { pluginSource: 'modrinth', projectId: 'geyser', versionId: 'x', fileName: 'geyser.jar' };
   const jars = async (enabled: boolean) => {
     const request = { ...record, serverType: 'paper', selectedPlugins: [{ ...chosen, enabled }] };
@@ -241,7 +241,7 @@ test('Geyser comes from its own service, and not while it is switched off', asyn
   expect(await jars(true)).toEqual(['Floodgate-Spigot.jar', 'Geyser-Spigot', 'Geyser-Spigot.jar']);
 });
 
-test('a failed step is told, and holds up no other', async () => {
+test('a failed step is reported and does not stop the others', async () => {
   standIns.geyser.behave({ refuse: 503 });
   const answer = await sync({
     ...record,
@@ -260,7 +260,7 @@ test('a failed step is told, and holds up no other', async () => {
   });
 });
 
-describe('a catalogue that takes requests and stays silent', () => {
+describe('a catalogue that never responds', () => {
   const mod = {
     type: 'mod',
     source: 'modrinth',
@@ -271,7 +271,7 @@ describe('a catalogue that takes requests and stays silent', () => {
   const request = { ...record, serverType: 'fabric', required_mods: [mod] };
   const all = () => [standIns.modrinth, standIns.geyser, stage.paper, stage.minecraft];
 
-  test('holds up no start that has everything on disk for longer than its budget', async () => {
+  test('delays a start with complete files only for its time budget', async () => {
     expect(await sync(request)).toMatchObject({ failures: [], missing: [] });
     for (const standIn of all()) standIn.behave({ delayMs: 60_000 });
     const startedAt = performance.now();
@@ -280,7 +280,7 @@ describe('a catalogue that takes requests and stays silent', () => {
     expect(answer).toMatchObject({ status: 200, missing: [] });
   });
 
-  test('is waited for when a mod is missing, and the mod is named', async () => {
+  test('is awaited when a mod is missing, and the mod is named', async () => {
     standIns.modrinth.behave({ delayMs: 700, times: 2, route: 'GET /v2/version/:id' });
     const headers = { [BUDGET_HEADER]: '200' };
     expect(await sync(request, headers)).toMatchObject({ requiredJarModsSynced: true, missing: [] });
@@ -293,7 +293,7 @@ describe('a catalogue that takes requests and stays silent', () => {
   });
 });
 
-test('blocks of mods that could not be fetched are not given up without asking', async () => {
+test('blocks of mods that could not be downloaded are not removed without asking the user', async () => {
   const sent: string[] = [];
   connectGameInput((command) => sent.push(command));
   const question = 'Run the command /fml confirm or or /fml cancel to proceed.';

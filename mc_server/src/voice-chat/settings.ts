@@ -88,7 +88,7 @@ export async function writeVoiceChatSettings(port: number, voiceHost?: string | 
   }
   if (voiceHost) {
     await replaceFile(note(), JSON.stringify({ voiceHost })).catch((error) =>
-      logWarn('[Voice chat] Its address cannot be noted:', error),
+      logWarn('[Voice chat] The record of the address cannot be written:', error),
     );
   }
   return inServer(paths[0] ?? '');

@@ -31,10 +31,10 @@ test.each([
   }
 });
 
-describe('settings that are there', () => {
+describe('existing settings', () => {
   const mine = '# mine\nport=24454\nport = 1\ncodec=AUDIO\n\nmax_voice_distance=12.0\n\n\n';
 
-  test('keep everything but port and address, and get the latter back when its tunnel is gone', async () => {
+  test('keep everything but port and address, and the address is removed with its tunnel', async () => {
     put(stage.serverDir, { [PLUGIN]: mine, [MOD]: mine });
     await writeVoiceChatSettings(40123, HOST);
     const changed = '# mine\nport=40123\nport=40123\ncodec=AUDIO\n\nmax_voice_distance=12.0\n';
@@ -63,7 +63,7 @@ test.each([
   expect(written()).toEqual(Object.keys(files).filter((path) => path === MOD));
 });
 
-test('what would not lead players to the voice chat is refused and writes nothing', async () => {
+test('refuses an invalid address and writes nothing', async () => {
   const service = await TestService.startForTest(stage.serverDir);
   const answers = [];
   for (const [port, voiceHost] of [

@@ -3,7 +3,7 @@ import { FailureError } from '#node/failure';
 import { look, walkTree } from '#node/folders/tree';
 import { isHeld } from '#node/held-file';
 
-interface WorldAtRest {
+interface ClosedWorld {
   /** The world's name for the player. */
   readonly world: string;
   /** The file that the game locks while the world is open. */
@@ -30,11 +30,11 @@ async function stateOf(folders: readonly string[]): Promise<string> {
  * Throws while a game has the world open. Returns a function that runs the copy and throws when a game has opened the
  * world meanwhile, since the copy would mix old and new files.
  */
-export async function copyingAtRest({
+export async function guardWorldCopy({
   world,
   lock,
   folders,
-}: WorldAtRest): Promise<(copy: () => Promise<void>) => Promise<void>> {
+}: ClosedWorld): Promise<(copy: () => Promise<void>) => Promise<void>> {
   const refuse = () => {
     throw new FailureError('worldInUse', { world });
   };

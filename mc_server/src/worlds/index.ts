@@ -12,9 +12,9 @@ import { compareGameVersions } from '#shared/rules/game-versions';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { OnStage } from '../jars';
-import { copyingAtRest } from './at-rest';
+import { guardWorldCopy } from './at-rest';
 
-export { copyingAtRest } from './at-rest';
+export { guardWorldCopy } from './at-rest';
 
 /** Removes a world, so that the game creates a new one. Does nothing without a name. */
 export async function resetWorldFolder(serverDir: string, worldName?: string): Promise<void> {
@@ -47,7 +47,7 @@ async function isFolder(path: string): Promise<boolean> {
  */
 async function isOwnFolder(path: string): Promise<boolean> {
   const found = await lstat(path).catch(() => undefined);
-  if (found?.isSymbolicLink()) console.warn(`[Worlds] ${path} leads elsewhere and is not copied`);
+  if (found?.isSymbolicLink()) console.warn(`[Worlds] ${path} is a link and is not copied`);
   return found?.isDirectory() === true;
 }
 
@@ -55,7 +55,7 @@ async function isOwnFolder(path: string): Promise<boolean> {
 const ESSENTIAL = ['level.dat', 'region', 'dimensions/minecraft/overworld/region'];
 
 /** Linked parts are not copied. */
-async function checkIsWhole(copy: string, world: string): Promise<void> {
+async function checkIsComplete(copy: string, world: string): Promise<void> {
   for (const part of ESSENTIAL) {
     if ((await exists(join(copy, part))) || !(await exists(join(world, part)))) continue;
     throw new FailureError('worldPartElsewhere', { part, world: basename(world) });
@@ -79,8 +79,8 @@ async function copyImportedWorld(
   try {
     if (isWithin(chosen, target)) throw new Error('The chosen world lies inside the one it would replace');
     const source = await findWorld(worldPath, worldName);
-    const copies = await copiesOf(source, { worldName, name, serverType, gameVersion });
-    const atRest = await copyingAtRest({
+    const copies = await planCopies(source, { worldName, name, serverType, gameVersion });
+    const atRest = await guardWorldCopy({
       world: basename(source),
       lock: join(source, 'session.lock'),
       folders: copies.map(({ from }) => from),
@@ -94,12 +94,12 @@ async function copyImportedWorld(
               await copyTree(from, join(fresh, inner), {
                 signal,
                 without: ['session.lock'],
-                isBegun: inner === '',
+                isNewTarget: inner === '',
                 isWritable: true,
               });
             }
           });
-          if (folder === name) await checkIsWhole(fresh, source);
+          if (folder === name) await checkIsComplete(fresh, source);
         },
       })),
     );
@@ -133,7 +133,7 @@ interface WorldCopy {
 }
 
 /** The folders to copy and their targets. Paper keeps nether and end in folders beside the world. */
-async function copiesOf(
+async function planCopies(
   source: string,
   { worldName, name, serverType, gameVersion }: Omit<ImportedWorld, 'worldPath'> & { readonly name: string },
 ): Promise<readonly WorldCopy[]> {
@@ -151,7 +151,7 @@ async function copiesOf(
 }
 
 /** Starts the folder of a new Java server with a copy of the user's world. Without one, the game creates a world. */
-export async function beginServerFolder(
+export async function prepareWorldFolder(
   serverDir: string,
   serverType: string,
   { isImportedWorld, worldPath, worldName, minecraftVersion }: PrepareRequest,

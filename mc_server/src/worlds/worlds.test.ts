@@ -16,7 +16,7 @@ import { isHeld } from '#node/held-file';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { put, setStage, tree } from '../jars/testing/stage';
-import { beginServerFolder } from '.';
+import { prepareWorldFolder } from '.';
 
 const stage = setStage();
 
@@ -25,7 +25,7 @@ describe('a world', () => {
   let saves: string;
 
   const begin = (serverType: string, request: PrepareRequest, signal?: AbortSignal) =>
-    beginServerFolder(
+    prepareWorldFolder(
       stage.serverDir,
       serverType,
       { isImportedWorld: true, ...request },
@@ -51,7 +51,7 @@ describe('a world', () => {
     [undefined, 'linux', 'world'],
     ['../a\\b\n', 'linux', 'ab'],
     ['Mods', 'linux', 'Mods-world'],
-  ] as const)('called %j has on %s the folder "%s"', (name, platform, folder) => {
+  ] as const)('with the name %j on %s uses the folder "%s"', (name, platform, folder) => {
     expect(safeWorldFolderName(name, platform)).toBe(folder);
   });
 
@@ -61,7 +61,7 @@ describe('a world', () => {
     ['paper', '1.27.1', 'Alpha/dimensions/minecraft/the_nether/region/r.0.0.mca'],
     ['paper', '26.1', 'Alpha/dimensions/minecraft/the_nether/region/r.0.0.mca'],
   ])(
-    'of the user is copied to a %s server of %s with its nether, as often as asked',
+    'of the user is copied to a %s server of %s with its nether, repeatedly',
     async (type, version, nether) => {
       const before = tree(saves);
       utimesSync(join(saves, 'Alpha/level.dat'), 1e9, 1e9);
@@ -83,13 +83,13 @@ describe('a world', () => {
     },
   );
 
-  test('is the chosen folder itself, also when a pack has left its settings there', async () => {
+  test('is the chosen folder itself, even with settings of a pack in it', async () => {
     put(saves, { 'Alpha/server.properties': '' });
     await begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'Alpha' });
     expect(Object.keys(tree(stage.serverDir))).toContain('Alpha/level.dat');
   });
 
-  test('from a disc can be written by the game', async () => {
+  test('from a read-only disc is writable for the game', async () => {
     chmodSync(join(saves, 'Alpha/region/r.0.0.mca'), 0o444);
     await begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'Alpha' });
     expect(statSync(join(stage.serverDir, 'Alpha/region/r.0.0.mca')).mode & 0o200).toBe(0o200);
@@ -108,7 +108,7 @@ describe('a world', () => {
     );
   });
 
-  test('that lies in its place already, or around it, stays as it is', async () => {
+  test('that is already in place, or contains the server, stays unchanged', async () => {
     const files = { 'world/level.dat': 'mine', 'world/old/level.dat': 'older' };
     put(stage.serverDir, files);
     symlinkSync(stage.serverDir, join(stage.folder, 'link'));
@@ -125,7 +125,7 @@ describe('a world', () => {
     expect(tree(stage.serverDir)).toEqual(files);
   });
 
-  test('that cannot be copied whole leaves the older one', async () => {
+  test('that cannot be copied completely does not replace the older one', async () => {
     put(stage.serverDir, { 'world/level.dat': 'older' });
     const request = { worldPath: join(saves, 'Alpha'), worldName: 'world' };
     await expect(begin('vanilla', request, AbortSignal.abort())).rejects.toThrow(/^Aborted$/);
@@ -146,7 +146,7 @@ describe('a world', () => {
     }
   });
 
-  test('is not taken when somebody has played in it during the copy', async () => {
+  test('is refused when a game has changed it during the copy', async () => {
     const { copyFile } = files;
     files.copyFile = async (from, to, mode) => {
       await copyFile(from, to, mode);
@@ -163,7 +163,7 @@ describe('a world', () => {
     expect(tree(stage.serverDir)).toEqual({});
   });
 
-  test('brings along nothing that its links lead to outside of it', async () => {
+  test('is copied without files that its links lead to outside of it', async () => {
     put(stage.folder, { 'home/.ssh/id_ed25519': 'secret' });
     symlinkSync(join(stage.folder, 'home/.ssh'), join(saves, 'Alpha/data'));
     symlinkSync('../../home/.ssh/id_ed25519', join(saves, 'Alpha/icon.png'));
@@ -177,7 +177,7 @@ describe('a world', () => {
     ['Alpha_the_end', 'paper'],
     ['Alpha_the_end', 'vanilla'],
     ['Alpha_the_end/DIM1', 'vanilla'],
-  ])('brings along no folder that %s beside it leads to (%s)', async (link, type) => {
+  ])('is copied without the folder that %s beside it leads to (%s)', async (link, type) => {
     const secrets = join(put(stage.folder, { 'home/.ssh/id_ed25519': 'secret' }), 'home/.ssh');
     mkdirSync(dirname(join(saves, link)), { recursive: true });
     symlinkSync(secrets, join(saves, link));
@@ -185,7 +185,7 @@ describe('a world', () => {
     expect(Object.values(tree(stage.serverDir)).sort()).toEqual(['level', 'nether', 'overworld']);
   });
 
-  test('is not taken without a part that only a link leads to', async () => {
+  test('is refused when a required part is only a link', async () => {
     renameSync(join(saves, 'Alpha/region'), join(stage.folder, 'region'));
     symlinkSync(join(stage.folder, 'region'), join(saves, 'Alpha/region'));
     await expect(
@@ -194,7 +194,7 @@ describe('a world', () => {
     expect(tree(stage.serverDir)).toEqual({});
   });
 
-  test('that is new replaces the one of its name only', async () => {
+  test('that is new replaces only the world with its name', async () => {
     put(stage.serverDir, { 'world/level.dat': 'old', 'other/level.dat': 'kept' });
     await begin('vanilla', { isImportedWorld: false });
     expect(readdirSync(stage.serverDir)).toEqual(['other', 'world']);

@@ -1,4 +1,4 @@
-// Runs in place of a Java for Windows: the Java of Linux does the work, and this program is its console.
+// Replaces Java for Windows: the Java of Linux does the work, and this program is its console.
 import { connect } from 'node:net';
 
 const connection = connect(Number(process.env.JAVA_BRIDGE), '127.0.0.1');
@@ -6,12 +6,12 @@ const order = { args: process.argv.slice(2), cwd: process.cwd() };
 connection.write(`${JSON.stringify(order)}\n`);
 process.stdin.on('data', (text) => connection.write(text)).on('error', () => {});
 process.stdin.on('end', () => connection.write('\0'));
-// As for Java itself, outputs without a reader are no reason to end.
+// Like Java itself, the program continues when its output is no longer read.
 for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
 let rest = Buffer.alloc(0);
 connection.on('data', (chunk) => {
   rest = Buffer.concat([rest, chunk]);
-  // A letter for the output, the length and the text; "x" brings the exit code.
+  // Each message is a letter for the stream, a length and the text; "x" contains the exit code.
   while (rest.length >= 5 && rest.length >= 5 + rest.readUInt32LE(1)) {
     const end = 5 + rest.readUInt32LE(1);
     const text = rest.subarray(5, end);

@@ -1,4 +1,4 @@
-// Wine's own one ends no children.
+// Wine's own taskkill does not end child processes.
 import { spawnSync } from 'node:child_process';
 
 const args = process.argv.slice(2);
@@ -25,6 +25,6 @@ for (const pid of family) {
   try {
     process.kill(pid, 'SIGKILL');
   } catch {
-    // It has ended with its parent.
+    // The process has ended together with its parent.
   }
 }

@@ -7,8 +7,8 @@ import { writeServicesFile } from '../../../sandbox/services-file';
 import { WatchingWindow } from '../services/servers/running/testing/window';
 
 /**
- * A host with a folder and a window of its own: the modules that a test imports afterwards belong to it. Services
- * without a stand-in are out of its reach, unless the test has set their addresses itself.
+ * Starts the stand-ins and loads the host's modules anew, with a temporary folder and a window. Import the modules under
+ * test afterwards. Services without a stand-in are unreachable, unless the test has set their addresses itself.
  */
 export async function stageHost(...standIns: readonly StandIn[]) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-host-')));

@@ -7,32 +7,29 @@ import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { inAnsweringFolder, readInTime } from './answering';
 
-it.runIf(process.platform !== 'win32')(
-  'a file that never answers costs one thread, until it does',
-  async () => {
-    const folder = await mkdtemp(join(tmpdir(), 'vezorivarive-answering-'));
-    onTestFinished(() => rm(folder, { recursive: true }));
-    const [silent, well] = [join(folder, 'silent'), join(folder, 'well')];
-    execFileSync('mkfifo', [silent]); // opening it blocks until another process writes
-    await writeFile(well, 'well');
+it.runIf(process.platform !== 'win32')('a file that does not respond blocks only one thread', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'vezorivarive-answering-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const [silent, well] = [join(folder, 'silent'), join(folder, 'well')];
+  execFileSync('mkfifo', [silent]); // opening it blocks until another process writes
+  await writeFile(well, 'well');
 
-    for (let count = 0; count < 20; count++) {
-      await expect(readInTime(silent, 100)).rejects.toMatchObject({
-        cause: { failure: { code: 'folderSilent' } },
-      });
-    }
-    expect((await stat(folder)).isDirectory()).toBe(true);
-    expect(await readInTime(well)).toBe('well');
+  for (let count = 0; count < 20; count++) {
+    await expect(readInTime(silent, 100)).rejects.toMatchObject({
+      cause: { failure: { code: 'folderSilent' } },
+    });
+  }
+  expect((await stat(folder)).isDirectory()).toBe(true);
+  expect(await readInTime(well)).toBe('well');
 
-    const pipe = await open(silent, 'w');
-    await pipe.close();
-    await rm(silent);
-    await writeFile(silent, 'back');
-    await vi.waitFor(async () => expect(await readInTime(silent)).toBe('back'));
-  },
-);
+  const pipe = await open(silent, 'w');
+  await pipe.close();
+  await rm(silent);
+  await writeFile(silent, 'back');
+  await vi.waitFor(async () => expect(await readInTime(silent)).toBe('back'));
+});
 
-it('a drive that is away makes no other folder look silent', async () => {
+it('a disconnected drive does not affect other folders', async () => {
   const { stat: original } = files;
   let answer = () => {};
   const away = new Promise<void>((resolve) => {

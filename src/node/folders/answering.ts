@@ -13,45 +13,45 @@ const ANSWER_MS = 5000;
  * Pending requests by path. A request to a disconnected drive never ends and blocks one of the few threads for file
  * operations, so there is only one per path.
  */
-const looks = new SingleFlight<string, void>();
-const looking = new Set<string>();
+const checks = new SingleFlight<string, void>();
+const pendingPaths = new Set<string>();
 /** Paths that have exceeded a caller's limit and still do not respond. */
-const silent = new Set<string>();
+const silentPaths = new Set<string>();
 
 /** A folder after all of its parents. The first one on a silent drive stands for everything on that drive. */
-function wayTo(folder: string): readonly string[] {
+function withParents(folder: string): readonly string[] {
   const parent = dirname(folder);
-  return parent === folder ? [folder] : [...wayTo(parent), folder];
+  return parent === folder ? [folder] : [...withParents(parent), folder];
 }
 
-const look = (place: string): Promise<void> =>
-  looks.run(place, async () => {
-    looking.add(place);
+const checkPath = (place: string): Promise<void> =>
+  checks.run(place, async () => {
+    pendingPaths.add(place);
     await stat(place).catch(() => {}); // a missing folder is a response too
-    looking.delete(place);
-    silent.delete(place);
+    pendingPaths.delete(place);
+    silentPaths.delete(place);
   });
 
 /** Checks one path after another, and remembers the one that exceeds the limit. */
-async function lookAlong(way: readonly string[], folder: string, limitMs: number): Promise<void> {
+async function checkPaths(way: readonly string[], folder: string, limitMs: number): Promise<void> {
   let place = '';
-  const walk = async () => {
-    for (place of way) await look(place);
+  const checkAll = async () => {
+    for (place of way) await checkPath(place);
   };
-  await within(walk(), folder, limitMs).catch((error) => {
-    if (looking.has(place)) silent.add(place);
+  await within(checkAll(), folder, limitMs).catch((error) => {
+    if (pendingPaths.has(place)) silentPaths.add(place);
     throw error;
   });
 }
 
-function silence(folder: string): TimeoutError {
+function folderTimeoutError(folder: string): TimeoutError {
   const cause = new FailureError('folderSilent', { folder });
   return new TimeoutError(`${folder} does not answer`, { cause });
 }
 
 const within = <Value>(work: Promise<Value>, folder: string, limitMs: number): Promise<Value> =>
   abortable(work, AbortSignal.timeout(limitMs)).catch((error) => {
-    throw error?.name === 'TimeoutError' ? silence(folder) : error;
+    throw error?.name === 'TimeoutError' ? folderTimeoutError(folder) : error;
   });
 
 /**
@@ -63,9 +63,9 @@ export async function inAnsweringFolder<Value>(
   work: () => Promise<Value>,
   limitMs: number = ANSWER_MS,
 ): Promise<Value> {
-  const way = wayTo(resolve(folder));
-  if (way.some((place) => silent.has(place))) throw silence(folder);
-  await lookAlong(way, folder, limitMs);
+  const way = withParents(resolve(folder));
+  if (way.some((place) => silentPaths.has(place))) throw folderTimeoutError(folder);
+  await checkPaths(way, folder, limitMs);
   return within(work(), folder, limitMs);
 }
 
@@ -74,7 +74,7 @@ export async function inAnsweringFolder<Value>(
  * while one read is pending, no other is started.
  */
 export async function readInTime(path: string, limitMs: number = ANSWER_MS): Promise<string> {
-  if (silent.has(path)) throw silence(dirname(path));
+  if (silentPaths.has(path)) throw folderTimeoutError(dirname(path));
   let reading: Promise<unknown> | undefined;
   const read = () => {
     const text = readGameText(path);
@@ -85,8 +85,8 @@ export async function readInTime(path: string, limitMs: number = ANSWER_MS): Pro
     return await inAnsweringFolder(dirname(path), read, limitMs);
   } catch (error) {
     if (reading && error instanceof TimeoutError) {
-      silent.add(path);
-      void reading.then(() => silent.delete(path));
+      silentPaths.add(path);
+      void reading.then(() => silentPaths.delete(path));
     }
     throw error;
   }

@@ -78,7 +78,7 @@ it.each<[CopyOptions['outerLinks'], () => Record<string, unknown>]>([
       round: `-> ${home}`,
     }),
   ],
-])('of links to the outside, a copy is told to %s', async (outerLinks, outer) => {
+])('handles links to the outside with the option "%s"', async (outerLinks, outer) => {
   await copyTree(place('server'), place('copy'), { outerLinks });
   expect(await filesIn(place('copy'))).toEqual({
     'world/level.dat': 'near',
@@ -88,7 +88,7 @@ it.each<[CopyOptions['outerLinks'], () => Record<string, unknown>]>([
   });
 });
 
-it('keeps rights and times, also of folders, and waits for no pipe', async () => {
+it('keeps permissions and times, also of folders, and skips pipes', async () => {
   execFileSync('mkfifo', [place('server', 'pipe')]);
   chmodSync(place('server', 'start.sh'), 0o700);
   for (const [name, mode] of [
@@ -99,7 +99,7 @@ it('keeps rights and times, also of folders, and waits for no pipe', async () =>
     utimesSync(place('server', name), 1e9, 1e9);
   }
   mkdirSync(place('begun'));
-  await copyTree(place('server'), place('begun'), { isBegun: true });
+  await copyTree(place('server'), place('begun'), { isNewTarget: true });
   const seen = ['', 'world', 'start.sh'].map((name) => {
     const { mode, mtimeMs } = statSync(place('begun', name));
     return [(mode & 0o777).toString(8), mtimeMs];
@@ -111,7 +111,7 @@ it('keeps rights and times, also of folders, and waits for no pipe', async () =>
   ]);
 });
 
-it('writes through no link in the folder that it copies into', async () => {
+it('writes through no link in the target folder', async () => {
   writeFileSync(place('private'), 'mine');
   mkdirSync(place('copy'));
   symlinkSync(place('private'), place('copy', 'start.sh'));
@@ -122,7 +122,7 @@ it('writes through no link in the folder that it copies into', async () => {
   });
 });
 
-it('copies a folder whose files are replaced meanwhile', async () => {
+it('copies a folder whose files are being replaced', async () => {
   let isWriting = true;
   const settings = place('server', 'server.properties');
   const write = async () => {
@@ -139,7 +139,7 @@ it('copies a folder whose files are replaced meanwhile', async () => {
   }
 });
 
-it('copies and deletes many small files as it does a few', async () => {
+it('copies and deletes many small files like a few', async () => {
   const many = Object.fromEntries(
     Array.from({ length: 700 }, (_, number) => [
       `data/${number % 7}/${number}.json`,

@@ -4,7 +4,7 @@ import { throwIfAborted } from '../cancellation';
 import { seconds } from '../durable';
 import { codeOf } from '../errors';
 import { isWithin, makeFolder } from '../places';
-import { unlessReplacing } from '../safe-file';
+import { ignoreTemporaryFile } from '../safe-file';
 import { chmod, copyFile, mkdir, readdir, readlink, realpath, rm, stat, symlink, utimes } from './disk';
 import { flushTree } from './flush';
 import { Lanes } from './lanes';
@@ -20,7 +20,7 @@ export interface CopyOptions {
    */
   readonly outerLinks?: 'leave out' | 'follow' | 'keep';
   /** The target was created for this copy. An existing folder keeps its own permissions and times otherwise. */
-  readonly isBegun?: boolean;
+  readonly isNewTarget?: boolean;
   /** All files are on the disk at the end, which is necessary before the source is deleted. */
   readonly isDurable?: boolean;
   /** Makes the copy writable, even when the source is write-protected, as on a disc. */
@@ -60,7 +60,7 @@ class TreeCopy {
       () => true,
       async (error) => {
         if (codeOf(error) !== 'EEXIST' || !(await stat(to)).isDirectory()) throw error;
-        return from === this.root && this.options.isBegun === true;
+        return from === this.root && this.options.isNewTarget === true;
       },
     );
     if (isNew) {
@@ -94,7 +94,7 @@ class TreeCopy {
       return symlink(relative(dirname(from), place) || '.', to, 'junction');
     }
     if (outerLinks === 'leave out') {
-      console.warn(`[Files] ${from} leads out of its folder and is not copied`);
+      console.warn(`[Files] ${from} is a link to another folder and is not copied`);
       return;
     }
     if (outerLinks === 'keep' || !found) return symlink(isAbsolute(text) ? text : place, to, 'junction');
@@ -106,7 +106,7 @@ class TreeCopy {
 
   #copy(from: string, to: string): Promise<void> {
     const isWritable = this.options.isWritable === true;
-    return this.#files.begin(() => this.#file(from, to).catch(unlessReplacing(from)), {
+    return this.#files.begin(() => this.#file(from, to).catch(ignoreTemporaryFile(from)), {
       kind: 'copy',
       from,
       to,

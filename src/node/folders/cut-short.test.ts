@@ -85,7 +85,7 @@ const WORKS: Readonly<Record<string, (stage: Stage) => Promise<unknown>>> = {
     }),
   async copy(stage) {
     await stage.journal.begin(stage.target, 'copy');
-    await copyTree(stage.folder, stage.target, { outerLinks: 'follow', isBegun: true });
+    await copyTree(stage.folder, stage.target, { outerLinks: 'follow', isNewTarget: true });
     stage.owned = [stage.folder, stage.target];
     await stage.journal.finish(stage.target);
   },
@@ -161,7 +161,7 @@ it.for([
   ['removal', false],
   ['exchange', false],
 ] as const)(
-  'a %s (to another disk: %s) that is cut short anywhere leaves the old folder or the new one, and nothing beside',
+  'a %s (to another disk: %s) that is interrupted anywhere leaves either the old or the new folder, and no other files',
   async ([work, isFar], { skip }) => {
     skip(isFar && !hasOtherDisk);
     const { found: before } = await run(work, isFar, 1);
@@ -176,7 +176,7 @@ it.for([
   },
 );
 
-it('a move that is cut short loses no world to a folder that was made in the old place meanwhile', async () => {
+it('an interrupted move keeps the world when a new folder was created in the old place', async () => {
   const makeAnew = (folder: string) => {
     if (!existsSync(folder)) putFiles(folder, { 'whitelist.json': '[]' });
   };

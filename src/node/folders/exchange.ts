@@ -10,7 +10,7 @@ import { isAlive } from '../processes';
 import { renameWhenFree, replaceFile } from '../safe-file';
 import { access, lstat } from './disk';
 import { removeTree } from './remove';
-import { type Choice, isThere, makeAlike, share, takeFolderRights, walkTree } from './tree';
+import { copyFolderPermissions, hardLink, isThere, mirrorFolder, type PathFilter, walkTree } from './tree';
 
 const STATES = ['filling', 'exchanging', 'in place', 'done'] as const;
 
@@ -46,7 +46,7 @@ export type ExchangePhase =
   | 'rm_old_server_dir';
 
 /** A hard link is impossible across disks, on some file systems, and for other users' files. */
-const CANNOT_SHARE = new Set([
+const NO_HARD_LINK = new Set([
   'EXDEV',
   'EPERM',
   'EMLINK',
@@ -59,7 +59,7 @@ const CANNOT_SHARE = new Set([
 
 interface ExchangeOptions {
   /** Selects the paths that stay unchanged. */
-  readonly isKept?: Choice;
+  readonly isKept?: PathFilter;
   readonly enter?: (phase: ExchangePhase) => void;
   /** Cancels only until the new content is complete. Once the exchange has begun, it is finished. */
   readonly signal?: AbortSignal;
@@ -98,7 +98,7 @@ class FolderExchange {
   }
 
   /** Throws when the folder contains a folder of another user, whose files cannot be deleted. */
-  async checkCanGo(): Promise<void> {
+  async checkIsRemovable(): Promise<void> {
     const user = process.getuid?.();
     if (user === undefined || !(await isThere(this.live))) return;
     for await (const { name, kind, isChosen } of walkTree(this.live, this.#isKept)) {
@@ -115,12 +115,12 @@ class FolderExchange {
   }
 
   async complete(): Promise<void> {
-    if ((await this.#bringKept()) && (await this.#exchange())) return;
+    if ((await this.#addKeptFiles()) && (await this.#exchange())) return;
     this.#enter('inplace_restore');
     await this.#write('filling');
     await mkdir(this.old);
     for await (const entry of walkTree(this.live, this.#isKept)) {
-      if (!entry.isChosen) await share(entry, this.live, this.old, { mayCopy: true });
+      if (!entry.isChosen) await hardLink(entry, this.live, this.old, { mayCopy: true });
     }
     await this.#write('in place');
     await this.#changeInPlace();
@@ -160,7 +160,7 @@ class FolderExchange {
   }
 
   /** Adds the kept files to the new content. Returns false when the old folder cannot be replaced as a whole. */
-  async #bringKept(): Promise<boolean> {
+  async #addKeptFiles(): Promise<boolean> {
     this.#enter('merge_protected');
     if (!(await isThere(this.live))) return true;
     const { dev } = await lstat(this.live);
@@ -169,13 +169,13 @@ class FolderExchange {
       if (entry.kind === 'folder' && (await lstat(join(this.live, entry.name))).dev !== dev) return false;
       if (!entry.isChosen) continue;
       try {
-        await share(entry, this.live, this.swap);
+        await hardLink(entry, this.live, this.swap);
       } catch (error) {
-        if (CANNOT_SHARE.has(codeOf(error) ?? '')) return false;
+        if (NO_HARD_LINK.has(codeOf(error) ?? '')) return false;
         throw error;
       }
     }
-    await takeFolderRights(this.swap, this.live);
+    await copyFolderPermissions(this.swap, this.live);
     return true;
   }
 
@@ -211,7 +211,7 @@ class FolderExchange {
     if (await isThere(this.live)) {
       const found = `${this.old}-found`;
       await renameWithBackoff(this.live, found);
-      console.error('[Files] A new folder had been made meanwhile. It is now', found);
+      console.error('[Files] A new folder was created meanwhile and renamed to', found);
     }
     try {
       await renameWithBackoff(this.old, this.live);
@@ -229,7 +229,7 @@ class FolderExchange {
   async #changeInPlace(): Promise<void> {
     this.#isSettled = false;
     try {
-      await makeAlike(this.live, this.swap, this.#isKept, { witness: this.old });
+      await mirrorFolder(this.live, this.swap, this.#isKept, { linkedFolder: this.old });
       await this.#settleInPlace();
     } catch (error) {
       // From here on, the exchange can only be undone, also by a later process.
@@ -242,7 +242,7 @@ class FolderExchange {
   async #changeBack(reason?: unknown): Promise<void> {
     this.#isSettled = false;
     try {
-      await makeAlike(this.live, this.old, this.#isKept, { thorough: true });
+      await mirrorFolder(this.live, this.old, this.#isKept, { continueOnError: true });
     } catch (error) {
       await rm(this.#note, { force: true }); // a later process must not undo the user's new changes
       throw new Error(
@@ -265,7 +265,7 @@ export interface NewContent {
   /** Writes the new content into another folder. It may add paths of the old folder to `keep`. */
   readonly fill: (folder: string, keep: (paths: readonly string[]) => void) => Promise<void>;
   /** Replaces the general `isKept` for this folder. */
-  readonly isKept?: Choice;
+  readonly isKept?: PathFilter;
 }
 
 /**
@@ -280,7 +280,7 @@ export async function exchangeFolders(
   try {
     for (const { folder, fill, isKept = options.isKept } of contents) {
       const id = Date.now() + exchanges.length; // different ids, because the folders may be in the same place
-      const exchange = new FolderExchange(await whereItLies(folder), id, [], { ...options, isKept });
+      const exchange = new FolderExchange(await realFolderPath(folder), id, [], { ...options, isKept });
       exchanges.push(exchange);
       await exchange.begin();
       options.enter?.('extract_zip');
@@ -289,7 +289,7 @@ export async function exchangeFolders(
       });
     }
     throwIfAborted(options.signal);
-    for (const exchange of exchanges) await exchange.checkCanGo();
+    for (const exchange of exchanges) await exchange.checkIsRemovable();
     for (const exchange of exchanges) await exchange.complete();
   } finally {
     for (const exchange of exchanges) await exchange.cleanUp();
@@ -306,7 +306,7 @@ async function readNote(path: string): Promise<Note | undefined> {
   } catch (error) {
     if (!(error instanceof SyntaxError)) throw error;
   }
-  console.warn(`[Files] ${path} says nothing, and what lies beside it stays`);
+  console.warn(`[Files] ${path} is damaged, so its interrupted exchange is not finished`);
   return undefined;
 }
 
@@ -321,7 +321,7 @@ export async function interruptedIn(place: string): Promise<readonly string[]> {
 
 /** Whether a folder is being exchanged, or has an interrupted exchange. */
 export async function isInterrupted(folder: string): Promise<boolean> {
-  const live = await whereItLies(folder);
+  const live = await realFolderPath(folder);
   return (await interruptedIn(dirname(live))).includes(live);
 }
 
@@ -331,7 +331,7 @@ export async function isInterrupted(folder: string): Promise<boolean> {
  */
 export async function endInterruptedExchanges(folder: string, options: ExchangeOptions = {}): Promise<void> {
   if (!(await isThere(dirname(folder)))) return;
-  const live = await whereItLies(folder);
+  const live = await realFolderPath(folder);
   for (const name of await readdir(dirname(live))) {
     const [, id, writer] = NOTE.exec(name) ?? [];
     if (!id) continue;
@@ -341,7 +341,7 @@ export async function endInterruptedExchanges(folder: string, options: ExchangeO
       continue;
     }
     const note = await readNote(path);
-    if (note?.folder !== basename(live) || (isAtWork(note.pid, Number(id)) && (await isThere(live))))
+    if (note?.folder !== basename(live) || (isStillWorking(note.pid, Number(id)) && (await isThere(live))))
       continue;
     if (note.state === 'in place' && !options.isKept) continue;
     const exchange = new FolderExchange(live, id, note.kept, options);
@@ -354,17 +354,17 @@ export async function endInterruptedExchanges(folder: string, options: ExchangeO
  * Whether the other process still works. After a restart of the computer, its process id may belong to another
  * program.
  */
-const isAtWork = (pid: number, begunAt: number) =>
+const isStillWorking = (pid: number, begunAt: number) =>
   pid !== process.pid && isAlive(pid) && begunAt > Date.now() - uptime() * 1000;
 
 /** The real path of the folder, even if the folder is missing at the moment. */
-async function whereItLies(folder: string): Promise<string> {
+async function realFolderPath(folder: string): Promise<string> {
   try {
     return await realpath(folder);
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') throw error;
     const target = await readlink(folder).catch(() => undefined);
-    if (target !== undefined) return whereItLies(resolve(dirname(folder), target));
+    if (target !== undefined) return realFolderPath(resolve(dirname(folder), target));
     return join(await realpath(dirname(folder)), basename(folder));
   }
 }

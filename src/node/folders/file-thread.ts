@@ -6,9 +6,35 @@ import { Worker } from 'node:worker_threads';
  */
 export type FileTask =
   | { readonly kind: 'remove'; readonly path: string }
+  | { readonly kind: 'move'; readonly from: string; readonly to: string }
   | { readonly kind: 'copy'; readonly from: string; readonly to: string; readonly isWritable: boolean }
-  | ({ readonly kind: 'unpack'; readonly archive: string; readonly to: string } & PackedFile &
-      FileAttributes);
+  | ({ readonly kind: 'unpack'; readonly archive: string; readonly to: string } & PackedFile & FileAttributes)
+  /** Compresses small files into one file, one after another. */
+  | { readonly kind: 'gzip'; readonly from: readonly string[]; readonly to: string }
+  /** The reverse, into separate files. `packed` has their contents one after another. */
+  | {
+      readonly kind: 'gunzip';
+      readonly packed: Uint8Array;
+      readonly files: readonly { readonly size: number; readonly to: string }[];
+    };
+
+/** The sizes of a file before and after its compression, and the SHA-1 hashes of both contents. */
+export interface GzippedFile {
+  readonly size: number;
+  readonly content: string;
+  readonly packedSize: number;
+  readonly packedSha1: string;
+}
+
+/**
+ * "gzip" returns what it has packed, "gunzip" the SHA-1 hash of each content; a file that was not done has an undefined
+ * entry. Other tasks return true.
+ */
+type FileResult<Task extends FileTask> = Task extends { readonly kind: 'gzip' }
+  ? readonly (GzippedFile | undefined)[]
+  : Task extends { readonly kind: 'gunzip' }
+    ? readonly (string | undefined)[]
+    : true;
 
 export interface PackedFile {
   /** The offset of the entry's header in the archive. */
@@ -29,11 +55,13 @@ export interface FileAttributes {
 
 /**
  * The program of the thread. It is started from its source text, so it cannot use anything outside this function.
- * Returns the tasks of a batch that were not done, because a file is large or an entry is in the way.
+ * Returns the results of a batch; undefined for a task that was not done, because a file is large or an entry is in the
+ * way.
  */
 function serve(): void {
   const files = process.getBuiltinModule('node:fs');
-  const { crc32, inflateRawSync } = process.getBuiltinModule('node:zlib');
+  const { createHash } = process.getBuiltinModule('node:crypto');
+  const { crc32, gunzipSync, gzipSync, inflateRawSync } = process.getBuiltinModule('node:zlib');
   const { parentPort } = process.getBuiltinModule('node:worker_threads');
   const LARGEST = 1024 * 1024;
   const archives = new Map<string, number>();
@@ -80,20 +108,63 @@ function serve(): void {
     if (content.length !== size || crc32(content) !== sum) throw new Error('A damaged file');
     write(task.to, content, task);
   };
-  parentPort?.on('message', (batch: readonly FileTask[]) => {
-    const left: number[] = [];
-    for (const [index, task] of batch.entries()) {
-      try {
-        if (task.kind === 'remove') files.unlinkSync(task.path);
-        else if (task.kind === 'copy') copy(task.from, task.to, task.isWritable);
-        else unpack(task);
-      } catch {
-        left.push(index);
-      }
+  const attempt = <Result>(work: () => Result): Result | undefined => {
+    try {
+      return work();
+    } catch {
+      return undefined;
     }
-    parentPort.postMessage(left);
+  };
+  const sha1 = (content: Uint8Array) => createHash('sha1').update(content);
+  const gzip = (path: string, contents: Uint8Array[]): GzippedFile => {
+    const file = files.openSync(path, 'r');
+    try {
+      const { size } = files.fstatSync(file);
+      if (size > LARGEST) throw new Error('A large file');
+      const content = read(file, size, 0);
+      const packed = gzipSync(content, { level: 9 });
+      contents.push(packed);
+      return {
+        size,
+        content: sha1(content).digest('base64url'),
+        packedSize: packed.length,
+        packedSha1: sha1(packed).digest('hex'),
+      };
+    } finally {
+      files.closeSync(file);
+    }
+  };
+  const gunzip = (packed: Uint8Array, to: string): string => {
+    const content = gunzipSync(packed, { maxOutputLength: LARGEST });
+    write(to, content, { usualMode: 0o666 });
+    return sha1(content).digest('base64url');
+  };
+  const run = (task: FileTask): FileResult<FileTask> => {
+    if (task.kind === 'gzip') {
+      const contents: Uint8Array[] = [];
+      const packed = task.from.map((path) => attempt(() => gzip(path, contents)));
+      write(task.to, Buffer.concat(contents), {});
+      return packed;
+    }
+    if (task.kind === 'gunzip') {
+      let end = 0;
+      return task.files.map(({ size, to }) => {
+        const packed = task.packed.subarray(end, (end += size));
+        return attempt(() => gunzip(packed, to));
+      });
+    }
+    if (task.kind === 'remove') files.unlinkSync(task.path);
+    else if (task.kind === 'move') files.renameSync(task.from, task.to);
+    else if (task.kind === 'copy') copy(task.from, task.to, task.isWritable);
+    else unpack(task);
+    return true;
+  };
+  parentPort?.on('message', (batch: readonly FileTask[]) => {
+    parentPort.postMessage(batch.map((task) => attempt(() => run(task))));
   });
 }
+
+type Results = readonly (FileResult<FileTask> | undefined)[];
 
 /**
  * Works on many small files in a thread of its own. Synchronous system calls there are faster than the thread pool
@@ -101,26 +172,28 @@ function serve(): void {
  */
 export class FileThread {
   readonly #worker = new Worker(`(${serve})()`, { eval: true, execArgv: [] });
-  readonly #waiting: ((left?: readonly number[]) => void)[] = [];
+  readonly #waiting: ((results: Results) => void)[] = [];
   #hasEnded = false;
 
   constructor() {
-    this.#worker.on('message', (left: readonly number[]) => this.#waiting.shift()?.(left));
+    this.#worker.on('message', (results: Results) => this.#waiting.shift()?.(results));
     this.#worker.on('error', (error) => console.warn('[Files] The thread for small files has ended:', error));
     this.#worker.on('exit', () => {
       this.#hasEnded = true;
-      for (const answer of this.#waiting.splice(0)) answer();
+      for (const answer of this.#waiting.splice(0)) answer([]);
     });
   }
 
-  /** Returns the indexes of the tasks that the caller has to do. */
-  async run(batch: readonly FileTask[]): Promise<readonly number[]> {
-    const left = await new Promise<readonly number[] | undefined>((resolve) => {
-      if (this.#hasEnded) return resolve(undefined);
+  /** Returns the result of each task. The caller has to do those without a result. */
+  async run<Task extends FileTask>(
+    batch: readonly Task[],
+  ): Promise<readonly (FileResult<Task> | undefined)[]> {
+    const results = await new Promise<Results>((resolve) => {
+      if (this.#hasEnded) return resolve([]);
       this.#waiting.push(resolve);
       this.#worker.postMessage(batch);
     });
-    return left ?? [...batch.keys()];
+    return results as readonly (FileResult<Task> | undefined)[];
   }
 
   async end(): Promise<void> {

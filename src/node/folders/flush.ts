@@ -18,12 +18,12 @@ async function flushDisk(folder: string): Promise<boolean> {
 export async function flushTree(folder: string): Promise<void> {
   if (await flushDisk(folder)) return;
   const files = new Lanes();
-  const walk = async () => {
+  const flushAll = async () => {
     for await (const { name, kind } of walkTree(folder, () => false)) {
       const path = onDisk(join(folder, name));
       if (kind !== 'link') await files.begin(() => (kind === 'file' ? flushFile : flushFolder)(path));
     }
   };
-  await walk().finally(() => files.end());
+  await flushAll().finally(() => files.end());
   await flushFolder(folder);
 }

@@ -55,7 +55,7 @@ async function setAside(folder: string): Promise<void> {
   const aside = `${folder}-found-${Date.now()}`;
   await rename(folder, aside);
   await rmdir(aside).catch(() =>
-    console.warn(`[Files] ${folder} had been made anew meanwhile. What was in it is now in ${aside}`),
+    console.warn(`[Files] ${folder} was created again meanwhile. Its contents are now in ${aside}`),
   );
 }
 
@@ -141,7 +141,7 @@ export class FolderJournal {
       await this.#add(folder);
       await mark(folder, { work: 'removal' });
     } catch (error) {
-      console.warn(`[Files] ${folder} is removed without a mark:`, messageOf(error));
+      console.warn(`[Files] ${folder} is deleted without a mark:`, messageOf(error));
     }
   }
 
@@ -200,7 +200,7 @@ export class FolderJournal {
         await inAnsweringFolder(folder, () => exists(folder));
         await this.#settle(folder, places, endWorkers);
       } catch (error) {
-        console.error(`[Files] ${folder} is settled at the next start:`, messageOf(error));
+        console.error(`[Files] Unfinished work on ${folder} is retried at the next start:`, messageOf(error));
       }
     });
     await Promise.all(settled);

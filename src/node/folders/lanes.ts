@@ -3,7 +3,7 @@ import { type FileTask, FileThread } from './file-thread';
 /** Files worked on at a time. Leaves threads to other work in this process. */
 const WIDTH = 8;
 /** Below this number of files, starting a thread is not worthwhile. */
-const FEW = 200;
+const MIN_FILES_FOR_THREAD = 200;
 const BATCH = 100;
 
 type Work = () => Promise<unknown>;
@@ -23,7 +23,7 @@ export class Lanes {
    */
   async begin(work: Work, task?: FileTask, done?: () => void): Promise<void> {
     this.#begun += 1;
-    if (!task || this.#begun <= FEW) return this.#run(work);
+    if (!task || this.#begun <= MIN_FILES_FOR_THREAD) return this.#run(work);
     this.#batch.push({ work, task, done });
     if (this.#batch.length >= BATCH) await this.#runBatch();
   }
@@ -43,8 +43,8 @@ export class Lanes {
     const batch = this.#batch.splice(0);
     await this.#run(async () => {
       this.#thread ??= new FileThread();
-      const left = new Set(await this.#thread.run(batch.map(({ task }) => task)));
-      for (const [index, { work, done }] of batch.entries()) await (left.has(index) ? work() : done?.());
+      const results = await this.#thread.run(batch.map(({ task }) => task));
+      for (const [index, { work, done }] of batch.entries()) await (results[index] ? done?.() : work());
     });
   }
 

@@ -5,14 +5,14 @@ import { lstat, readlink, realpath, rename, rm, stat, symlink } from './disk';
 import { walkTree } from './tree';
 
 /** The direct target of a link. Further links are not followed. */
-async function endOf(path: string, text: string): Promise<string> {
+async function directTargetOf(path: string, text: string): Promise<string> {
   const end = resolve(dirname(path), text);
   const parent = dirname(end);
   return join(await realpath(parent).catch(() => parent), basename(end));
 }
 
 /** Replaces a link. */
-async function relink(path: string, text: string): Promise<void> {
+async function replaceLink(path: string, text: string): Promise<void> {
   const leadsToFile = await stat(path).then(
     (found) => found.isFile(),
     () => false,
@@ -42,11 +42,11 @@ async function linksIn(root: string): Promise<readonly string[]> {
  * Rewrites links that would break when the folder is moved to `target`, so that they work from both places. The
  * folder may itself be a link. Throws where that is impossible, as for some links on Windows.
  */
-export async function fastenLinks(folder: string, target: string): Promise<void> {
+export async function rewriteLinksForMove(folder: string, target: string): Promise<void> {
   if ((await lstat(folder)).isSymbolicLink()) {
     const path = join(await realpath(dirname(folder)), basename(folder));
     const text = await readlink(path);
-    if (!isAbsolute(text)) await relink(path, await endOf(path, text));
+    if (!isAbsolute(text)) await replaceLink(path, await directTargetOf(path, text));
     return;
   }
   const root = await realpath(folder);
@@ -55,8 +55,8 @@ export async function fastenLinks(folder: string, target: string): Promise<void>
     const text = await readlink(path);
     const staysInside = (place: string) => isWithin(resolve(place, dirname(name), text), place);
     if (!isAbsolute(text) && staysInside(root) && staysInside(target)) continue;
-    const end = await endOf(path, text);
-    if (isWithin(end, root)) await relink(path, relative(dirname(path), end) || '.');
-    else if (!isAbsolute(text)) await relink(path, end);
+    const end = await directTargetOf(path, text);
+    if (isWithin(end, root)) await replaceLink(path, relative(dirname(path), end) || '.');
+    else if (!isAbsolute(text)) await replaceLink(path, end);
   }
 }

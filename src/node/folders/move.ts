@@ -5,7 +5,7 @@ import { FailureError, namingFullDrive } from '../failure';
 import { isWithin, makeFolder } from '../places';
 import { copyTree } from './copy';
 import { type FolderJournal, removeFolder } from './journal';
-import { fastenLinks } from './links';
+import { rewriteLinksForMove } from './links';
 
 /** A copy may succeed where a move fails: on another disk, with files in use, or without space to record the move. */
 const COPY_INSTEAD = new Set(['EXDEV', 'EPERM', 'EACCES', 'EBUSY', 'ENOSPC', 'EDQUOT']);
@@ -49,11 +49,11 @@ export async function moveFolder<Value>(
   const identity = await identityOf(source);
   if (!identity) throw noSource(source);
   // Many file systems ignore upper and lower case, so that a new spelling names the same folder.
-  if (identity === (await identityOf(target))) return respell(source, target, store);
+  if (identity === (await identityOf(target))) return renameCase(source, target, store);
   await makeFolder(dirname(target));
   await makeWay(target);
   try {
-    await fastenLinks(source, target);
+    await rewriteLinksForMove(source, target);
     await journal.rename(source, target);
   } catch (error) {
     if (!COPY_INSTEAD.has(codeOf(error) ?? '')) throw error;
@@ -67,7 +67,7 @@ export async function moveFolder<Value>(
   return stored;
 }
 
-async function respell<Value>(
+async function renameCase<Value>(
   source: string,
   target: string,
   store: (isCopy: boolean) => Promise<Value>,
@@ -88,7 +88,7 @@ async function moveByCopy<Value>(
   let stored: Value;
   try {
     await journal.begin(target, 'move').catch(namingFullDrive(target));
-    await copyTree(source, target, { outerLinks: 'keep', isBegun: true, isDurable: true }).catch(
+    await copyTree(source, target, { outerLinks: 'keep', isNewTarget: true, isDurable: true }).catch(
       namingFullDrive(target),
     );
     await journal.giveUp(source);
@@ -107,4 +107,4 @@ async function moveByCopy<Value>(
 }
 
 const report = (folder: string, error: unknown) =>
-  console.error(`[Files] ${folder} was not settled:`, messageOf(error));
+  console.error(`[Files] Work on ${folder} was not finished:`, messageOf(error));

@@ -15,7 +15,7 @@ const namesIn = (folder: string) =>
     .sort();
 
 it.runIf(process.platform === 'linux')(
-  'copies, moves, exchanges and deletes a folder with names that are no text',
+  'copies, moves, exchanges and deletes a folder with names that are not valid Unicode',
   async () => {
     const home = mkdtempSync(join(tmpdir(), 'vezorivarive-names-'));
     onTestFinished(() => rmSync(home, { recursive: true, force: true }));

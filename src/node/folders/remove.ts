@@ -10,14 +10,15 @@ export async function makeWritable(folder: string): Promise<void> {
 }
 
 /** Retries for a while, since on Windows another program may have the file open for a moment. */
-const insist = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
+const removeWithRetries = (path: string) =>
+  rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 100 });
 
 /** Deletes a file or a whole folder, even if it is write-protected. */
 export async function removeTree(path: string): Promise<void> {
   const found = await lstat(path).catch((error) => {
     if (codeOf(error) !== 'ENOENT') throw error;
   });
-  if (!found?.isDirectory()) return insist(path);
+  if (!found?.isDirectory()) return removeWithRetries(path);
   const folders: string[] = [];
   const files = new Lanes();
   const empty = async (folder: string) => {
@@ -26,9 +27,13 @@ export async function removeTree(path: string): Promise<void> {
     for (const entry of await readdir(folder)) {
       const inner = join(folder, entry.name);
       if (entry.isDirectory()) await empty(inner);
-      else await files.begin(() => unlink(inner).catch(() => insist(inner)), { kind: 'remove', path: inner });
+      else
+        await files.begin(() => unlink(inner).catch(() => removeWithRetries(inner)), {
+          kind: 'remove',
+          path: inner,
+        });
     }
   };
   await empty(path).finally(() => files.end());
-  for (const folder of folders.reverse()) await rmdir(folder).catch(() => insist(folder));
+  for (const folder of folders.reverse()) await rmdir(folder).catch(() => removeWithRetries(folder));
 }

@@ -2,7 +2,7 @@ import { constants, type Dirent } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { flushFile, seconds } from '../durable';
 import { codeOf } from '../errors';
-import { renameWhenFree, unlessReplacing } from '../safe-file';
+import { ignoreTemporaryFile, renameWhenFree } from '../safe-file';
 import {
   chmod,
   copyFile,
@@ -33,7 +33,7 @@ interface TreeEntry {
 }
 
 /** Selects paths. Folders and links, which may lead to folders, end with a slash. */
-export type Choice = (path: string) => boolean;
+export type PathFilter = (path: string) => boolean;
 
 function kindOf(entry: Pick<Dirent, 'isDirectory' | 'isFile' | 'isSymbolicLink'>): Kind | undefined {
   if (entry.isDirectory()) return 'folder';
@@ -56,7 +56,7 @@ export const isThere = async (path: string): Promise<boolean> => (await look(pat
 /** Everything below a folder; each folder comes before its contents. Links are not followed. */
 export async function* walkTree(
   root: string,
-  choice: Choice,
+  choice: PathFilter,
   above = '',
   isChosen = false,
 ): AsyncGenerator<TreeEntry, void> {
@@ -71,7 +71,7 @@ export async function* walkTree(
 }
 
 /** Copies the permissions of all folders from one tree to another, including the top folder. */
-export async function takeFolderRights(tree: string, from: string): Promise<void> {
+export async function copyFolderPermissions(tree: string, from: string): Promise<void> {
   const folders = [''];
   for await (const { name, kind } of walkTree(tree, () => false)) if (kind === 'folder') folders.push(name);
   for (const name of folders.reverse()) {
@@ -97,7 +97,7 @@ async function finishCopy(source: string, copy: string): Promise<void> {
 }
 
 /** Creates a folder with the permissions of another one, and keeps it writable for its contents. */
-async function makeLike(source: string, target: string): Promise<void> {
+async function makeFolderLike(source: string, target: string): Promise<void> {
   if (await isThere(target)) return;
   await mkdir(target, { recursive: true });
   await chmod(target, ((await lstat(source)).mode & 0o7777) | 0o700);
@@ -107,7 +107,7 @@ async function makeLike(source: string, target: string): Promise<void> {
  * Creates a hard link in another folder, which takes neither time nor space. Where that is impossible, copies the
  * entry if allowed, and throws otherwise.
  */
-export async function share(
+export async function hardLink(
   { name, kind }: TreeEntry,
   from: string,
   to: string,
@@ -115,34 +115,34 @@ export async function share(
 ): Promise<void> {
   const source = join(from, name);
   const target = join(to, name);
-  if (kind === 'folder') return makeLike(source, target);
+  if (kind === 'folder') return makeFolderLike(source, target);
   await mkdir(dirname(target), { recursive: true });
   await rm(target, { force: true });
   if (kind === 'link') await symlink(await readlink(source), target, 'junction');
-  else await (mayCopy ? linkOrCopy : link)(source, target).catch(unlessReplacing(source));
+  else await (mayCopy ? linkOrCopy : link)(source, target).catch(ignoreTemporaryFile(source));
 }
 
-interface AlikeOptions {
+interface MirrorOptions {
   /** A third folder that may share files with the changed one; its own contents must stay the same. */
-  readonly witness?: string;
-  readonly thorough?: boolean;
+  readonly linkedFolder?: string;
+  readonly continueOnError?: boolean;
 }
 
 /**
  * Makes the contents of a folder equal to another one, entry by entry, when the folder cannot be exchanged as a
- * whole. Selected paths stay unchanged. Stops at the first failure; with `thorough`, continues and throws it at the
+ * whole. Selected paths stay unchanged. Stops at the first failure; with `continueOnError`, continues and throws it at the
  * end.
  */
-export async function makeAlike(
+export async function mirrorFolder(
   target: string,
   source: string,
-  isKept: Choice,
-  { witness, thorough = false }: AlikeOptions = {},
+  isKept: PathFilter,
+  { linkedFolder, continueOnError = false }: MirrorOptions = {},
 ): Promise<void> {
   const failures: unknown[] = [];
   const attempt = async (step: Promise<unknown>) => {
     await step.catch((error) => {
-      if (!thorough) throw error;
+      if (!continueOnError) throw error;
       failures.push(error);
     });
   };
@@ -153,18 +153,20 @@ export async function makeAlike(
   }
   for (const { name, kind } of surplus.reverse()) {
     const path = join(target, name);
-    await attempt(kind === 'folder' ? rmdir(path).catch(unlessFull) : rm(path, { maxRetries: 5 }));
+    await attempt(kind === 'folder' ? rmdir(path).catch(ignoreNotEmpty) : rm(path, { maxRetries: 5 }));
   }
   for await (const entry of walkTree(source, isKept)) {
     if (entry.isChosen && (await isThere(join(target, entry.name)))) continue;
     const isFile = entry.kind === 'file';
-    await attempt(isFile ? replaceFile(entry.name, target, source, witness) : share(entry, source, target));
+    await attempt(
+      isFile ? replaceFile(entry.name, target, source, linkedFolder) : hardLink(entry, source, target),
+    );
   }
   if (failures.length > 0) throw failures[0];
 }
 
 /** A folder that still contains kept files stays. */
-function unlessFull(error: unknown): void {
+function ignoreNotEmpty(error: unknown): void {
   if (codeOf(error) !== 'ENOTEMPTY') throw error;
 }
 
@@ -173,7 +175,12 @@ async function isSameFile(a: string, b: string): Promise<boolean> {
   return one?.ino === other?.ino && one?.dev === other?.dev;
 }
 
-async function replaceFile(name: string, target: string, source: string, witness?: string): Promise<void> {
+async function replaceFile(
+  name: string,
+  target: string,
+  source: string,
+  linkedFolder?: string,
+): Promise<void> {
   const path = join(target, name);
   const wanted = join(source, name);
   const exists = await isThere(path);
@@ -187,7 +194,8 @@ async function replaceFile(name: string, target: string, source: string, witness
     if (!exists) throw error;
     // The file is in use. If its content can still be overwritten, its shared copies must be separated first.
     await (await open(path, 'r+')).close();
-    if (witness && (await isThere(join(witness, name)))) await copyOver(path, join(witness, name));
+    if (linkedFolder && (await isThere(join(linkedFolder, name))))
+      await copyOver(path, join(linkedFolder, name));
     await copyFile(aside, path);
     await finishCopy(aside, path);
     await rm(aside);

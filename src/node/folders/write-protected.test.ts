@@ -12,7 +12,7 @@ import { putFiles } from './testing/files';
 const SOMEBODY = 65_534;
 
 it.runIf(process.platform !== 'win32')(
-  'a write-protected folder can be copied into one to write in, and deleted',
+  'a write-protected folder can be copied to a writable one and deleted',
   async () => {
     const home = mkdtempSync(join(tmpdir(), 'vezorivarive-protected-'));
     const isRoot = process.getuid?.() === 0;
@@ -44,7 +44,7 @@ it.runIf(process.platform !== 'win32')(
 );
 
 it.runIf(process.getuid?.() === 0)(
-  'a folder that holds one of another user is not exchanged, and nothing is left beside it',
+  "a folder that contains another user's folder is not exchanged, and no temporary files remain",
   async () => {
     const home = mkdtempSync(join(tmpdir(), 'vezorivarive-foreign-'));
     onTestFinished(() => rmSync(home, { recursive: true, force: true }));

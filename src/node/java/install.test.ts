@@ -24,7 +24,7 @@ test.each([
   expect(architectureFor(major, platform, processor)).toBe(architecture);
 });
 
-test('Windows on a newer processor gets its own Java, though Node there is for the older kind', () => {
+test('Windows on a newer processor gets a matching Java, even when Node is built for the older kind', () => {
   onTestFinished(() => {
     delete process.env.PROCESSOR_IDENTIFIER;
   });
@@ -32,7 +32,7 @@ test('Windows on a newer processor gets its own Java, though Node there is for t
   expect(architectureFor(21, 'win32')).toBe('aarch64');
 });
 
-test('a signature may come as text', async () => {
+test('accepts a signature in text form', async () => {
   stage.vendor.options.signature = 'armored';
   try {
     expect(await installJava(stage.root, 17)).toBe(join(stage.root, 'jdk-17/bin/java'));
@@ -41,7 +41,7 @@ test('a signature may come as text', async () => {
   }
 });
 
-test('a major version is installed once for everybody who asks, and replaces an older one', async () => {
+test('parallel calls install a major version once and replace an older one', async () => {
   const { root, vendor } = stage;
   await writeJdk(join(root, 'jdk-21'), '21.0.3+9');
   const stages: string[] = [];
@@ -59,7 +59,7 @@ test('a major version is installed once for everybody who asks, and replaces an 
   expect(vendor.requests.filter(({ path }) => /^\/assets\/.*gz$/.test(path))).toHaveLength(1);
 });
 
-test('a runtime that something runs from stays, and the new one is the current one beside it', async () => {
+test('keeps a runtime in use, and installs the new one beside it as the current one', async () => {
   const { root } = stage;
   await writeJdk(join(root, 'jdk-21'), '21.0.3+9');
   const running = startProgram('bash', ['-c', 'exec -a "$0" sleep 60', join(root, 'jdk-21/bin/java')]);
@@ -124,7 +124,7 @@ test.each<[string, string, () => unknown]>([
   ],
   ['tells nothing', 'Invalid Temurin release metadata', () => () => null],
   [
-    'has files that somebody exchanged',
+    'has manipulated files',
     'Signed digest did not match',
     async () => {
       const { link, checksum } = await packageOf(17);
@@ -141,7 +141,7 @@ test.each<[string, string, () => unknown]>([
   ],
   ['has no signature', '404', () => withPackage(({ link }) => ({ signature_link: `${link}.asc` }))],
   [
-    'was signed by somebody else',
+    'has the signature of another key',
     'Untrusted Java release signing key',
     async () => {
       const { publicKey } = await generateKey({ userIDs: [{ name: 'Somebody' }], format: 'object' });

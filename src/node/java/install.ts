@@ -60,7 +60,7 @@ function installAt(
 }
 
 /** Installs a runtime beside the others and makes it the current one. Running programs keep the older one. */
-const beside =
+const installBesideOthers =
   (root: string, { major, version, releaseName, checksum }: TemurinRelease): PutInPlace =>
   async (runtime) => {
     const directory = `jdk-${major}-quorl-${checksum.slice(0, 16)}-${randomUUID().slice(0, 8)}`;
@@ -72,7 +72,7 @@ const beside =
 
 /** Installs a release as the current runtime of its major version. The caller must hold the update lock. */
 export const installUpdate = (root: string, release: TemurinRelease): Promise<string> =>
-  installAt(root, release, beside(root, release));
+  installAt(root, release, installBesideOthers(root, release));
 
 /** Replaces an older runtime. Returns false when a program still runs from it. */
 async function replaceFolder(folder: string, runtime: string): Promise<boolean> {
@@ -111,7 +111,7 @@ export async function installJava(root: string, major: number, onStage?: OnStage
       const put: PutInPlace = async (runtime) => {
         // While the current runtime is an update, only another update can replace it.
         const isReplaced = !(await readCurrentPointer(root, major)) && (await replaceFolder(folder, runtime));
-        return isReplaced ? folder : beside(root, release)(runtime);
+        return isReplaced ? folder : installBesideOthers(root, release)(runtime);
       };
       return installAt(root, release, put, onStage);
     });

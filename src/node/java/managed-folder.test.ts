@@ -19,7 +19,7 @@ async function fill(...folders: readonly string[]) {
 const point = (directory: unknown) =>
   writeFileSync(join(root, 'current-21.json'), JSON.stringify({ directory, version: '21.0.5+11' }));
 
-test('the runtime of a major version is the one that its pointer names, or an installed one', async () => {
+test('finds the runtime of a major version by its pointer, or an installed one', async () => {
   await fill('jdk-211', 'jdk-21', UPDATE);
   point(UPDATE);
   const found = () => findInstalledJava(root, 21);
@@ -46,13 +46,13 @@ test.each<[string, () => unknown]>([
     },
   ],
   ['that is none', () => 21],
-])('a pointer to a folder %s is passed over', async (_case, directory) => {
+])('ignores a pointer to a folder %s', async (_case, directory) => {
   await fill('jdk-21', `../outside/${UPDATE}`);
   point(directory());
   expect(await findInstalledJava(root, 21)).toBe(join(root, 'jdk-21/bin/java'));
 });
 
-test('the list holds every runtime that runs', async () => {
+test('lists every working runtime', async () => {
   expect(await listInstalledJavas(root)).toEqual([]);
   await fill('jdk-21');
   await writeJdk(join(root, 'jdk-8'), '1.8.0_472-b08');

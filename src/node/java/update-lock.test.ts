@@ -28,7 +28,7 @@ function leaveLock(owner: string, age: number) {
 
 const enter = () => withUpdateLock(root, 21, async () => 'entered');
 
-test('one at a time enters, also after one that failed, and nothing is left behind', async () => {
+test('one process at a time enters, even after a failed one, and the lock is removed', async () => {
   let inside = 0;
   const work = async () => {
     inside += 1;
@@ -44,7 +44,7 @@ test('one at a time enters, also after one that failed, and nothing is left behi
 
 test.each([
   ['of a process that has ended', () => `{"pid":${gone.pid}}`, 0],
-  ['that nobody refreshes any more', () => `{"pid":${other.pid}}`, 16 * MINUTE],
+  ['without recent renewals', () => `{"pid":${other.pid}}`, 16 * MINUTE],
   ['that never got an owner', () => '', 1.1 * MINUTE],
   ['with a damaged owner', () => '{"pid":-1}', 1.1 * MINUTE],
 ])('a lock %s is taken over at once', async (_case, owner, age) => {
@@ -69,13 +69,13 @@ test.each([
   expect(await entering).toBe('entered');
 });
 
-test('nobody waits for a process that has fallen silent', async () => {
+test('does not wait for a suspended process', async () => {
   leaveLock(`{"pid":${other.pid}}`, 2 * MINUTE);
   await expect(enter()).rejects.toThrow('Another server is still updating this Java major');
   expect(existsSync(lock)).toBe(true);
 });
 
-test('whoever works long shows it', async () => {
+test('renews the lock during long work', async () => {
   vi.useFakeTimers({ toFake: ['setInterval'] });
   try {
     await withUpdateLock(root, 21, async () => {

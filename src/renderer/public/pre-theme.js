@@ -1,5 +1,4 @@
-// Runs before anything is painted, so that no other theme flashes up first. What it does for the first moment,
-// ThemeProvider does from then on.
+// Sets the theme before the first paint, so that no other theme flashes up. ThemeProvider takes over afterwards.
 try {
   const stored = localStorage.getItem('vezorivarive-ui-theme') ?? '';
   const desktop = matchMedia('(prefers-color-scheme: dark)').matches ? 'dark' : 'light';
@@ -8,5 +7,5 @@ try {
     document.documentElement.classList.add(theme);
   }
 } catch {
-  // Without local storage the style sheet's default theme stands.
+  // Without local storage, the default theme of the style sheet applies.
 }

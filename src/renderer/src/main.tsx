@@ -1,6 +1,6 @@
 import { createRoot } from 'react-dom/client';
 import { App } from './app/App';
-import { ignoreFallenPresses } from './app/ignore-fallen-presses';
+import { ignoreMisdirectedDoubleClicks } from './app/ignore-misdirected-double-clicks';
 import { suppressPageBehaviour } from './app/suppress-page-behaviour';
 import { ScreenBoundary } from './components/app/ScreenBoundary';
 import { ThemeProvider } from './components/app/theme/ThemeProvider';
@@ -10,7 +10,7 @@ import { textsReady } from './locales/i18n';
 import './styles/index.css';
 
 suppressPageBehaviour();
-ignoreFallenPresses();
+ignoreMisdirectedDoubleClicks();
 keepFocus();
 
 const root = document.getElementById('root');

@@ -46,7 +46,7 @@ test.each<[what: string, schedule: BackupSchedule, due: string | undefined]>([
   expect(nextAutoBackup(schedule, NOW)).toBe(due);
 });
 
-test('a missed backup is made up once', () => {
+test('a missed backup is made once', () => {
   const missed = { ...hourly, nextAutoBackup: at(-100) };
   expect(nextAutoBackup({ ...missed, ...afterAutoBackup(missed, NOW) }, NOW)).toBe(at(1));
 });
@@ -81,7 +81,7 @@ test.each<
   });
 });
 
-test('a change touches nothing but the schedule', () => {
+test('a change affects only the schedule', () => {
   const updates = { ...hourly, name: 'Other', serverPath: '/' } as BackupSchedule;
   expect(Object.keys(changeBackupSchedule({}, updates, { now: NOW, isRunning: false }))).toEqual([
     'autoBackupEnabled',

@@ -53,11 +53,11 @@ test.each([
   [['1.21'], '1.21.4', false],
   [['Server'], '1.20', true],
   [['1.20.1'], '', true],
-])('a file for %j on a server that is settled on %j: %s', (gameVersions, gameVersion, does) => {
+])('a file for %j on a server with the fixed version %j: %s', (gameVersions, gameVersion, does) => {
   expect(fits(fileOf({ gameVersions }), { gameVersion, isExact: true })).toBe(does);
 });
 
-test('the newest release is chosen, by its time and not by how the time is written', () => {
+test("the newest release is chosen by its time, independent of the time's format", () => {
   const files = [
     fileOf({ id: 1, fileDate: '2019-05-01T10:00:00.123Z' }),
     fileOf({ id: 2, fileDate: '2024-05-01T10:00:00Z', downloadCount: 5 }),
@@ -70,7 +70,7 @@ test('the newest release is chosen, by its time and not by how the time is writt
   expect(chooseFile([], {})).toBeUndefined();
 });
 
-test('a file made for Quilt is preferred to a newer one for Fabric', () => {
+test('a file for Quilt is preferred to a newer one for Fabric', () => {
   const files = [
     fileOf({ id: 1, gameVersions: ['Quilt'], fileDate: '2024-01-01T00:00:00Z' }),
     fileOf({ id: 2, gameVersions: ['Fabric'], fileDate: '2025-01-01T00:00:00Z' }),

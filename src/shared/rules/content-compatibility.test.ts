@@ -19,11 +19,11 @@ test.each([
   ['', '1.20', true],
   ['latest', '1.20', false],
   ['1.2', '1.20', false],
-])('a server of %j takes what is made for %j: %s', (locked, candidate, fits) => {
+])('a server of %j accepts content for %j: %s', (locked, candidate, fits) => {
   expect(mcVersionStringsCompatible(locked, candidate)).toBe(fits);
 });
 
-test('tags name versions among other things', () => {
+test('finds the versions among other tags', () => {
   expect(filterSemverMcTags([' 1.21.1', 'Fabric', '24w14a', null, '1.21.1', '26.1'])).toEqual([
     '1.21.1',
     '26.1',
@@ -70,7 +70,7 @@ test.each([
   ['1.21', '1.21.4'],
   ['1.21.2', undefined],
   ['1.26.1', '26.1.1'],
-])('a list that lacks %s has %s for it', (wanted, found) => {
+])('finds %s in a list as %s', (wanted, found) => {
   const listed = ['1.20.6', '1.21.1', '1.21.4', '26.1.1'];
   expect(resolveMinecraftIdToProviderVersionList(wanted, listed)).toBe(found);
 });

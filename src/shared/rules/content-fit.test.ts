@@ -30,7 +30,7 @@ test.each<[file: Partial<CfFileRecord>, server: boolean, client: boolean]>([
   expect(cfProjectMatchesSide(project([file]), 'client')).toBe(client);
 });
 
-test('one file for the side is enough, and its name alone may tell', () => {
+test('one file for the side is sufficient, and its name may name the side', () => {
   const onlyClient = { gameVersions: ['Client'] };
   const older = { gameVersion: '1.20.1', fileId: 9, filename: 'maps-1.0.jar' };
   expect(cfProjectMatchesSide(project([onlyClient]), 'server')).toBe(false);
@@ -50,7 +50,7 @@ test.each([
   [{ gameVersion: '1.18.2' }, false],
   [{ loader: 'neoforge' }, false],
   [{}, true],
-])('whether a project goes with %j: %s', (fit, isFitting) => {
+])('a project matches %j: %s', (fit, isFitting) => {
   const row = project([{ gameVersions: ['1.20.1', 'Fabric'] }], {
     latestFilesIndexes: [{ gameVersion: '1.19.2', fileId: 8, filename: 'a.jar', modLoader: 1 }],
   });

@@ -10,6 +10,6 @@ it.each([
   ['another plugin without a short name', { selectedPlugins: [{ projectId: 'x' }] }, false],
   ['a mod', { serverType: 'fabric', required_mods: [{ name: 'Floodgate' }] }, true],
   ['a Bedrock server', { serverType: 'bedrock', selectedPlugins: [{ slug: 'geyser' }] }, false],
-])('knows Geyser in %s', (_, fields, expected) => {
+])('recognises Geyser in %s', (_, fields, expected) => {
   expect(isGeyserServer(record(fields))).toBe(expected);
 });

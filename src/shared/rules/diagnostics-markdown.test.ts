@@ -131,7 +131,7 @@ it('writes a full report', () => {
   expect(lines.at(-1)).toBe('- `09:05:07` [SERVER]: Failure 14');
 });
 
-it('says where nothing is known', () => {
+it('marks unknown values', () => {
   const text = formatDiagnosticsMarkdown({
     ...report,
     storage: { defaultServerDirectory: '~/VezorIvarive' },

@@ -32,7 +32,7 @@ test.each([
   ['paper', '1.20.4', '1.20+', false],
   ['fabric', '1.21.5', '1.20.5-1.21.4', false],
   ['forge', '1.21.4', undefined, false],
-])('Bedrock players can join %s %s where %s is served: %s', (type, version, supported, can) => {
+])('Bedrock players can join %s %s with the supported versions %s: %s', (type, version, supported, can) => {
   expect(isGeyserCompatible(type, version, supported)).toBe(can);
 });
 
@@ -62,7 +62,7 @@ test('a Paper server gets both plugins once, and keeps the others', () => {
   expect({ ...twice, ...withoutGeyser(twice) }).toEqual(config);
 });
 
-test('a server with mods gets the builds for its version, and loses them without a trace', () => {
+test('a server with mods gets the builds for its version, and all of them can be removed', () => {
   const config = { ...start, additionalMods: [mod('map')] };
   const chosen = { ...config, ...withGeyserMods(config, [mod('geyser'), mod('floodgate')]) };
   expect(chosen.additionalMods?.map(({ slug }) => slug)).toEqual(['map', 'geyser', 'floodgate']);

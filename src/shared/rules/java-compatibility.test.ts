@@ -41,6 +41,6 @@ test.each<[string | undefined, string | undefined, readonly number[], string?]>(
   expect(getJavaCompatibilityInfo(version, type)).toEqual({ works_with, notes });
 });
 
-test('the accepted versions are told as a sentence would', () => {
+test('the accepted versions are listed in a sentence', () => {
   expect(COMPATIBLE_JAVA_VERSIONS_STRING).toBe('8, 11, 16, 17, 21, or 25');
 });

@@ -13,11 +13,11 @@ test.each([
   ['adds', PRETTY, { adds: [{ name: 'Ann' }] }, PRETTY.replace('}\n]', '},\n  {\n    "name": "Ann"\n  }\n]')],
   ['removes the last', PRETTY, { removes: named('Mara') }, PRETTY.replace(',\n  {"name":"Mara"}', '')],
   ['removes the first', PRETTY, { removes: named('Bo ],') }, PRETTY.replace(/\n {2}\{ .*/, '')],
-  ['removes nobody', PRETTY, { removes: named('Zoe') }, PRETTY],
+  ['removes no player', PRETTY, { removes: named('Zoe') }, PRETTY],
   ['adds in one line', '[{"a":1.0}]', { adds: [{ b: 2 }] }, '[{"a":1.0},{"b":2}]'],
   ['adds the first', '[]', { adds: [{ b: 2 }] }, '[\n  {\n    "b": 2\n  }\n]'],
   ['removes the only one', '[ {"name":"Mara"} ]', { removes: named('Mara') }, '[]'],
-])('%s, and leaves the rest as it was written', (_what, text, change, expected) => {
+])('%s, and keeps the rest of the text', (_what, text, change, expected) => {
   expect(editJsonList(text, change)).toBe(expected);
 });
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { withKnownRows, withoutKnownRows } from './known-rows';
 
-it('sends each row once, and puts the whole state together again', () => {
+it('sends each row once, and restores the whole state', () => {
   const [tom, eve] = [{ name: 'Tom' }, { name: 'Eve' }];
   const states = [
     { friends: [tom, eve] },

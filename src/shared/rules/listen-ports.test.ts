@@ -33,6 +33,6 @@ test.each([
     { 'server-udp-ports': '203.0.113.7:20000-20004:20000-20004', 'max-players': 7 },
     '203.0.113.7:20000-20006:20000-20006',
   ],
-])('%j gives the players the ports %s', (properties, ports) => {
+])('%j assigns the players the ports %s', (properties, ports) => {
   expect(playerPorts(properties)).toBe(ports);
 });

@@ -26,7 +26,7 @@ test.each([
   expect(neoForgeLoaderVersionToMinecraftVersion(loader)).toBe(game);
 });
 
-test('NeoForge game versions come newest first, stable when one loader is', () => {
+test('NeoForge game versions are sorted from new to old, and stable when one loader is', () => {
   const loaders = [
     { version: '21.1.80-beta', stable: false },
     { version: '21.1.77', stable: true },
@@ -44,7 +44,7 @@ test('NeoForge game versions come newest first, stable when one loader is', () =
   ]);
 });
 
-test('Forge game versions come once each and newest first, old suffixes included', () => {
+test('Forge game versions are sorted from new to old without duplicates, including old suffixes', () => {
   const versions = [
     '1.7.10_pre4-10.12.2.1149',
     '1.9.4-12.17.0.2',

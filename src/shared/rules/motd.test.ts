@@ -38,7 +38,7 @@ test.each([
   expect(centerMinecraftText(centred)).toBe(centred);
 });
 
-test('letters have their own widths, and bold ones a pixel more', () => {
+test('letters have different widths, and bold ones are a pixel wider', () => {
   expect(estimateMinecraftLineWidth('Hello')).toBe(24);
   expect(estimateMinecraftLineWidth('Hello', true)).toBe(29);
   expect(estimateMinecraftLineWidth('🐉')).toBe(6);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { buildPreparePluginRows, FIXED_GEYSER_PLUGIN_ROWS } from './paper-plugins';
 
-test('the plugins of a Paper server come from three lists, each file once, Geyser from its own source', () => {
+test('the plugins of a Paper server come from three lists without duplicate files, and Geyser from its own source', () => {
   const rows = buildPreparePluginRows('1.21', {
     selectedPlugins: [
       { projectId: 'geyser', fileName: 'Geyser-Spigot-2.4.jar' },

@@ -60,7 +60,7 @@ it.each([
   expect(found && [found.count, found.max, found.names]).toEqual(expected);
 });
 
-it('reads the names of a list without what stands around them', () => {
+it('reads the names of a list without ranks and additions', () => {
   const text = '[Admin] Steve, Alex (away), "Some Player", .Al, <script>, ';
   expect(parsePlayerNamesFromList(text)).toEqual(['Steve', 'Alex', 'Some Player', '.Al']);
 });

@@ -1,7 +1,7 @@
 import { normalizeLogLine } from './console-line';
 
 /** A player event in a console line. */
-export type PlayerEvent =
+type PlayerEvent =
   | { readonly kind: 'left'; readonly name: string }
   | {
       readonly kind: 'joined';
@@ -24,7 +24,7 @@ const LEAVES = [
 ];
 
 /** A quick test: only lines with one of these texts can contain a player event. */
-const MAY_TELL = /joined|logged in with|left the game|lost connection:|player (?:dis)?connected:/i;
+const MAY_CONTAIN_EVENT = /joined|logged in with|left the game|lost connection:|player (?:dis)?connected:/i;
 
 export const isValidPlayerName = (name: string): boolean => /^\*?[\w .-]{1,32}$/.test(name.trim());
 
@@ -37,7 +37,7 @@ export function stripChatTypePrefix(name: string): string {
 
 /** Reads the player event of a raw console line, or returns undefined. */
 export function readPlayerEvent(line: string): PlayerEvent | undefined {
-  if (!MAY_TELL.test(line)) return undefined;
+  if (!MAY_CONTAIN_EVENT.test(line)) return undefined;
   const text = normalizeLogLine(line);
   const [, bedrockName, bedrockId] = FLOODGATE_JOIN.exec(text) ?? BEDROCK_JOIN.exec(text) ?? [];
   const javaName = bedrockName ? undefined : (JAVA_JOIN.exec(text) ?? LOGIN.exec(text))?.[1];

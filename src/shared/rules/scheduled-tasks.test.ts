@@ -106,7 +106,7 @@ test.each<[task: ScheduledTask, after: string, next: string | undefined]>([
   expect(nextRunTime(given, time(after))).toBe(next && time(next));
 });
 
-test('the hour of the night that comes twice keeps no task waiting', () => {
+test('a repeated hour does not delay a task', () => {
   const second = time('2026-10-25T02:10') + 3_600_000;
   const halfPast = second + 20 * 60_000;
   expect(nextCronRun('*/30 * * * *', second)).toBe(halfPast);
@@ -116,13 +116,13 @@ test('the hour of the night that comes twice keeps no task waiting', () => {
   expect(nextRunTime(once, halfPast)).toBe(time('2026-10-26T02:30'));
 });
 
-test('another time begins a task anew, other changes do not', () => {
+test('a new time resets a task, other changes do not', () => {
   const hasRun = every(2, 'hours', '09:00:00', '2026-05-10T07:00:00.000Z');
   expect(changedTask(hasRun, { intervalValue: 3, time: '09:00:00' }).lastRun).toBe(hasRun.lastRun);
   expect(changedTask(hasRun, { time: '10:00:00' })).not.toHaveProperty('lastRun');
 });
 
-test('a plan says when a task is due, and ends one whose moment has passed', () => {
+test('plans the next run, and ends a task whose time has passed', () => {
   const now = time('2026-05-10T10:00');
   const planned = planTask(task({}), now);
   expect(planned.nextRun).toBe('2026-05-11T01:00:00.000Z');

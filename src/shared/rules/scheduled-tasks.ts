@@ -91,7 +91,7 @@ function atTime(day: Date, time: string, daysLater = 0): number {
 }
 
 /** The second occurrence of a time in the hour that is repeated when the clocks go back; otherwise the same time. */
-const secondOf = (at: number): number =>
+const secondOccurrence = (at: number): number =>
   new Date(at + HOUR_MS).getHours() === new Date(at).getHours() ? at + HOUR_MS : at;
 
 /**
@@ -122,7 +122,7 @@ function onceAt({ time = '', date }: ScheduledTask, after: number): number {
   const [, year, month, day] = /^(\d{4})-(\d\d?)-(\d\d?)$/.exec(date ?? '') ?? [];
   const onDay = year ? new Date(Number(year), Number(month) - 1, Number(day)) : new Date(after);
   const first = atTime(onDay, time);
-  const next = first > after ? first : secondOf(first);
+  const next = first > after ? first : secondOccurrence(first);
   return next > after || year ? next : atTime(onDay, time, 1);
 }
 

@@ -13,7 +13,7 @@ it.each([
   ['Alpha-One', 's0', false],
   ['Alpha', undefined, false],
   ['  ', undefined, false],
-])('tells whether %j is taken when %s is left out', (name, excluded, taken) => {
+])('%j is taken when %s is excluded: %s', (name, excluded, taken) => {
   expect(isServerNameDuplicate(name, named('Alpha-One', ' '), excluded)).toBe(taken);
 });
 
@@ -43,9 +43,9 @@ it.each([
   ['x'.repeat(300), 'x'.repeat(120)],
   ['日'.repeat(300), '日'.repeat(40)],
   ['Żółw 日本 نیم‌فاصله', 'Żółw-日本-نیم‌فاصله'],
-])('makes of %j the folder %s', (name, folder) => expect(toServerFolderName(name)).toBe(folder));
+])('converts %j to the folder name %s', (name, folder) => expect(toServerFolderName(name)).toBe(folder));
 
-it('makes ids', () => {
+it('creates ids', () => {
   expect(createServerId(1700000000000, 0.5)).toBe('server-1700000000000-i');
   expect(createServerId()).toMatch(/^server-\d{13}-[0-9a-z]{0,9}$/);
 });

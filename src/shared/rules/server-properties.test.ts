@@ -35,12 +35,12 @@ test.each([
   ['24w14a', 'fabric', undefined],
   ['', 'fabric', undefined],
   ['1.19.83', 'bedrock', undefined],
-] as const)('letters for %s on %s are written as that game reads them', (version, serverType, expected) => {
+] as const)('letters for %s on %s have the encoding of that game', (version, serverType, expected) => {
   const text = '# é\nmotd=§6Café 😀 \\\\é \\é\npvp=true';
   expect(propertiesTextFor({ version, serverType }, text)).toBe(expected ?? text);
 });
 
-test('a new text keeps the line breaks of the old one, and the letters of its lines', () => {
+test('a new text keeps the line breaks of the old one, and the encoding of unchanged lines', () => {
   const present = 'level-name=Fjörd\r\nmotd=Café\r\n';
   expect(propertiesTextFor({ version: '1.19.4' }, 'level-name=Fjörd\nmotd=Bistró\n', present)).toBe(
     'level-name=Fjörd\r\nmotd=Bistr\\u00f3\r\n',
@@ -48,7 +48,7 @@ test('a new text keeps the line breaks of the old one, and the letters of its li
 });
 
 describe('an edit', () => {
-  test('changes its own lines and leaves the others as they were', () => {
+  test('changes only its own lines', () => {
     const text = [
       '#Minecraft server properties',
       '! by hand',
@@ -72,13 +72,13 @@ describe('an edit', () => {
     }
   });
 
-  test('writes letters as they stood there before', () => {
+  test('keeps the encoding of existing letters', () => {
     expect(rewritten('motd=\\u00A7aHi\nserver-name=§aHi', { motd: '§bHi', 'server-name': '§bHi' })).toBe(
       'motd=\\u00a7bHi\nserver-name=§bHi',
     );
   });
 
-  test('of an empty file adds its properties', () => {
+  test('adds properties to an empty file', () => {
     expect(rewritten('', { 'server-port': '25565' })).toBe('\nserver-port=25565');
   });
 });
@@ -92,7 +92,7 @@ describe('a value', () => {
     ['blanks at its beginning, as the game writes them', '   Welcome', '\\   Welcome'],
     ['a backslash and a blank at its beginning', '\\ Welcome', '\\\\ Welcome'],
     ['what only looks like a character code', '\\user', '\\\\user'],
-  ])('with %s stays one value and comes back', (_, value, written) => {
+  ])('with %s stays one value and is read unchanged', (_, value, written) => {
     expect(escapePropertyValueForFile(value)).toBe(written);
     const { lines, properties } = parseServerPropertiesRobust(
       serializeServerProperties({ motd: value, pvp: true }),

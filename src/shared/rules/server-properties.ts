@@ -31,17 +31,17 @@ export interface ParsedServerProperties {
  * Backslashes that the game would interpret: at the end of a line they join the next line, before an incomplete "u"
  * code they make the whole file invalid, and before a space they disappear. They are written twice.
  */
-const TELLING_BACKSLASHES = /\\+(?=\n|$|[ \t\f]|u(?![\da-f]{4}))/gi;
+const SPECIAL_BACKSLASHES = /\\+(?=\n|$|[ \t\f]|u(?![\da-f]{4}))/gi;
 
 const readBackslashes = (text: string) =>
-  text.replace(TELLING_BACKSLASHES, (run) => (run.length % 2 === 0 ? run.slice(run.length / 2) : run));
+  text.replace(SPECIAL_BACKSLASHES, (run) => (run.length % 2 === 0 ? run.slice(run.length / 2) : run));
 
 /** The escaped value after the "=". No text can add or remove a line. */
 export function escapePropertyValueForFile(value: PropertyValue): string {
   if (typeof value !== 'string') return String(value);
   return value
     .replace(/\r\n?/g, '\n')
-    .replace(TELLING_BACKSLASHES, '$&$&')
+    .replace(SPECIAL_BACKSLASHES, '$&$&')
     .replaceAll('\n', '\\n')
     .replace(/^(?=[ \t\f])/, '\\');
 }
@@ -151,7 +151,7 @@ const propertyLine = (key: string, value: PropertyValue, replaced?: PropertiesLi
 };
 
 /** Compares as text: a world called "1.20" is not the world "1.2". */
-const says = (line: PropertiesLine, value: PropertyValue): boolean =>
+const hasValue = (line: PropertiesLine, value: PropertyValue): boolean =>
   line.type === 'property' &&
   line.value === value &&
   (typeof value !== 'number' || writtenValueOf(line).trim() === String(value));
@@ -167,7 +167,7 @@ export function updateServerPropertiesRobust(
     const value = line.type === 'property' ? wanted.get(line.key) : undefined;
     if (line.type !== 'property' || value === undefined) return line;
     found.add(line.key);
-    return says(line, value) ? line : propertyLine(line.key, value, line);
+    return hasValue(line, value) ? line : propertyLine(line.key, value, line);
   });
   const added = [...wanted].filter(([key]) => !found.has(key));
   return parsed([...changed, ...added.map(([key, value]) => propertyLine(key, value))]);

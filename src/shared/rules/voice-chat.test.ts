@@ -17,7 +17,7 @@ test.each([
   ['server', [true, false]],
   ['client', [false, true]],
   [undefined, [true, true]],
-] as const)('a mod for "%s" is there for server and players: %j', (modScope, expected) => {
+] as const)('a mod for "%s" is found for server and players: %j', (modScope, expected) => {
   const mod: RequiredModRow = {
     type: 'mod',
     source: 'modrinth',

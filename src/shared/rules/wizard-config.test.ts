@@ -28,8 +28,8 @@ const PAPER: WizardConfigChange = {
 };
 const PACK: WizardConfigChange = { modpackProjectId: 'abc', modpackVersionId: 'v1', modpackIconUrl: 'icon' };
 
-describe('a change of what kind of server it is', () => {
-  it('forgets what was chosen for the kind before, and nothing else', () => {
+describe('a change of the kind of server', () => {
+  it('resets the choices for the previous kind, and nothing else', () => {
     const vanilla = configAfter(choose('paper'), PAPER, choose('vanilla'));
     expect(vanilla).toMatchObject({
       ram: 0,
@@ -60,7 +60,7 @@ describe('a change of what kind of server it is', () => {
     ],
     // A pack counts as a Fabric server until its loader is known, so the type alone is ambiguous.
     ['a plain server of the same loader', choose('fabric'), 'fabric', false],
-  ])('takes %s for what it is', (_what, change, type, keepsPack) => {
+  ])('recognises %s', (_what, change, type, keepsPack) => {
     const config = configAfter(choose('modpack'), PACK, change);
     expect(wizardServerTypeOf(config)).toBe(type);
     expect(config.modpackProjectId).toBe(keepsPack ? 'abc' : undefined);
@@ -73,7 +73,7 @@ it.each<[type: WizardServerType, content: boolean]>([
   ['fabric', false],
   ['modpack', false],
   ['bedrock', false],
-])('has %s servers start with the companion content when it was wanted before: %s', (type, content) => {
+])('keeps the companion content for %s servers when it was enabled: %s', (type, content) => {
   expect(configAfter({ enableQuorlContent: true }, choose(type)).enableQuorlContent).toBe(content);
 });
 
@@ -82,14 +82,14 @@ it('keeps the companion content that was switched on for a modded server', () =>
   expect(config.enableQuorlContent).toBe(true);
 });
 
-describe('the way through the steps', () => {
+describe('the order of the steps', () => {
   const STEPS = [
     { id: 'flavor' },
     { id: 'plugins', isFor: ({ serverType }: WizardConfig) => serverType === 'paper' },
     { id: 'world' },
   ] as const;
 
-  it('leads past those that a server does not have, in both directions', () => {
+  it('skips steps that a server does not have, in both directions', () => {
     expect(stepsFor(STEPS, start).map(({ id }) => id)).toEqual(['flavor', 'world']);
     expect(stepBeside(STEPS, start, 'flavor', 1)).toBe('world');
     const paper = configAfter(choose('paper'));
@@ -97,7 +97,7 @@ describe('the way through the steps', () => {
     expect(stepBeside(STEPS, paper, 'world', -1)).toBe('plugins');
   });
 
-  it('ends at both ends', () => {
+  it('stops at both ends', () => {
     expect(stepBeside(STEPS, start, 'flavor', -1)).toBe('flavor');
     expect(stepBeside(STEPS, start, 'world', 1)).toBe('world');
   });
@@ -114,6 +114,6 @@ it.each<[what: string, type: WizardServerType, chosen: WizardConfigChange, isCom
     false,
   ],
   ['nothing', 'bedrock', {}, true],
-])('knows whether %s is enough for a %s server', (_what, type, chosen, isComplete) => {
+])('%s is sufficient for a %s server: %s', (_what, type, chosen, isComplete) => {
   expect(hasAllVersions(configAfter(choose(type), chosen))).toBe(isComplete);
 });

@@ -43,7 +43,7 @@ export const choosingServerType = (type: WizardServerType): WizardConfigChange =
     : { serverType: type, isModded: isModdedType(type), isModpack: false };
 
 /** Choices that apply to one type of server only. */
-const FORGOTTEN_WITH_TYPE = {
+const RESET_WITH_TYPE = {
   selectedMinecraftVersion: undefined,
   selectedPaperBuild: undefined,
   selectedFabricLoaderVersion: undefined,
@@ -90,7 +90,7 @@ const TELLS_LOADER = [
 ] as const satisfies readonly (keyof WizardConfig)[];
 
 /** Whether the change only adds the loader of a chosen pack, which stays the same pack. */
-const tellsLoaderOfPack = (config: WizardConfig, change: WizardConfigChange): boolean =>
+const onlyAddsPackLoader = (config: WizardConfig, change: WizardConfigChange): boolean =>
   config.isModpack === true &&
   change.isModpack !== false &&
   isModdedType(config.serverType) &&
@@ -99,7 +99,7 @@ const tellsLoaderOfPack = (config: WizardConfig, change: WizardConfigChange): bo
 
 /** Whether a change selects another kind of server, so that most choices are reset. */
 export function changesServerType(config: WizardConfig, change: WizardConfigChange): boolean {
-  if (tellsLoaderOfPack(config, change)) return false;
+  if (onlyAddsPackLoader(config, change)) return false;
   const isOtherType = Boolean(change.serverType) && change.serverType !== config.serverType;
   const turnsIntoPack = 'isModpack' in change && Boolean(change.isModpack) !== Boolean(config.isModpack);
   return isOtherType || turnsIntoPack;
@@ -112,7 +112,7 @@ const startsWithoutContent = ({ isModpack, isModded, serverType }: WizardConfig)
 /** Returns a changed copy of the settings. */
 export function changeWizardConfig(config: WizardConfig, change: WizardConfigChange): WizardConfig {
   if (!changesServerType(config, change)) return { ...config, ...change };
-  const next = { ...config, ...FORGOTTEN_WITH_TYPE, ...change };
+  const next = { ...config, ...RESET_WITH_TYPE, ...change };
   return startsWithoutContent(next) && !('enableQuorlContent' in change)
     ? { ...next, enableQuorlContent: false }
     : next;

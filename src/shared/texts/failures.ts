@@ -91,7 +91,7 @@ export const FAILURES = {
   javaNotFound: "Java executable not found at {{path}}. Please update your server's Java path.",
   agreementRefused: 'Server startup cancelled at Java security advisory',
   agreementNeeded:
-    'The protection of the Java of {{server}} cannot be verified, and it does not start by itself without your agreement. Start it by hand.',
+    'The protection of the Java of {{server}} cannot be verified, and it does not start by itself without your agreement. Start or restart it yourself.',
   serverNotUpdated:
     'Whether there are updates for {{server}} could not be found out. It runs on what it has, and looks again at its next start.',
   settingsNotInLine:

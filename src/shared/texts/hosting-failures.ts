@@ -47,6 +47,10 @@ export const HOSTING_FAILURES = {
     'The world on this computer has never been sent as it is now, and your group has another version. Start this server once and choose which of them to play on: the other one is kept. After that, try again.',
   sharedNotHere:
     'This server is not on this computer, and unlinking it would delete its world for everybody. Add it to this computer first. If nobody needs the world any more, dismiss the server in the list of servers.',
+  sharedNotFetchedYet:
+    'The world of {{server}} has not been downloaded to this computer yet. Start the server once, then copy it.',
+  safetyCopyLeft:
+    'Restoring a cloud backup was cut short. The server folder as it was before is kept in {{folder}}',
   sharedNeverFetched:
     'This world is not shared with you any more, and it was never downloaded to this computer. You can delete this server.',
 } as const;

@@ -86,10 +86,10 @@ function RailButton({ label, isCurrent = false, onClick, children }: RailButtonP
   );
 }
 
-const QUICK_MS = 650;
+const MAX_CLICK_INTERVAL_MS = 650;
 const CLICKS_TO_SPLASH = 3;
 /** Further clicks within this time are meant for the seasonal themes instead. */
-const SPLASH_WAITS_MS = 500;
+const SPLASH_DELAY_MS = 500;
 const CLICKS_TO_UNLOCK = 7;
 
 /** Repeated clicks on the logo unlock the seasonal themes. */
@@ -104,12 +104,12 @@ function Logo() {
     clearTimeout(splash.current);
     const now = Date.now();
     const { count, last } = clicks.current;
-    clicks.current = { count: now - last < QUICK_MS ? count + 1 : 1, last: now };
+    clicks.current = { count: now - last < MAX_CLICK_INTERVAL_MS ? count + 1 : 1, last: now };
     if (clicks.current.count === CLICKS_TO_SPLASH) {
       splash.current = setTimeout(() => {
         clicks.current = { count: 0, last: 0 };
         triggerEasterEgg({ type: 'ink-splat' });
-      }, SPLASH_WAITS_MS);
+      }, SPLASH_DELAY_MS);
     }
     if (clicks.current.count < CLICKS_TO_UNLOCK) return;
     clicks.current = { count: 0, last: now };

@@ -27,7 +27,7 @@ describe('a request for a dialog', () => {
   });
 });
 
-it('offers a latest log only of a named server', () => {
+it('offers the latest log only for a named server', () => {
   expect(latestLogRequestIn({ serverId: 's1', shareOptions: { serverName: 'Cove' } })).toEqual({
     dialog: 'share-latest-log',
     inputs: { serverId: 's1', shareOptions: { serverName: 'Cove' } },

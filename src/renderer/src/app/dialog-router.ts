@@ -37,7 +37,7 @@ const stateOf = (name: RoutedDialog): RoutedState | undefined =>
 const account = () => selectAccount(useSupabaseCacheStore.getState());
 
 /** Without an account, the user gets the login dialog instead of the account dialog. */
-function openable(name: RoutedDialog): RoutedDialog {
+function dialogToOpen(name: RoutedDialog): RoutedDialog {
   if ((name === 'my-account' || name === 'link-server') && !account()) return 'login';
   // A signed-in user whose profile is not loaded cannot sign in again either.
   const isOutOfReach = account() && !selectUser(useSupabaseCacheStore.getState());
@@ -53,7 +53,7 @@ function show(request: DialogRequest | undefined): void {
     useShortcutsStore.getState().setReferenceModalOpen(true);
     return;
   }
-  const name = openable(request.dialog);
+  const name = dialogToOpen(request.dialog);
   const next = request.dialog === 'link-server' ? () => show(request) : request.afterSignIn;
   if (next) awaited = name === 'login' ? next : undefined;
   change(name, { ...(name === request.dialog && request.inputs), open: true });
@@ -68,7 +68,7 @@ function hide(name: RoutedDialog): void {
 
 export function closeDialog(name: RoutedDialog): void {
   if (!stateOf(name)?.open) return;
-  if (location.hash && hasAddress(name)) leaveAddress();
+  if (location.hash && hasAddress(name)) clearAddress();
   hide(name);
 }
 
@@ -76,19 +76,19 @@ export function closeDialog(name: RoutedDialog): void {
  * These dialogs close when another address opens one. Help and settings stay, since the user may still need
  * them.
  */
-const GIVES_WAY = ['my-account', 'login', 'whats-new', 'diagnostics'] as const;
+const CLOSED_BY_NEXT_ADDRESS = ['my-account', 'login', 'whats-new', 'diagnostics'] as const;
 
 /**
- * Clears the address, so that the same one can be opened again. `replaceState` fires no event: a late event would
- * close the dialog that the closed one has opened.
+ * Clears the address, so that the same one can be opened again. `replaceState` fires no event: a late event
+ * would close the dialog that the closed one has opened.
  */
-function leaveAddress(): void {
+function clearAddress(): void {
   history.replaceState(history.state, '', location.pathname + location.search);
-  GIVES_WAY.forEach(hide);
+  CLOSED_BY_NEXT_ADDRESS.forEach(hide);
 }
 
-function followAddress(): void {
-  GIVES_WAY.forEach(hide);
+function openDialogAtAddress(): void {
+  CLOSED_BY_NEXT_ADDRESS.forEach(hide);
   const dialog = dialogAtAddress(location.hash);
   if (dialog) show({ dialog });
 }
@@ -102,7 +102,7 @@ function listen(type: string, take: (detail: unknown) => void): () => void {
 /** Opens the dialogs that the window's address and the screens ask for. The returned function stops that. */
 export function followDialogRequests(): () => void {
   const ends = [
-    listen('hashchange', followAddress),
+    listen('hashchange', openDialogAtAddress),
     listen(OPEN_DIALOG, (detail) => show(dialogRequestIn(detail))),
     listen(OPEN_SHARE_SERVER_LATEST_LOG, (detail) => show(latestLogRequestIn(detail))),
     listen(OPEN_MULTIHOST_LINK_SERVER, () => show({ dialog: 'link-server' })),
@@ -114,10 +114,10 @@ export function followDialogRequests(): () => void {
     }),
     // The same address can lead to another dialog after signing in or out.
     useSupabaseCacheStore.subscribe((now, before) => {
-      if (location.hash && selectAccount(now)?.id !== selectAccount(before)?.id) followAddress();
+      if (location.hash && selectAccount(now)?.id !== selectAccount(before)?.id) openDialogAtAddress();
     }),
   ];
-  if (location.hash) followAddress();
+  if (location.hash) openDialogAtAddress();
   return () => {
     for (const end of ends) end();
   };

@@ -40,7 +40,7 @@ beforeEach(async () => {
 });
 
 describe('global listeners', () => {
-  it('listen first and then say so, once for the window', () => {
+  it('subscribe first and then tell the host, once for the window', () => {
     host.ipc.send = (channel) => {
       expect(host.listening()).toContain('preferences:updated');
       host.heard.push(channel);
@@ -56,7 +56,7 @@ describe('global listeners', () => {
     expect(host.heard).toEqual(['GLOBAL_LISTENERS_READY', 'GLOBAL_LISTENERS_READY']);
   });
 
-  it('leave nothing behind when the host refuses one, and can be tried again', () => {
+  it('end all subscriptions when the host refuses one, and can start again', () => {
     vi.spyOn(console, 'error').mockImplementation(() => {});
     const { on } = host.ipc;
     host.ipc.on = (channel, listener) => {
@@ -70,7 +70,7 @@ describe('global listeners', () => {
     expect(host.heard).toEqual(['GLOBAL_LISTENERS_READY']);
   });
 
-  it('keep the preferences: what a snapshot does not name stays', () => {
+  it('keep the preferences that are missing in a snapshot', () => {
     listen();
     host.emit('preferences:updated', { analyticsEnabled: false, closeBehavior: 'tray' });
     host.emit('preferences:updated', { analyticsEnabled: false, language: 'es' });
@@ -83,7 +83,7 @@ describe('global listeners', () => {
   });
 });
 
-it('what the host tells of its servers reaches the stores', async () => {
+it('server events update the stores', async () => {
   const [{ useServerListStore }, { useServerPropertiesStore }, { useServerStatusStore }] = await Promise.all([
     import('../stores/useServerListStore'),
     import('../stores/useServerPropertiesStore'),
@@ -113,10 +113,10 @@ it('what the host tells of its servers reaches the stores', async () => {
   expect(propertiesOf('b')).toBeUndefined();
 });
 
-describe('the host’s wish to show the window', () => {
+describe('the request to show the window', () => {
   const agreed = () => host.heard.filter((channel) => channel === 'RENDERER_OK_TO_SHOW').length;
 
-  it('is answered once when the window gets ready, and at once from then on', () => {
+  it('is answered once when the window is ready, and at once afterwards', () => {
     listen();
     host.emit('MAIN_REQUEST_SHOW');
     host.emit('MAIN_REQUEST_SHOW');
@@ -127,7 +127,7 @@ describe('the host’s wish to show the window', () => {
     expect(agreed()).toBe(2);
   });
 
-  it('comes from the host alone', () => {
+  it('is only accepted from the host', () => {
     markRendererReady();
     expect(agreed()).toBe(0);
   });

@@ -6,7 +6,7 @@ import { quitApplication } from '../components/app/quit-application';
 import { onCfBrowserDownloadStatus } from '../components/content/downloads/browser-downloads';
 import { followClientLaunch } from '../components/game/client-launch';
 import { onMinecraftAccounts } from '../components/game/minecraft-accounts';
-import { tellAccountIsLost } from '../components/network/account/lost-account';
+import { showAccountLost } from '../components/network/account/lost-account';
 import { followRunningServers } from '../components/network/latency/running-servers';
 import { notificationAnnouncer } from '../components/online/friends/announce-notifications';
 import { onCloudTransferProgress } from '../components/online/shared-world/cloud-transfers';
@@ -17,11 +17,7 @@ import { host } from '../lib/host';
 import { useRecentlyJoinedStore } from '../stores/useRecentlyJoinedStore';
 import { useServerListStore } from '../stores/useServerListStore';
 import { useServerPropertiesStore } from '../stores/useServerPropertiesStore';
-import {
-  takePartInCreation,
-  unfinishedServers,
-  useServerStartupStore,
-} from '../stores/useServerStartupStore';
+import { followCreation, unfinishedServers, useServerStartupStore } from '../stores/useServerStartupStore';
 import { useServerStatusStore } from '../stores/useServerStatusStore';
 import { useSupabaseCacheStore } from '../stores/useSupabaseCacheStore';
 import { useTunnelsStore } from '../stores/useTunnelsStore';
@@ -68,9 +64,9 @@ async function readRecentlyJoined(): Promise<void> {
 }
 
 /**
- * Subscribes the shared stores to the host's events, once for the window, and then tells the host that it can send
- * its state. The returned function ends the subscriptions; a later call subscribes again, and the host sends
- * everything again. Subscriptions that last as long as the page are not ended here.
+ * Subscribes the shared stores to the host's events, once for the window, and then tells the host that it can
+ * send its state. The returned function ends the subscriptions; a later call subscribes again, and the host
+ * sends everything again. Subscriptions that last as long as the page are not ended here.
  */
 export function initializeGlobalEventListeners(): () => void {
   if (isInitialized) return () => {};
@@ -85,38 +81,40 @@ export function initializeGlobalEventListeners(): () => void {
   try {
     const { ipc } = host();
     // Collected one by one, so that a failed subscription still lets the earlier ones end.
-    const until = (end: () => void) => disposers.push(end);
-    until(ipc.on(IPC_CHANNELS.SERVER_LIST_UPDATED, onServerListUpdated));
-    until(ipc.on(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, onServerStatusUpdate));
-    until(
+    const addDisposer = (end: () => void) => disposers.push(end);
+    addDisposer(ipc.on(IPC_CHANNELS.SERVER_LIST_UPDATED, onServerListUpdated));
+    addDisposer(ipc.on(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, onServerStatusUpdate));
+    addDisposer(
       ipc.on('SERVER_PROPERTIES_UPDATED', ({ serverId, properties }) =>
         useServerPropertiesStore.getState().setProperties(serverId, properties),
       ),
     );
-    until(
+    addDisposer(
       ipc.on(IPC_CHANNELS.TUNNELS_UPDATED, ({ tunnels, meta }) =>
         useTunnelsStore.getState().setTunnels(tunnels, meta),
       ),
     );
-    until(ipc.on(IPC_CHANNELS.PLAYIT_AGENT_INVALIDATED, tellAccountIsLost));
-    until(ipc.on(IPC_CHANNELS.SUPABASE_CACHE_UPDATED, onSupabaseCacheUpdated));
-    until(ipc.on(IPC_CHANNELS.RECENTLY_JOINED_SERVERS_CHANGED, useRecentlyJoinedStore.getState().setServers));
-    until(
+    addDisposer(ipc.on(IPC_CHANNELS.PLAYIT_AGENT_INVALIDATED, showAccountLost));
+    addDisposer(ipc.on(IPC_CHANNELS.SUPABASE_CACHE_UPDATED, onSupabaseCacheUpdated));
+    addDisposer(
+      ipc.on(IPC_CHANNELS.RECENTLY_JOINED_SERVERS_CHANGED, useRecentlyJoinedStore.getState().setServers),
+    );
+    addDisposer(
       ipc.on(IPC_CHANNELS.REQUEST_GUEST_PINNED, () =>
         ipc.send(IPC_CHANNELS.REPLY_GUEST_PINNED, getGuestPinned()),
       ),
     );
-    until(ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll));
-    until(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
-    until(ipc.on('ASK_BEFORE_QUIT', () => void navigateWithDashboardLeaveGuard(quitOrAskAboutServers)));
-    until(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, takePartInCreation));
-    until(ipc.on(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, onCfBrowserDownloadStatus));
-    until(ipc.on(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, onCloudTransferProgress));
+    addDisposer(ipc.on(IPC_CHANNELS.PREFERENCES_UPDATED, useUserPreferencesGlobalStore.getState().setAll));
+    addDisposer(ipc.on('MAIN_REQUEST_SHOW', onMainRequestShow));
+    addDisposer(ipc.on('ASK_BEFORE_QUIT', () => void navigateWithDashboardLeaveGuard(quitOrAskAboutServers)));
+    addDisposer(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, followCreation));
+    addDisposer(ipc.on(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, onCfBrowserDownloadStatus));
+    addDisposer(ipc.on(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, onCloudTransferProgress));
     readRecentlyJoined().catch((error) => console.error('[Window] Recently joined servers:', error));
-    until(ipc.on(IPC_CHANNELS.MC_ACCOUNTS_UPDATED, onMinecraftAccounts));
-    until(followClientLaunch());
-    until(followRunningServers());
-    until(announceServerStates());
+    addDisposer(ipc.on(IPC_CHANNELS.MC_ACCOUNTS_UPDATED, onMinecraftAccounts));
+    addDisposer(followClientLaunch());
+    addDisposer(followRunningServers());
+    addDisposer(announceServerStates());
     ipc.send('GLOBAL_LISTENERS_READY');
   } catch (error) {
     console.error('[Window] The host cannot be heard:', error);

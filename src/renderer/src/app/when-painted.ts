@@ -1,8 +1,8 @@
 const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms));
 
 /**
- * Resolves when the first screen is drawn with its fonts. A hidden window may draw no frames and load no fonts, so
- * the wait for both is short.
+ * Resolves when the first screen is drawn with its fonts. A hidden window may draw no frames and load no
+ * fonts, so the wait for both is short.
  */
 export async function whenPainted(): Promise<void> {
   const fonts = Promise.all(

@@ -7,8 +7,9 @@ import { type ServerStatusEntry, useServerStatusStore } from '../stores/useServe
 import { useUIStateStore } from '../stores/useUIStateStore';
 
 /*
- * The data of one server. Without an id the hooks use the selected server; null means no server. The component
- * renders again when the selected value changes, so a selector should pick a member and create no new object.
+ * The data of one server. Without an id the hooks use the selected server; null means no server. The
+ * component renders again when the selected value changes, so a selector should pick a member and create no
+ * new object.
  */
 
 function useDataOfServer<State, Data, Value>(

@@ -16,7 +16,7 @@ it.each([
     undefined,
     ['Invalid escape'],
   ],
-])('work that %s leaves nobody waiting, and a failure is told', async (_name, work, answer, told) => {
+])('ends the busy state when the work %s, and shows a failure', async (_name, work, answer, told) => {
   const tell = vi.spyOn(toast, 'error').mockReset().mockReturnValue('');
   const marks: boolean[] = [];
   expect(await whileBusy((isBusy) => marks.push(isBusy), work, 'Not saved')).toBe(answer);

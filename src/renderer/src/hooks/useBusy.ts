@@ -5,8 +5,8 @@ import { t } from '../locales/i18n';
 type Work<Answer> = () => Answer | Promise<Answer>;
 
 /**
- * Runs the work and marks the screen as busy until the work ends. When the work fails, the user sees the reason
- * below the title, and the result is undefined.
+ * Runs the work and marks the screen as busy until the work ends. When the work fails, the user sees the
+ * reason below the title, and the result is undefined.
  */
 export async function whileBusy<Answer>(
   mark: (isBusy: boolean) => void,

@@ -32,8 +32,8 @@ function placeIn(viewport: HTMLElement): Place {
 export const firstPartInSight = (screen: string): string | undefined => places.get(screen)?.firstPart;
 
 /**
- * Restores a screen's scroll position and focus when the user returns. Parts of the screen that can be found again,
- * such as the cards of a list, carry their ids as `data-part`.
+ * Restores a screen's scroll position and focus when the user returns. Parts of the screen that can be found
+ * again, such as the cards of a list, carry their ids as `data-part`.
  */
 export function useRememberedPlace(screen: string, viewportRef: RefObject<HTMLElement | null>): void {
   useLayoutEffect(() => {

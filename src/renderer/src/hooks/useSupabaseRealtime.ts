@@ -11,8 +11,8 @@ const subscriptionIdOf = (table: string, filters: readonly BackendFilter[] = [])
   `sub_${table}_${filters.map(({ column, value }) => `${column}=${value}`).join(',') || 'all'}`;
 
 /**
- * Subscribes to rows of the backend while a screen shows them; they arrive in `useSupabaseCacheStore`. Screens with
- * the same filter share one subscription and must use the same operator.
+ * Subscribes to rows of the backend while a screen shows them; they arrive in `useSupabaseCacheStore`.
+ * Screens with the same filter share one subscription and must use the same operator.
  */
 export function useSupabaseRealtime({ enabled = true, ...wanted }: Wanted): void {
   const request = JSON.stringify({

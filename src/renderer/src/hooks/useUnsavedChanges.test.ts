@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest';
 import { holdUnsavedChanges } from './useUnsavedChanges';
 
-it('has something unsaved until the last of two places has saved or dropped it', () => {
+it('reports unsaved changes until both screens have saved or discarded theirs', () => {
   const send = vi.fn();
   vi.stubGlobal('window', { hostBridge: { ipc: { send } } });
   const endSettings = holdUnsavedChanges();

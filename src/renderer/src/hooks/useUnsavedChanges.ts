@@ -2,16 +2,16 @@ import { useEffect } from 'react';
 import { host } from '../lib/host';
 
 const holders = new Set<symbol>();
-const tell = () => host().ipc.send('UNSAVED_CHANGES', holders.size > 0);
+const sendState = () => host().ipc.send('UNSAVED_CHANGES', holders.size > 0);
 
 /** Tells the host that the window has unsaved changes, until the returned function is called. */
 export function holdUnsavedChanges(): () => void {
   const holder = Symbol();
   holders.add(holder);
-  tell();
+  sendState();
   return () => {
     holders.delete(holder);
-    tell();
+    sendState();
   };
 }
 

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 
 /** Long enough for a screen reader to notice the text. */
-const STAYS_MS = 5000;
+const VISIBLE_MS = 5000;
 
 interface Announcement {
   readonly id: number;
@@ -18,5 +18,8 @@ export function announce(text: string): void {
   count += 1;
   const id = count;
   useAnnouncements.setState((said) => [...said, { id, text }], true);
-  setTimeout(() => useAnnouncements.setState((said) => said.filter((one) => one.id !== id), true), STAYS_MS);
+  setTimeout(
+    () => useAnnouncements.setState((said) => said.filter((one) => one.id !== id), true),
+    VISIBLE_MS,
+  );
 }

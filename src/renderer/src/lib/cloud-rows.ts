@@ -3,8 +3,9 @@ import type { BackendFilter } from '#shared/types/contract/online/data';
 import { host } from './host';
 
 /*
- * Makes the host read rows of the backend, which arrive in `useSupabaseCacheStore`. The functions return whether the
- * rows could be read. The host logs the reason of a failure, and the screens keep the rows they have.
+ * Makes the host read rows of the backend, which arrive in `useSupabaseCacheStore`. The functions return
+ * whether the rows could be read. The host logs the reason of a failure, and the screens keep the rows they
+ * have.
  */
 
 async function merge(

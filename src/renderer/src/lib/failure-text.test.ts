@@ -21,6 +21,6 @@ it.each([
     "ETIMEDOUT: connection timed out, open '/nas/a'",
   ],
   [notShared('The report is closed'), 'La subida falló: The report is closed'],
-])('puts %o into words that a player can use', (problem, text) => {
+])('translates %o for the user', (problem, text) => {
   expect(failureText(problem)).toBe(text);
 });

@@ -1,13 +1,13 @@
 import { type ExternalToast, toast } from 'sonner';
 import { t } from '../locales/i18n';
-import { failureIn, wordFailure } from '../locales/useHostTexts';
+import { failureIn, translateFailure } from '../locales/useHostTexts';
 
 /**
  * The text of any error that the host threw or returned, in the user's language. Components use
  * `useHostTexts`.
  */
 export function failureText(problem: unknown): string {
-  return wordFailure(failureIn(problem), t);
+  return translateFailure(failureIn(problem), t);
 }
 
 /** Places the button of a toast below a text of several lines. */
@@ -16,12 +16,12 @@ export const BUTTON_BELOW = { toast: 'flex-wrap', content: 'basis-4/5!', actionB
 /** How long a failure is shown: often its reason is shown only here. */
 export const READING_MS = 10_000;
 /** Longer texts are shown for longer than a toast's usual time. */
-const GLANCE = 80;
+const SHORT_TEXT_LENGTH = 80;
 
 /** Toast options for a text that may be long. */
-export const readable = (description: string): ExternalToast => ({
+export const longTextOptions = (description: string): ExternalToast => ({
   description,
-  duration: description.length > GLANCE ? READING_MS : undefined,
+  duration: description.length > SHORT_TEXT_LENGTH ? READING_MS : undefined,
 });
 
 interface FailureToast extends ExternalToast {
@@ -32,5 +32,5 @@ interface FailureToast extends ExternalToast {
 /** Shows a toast with the title and the reason of the failure. */
 export function toastFailure(title: string, problem: unknown, options: FailureToast = {}): void {
   const description = [options.description, failureText(problem)].filter(Boolean).join(': ');
-  toast.error(title, { ...readable(description), ...options, description });
+  toast.error(title, { ...longTextOptions(description), ...options, description });
 }

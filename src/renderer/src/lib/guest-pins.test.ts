@@ -39,7 +39,7 @@ it('takes over the cookie of an older version once', () => {
   expect(page.cookie).toMatch(/^guest_pinned_servers=; expires=Thu, 01 Jan 1970/);
 });
 
-it('pins at the end, lets go, and tells every screen', () => {
+it('adds new pins at the end, removes them, and notifies every screen', () => {
   const heard = vi.fn();
   const stop = onGuestPinnedChange(heard);
   stored.set(NAME, '["a","b","a"]');

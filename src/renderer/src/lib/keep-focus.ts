@@ -26,7 +26,8 @@ const isShown = (element: Element): boolean =>
 
 const canTakeFocus = (element: Element): boolean => isShown(element) && !element.matches(':disabled');
 
-const isNowhere = (): boolean => document.activeElement === null || document.activeElement === document.body;
+const isFocusLost = (): boolean =>
+  document.activeElement === null || document.activeElement === document.body;
 
 function placeOf(element: HTMLElement): Place {
   const around: Place['around'][number][] = [];
@@ -69,7 +70,7 @@ function nearest({ element, around, layer, before }: Place): HTMLElement | undef
 }
 
 /** Focuses the element, also when it is no control, such as a heading. */
-export function putFocus(element: HTMLElement): void {
+export function focusElement(element: HTMLElement): void {
   if (!element.matches(CONTROL)) element.tabIndex = -1;
   element.focus({ preventScroll: true });
 }
@@ -77,20 +78,20 @@ export function putFocus(element: HTMLElement): void {
 /**
  * Moves the focus to the nearest element if the focused one was removed and the user has not moved the focus.
  */
-export function bringFocusBack(): void {
-  if (isKeyDown || !isNowhere() || !place) return;
+export function restoreFocus(): void {
+  if (isKeyDown || !isFocusLost() || !place) return;
   const next = nearest(place);
-  if (next) putFocus(next);
+  if (next) focusElement(next);
   else place = undefined;
 }
 
-function look(): void {
-  if (isKeyDown || !isNowhere() || !place) return;
+function checkFocus(): void {
+  if (isKeyDown || !isFocusLost() || !place) return;
   const { element, layer } = place;
   // Menus and dialogs return the focus only after their closing animation.
-  if (layer && !isShown(layer)) setTimeout(bringFocusBack, 100);
+  if (layer && !isShown(layer)) setTimeout(restoreFocus, 100);
   // A disabled element gets the focus again when it is enabled.
-  else if (!isShown(element) || canTakeFocus(element)) bringFocusBack();
+  else if (!isShown(element) || canTakeFocus(element)) restoreFocus();
 }
 
 /**
@@ -105,7 +106,7 @@ export function keepFocus(): void {
     if (relatedTarget) return;
     // A click on empty space does not change the remembered element.
     queueMicrotask(() => {
-      if (isNowhere() && place?.element === target && canTakeFocus(place.element)) place = undefined;
+      if (isFocusLost() && place?.element === target && canTakeFocus(place.element)) place = undefined;
     });
   });
   const onKeyDown = () => {
@@ -113,13 +114,13 @@ export function keepFocus(): void {
   };
   const onKeysUp = () => {
     isKeyDown = false;
-    look();
+    checkFocus();
   };
   const capture = { capture: true };
   addEventListener('keydown', onKeyDown, capture);
   addEventListener('keyup', onKeysUp, capture);
   addEventListener('blur', onKeysUp); // another window may receive the keyup event
-  new MutationObserver(look).observe(document.body, {
+  new MutationObserver(checkFocus).observe(document.body, {
     childList: true,
     subtree: true,
     attributeFilter: ['disabled', 'hidden', 'inert'],

@@ -1,6 +1,6 @@
 /*
- * The local storage can be unavailable or full. It holds only small view state, so such failures are ignored: reading
- * returns null, and writing does nothing.
+ * The local storage can be unavailable or full. It holds only small view state, so such failures are ignored:
+ * reading returns null, and writing does nothing.
  */
 export function readLocal(key: string): string | null {
   try {

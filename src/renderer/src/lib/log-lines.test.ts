@@ -9,7 +9,7 @@ const FRAMES = [
   'Caused by: java.lang.NullPointerException',
 ];
 
-it.each(FRAMES)('takes "%s" for a line of a stack trace', (line) => {
+it.each(FRAMES)('recognises "%s" as a line of a stack trace', (line) => {
   expect(isJavaStackFrameLine(line)).toBe(true);
 });
 
@@ -17,7 +17,7 @@ it.each(['at the end of the world', '... and more', 'Mara: Caused by: lag', ''])
   expect(isJavaStackFrameLine(line)).toBe(false);
 });
 
-it('names a stack trace by its first line of words', () => {
+it('uses the first message line as the title of a stack trace', () => {
   expect(stackTraceSummary([' ', ...FRAMES, ' java.io.IOException: disk full '])).toBe(
     'java.io.IOException: disk full',
   );

@@ -11,12 +11,12 @@ beforeEach(() => {
   vi.stubGlobal('localStorage', { setItem: (key: string, value: string) => stored.set(key, value) });
 });
 
-it('passes a refusal on, so that the screen can tell it', async () => {
+it('rejects when the host refuses, so that the screen can show it', async () => {
   invoke.mockRejectedValue(new Error('disk full'));
   await expect(setCloseBehavior('tray')).rejects.toThrow('disk full');
 });
 
-it('keeps the language in the window and at the host, and lives without either', async () => {
+it('stores the language in the window and the host, and ignores failures of either', async () => {
   await setLanguage('es');
   expect(stored.get('language')).toBe('es');
   expect(invoke).toHaveBeenCalledWith('user-preferences:set', 'language', 'es');

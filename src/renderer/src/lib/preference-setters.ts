@@ -4,8 +4,9 @@ import { host } from './host';
 import { writeLocal } from './local-store';
 
 /*
- * All screens change preferences through these functions. The new value returns with the host's next snapshot, which
- * the preference store receives. A setter rejects when the host refuses the value, unless its comment says otherwise.
+ * All screens change preferences through these functions. The new value returns with the host's next
+ * snapshot, which the preference store receives. A setter rejects when the host refuses the value, unless its
+ * comment says otherwise.
  */
 
 export async function setOpenOnStartup(enabled: boolean): Promise<void> {

@@ -12,8 +12,8 @@ export function isSameData(one: unknown, other: unknown): boolean {
 }
 
 /**
- * The host sends whole lists for every change. Equal items keep their identity, and so does an unchanged list, so
- * that only changed items render again.
+ * The host sends whole lists for every change. Equal items keep their identity, and so does an unchanged
+ * list, so that only changed items render again.
  */
 export function keepUnchanged<Item>(
   current: readonly Item[],

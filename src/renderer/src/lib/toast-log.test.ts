@@ -19,7 +19,7 @@ describe('extractText', () => {
 });
 
 describe('newToastLines', () => {
-  it('logs each toast once for each thing that it says', () => {
+  it('logs each text of a toast once', () => {
     const loading = { id: 1, type: 'loading', title: 'Uploading', description: '10%' } as const;
     const first = newToastLines(
       [loading, { id: 2, title: 'Copied' }, { id: 'empty', type: 'error' }],

@@ -18,9 +18,9 @@ export function newToastLines(
   for (const toast of toasts) {
     const kind = toast.type?.toUpperCase() ?? 'INFO';
     const texts = [textOf(toast.title), textOf(toast.description)];
-    const said = [kind, ...texts].join('::');
+    const loggedText = [kind, ...texts].join('::');
     // Without this, progress toasts would log a line for every percent.
-    const key = toast.type === 'loading' ? said.replace(/\d+/g, '') : said;
+    const key = toast.type === 'loading' ? loggedText.replace(/\d+/g, '') : loggedText;
     now.set(toast.id, key);
     if (logged.get(toast.id) === key) continue;
     lines.push(`[Toast ${kind}] ${texts.filter(Boolean).join(' - ') || '[Empty Toast]'}`);

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { ServerRecord } from '#shared/types/server-record';
 import { compareVersions, extractUniqueServerVersions } from './versions';
 
-it('puts versions of every form in one order', () => {
+it('sorts versions of all formats', () => {
   const ascending = [
     ['', undefined],
     ['Beta 2'],

@@ -57,28 +57,28 @@ describe('the tables', () => {
   const keysWhere = (isWrong: (row: (typeof rows)[number]) => boolean) =>
     rows.filter(isWrong).map(({ key }) => key);
 
-  it('have lost none of their texts', () => {
+  it('contain all texts', () => {
     const fewest = { common: 618, settings: 167, setup: 566, dashboard: 1595 };
     for (const [namespace, count] of Object.entries(fewest))
       expect(keysWhere(({ key }) => key.startsWith(`${namespace}.`)).length).toBeGreaterThanOrEqual(count);
     expect(keysWhere(({ en, es }) => en.trim() === '' || es.trim() === '')).toEqual([]);
   });
 
-  it('ask for the same values and keep the same blanks at their ends in both languages', () => {
+  it('use the same placeholders and outer spaces in both languages', () => {
     const placeholders = (text: string) => [...new Set(text.match(/\{\{\w+\}\}/g))].sort().join();
     const ends = (text: string) => `${text.startsWith(' ')} ${text.endsWith(' ')}`;
     expect(keysWhere(({ en, es }) => placeholders(en) !== placeholders(es))).toEqual([]);
     expect(keysWhere(({ en, es }) => ends(en) !== ends(es))).toEqual([]);
   });
 
-  it('have a form for one and a form for others of each text that counts', () => {
+  it('contain singular and plural forms', () => {
     const stems = (ending: string) =>
       keysWhere(({ key }) => key.endsWith(ending)).map((key) => key.slice(0, -ending.length));
     expect(stems('_one')).toEqual(stems('_other'));
     expect(keysWhere(({ key, en }) => /_(one|other)$/.test(key) && !en.includes('{{count}}'))).toEqual([]);
   });
 
-  it('are translated but for names', () => {
+  it('are translated except for names', () => {
     const same = new Set(
       `Asia Atlanta Australia Chicago Chile Colorado Dallas Denver Illinois India Miami Seattle Texas Washington
       Bedrock Catppuccin CurseForge Discord Edition Fabric Forge Geyser Java Minecraft Mocha Modrinth NeoForge NetherNet
@@ -90,20 +90,17 @@ describe('the tables', () => {
     expect(keysWhere(({ en, es }) => en === es && words(en).some((word) => !same.has(word)))).toEqual([]);
   });
 
-  it.each(['en', 'es'] as const)(
-    'answer to every key with and without the namespace in front (%s)',
-    async (language) => {
-      const { textsOf } = await openWindow(language);
-      const raw = { skipInterpolation: true };
-      const lookups = new Map(namespaces.map((name) => [name, textsOf(name) as unknown as AnyLookup]));
-      const isWrong = (row: (typeof rows)[number]) => {
-        const [namespace = '', ...rest] = row.key.split('.');
-        const t = lookups.get(namespace as Namespace);
-        return t?.(row.key, raw) !== row[language] || t(rest.join('.'), raw) !== row[language];
-      };
-      expect(keysWhere(isWrong)).toEqual([]);
-    },
-  );
+  it.each(['en', 'es'] as const)('find every key with and without its namespace (%s)', async (language) => {
+    const { textsOf } = await openWindow(language);
+    const raw = { skipInterpolation: true };
+    const lookups = new Map(namespaces.map((name) => [name, textsOf(name) as unknown as AnyLookup]));
+    const isWrong = (row: (typeof rows)[number]) => {
+      const [namespace = '', ...rest] = row.key.split('.');
+      const t = lookups.get(namespace as Namespace);
+      return t?.(row.key, raw) !== row[language] || t(rest.join('.'), raw) !== row[language];
+    };
+    expect(keysWhere(isWrong)).toEqual([]);
+  });
 });
 
 describe('a text is found', () => {
@@ -212,13 +209,13 @@ describe('the language', () => {
     expect(t('save')).toBe(text);
   });
 
-  it('is the one chosen last, however long each takes to load', async () => {
+  it('is the last one chosen, even if an earlier one loads later', async () => {
     const { changeLanguage, t } = await openWindow('en');
     await Promise.all([changeLanguage('es'), changeLanguage('en')]);
     expect(t('save')).toBe('Save');
   });
 
-  it('stays when another cannot be loaded', async () => {
+  it('stays when the new one cannot be loaded', async () => {
     const { changeLanguage, t } = await openWindow('en');
     vi.doMock('./es', () => {
       throw new Error('The file is gone');

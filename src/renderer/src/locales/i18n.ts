@@ -9,8 +9,8 @@ import type { Lookup, Namespace } from './keys';
 declare module 'i18next' {
   interface CustomTypeOptions {
     /**
-     * The library's own lookup accepts no key: its types take seconds to check for tables of this size. Screens use
-     * `useTranslation` of this folder, which checks keys and values.
+     * The library's own lookup accepts no key: its types take seconds to check for tables of this size.
+     * Screens use `useTranslation` of this folder, which checks keys and values.
      */
     resources: { common: Record<never, string> };
   }
@@ -22,8 +22,8 @@ const TABLES: Record<Language, () => Promise<{ tables: Record<Namespace, Catalog
 };
 
 /**
- * Some languages have a plural form for whole millions ("1 000 000 de líneas"). Without that form the library would
- * fall back to English, so the general plural is used for it.
+ * Some languages have a plural form for whole millions ("1 000 000 de líneas"). Without that form the library
+ * would fall back to English, so the general plural is used for it.
  */
 function withFormForMillions(table: Catalogue): Catalogue {
   const texts: Record<string, string | Catalogue> = {};

@@ -23,11 +23,11 @@ const UNREACHABLE =
   /\b(?:ECONN(?:REFUSED|RESET|ABORTED)|ENOTFOUND|EAI_AGAIN|ETIMEDOUT|E(?:NET|HOST)(?:UNREACH|DOWN)|UND_ERR_\w+)\b(?!:)|\bfetch failed\b|\bsocket hang up\b/;
 
 /** The text of a failure. Details are messages of other programs, shown only where they help the user. */
-export function wordFailure({ code, values }: Failure, t: Lookup<'failures'>): string {
+export function translateFailure({ code, values }: Failure, t: Lookup<'failures'>): string {
   const { detail } = values as { readonly detail?: unknown };
   const isCutOff = typeof detail === 'string' && UNREACHABLE.test(detail);
-  const told = isCutOff ? { ...values, detail: t('failures:serviceUnreachable') } : values;
-  return t(`failures:${code}`, { defaultValue: code, ...told });
+  const shownValues = isCutOff ? { ...values, detail: t('failures:serviceUnreachable') } : values;
+  return t(`failures:${code}`, { defaultValue: code, ...shownValues });
 }
 
 /** Texts for the codes and values that the host sends, in the user's language. */
@@ -35,7 +35,7 @@ export function useHostTexts() {
   const { t } = useTranslation(['causes', 'failures', 'stages']);
   const stageText = ({ code, values, progress }: Stage): string =>
     withProgress(t(`stages:${code}`, { defaultValue: code, ...values }), progress);
-  const failureText = (failure: Failure): string => wordFailure(failure, t);
+  const failureText = (failure: Failure): string => translateFailure(failure, t);
   return {
     stageText,
     failureText,

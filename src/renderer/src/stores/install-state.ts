@@ -81,10 +81,10 @@ const PERCENT = /:?\s*\b(\d{1,3})%\s*/;
 /** Separates the percentage from a step's message. Progress within the same activity never goes down. */
 function readDetails(message: string, before: StatusDetails | undefined): StatusDetails {
   const text = message.replace(PERCENT, ' ').trim() || message;
-  const told = PERCENT.exec(message)?.[1];
+  const reportedPercent = PERCENT.exec(message)?.[1];
   const reached = before?.text === text ? before.percent : undefined;
-  if (told === undefined) return { text, percent: reached };
-  return { text, percent: Math.min(100, Math.max(Number(told), reached ?? 0)) };
+  if (reportedPercent === undefined) return { text, percent: reached };
+  return { text, percent: Math.min(100, Math.max(Number(reportedPercent), reached ?? 0)) };
 }
 
 /** The percentage is shown apart from the text. */
@@ -103,7 +103,7 @@ export const withDetails = (install: InstallState, message: string, phrase?: Sta
  * Applies a progress message of the host. The end of a creation is not among them: its request resolves after
  * the clean-up.
  */
-export function withNews(install: InstallState, news: CreationNews): InstallState {
+export function withCreationProgress(install: InstallState, news: CreationNews): InstallState {
   switch (news.kind) {
     case 'layout':
       return {
@@ -124,11 +124,11 @@ export function withNews(install: InstallState, news: CreationNews): InstallStat
   }
 }
 
-const MOST_LINES = 500;
+const MAX_LINES = 500;
 
 export const withLines = (install: InstallState, lines: readonly StartupConsoleMessage[]): InstallState => ({
   ...install,
-  consoleMessages: [...install.consoleMessages, ...lines].slice(-MOST_LINES),
+  consoleMessages: [...install.consoleMessages, ...lines].slice(-MAX_LINES),
 });
 
 export const finished = (
@@ -158,7 +158,7 @@ const nextName = (name: string): string => {
 const JAVA_TROUBLE: readonly (string | undefined)[] = ['java_version_mismatch', 'java_not_found'];
 
 /** The creation reset for a retry, with the next folder name if its folder could not be used. */
-export function begunAgain(install: InstallState): InstallState {
+export function resetForRetry(install: InstallState): InstallState {
   const { serverId, savedConfigSnapshot: config, tunnelSelection, showConsole, failure } = install;
   const { serverName, serverDirectory } = config;
   const { kind, primaryCategory } = failure?.errorInfo ?? {};

@@ -71,6 +71,11 @@ it.each<[Partial<PolicyUpdate>, string | undefined, boolean]>([
   [{ published_at: '2026-07-01' }, '2026-06-01', true],
   [{ id: 'agreed' }, undefined, false],
   [{ target_version_range: 'what' }, undefined, false],
-])('asks for agreement to %j of somebody who began at %s: %s', (change, installedAt, isPending) => {
-  expect(isPolicyUpdateTargeted({ ...POLICY, ...change }, '0.11.3', installedAt, ['agreed'])).toBe(isPending);
-});
+])(
+  'asks for acceptance of the terms %j after an installation at %s: %s',
+  (change, installedAt, isPending) => {
+    expect(isPolicyUpdateTargeted({ ...POLICY, ...change }, '0.11.3', installedAt, ['agreed'])).toBe(
+      isPending,
+    );
+  },
+);

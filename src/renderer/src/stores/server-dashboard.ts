@@ -1,6 +1,6 @@
 import type { ServerDashboardTab } from '../lib/dashboard-tabs';
 import { ROUTES } from '../lib/routes';
-import { waitsForAgreement } from './useNoticeStore';
+import { requiresAgreement } from './useNoticeStore';
 import { navigateWithDashboardLeaveGuard, useUIStateStore } from './useUIStateStore';
 
 function buildServerDashboardPath(serverId: string, tab?: ServerDashboardTab): string {
@@ -15,7 +15,7 @@ interface Target {
 
 /** The only way to open a server's dashboard: the open one may first ask about unsaved changes. */
 export function openServerDashboard({ serverId, tab, navigate }: Target): void {
-  if (waitsForAgreement(() => openServerDashboard({ serverId, tab, navigate }))) return;
+  if (requiresAgreement(() => openServerDashboard({ serverId, tab, navigate }))) return;
   void navigateWithDashboardLeaveGuard(() => {
     useUIStateStore.getState().setSelectedServerId(serverId);
     navigate(buildServerDashboardPath(serverId, tab));

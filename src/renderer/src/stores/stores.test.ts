@@ -34,7 +34,7 @@ beforeEach(() => {
 });
 
 describe('the server list', () => {
-  it('tells a host without servers from one that was not heard yet', async () => {
+  it('distinguishes an empty list from one that has not arrived', async () => {
     const { list } = await freshStores();
     expect(list.getState()).toMatchObject({ servers: [], serverListMarker: null });
     list.getState().setServers('NONE');
@@ -43,7 +43,7 @@ describe('the server list', () => {
     expect(list.getState()).toMatchObject({ servers: [{ id: 'a' }], serverListMarker: null });
   });
 
-  it('changes the records that changed, and no others', async () => {
+  it('replaces only changed records', async () => {
     const { list } = await freshStores();
     const servers = [
       server('a', { jvmArgs: ['-Xss4M'], tunnels: [{ tunnelId: 't' }] }),
@@ -68,7 +68,7 @@ describe('the server list', () => {
 });
 
 describe('the live status', () => {
-  it('merges what is named into the entry of one server', async () => {
+  it('merges an update into the entry of its server', async () => {
     const { live } = await freshStores();
     const { updateStatus } = live.getState();
     updateStatus('a', { onlinePlayers: ['Mara', 'Juno', 'Mara'] });
@@ -84,7 +84,7 @@ describe('the live status', () => {
     expect(live.getState().statuses.get('a')?.reachability).toBeUndefined();
   });
 
-  it('keeps still when there is no news', async () => {
+  it('does not notify without a change', async () => {
     const { live } = await freshStores();
     const { updateStatus } = live.getState();
     updateStatus('a', { status: 'online', onlinePlayers: ['Mara'] });
@@ -100,7 +100,7 @@ describe('the live status', () => {
 });
 
 describe('pinned servers', () => {
-  it('are four at most and outlive the window', async () => {
+  it('are limited to four and are stored', async () => {
     const { pins } = await freshStores();
     const { togglePin, isPinned } = pins.getState();
     expect(['a', 'b', 'c', 'd', 'e'].map(togglePin)).toEqual([true, true, true, true, false]);
@@ -110,7 +110,7 @@ describe('pinned servers', () => {
     expect((await freshStores()).pins.getState().pinnedServerIds).toEqual(['a', 'c', 'd', 'e']);
   });
 
-  it('that were deleted make room for others', async () => {
+  it('of deleted servers do not count', async () => {
     const { pins, list } = await freshStores();
     for (const id of ['a', 'b', 'c', 'd']) pins.getState().togglePin(id);
     list.getState().setServers(['a', 'd', 'e'].map((id) => server(id)));
@@ -124,7 +124,7 @@ describe('pinned servers', () => {
   });
 });
 
-it('asks the dashboard before it is left', async () => {
+it('asks the dashboard before leaving it', async () => {
   const { navigateWithDashboardLeaveGuard, useUIStateStore } = await import('./useUIStateStore');
   const leave = vi.fn();
   await navigateWithDashboardLeaveGuard(leave);

@@ -6,7 +6,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('knows the address of the network in which this computer is now', async () => {
+it('updates the address when the network changes', async () => {
   vi.useFakeTimers();
   const page = new EventTarget();
   const invoke = vi.fn<(channel: string) => Promise<string | null>>();

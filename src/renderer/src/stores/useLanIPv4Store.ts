@@ -30,15 +30,15 @@ const SETTLE_MS = 2000;
 /** Reads the address now and whenever it may have changed. The returned function stops that. */
 export function followLanIPv4(): () => void {
   let settling: ReturnType<typeof setTimeout> | undefined;
-  const askTwice = () => {
+  const updateNowAndLater = () => {
     void ask();
     clearTimeout(settling);
     settling = setTimeout(ask, SETTLE_MS);
   };
   void ask();
-  for (const occasion of OCCASIONS) addEventListener(occasion, askTwice);
+  for (const occasion of OCCASIONS) addEventListener(occasion, updateNowAndLater);
   return () => {
     clearTimeout(settling);
-    for (const occasion of OCCASIONS) removeEventListener(occasion, askTwice);
+    for (const occasion of OCCASIONS) removeEventListener(occasion, updateNowAndLater);
   };
 }

@@ -56,7 +56,7 @@ const pendingPolicy = (): PolicyUpdate | undefined =>
   findPendingPolicyUpdate(getState().policyUpdates, useUserPreferencesGlobalStore.getState());
 
 /** Asks for the next acceptance, or runs the interrupted action when none is left. */
-function goOn(): void {
+function continueOrAskAgain(): void {
   const next = pendingPolicy();
   const { pendingDeferredAction } = getState();
   setState({ activePolicyModal: next, ...(!next && { pendingDeferredAction: undefined }) });
@@ -75,7 +75,7 @@ export async function fetchNotices(): Promise<void> {
   if (own !== latestFetch) return;
   setState({ ...(banners && { banners }), ...(policyUpdates && { policyUpdates }) });
   // The terms shown now may have been withdrawn or changed.
-  if (policyUpdates && getState().activePolicyModal) goOn();
+  if (policyUpdates && getState().activePolicyModal) continueOrAskAgain();
 }
 
 /**
@@ -110,13 +110,14 @@ export const acceptKnownPolicyUpdates = (): Promise<void> =>
 export async function acceptPolicyUpdate(id: string): Promise<void> {
   await remember('acceptedPolicyIds', [id]);
   useUserPreferencesGlobalStore.getState().setAll(await host().getUserPreferences());
-  goOn();
+  continueOrAskAgain();
 }
 
 /**
- * Whether the user has to accept terms first. `action` then runs after the acceptance; only the latest one is kept.
+ * Whether the user has to accept terms first. `action` then runs after the acceptance; only the latest one is
+ * kept.
  */
-export function waitsForAgreement(action: () => void): boolean {
+export function requiresAgreement(action: () => void): boolean {
   const policy = pendingPolicy();
   if (policy) setState({ activePolicyModal: policy, pendingDeferredAction: action });
   return policy !== undefined;

@@ -10,12 +10,12 @@ interface PerformanceSettingsState {
 }
 
 /** An average computer, used until the real values are known. */
-const USUAL: SystemInfo = { totalRam: 16384, cpuCores: 8, availableRam: 12288 };
+const DEFAULT_SYSTEM_INFO: SystemInfo = { totalRam: 16384, cpuCores: 8, availableRam: 12288 };
 
 export const usePerformanceSettingsStore = create<PerformanceSettingsState>()((set) => ({
-  systemInfo: USUAL,
+  systemInfo: DEFAULT_SYSTEM_INFO,
   setSystemInfo: (systemInfo) => set({ systemInfo }),
-  reset: () => set({ systemInfo: USUAL }),
+  reset: () => set({ systemInfo: DEFAULT_SYSTEM_INFO }),
 }));
 
 /** Reads the available memory and processor cores. After a failure the last values stay. */

@@ -39,7 +39,7 @@ const refusal = (category: string, kind = 'start') => ({
 });
 
 let store: typeof import('./useServerStartupStore').useServerStartupStore;
-let takePartInCreation: typeof import('./useServerStartupStore').takePartInCreation;
+let followCreation: typeof import('./useServerStartupStore').followCreation;
 let unfinishedServers: typeof import('./useServerStartupStore').unfinishedServers;
 let send: ReturnType<typeof vi.fn>;
 let requests: Request[];
@@ -59,7 +59,7 @@ beforeEach(async () => {
   vi.stubGlobal('window', { hostBridge: { ipc: { invoke, on, send } } });
   ({
     useServerStartupStore: store,
-    takePartInCreation,
+    followCreation,
     unfinishedServers,
   } = await import('./useServerStartupStore'));
   await (await import('../locales/i18n')).textsReady;
@@ -82,7 +82,7 @@ function begin(): { readonly serverId: string; readonly end: Promise<string | nu
   return { serverId, end };
 }
 
-it('follows each creation apart from the others, from its first step to its port', async () => {
+it('follows each creation separately, from its first step to its port', async () => {
   const { serverId, end } = begin();
   const other = begin().serverId;
   expect(last(CREATE).sent).toEqual({ serverId: other, config });
@@ -110,7 +110,7 @@ it('follows each creation apart from the others, from its first step to its port
   ).toEqual([other]);
 });
 
-it('keeps the application from ending unasked while nothing would be left of a server', async () => {
+it('lists the servers that would be lost if the application ended now', async () => {
   const { serverId, end } = begin();
   const { installations } = store.getState();
   expect(unfinishedServers(installations, [])).toEqual(['Survival']);
@@ -135,7 +135,7 @@ it.each<[told: string, text: string, percent: number | undefined]>([
   expect(installation(serverId).minecraftServerStatusDetails).toEqual({ text, percent });
 });
 
-it('never shows less of a download than before, also when it begins anew', () => {
+it('never shows less download progress than before, even after a restart of the download', () => {
   const { serverId } = begin();
   const shown = [
     'Downloading server 60%',
@@ -149,7 +149,7 @@ it('never shows less of a download than before, also when it begins anew', () =>
   expect(shown).toEqual([60, 60, 60, 5]);
 });
 
-it('tells how far a new world is, which only its console knows', () => {
+it('reads the progress of a new world from the console', () => {
   const { serverId } = begin();
   emit('server-console-output', {
     serverId,
@@ -161,7 +161,7 @@ it('tells how far a new world is, which only its console knows', () => {
   });
 });
 
-it('gathers the lines of a console and keeps the last 500', () => {
+it('batches the console lines and keeps the last 500', () => {
   const { serverId } = begin();
   const textsOf = () => installation(serverId).consoleMessages.map(({ text }) => text);
   tell(serverId, { kind: 'console', message: 'Downloading server' });
@@ -177,7 +177,7 @@ it('gathers the lines of a console and keeps the last 500', () => {
   expect([textsOf().length, textsOf()[0], textsOf().at(-1)]).toEqual([500, '0', '499']);
 });
 
-it('has what the control service does in every language', () => {
+it('translates the steps of the control service', () => {
   const { serverId } = begin();
   const phrase = { code: 'checkingJavaUpdates', values: { major: 21 } };
   emit('server-console-output', { serverId, message: 'Checking for Java 21 patch updates', phrase });
@@ -185,7 +185,7 @@ it('has what the control service does in every language', () => {
   expect(installation(serverId).consoleMessages).toMatchObject([{ phrase }]);
 });
 
-it('keeps the last words of a creation that fails, and leaves later ones to others', async () => {
+it('keeps the last lines of a failed creation, and ignores later ones', async () => {
   const { serverId, end } = begin();
   emit('server-console-output', { serverId, message: 'Out of memory' });
   last(CREATE).answer(refusal('out_of_memory'));
@@ -200,7 +200,7 @@ it('keeps the last words of a creation that fails, and leaves later ones to othe
   expect(store.getState()).toBe(before);
 });
 
-it('refuses a fourth creation, failed ones counted and finished ones not', async () => {
+it('refuses a fourth creation, counting failed but not finished ones', async () => {
   const warning = vi.spyOn(toast, 'warning');
   const creations = [begin(), begin(), begin()];
   sentOn(CREATE)[0]?.answer(refusal('disk_full'));
@@ -227,7 +227,7 @@ describe('a failed creation', () => {
       'disk_full',
     ],
     ['the host cannot be asked', ({ reject }) => reject(new Error('The host is gone')), 'The host is gone'],
-  ])('waits with its cause when %s', async (_why, endRequest, message, category) => {
+  ])('waits and shows the reason when %s', async (_why, endRequest, message, category) => {
     const { serverId, end } = begin();
     endRequest(last(CREATE));
     await end;
@@ -239,7 +239,7 @@ describe('a failed creation', () => {
   it.each([
     ['the same', 'disk_full', 'Survival', '/servers/Survival'],
     ['the next folder, when it could not have this one', 'invalid_path', 'Survival_1', '/servers/Survival_1'],
-  ])('asks for %s when it is tried again', async (_what, category, serverName, serverDirectory) => {
+  ])('uses %s for a retry', async (_what, category, serverName, serverDirectory) => {
     const { serverId, end } = begin();
     last(CREATE).answer(refusal(category));
     await end;
@@ -274,7 +274,7 @@ it.each([
   },
 );
 
-it('forgets a cancelled creation when the host has removed it, whatever comes late', async () => {
+it('removes a cancelled creation when the host has deleted it, and ignores late messages', async () => {
   const { serverId, end } = begin();
   const cancelled = store.getState().cancelSetup(serverId);
   expect(last(CANCEL).sent).toEqual({ serverId });
@@ -290,15 +290,15 @@ it('forgets a cancelled creation when the host has removed it, whatever comes la
   expect(store.getState().installations.size).toBe(0);
 });
 
-it('takes part in a creation that was begun before the page was loaded', () => {
-  takePartInCreation({ serverId: 'a', kind: 'running', config });
-  takePartInCreation({ serverId: 'a', kind: 'running', config }); // the host sends it again after a reload of the page
+it('follows a creation that began before the page was loaded', () => {
+  followCreation({ serverId: 'a', kind: 'running', config });
+  followCreation({ serverId: 'a', kind: 'running', config }); // the host sends it again after a reload of the page
   expect(sentOn(CREATE).map(({ sent }) => sent)).toEqual([{ serverId: 'a', config }]);
   tell('a', { kind: 'step_done', stepIndex: 0, success: true });
   expect(stepsOf('a')).toEqual(['success', 'pending']);
 });
 
-it('says so when the host could not remove it', async () => {
+it('reports when the host could not delete it', async () => {
   const error = vi.spyOn(toast, 'error');
   const cancelled = store.getState().cancelSetup(begin().serverId);
   last(CANCEL).reject(new Error('The folder is in use'));

@@ -16,16 +16,16 @@ import { host } from '../lib/host';
 import { t } from '../locales/i18n';
 import { failureIn } from '../locales/useHostTexts';
 import {
-  begunAgain,
   createInitialInstallState,
   failed,
   finished,
   type InstallFailure,
   type InstallState,
+  resetForRetry,
   type StartupConsoleMessage,
+  withCreationProgress,
   withDetails,
   withLines,
-  withNews,
 } from './install-state';
 
 export const MAX_INSTALLATIONS = 3;
@@ -37,8 +37,8 @@ interface ServerStartupState {
   readonly getInstallingServers: () => readonly InstallState[];
   readonly canStartInstallation: () => boolean;
   /**
-   * Creates a server. It appears in `installations` at once. Resolves with its id when the creation has finished or
-   * failed, or with null when the limit of creations is reached, which the user is told.
+   * Creates a server. It appears in `installations` at once. Resolves with its id when the creation has
+   * finished or failed, or with null when the limit of creations is reached, which the user is told.
    */
   readonly startServerSetup: (
     config: WizardConfig,
@@ -81,7 +81,7 @@ export const useServerStartupStore = create<ServerStartupState>()((set, get) => 
     handleRetry: async (serverId) => {
       const install = get().installations.get(serverId);
       if (install?.phase !== 'failed') return;
-      const next = begunAgain(install);
+      const next = resetForRetry(install);
       put(next);
       await run(next);
     },
@@ -211,7 +211,7 @@ const WORLD_PROGRESS = /Preparing spawn area: \d{1,3}%/;
 const WORLD_STAGE = stageOf('preparingSpawnArea');
 
 /** Follows a creation that began before the page was loaded. */
-export function takePartInCreation(update: WizardCreationUiUpdate): void {
+export function followCreation(update: WizardCreationUiUpdate): void {
   const { installations } = useServerStartupStore.getState();
   if (update.kind !== 'running' || installations.has(update.serverId)) return;
   const install = createInitialInstallState(update.serverId, update.config);
@@ -228,7 +228,8 @@ function listen(): void {
   const { ipc } = host();
   ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, ({ serverId, ...news }) => {
     if (news.kind === 'console') addConsoleMessages(serverId, [news.message], news.phrase);
-    else if (news.kind !== 'running') changeRunning(serverId, (install) => withNews(install, news));
+    else if (news.kind !== 'running')
+      changeRunning(serverId, (install) => withCreationProgress(install, news));
   });
   ipc.on(IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, (output) => {
     if (!('message' in output)) return;

@@ -2,8 +2,8 @@ import { create } from 'zustand';
 import type { ServerDashboardTab } from '../lib/dashboard-tabs';
 
 /**
- * Called before the user leaves the dashboard. It resolves with true to keep the user there, and then calls `proceed`
- * itself once the user has decided about the unsaved changes.
+ * Called before the user leaves the dashboard. It resolves with true to keep the user there, and then calls
+ * `proceed` itself once the user has decided about the unsaved changes.
  */
 export type DashboardLeaveGuard = (proceed: () => void) => Promise<boolean>;
 

@@ -66,13 +66,13 @@ function readThemes(): Map<string, Map<string, string>> {
 const themes = readThemes();
 
 describe('themes', () => {
-  it('has a class for each theme, and each sets the same names', () => {
+  it('each theme has a class, and all set the same names', () => {
     expect([...themes.keys()].sort()).toEqual([':root', ...THEME_CLASSES.map((name) => `.${name}`)].sort());
     const names = [...(themes.get(':root')?.keys() ?? [])];
     for (const [selector, theme] of themes) expect([...theme.keys()], selector).toEqual(names);
   });
 
-  it.each([...themes])('%s: every text can be read on every ground', (_selector, theme) => {
+  it.each([...themes])('%s: every text is readable on every background', (_selector, theme) => {
     const colour = (name: string) => parse(theme.get(name) ?? '');
     const tooFaint: string[] = [];
     const check = (what: string, text: Colour, ground: Colour) => {

@@ -1,4 +1,4 @@
-import type { Route } from './route';
+import type { Done, Route } from './route';
 
 /** The options of a start. */
 export interface StartServerBody {
@@ -50,6 +50,8 @@ export interface GameRoutes {
     readonly gameVersion?: string;
   }>;
   'POST /start': Route<{ readonly started: true } & StartedServer, StartServerBody>;
+  /** Returns status 428 if a start with these options needs the user's agreement. Starts and stops nothing. */
+  'POST /start/check': Route<Done, StartServerBody>;
   'POST /restart': Route<{ readonly restarted: true } & StartedServer, StartServerBody>;
   /** Returns when the game has saved and ended. `force` kills the game. */
   'POST /stop': Route<{ readonly stopped: true }, { readonly force?: boolean }>;

@@ -4,7 +4,7 @@ import { INVOKE_LIST, ON_LIST, REMOVE_ALL_LIST, SEND_LIST } from './bridge-lists
 import type { HostBridge } from './host-bridge';
 import { IPC_CHANNELS } from './ipc-channels';
 
-test('the channel table and the lists of the generic calls are complete, without doubles', () => {
+test('the channel table and the lists of the generic calls are complete, without duplicates', () => {
   const tables = {
     IPC_CHANNELS: Object.values(IPC_CHANNELS),
     INVOKE_LIST,
@@ -22,7 +22,7 @@ test('the channel table and the lists of the generic calls are complete, without
   ]);
 });
 
-test('a member and a generic call take and answer what the contract says', () => {
+test('members and generic calls have the types of the contract', () => {
   expectTypeOf<HostBridge['getUserPreferences']>().toEqualTypeOf<() => Promise<PreferenceSnapshot>>();
   expectTypeOf<Parameters<HostBridge['setUserPreference']>>().toEqualTypeOf<[key: string, value: unknown]>();
   const wrongPayloads = (bridge: HostBridge) => {

@@ -19,8 +19,8 @@ import {
   enrichSelectedPluginsCfForMcServer,
   holdCurseForgeFiles,
 } from '../curseforge';
-import { type ContentKind, moveJar, readContentRecord, readJars } from './folders';
-import { deleteJar } from './jars';
+import { type ContentKind, moveJar, type PresentJars, readContentRecord, readJars } from './folders';
+import { deleteJar, finishRemoval } from './jars';
 import {
   fileOf,
   goneSince,
@@ -169,20 +169,52 @@ export async function installMods(
     });
     return [];
   }
+  const { record, serverPath, kind } = await findServer(serverId);
+  if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
+  const before = { record, jars: await readJars(serverPath, kind) };
   const release = holdCurseForgeFiles();
+  const left: Failure[] = [];
+  const neededByPlayers: ContentToAdd[] = [];
   try {
-    const left: Failure[] = [];
-    for (const mod of mods) left.push(...(await installUnlessThere(serverId, mod, needs.includes(mod))));
-    return left;
+    for (const mod of mods) {
+      left.push(...(await installUnlessThere(serverId, mod, needs.includes(mod), neededByPlayers)));
+    }
+  } catch (error) {
+    await takeBack(serverId, needs, before).catch((problem) =>
+      console.error(`[Mods] Dependencies of a refused mod stay on ${record.name}:`, problem),
+    );
+    throw error;
   } finally {
     release();
   }
+  for (const mod of neededByPlayers) await askOfPlayers(serverId, mod);
+  return left;
 }
 
+/** Removes the dependencies that were installed for a mod which then could not be installed itself. */
+const takeBack = (
+  serverId: string,
+  needs: readonly ContentToAdd[],
+  before: { readonly record: ServerRecord; readonly jars: PresentJars },
+): Promise<void> =>
+  changingJars(serverId, async (server) => {
+    const { kind } = server;
+    const earlier = rowsOf(before.record, kind);
+    const present = [...before.jars.active, ...before.jars.disabled];
+    const removedJars = needs.map(({ fileName }) => fileName).filter((name) => !present.includes(name));
+    await updateServerInList(serverId, (current) => ({
+      ...needs.reduce((now, need) => ({ ...now, ...withoutUpdate(now, kind, need, earlier) }), current),
+      removedJars,
+    }));
+    await finishRemoval({ ...server, record: (await findServer(serverId)).record });
+  });
+
+/** `neededByPlayers` receives dependencies that the server has already, but its players may not have. */
 async function installUnlessThere(
   serverId: string,
   mod: ContentToAdd,
   isNeed: boolean,
+  neededByPlayers: ContentToAdd[],
 ): Promise<readonly Failure[]> {
   // Asked anew for each: the one before may have taken minutes.
   const { record, serverPath, kind } = await findServer(serverId);
@@ -192,9 +224,7 @@ async function installUnlessThere(
   const isGeyser = kind === 'plugins' && isGeyserPlugin(mod);
   if (isNeed && (there || isGeyser)) {
     // What is added needs it on the players' side as well.
-    if (there && kind === 'mods' && !isForPlayers(there as RequiredModRow)) {
-      await askOfPlayers(serverId, mod);
-    }
+    if (there && kind === 'mods' && !isForPlayers(there as RequiredModRow)) neededByPlayers.push(mod);
     return [];
   }
   if (!isGeyser) return installOne(serverId, kind, mod, isNeed);

@@ -116,6 +116,24 @@ test('what a mod needs is needed by players, too, also when the server has it al
   ]);
 });
 
+test('a mod that is refused leaves none of its dependencies', async () => {
+  const folder = await stage.addServer('refused', { serverType: 'fabric', version: '1.20.1' });
+  mkdirSync(join(folder, 'mods'), { recursive: true });
+  writeFileSync(
+    join(folder, 'mods', lantern('A').fileName),
+    await zipOf({ 'fabric.mod.json': '{"id":"another"}' }),
+  );
+  await sync('refused');
+  const { required_mods } = await recordOf('refused');
+  expect(await install('refused', [axles(), lantern('A')])).toMatchObject({
+    failure: { code: 'fileNameTaken' },
+  });
+  await sync('refused');
+  expect(jars(folder)).toEqual({ on: [lantern('A').fileName], off: [] });
+  expect(await recordOf('refused')).toMatchObject({ required_mods });
+  expect((await recordOf('refused')).required_mods).toHaveLength(1);
+});
+
 test("players get what a mod needs, too, where the server has a jar of the user's own for it", async () => {
   const folder = await stage.addServer('own-need', { serverType: 'fabric', version: '1.20.1' });
   mkdirSync(join(folder, 'mods'), { recursive: true });

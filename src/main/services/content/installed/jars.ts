@@ -9,7 +9,7 @@ import { findSameJars, withFreeName } from './same-jars';
 import { type ChangingServer, changingJars, checkFolderIsFree, findServer } from './server';
 
 /** Deletes what an earlier run of the application was about to, which would pass for the user's own otherwise. */
-async function finishRemoval(server: ChangingServer): Promise<void> {
+export async function finishRemoval(server: ChangingServer): Promise<void> {
   const { record, serverPath, kind } = server;
   if (!record.removedJars) return;
   await readJars(serverPath, kind); // fails while the folder is away, and with it what is to be deleted

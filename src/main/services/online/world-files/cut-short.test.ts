@@ -29,6 +29,7 @@ const CHANGES = [
   'rename',
   'rmdir',
   'rm',
+  'unlink',
 ] as const;
 for (const name of CHANGES) {
   const original = files[name] as (...given: unknown[]) => Promise<unknown>;

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
+import { forEachFile } from './each-file';
 import { isKnownFile, isUntouched } from './file-content';
 import { type KnownFile, type KnownFiles, type LocalFile, lookAt, type Versions } from './local-world';
 import type { WorldNoteFile } from './note';
@@ -58,11 +59,11 @@ export async function knownFilesOf(
   contents: ReadonlyMap<string, string>,
 ): Promise<KnownFiles> {
   const result: Record<string, KnownFile> = {};
-  for (const [path, ms] of Object.entries(files)) {
+  await forEachFile(Object.entries(files), async ([path, ms]) => {
     const content = contents.get(path);
     const before = content === undefined && known[path]?.ms === ms ? known[path] : undefined;
     const found = before ?? (await lookAt(folder, path));
     if (found?.ms === ms) result[path] = before ?? { ...found, content };
-  }
+  });
   return result;
 }

@@ -6,11 +6,12 @@ import { throwIfAborted } from '#node/cancellation';
 import { flushFile, flushFolder } from '#node/durable';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { flushTree } from '#node/folders/flush';
 import { isThere, look } from '#node/folders/tree';
 import { checkWorldsAreFree } from '#node/held-worlds';
-import { createLimiter } from '#node/limiter';
 import { makeFolder } from '#node/places';
 import { renameWhenFree, replaceFile } from '#node/safe-file';
+import { forEachFile } from './each-file';
 import { contentOf } from './file-content';
 import { knownFilesOf } from './known-files';
 import { parseLedger } from './ledger';
@@ -18,7 +19,7 @@ import { isSameFile, type LocalFile, type LocalWorld, listWorld, lookAt } from '
 import { LEDGER } from './names';
 import type { WorldNoteFile } from './note';
 import { type DownloadOptions, type DownloadPlan, planDownload, type WorldLists } from './plan';
-import { foldersOf, makeFolders, move, placesOf, settleMerge } from './settle-merge';
+import { foldersOf, makeFolders, moveAll, placesOf, settleMerge } from './settle-merge';
 import { stamp, stampUnchanged } from './stamp';
 import { holdsTunnelKey, keepOwnKey } from './tunnel-key';
 
@@ -28,6 +29,9 @@ import { holdsTunnelKey, keepOwnKey } from './tunnel-key';
  * decides is one write: the note of the server takes over the new version together with the journal's id. Whoever finds
  * a journal whose id is not noted puts everything back.
  */
+
+/** For more files than this, flushing the whole disk is faster than one file after another. */
+const MOST_FLUSHES = 200;
 
 export interface WorldMerge {
   /** As they were for the plan. */
@@ -86,10 +90,9 @@ async function completeFiles(
   signal?: AbortSignal,
 ): Promise<ReadonlyMap<string, string>> {
   const { incoming } = placesOf(folder);
-  const inTurn = createLimiter(16);
+  const hasMany = fetch.length > MOST_FLUSHES;
   const contents = new Map<string, string>();
   const complete = async ({ path, ms, isEmpty }: DownloadPlan['fetch'][number]) => {
-    throwIfAborted(signal);
     const place = join(incoming, path);
     if (isEmpty) {
       await makeFolder(dirname(place));
@@ -101,12 +104,11 @@ async function completeFiles(
     const old = await look(join(folder, path));
     if (old?.isFile()) await chmod(place, (old.mode & 0o777) | 0o600);
     await stamp(place, ms);
-    await flushFile(place);
+    if (!hasMany) await flushFile(place);
     contents.set(path, (!hasKey && known.get(path)) || (await contentOf(place)));
   };
-  const results = await Promise.allSettled(fetch.map((file) => inTurn(() => complete(file))));
-  const failed = results.find((result) => result.status === 'rejected');
-  if (failed) throw failed.reason;
+  await forEachFile(fetch, complete, signal);
+  if (hasMany) await flushTree(incoming);
   return contents;
 }
 
@@ -173,17 +175,18 @@ async function exchange(
   const { incoming, old, journal } = placesOf(folder);
   const brought = plan.fetch.map(({ path }) => path);
   const replaced = [...plan.replaced.keys()];
-  const begun = { id: randomUUID(), brought, replaced, folders: await missingFolders(folder, plan) };
+  const { missing, inTheWay } = await compareFolders(folder, plan);
+  const begun = { id: randomUUID(), brought, replaced, folders: missing };
   await replaceFile(journal, JSON.stringify(begun));
 
   await makeFolders(old, replaced);
-  for (const path of replaced) await move(join(folder, path), join(old, path), join(folder, path));
-  for (const path of brought) await removeEmptyFolders(join(folder, path));
+  await moveAll(replaced, folder, old, folder);
+  for (const path of inTheWay) await removeEmptyFolders(join(folder, path));
   await makeFolders(folder, brought);
-  for (const path of brought) await move(join(incoming, path), join(folder, path), join(folder, path));
-  for (const place of foldersOf([...brought, ...replaced])) {
+  await moveAll(brought, incoming, folder, folder);
+  await forEachFile(foldersOf([...brought, ...replaced]), async (place) => {
     if (await isThere(join(folder, place))) await flushFolder(join(folder, place));
-  }
+  });
 
   const made = { ...plan.made };
   for (const path of await markPrepared(folder, plan)) delete made[path];
@@ -212,8 +215,11 @@ async function markPrepared(folder: string, { made = {} }: DownloadPlan): Promis
   return listed;
 }
 
-/** Finds the folders to be made, and fails where something else is in their place: nothing is written through a link. */
-async function missingFolders(folder: string, { fetch, replaced }: DownloadPlan): Promise<readonly string[]> {
+/**
+ * Finds the folders to be made, and those in the place of new files. Fails where something else is in their place: nothing
+ * is written through a link.
+ */
+async function compareFolders(folder: string, { fetch, replaced }: DownloadPlan) {
   const missing: string[] = [];
   for (const place of foldersOf(fetch.map(({ path }) => path)).slice(1)) {
     const found = await look(join(folder, place));
@@ -222,13 +228,15 @@ async function missingFolders(folder: string, { fetch, replaced }: DownloadPlan)
       throw new FailureError('sharedPathBlocked', { path: join(folder, place) });
     missing.push(place);
   }
-  for (const { path } of fetch) {
+  const inTheWay: string[] = [];
+  await forEachFile(fetch, async ({ path }) => {
     const found = await look(join(folder, path));
-    if (found && !found.isFile() && !found.isDirectory()) {
+    if (found?.isDirectory()) inTheWay.push(path);
+    else if (found && !found.isFile()) {
       throw new FailureError('sharedPathBlocked', { path: join(folder, path) });
     }
-  }
-  return missing;
+  });
+  return { missing, inTheWay };
 }
 
 /** Where a folder stood whose files have all gone, the new version may have a file. */

@@ -4,9 +4,12 @@ import { dirname, join } from 'node:path';
 import { flushFolder } from '#node/durable';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { Lanes } from '#node/folders/lanes';
+import { removeTree } from '#node/folders/remove';
 import { isThere, look, walkTree } from '#node/folders/tree';
 import { makeFolder } from '#node/places';
 import { renameWhenFree } from '#node/safe-file';
+import { forEachFile } from './each-file';
 import { lookAt, MERGE_JOURNAL, MERGE_PLACE } from './local-world';
 import { isPlainPath } from './names';
 import type { WorldNoteFile } from './note';
@@ -49,23 +52,23 @@ export async function settleMerge(folder: string, note: WorldNoteFile): Promise<
     await (begun ? rm(journal) : renameWhenFree(journal, `${work}-journal.damaged-${Date.now()}`));
     await flushFolder(work);
   }
-  await rm(work, { recursive: true, force: true, maxRetries: 5 });
+  await removeTree(work);
 }
 
 /** Can itself be cut short: each step looks at what was moved, never at what was meant. */
 async function undo(folder: string, { brought, replaced, folders }: Journal): Promise<void> {
   const { incoming, old } = placesOf(folder);
-  for (const path of brought) {
+  await forEachFile(brought, async (path) => {
     if (!(await isThere(join(incoming, path))) && (await isThere(join(folder, path)))) {
       await move(join(folder, path), join(incoming, path), join(folder, path));
     }
-  }
+  });
   for (const place of [...folders].reverse()) await rmdir(join(folder, place)).catch(() => {});
-  for (const path of replaced) {
-    if (!(await isThere(join(old, path)))) continue;
+  await forEachFile(replaced, async (path) => {
+    if (!(await isThere(join(old, path)))) return;
     await makeFolder(dirname(join(folder, path)));
     await move(join(old, path), join(folder, path), join(folder, path));
-  }
+  });
   for (const place of foldersOf([...brought, ...replaced])) {
     if (await isThere(join(folder, place))) await flushFolder(join(folder, place));
   }
@@ -113,6 +116,23 @@ export async function move(from: string, to: string, path: string): Promise<void
   } catch (error) {
     throw new FailureError('sharedFileBusy', { path, detail: messageOf(error) }, { cause: error });
   }
+}
+
+/** Moves files to the same paths in another folder. `folder`: the one that an error names. */
+export async function moveAll(
+  paths: readonly string[],
+  from: string,
+  to: string,
+  folder: string,
+): Promise<void> {
+  const files = new Lanes();
+  const begin = async () => {
+    for (const path of paths) {
+      const way = { from: join(from, path), to: join(to, path) };
+      await files.begin(() => move(way.from, way.to, join(folder, path)), { kind: 'move', ...way });
+    }
+  };
+  await begin().finally(() => files.end());
 }
 
 /** The folders that hold some files, each after those above it. The server's own is the first. */

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { seconds } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { forEachFile } from './each-file';
 import { isKnownFile } from './file-content';
 import { isSameFile, type KnownFile, type KnownFiles, lookAt } from './local-world';
 
@@ -19,19 +20,19 @@ export async function stampUnchanged(
   ms: number,
 ): Promise<KnownFiles> {
   const stamped: Record<string, KnownFile> = {};
-  for (const [path, file] of files) {
+  await forEachFile(files, async ([path, file]) => {
     const found = await lookAt(folder, path);
     const isUnchanged =
       found !== undefined &&
       (file.content === undefined ? isSameFile(found, file) : await isKnownFile(folder, path, found, file));
     // Saved in that very millisecond, a changed file would look like the one that was sent.
-    if (!isUnchanged && found?.ms !== ms) continue;
+    if (!isUnchanged && found?.ms !== ms) return;
     await stamp(join(folder, path), isUnchanged ? ms : ms + 1).catch((error) => {
       if (codeOf(error) !== 'ENOENT') console.warn(`[Files] ${path} keeps its time:`, messageOf(error));
     });
     const now = isUnchanged ? await lookAt(folder, path) : undefined;
     if (now?.ms === ms) stamped[path] = { ...now, content: file.content };
-  }
+  });
   return stamped;
 }
 

@@ -1,15 +1,21 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { Readable } from 'node:stream';
 import { extractZip } from '#node/archive';
 import { FailureError } from '#node/failure';
+import { FileThread } from '#node/folders/file-thread';
 import { inGroups, sideBySide } from '#node/side-by-side';
 import { archiveKeyOf, type FetchedFile, objectKeyOf } from '../world-files';
 import { fetchDeltaZipBatchTimestampsMs } from './cloud-index';
 import type { ArchiveProgress } from './progress-rules';
-import { fetchFile, fetchObject } from './storage';
+import { fetchFile, fetchObject, unpack } from './storage';
 import { isRefused, presignDownloadUrlMap } from './web-api';
 
-const AT_ONCE = 16;
+const AT_ONCE = 32;
+/** While one group of files is fetched, the addresses of the next are asked for. */
+const GROUPS_AT_ONCE = 2;
+/** Files of at most this compressed size are unpacked together, if there are many files. */
+const SMALL_FILE = 64 * 1024;
 /** Archives are large, and one after another fills the line as well. */
 const ARCHIVES_AT_ONCE = 4;
 /** Addresses are good for two hours: they are asked for when their files have their turn. */
@@ -37,11 +43,20 @@ export async function fetchFiles(job: FetchJob): Promise<ReadonlyMap<string, str
 class Fetching {
   readonly contents = new Map<string, string>();
   readonly #archives = new Map<number, ArchiveProgress>();
+  #thread: FileThread | undefined;
   #done = 0;
 
   constructor(private readonly job: FetchJob) {}
 
   async run(): Promise<void> {
+    try {
+      await this.#run();
+    } finally {
+      await this.#thread?.end();
+    }
+  }
+
+  async #run(): Promise<void> {
     const { files, cloudServerId } = this.job;
     const stored = files.filter(({ isEmpty }) => !isEmpty);
     if (stored.length === 0) return;
@@ -66,12 +81,16 @@ class Fetching {
     const { cloudServerId, signal } = this.job;
     const missing: FetchedFile[] = [];
     const keyOf = ({ path, ms }: FetchedFile) => objectKeyOf(cloudServerId, path, ms);
-    for (const group of inGroups(files, KEYS_AT_ONCE)) {
-      const urls = await presignDownloadUrlMap(cloudServerId, group.map(keyOf), signal);
-      await sideBySide(group, AT_ONCE, signal, async (file, shared) => {
+    const smallSize = files.length > KEYS_AT_ONCE ? SMALL_FILE : 0;
+    const groups = inGroups(files, KEYS_AT_ONCE);
+    await sideBySide(groups, GROUPS_AT_ONCE, signal, async (group, ofGroups) => {
+      const urls = await presignDownloadUrlMap(cloudServerId, group.map(keyOf), ofGroups);
+      const small = new Map<string, Buffer>();
+      await sideBySide(group, AT_ONCE, ofGroups, async (file, shared) => {
         const fetch = async (url: string) => {
-          const content = await fetchFile(url, this.#placeOf(file.path), shared);
-          if (content !== undefined) this.contents.set(file.path, content);
+          const content = await fetchFile(url, this.#placeOf(file.path), shared, undefined, smallSize);
+          if (typeof content === 'string') this.contents.set(file.path, content);
+          else if (content) small.set(file.path, content);
           return content !== undefined;
         };
         if (!(await this.#fetch(keyOf(file), urls, shared, fetch))) {
@@ -81,8 +100,21 @@ class Fetching {
         this.#done += 1;
         this.#tell();
       });
-    }
+      if (small.size > 0) await this.#unpack(small, ofGroups);
+    });
     return missing;
+  }
+
+  /** Unpacks small files, which are not flushed to the disk yet. */
+  async #unpack(small: ReadonlyMap<string, Buffer>, signal: AbortSignal): Promise<void> {
+    this.#thread ??= new FileThread();
+    const files = [...small].map(([path, { length }]) => ({ size: length, to: this.#placeOf(path) }));
+    const packed = Buffer.concat([...small.values()]);
+    const [contents = []] = await this.#thread.run([{ kind: 'gunzip', packed, files }]);
+    for (const [index, [path, content]] of [...small].entries()) {
+      const unpackHere = () => unpack(Readable.from([content]), this.#placeOf(path), signal);
+      this.contents.set(path, contents[index] ?? (await unpackHere()));
+    }
   }
 
   /** On a slow line an address can expire before its turn comes, and is renewed once. */

@@ -7,8 +7,8 @@ import { contentHash, type KnownFile } from '../world-files';
 /** A file on its way into the cloud. */
 export interface PackedFile {
   readonly objectName: string;
-  /** Where it lies, compressed. */
-  readonly packed: string;
+  /** The path of the compressed file, or its content. */
+  readonly packed: string | Buffer;
   /** Of the compressed file. */
   readonly size: number;
   readonly sha1: string;

@@ -3,6 +3,7 @@ import { createReadStream, createWriteStream } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
 import { abortable, throwIfAborted } from '#node/cancellation';
@@ -67,7 +68,10 @@ async function put(
           ...(!hasType && { 'content-type': 'application/octet-stream' }),
           'content-length': String(size),
         },
-        body: Readable.from(contentOf(packed, onPiece), { objectMode: false }),
+        body:
+          typeof packed === 'string'
+            ? Readable.from(contentOf(packed, onPiece), { objectMode: false })
+            : packed,
         signal: deadline.signal,
         headersTimeout: 0,
         bodyTimeout: 0,
@@ -150,8 +154,8 @@ export async function fetchObject(
   }
 }
 
-/** Unpacks a file. Returns the hash of what it holds. */
-async function unpack(packed: Readable, target: string, signal: AbortSignal): Promise<string> {
+/** Unpacks a file. Returns the hash of its content. */
+export async function unpack(packed: Readable, target: string, signal: AbortSignal): Promise<string> {
   const hash = contentHash();
   await pipeline(
     packed,
@@ -168,36 +172,39 @@ async function unpack(packed: Readable, target: string, signal: AbortSignal): Pr
   return hash.digest('base64url');
 }
 
-/** Unpacks a file while it arrives. */
+/** Unpacks a file while it arrives. Returns the hash of its content, or a small file as it is. */
 async function streamFile(
   url: string,
   target: string,
   signal: AbortSignal,
   silenceMs: number,
-): Promise<string> {
-  let content = '';
+  smallSize: number,
+): Promise<string | Buffer> {
+  let content: string | Buffer = '';
   await exchange(url, signal, async (deadline) => {
     deadline.allow(silenceMs);
-    const { body } = await openAnswer(url, { headers: { 'accept-encoding': 'identity' } }, deadline.signal);
+    const { body, headers } = await openAnswer(url, { headers: { 'accept-encoding': 'identity' } }, deadline.signal);
     body.on('data', () => deadline.allow(silenceMs));
-    content = await unpack(body, target, deadline.signal);
+    const isSmall = Number(headers['content-length'] ?? Number.NaN) <= smallSize;
+    content = isSmall ? await buffer(body) : await unpack(body, target, deadline.signal);
   });
   return content;
 }
 
 /**
- * Fetches a file, unpacks it and brings it to the disk. Returns the hash of what it holds, undefined when the storage does
- * not have it.
+ * Fetches a file, unpacks it and writes it to the disk. Returns the hash of its content; undefined when the storage does
+ * not have the file. A file of at most `smallSize` may be returned as it was stored, and is not written then.
  */
 export async function fetchFile(
   url: string,
   target: string,
   signal: AbortSignal,
   silenceMs = SILENCE_MS,
-): Promise<string | undefined> {
+  smallSize = 0,
+): Promise<string | Buffer | undefined> {
   await makeFolder(dirname(target));
-  const content = await receiveFile(url, target, signal, silenceMs);
-  if (content !== undefined) await flushFile(target); // while others still arrive
+  const content = await receiveFile(url, target, signal, silenceMs, smallSize);
+  if (typeof content === 'string') await flushFile(target); // while others still arrive
   return content;
 }
 
@@ -210,9 +217,10 @@ async function receiveFile(
   target: string,
   signal: AbortSignal,
   silenceMs: number,
-): Promise<string | undefined> {
+  smallSize: number,
+): Promise<string | Buffer | undefined> {
   try {
-    return await streamFile(url, target, signal, silenceMs);
+    return await streamFile(url, target, signal, silenceMs, smallSize);
   } catch (error) {
     throwIfAborted(signal);
     if (refusalIn(error)?.status === 404) return undefined;

@@ -1,11 +1,14 @@
-import { rm } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { abortable, throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
+import { FileThread } from '#node/folders/file-thread';
+import { removeTree } from '#node/folders/remove';
 import { makeFolder } from '#node/places';
 import { services } from '#node/services';
-import { sideBySide } from '#node/side-by-side';
+import { inGroups, sideBySide } from '#node/side-by-side';
 import { application } from '../../../application';
 import { untilSettled } from '../../servers/backups';
 import {
@@ -43,6 +46,12 @@ import { type BatchPost, presignUploads } from './web-api';
 const AT_ONCE = 16;
 /** Places in the storage expire: they are asked for when their files have their turn. */
 const PLACES_AT_ONCE = 200;
+/** The storage takes longer to answer than to receive such a file, so more of them are sent at a time. */
+const SMALL_FILE = 64 * 1024;
+const SMALL_AT_ONCE = 32;
+/** While one group of small files is sent, the places of the next are asked for. */
+const SMALL_GROUPS_AT_ONCE = 2;
+const LOOKS_AT_ONCE = 64;
 const MOST_ATTEMPTS = 3;
 
 export interface UploadOptions {
@@ -72,13 +81,13 @@ export function uploadWorld(world: SharedWorld, options: UploadOptions): Promise
       'vezorIvarive-uploads',
       encodeURIComponent(world.cloudServerId),
     );
-    await rm(place, { recursive: true, force: true }); // of a run that was cut short
+    await removeTree(place); // of a run that was cut short
     try {
       const uploaded = await new Upload(world, options, tell, place).run();
       await tellOutcome(world, 'upload', uploaded);
       return uploaded;
     } finally {
-      await rm(place, { recursive: true, force: true, maxRetries: 5 }).catch(() => {});
+      await removeTree(place).catch(() => {});
       await showVersion(world).catch((error) =>
         console.error('[BACKUP] Failed to update lastUploaded:', error),
       );
@@ -94,18 +103,33 @@ interface Capture {
   readonly from: string;
 }
 
+/** Compressed files that are sent together. */
+interface Group {
+  readonly files: readonly PackedFile[];
+  /** The file that has the contents of small ones, one after another. */
+  readonly packed?: string;
+}
+
+interface Packing {
+  readonly signal: AbortSignal;
+  readonly onPacked: (group: Group, read: Iterable<readonly [path: string, file: ReadFile]>) => void;
+}
+
 /** Files were changed while they were read. */
 class Changed extends Error {}
 
 class Upload {
   readonly #movement = new Movement();
+  readonly #packed: string;
 
   constructor(
     private readonly world: SharedWorld,
     private readonly options: UploadOptions,
     private readonly tell: Tell,
     private readonly place: string,
-  ) {}
+  ) {
+    this.#packed = join(place, 'packed');
+  }
 
   async run(): Promise<Uploaded> {
     const { world, options } = this;
@@ -189,92 +213,154 @@ class Upload {
   async #sendCapture(capture: Capture, ms: number): Promise<ReadonlyMap<string, ReadFile>> {
     const read = new Map<string, ReadFile>();
     const total = capture.plan.send.size;
-    const ready: PackedFile[] = [];
-    const counts = { packed: 0, sent: 0 };
+    const single: PackedFile[] = [];
+    const groups: Group[] = [];
+    let sent = 0;
     let isPacked = false;
-    let wake = () => {};
+    const waiting: (() => void)[] = [];
+    const wake = () => {
+      for (const resume of waiting.splice(0)) resume();
+    };
     const tell = () => {
-      const [phase, done] = isPacked
-        ? (['uploading', counts.sent] as const)
-        : (['compressing', counts.packed] as const);
+      const [phase, done] = isPacked ? (['uploading', sent] as const) : (['compressing', read.size] as const);
       if (total > 0) this.tell(phase, done, total, cloudTransferFilePercent(done, total));
     };
 
     const pack = async (signal: AbortSignal) => {
-      await this.#pack(capture, signal, (path, file) => {
-        read.set(path, file.read);
-        ready.push(file);
-        counts.packed += 1;
+      const onPacked: Packing['onPacked'] = (group, files) => {
+        for (const [path, file] of files) read.set(path, file);
+        if (group.packed) groups.push(group);
+        else single.push(...group.files);
         tell();
         wake();
-      });
+      };
+      await this.#pack(capture, { signal, onPacked });
       isPacked = true;
       tell();
       wake();
     };
-    const send = async (signal: AbortSignal) => {
-      while (!isPacked || ready.length > 0) {
-        const group = ready.splice(0, PLACES_AT_ONCE);
-        if (group.length === 0) {
-          await abortable(new Promise<void>((resolve) => (wake = resolve)), signal);
-          continue;
-        }
-        await this.#sendGroup(group, ms, signal, () => {
-          counts.sent += 1;
-          tell();
-        });
+    const send = (next: () => Group | undefined) => async (signal: AbortSignal) => {
+      for (;;) {
+        const group = next();
+        if (group) {
+          await this.#sendGroup(group, ms, signal, () => {
+            sent += 1;
+            tell();
+          });
+        } else if (isPacked) return;
+        else await abortable(new Promise<void>((resolve) => waiting.push(resolve)), signal);
       }
     };
+    const nextSingle = () => (single.length > 0 ? { files: single.splice(0, PLACES_AT_ONCE) } : undefined);
+    const work = [
+      pack,
+      send(nextSingle),
+      ...Array.from({ length: SMALL_GROUPS_AT_ONCE }, () => send(() => groups.shift())),
+    ];
     tell();
     const { signal, givesUp = () => false } = this.options;
     if (total === 0)
       await presignUploads(this.world.cloudServerId, ms, [], signal); // begins the batch
     else {
       await this.#movement.watch(signal, givesUp, (watched) =>
-        sideBySide([pack, send], 2, watched, (work, shared) => work(shared)),
+        sideBySide(work, work.length, watched, (step, shared) => step(shared)),
       );
     }
     return read;
   }
 
-  async #pack(
-    { plan, from }: Capture,
-    signal: AbortSignal,
-    onPacked: (path: string, file: PackedFile & { readonly read: ReadFile }) => void,
-  ): Promise<void> {
+  async #pack({ plan, from }: Capture, packing: Packing): Promise<void> {
     const { folder } = this.world;
-    const isCopy = from !== folder;
-    await makeFolder(this.place);
-    await sideBySide([...[...plan.send.keys()].entries()], AT_ONCE, signal, async ([index, path], shared) => {
-      const source = join(from, path);
-      const packed = join(this.place, `${index}.gz`);
-      const change = holdsTunnelKey(path) ? withoutTunnelKey : undefined;
-      const result = await packFile(source, packed, shared, change);
-      if (isCopy) await rm(source);
-      onPacked(path, { ...result, packed, objectName: objectNameOf(path) });
-    });
-    if (isCopy) return;
-    for (const [path, file] of plan.send) {
+    await removeTree(this.#packed); // of an attempt that found changed files
+    await makeFolder(this.#packed);
+    const isSmall = (path: string) => (plan.send.get(path)?.size ?? 0) <= SMALL_FILE && !holdsTunnelKey(path);
+    const paths = [...plan.send.keys()];
+    const small = paths.filter(isSmall);
+    const hasMany = small.length > PLACES_AT_ONCE;
+    const single = hasMany ? paths.filter((path) => !isSmall(path)) : paths;
+    const work = [
+      () => this.#packSingly(single, from, packing),
+      ...(hasMany ? [() => this.#packTogether(small, from, packing)] : []),
+    ];
+    await sideBySide(work, work.length, packing.signal, (step) => step());
+    if (from !== folder) return;
+    await sideBySide([...plan.send], LOOKS_AT_ONCE, packing.signal, async ([path, file]) => {
       if (!isSameFile(await lookAt(folder, path), file)) throw new Changed(path);
+    });
+  }
+
+  async #packSingly(
+    paths: readonly string[],
+    from: string,
+    { signal, onPacked }: Packing,
+  ): Promise<void> {
+    await sideBySide(paths, AT_ONCE, signal, async (path, shared) => {
+      const source = join(from, path);
+      const packed = join(this.#packed, `${randomUUID()}.gz`);
+      const change = holdsTunnelKey(path) ? withoutTunnelKey : undefined;
+      const { read, ...result } = await packFile(source, packed, shared, change);
+      if (from !== this.world.folder) await rm(source);
+      onPacked({ files: [{ ...result, packed, objectName: objectNameOf(path) }] }, [[path, read]]);
+    });
+  }
+
+  async #packTogether(paths: readonly string[], from: string, packing: Packing): Promise<void> {
+    const thread = new FileThread();
+    try {
+      for (const group of inGroups(paths, PLACES_AT_ONCE)) {
+        throwIfAborted(packing.signal);
+        const packed = join(this.#packed, `${randomUUID()}.gz`);
+        const sources = group.map((path) => join(from, path));
+        const [results = []] = await thread.run([{ kind: 'gzip', from: sources, to: packed }]);
+        const done = group.flatMap((path, index) => {
+          const result = results[index];
+          return result ? [{ path, ...result }] : [];
+        });
+        const files = done.map(({ path, packedSize, packedSha1 }) => ({
+          objectName: objectNameOf(path),
+          packed,
+          size: packedSize,
+          sha1: packedSha1,
+        }));
+        if (files.length > 0) {
+          packing.onPacked(
+            { files, packed },
+            done.map(({ path, size, content }) => [path, { size, content }]),
+          );
+        }
+        const left = group.filter((_, index) => !results[index]);
+        await this.#packSingly(left, from, packing);
+      }
+    } finally {
+      await thread.end();
     }
   }
 
-  async #sendGroup(
-    files: readonly PackedFile[],
-    ms: number,
-    signal: AbortSignal,
-    onSent: () => void,
-  ): Promise<void> {
+  async #sendGroup(group: Group, ms: number, signal: AbortSignal, onSent: () => void): Promise<void> {
     const { cloudServerId } = this.world;
     const service = services().webApi.replace(/^https?:\/\//, '');
     const silent = new FailureError('serviceSilent', { service });
+    const files = group.packed ? await takeApart(group.files, group.packed) : group.files;
     const ask = () => presignUploads(cloudServerId, ms, files, signal);
     const places = await this.#movement.carry(silent, ask);
-    await sideBySide(places, AT_ONCE, signal, async ({ file, ...place }, shared) => {
+    const width = group.packed ? SMALL_AT_ONCE : AT_ONCE;
+    await sideBySide(places, width, signal, async ({ file, ...place }, shared) => {
       const renew = () => presignUploads(cloudServerId, ms, [file], shared);
       await storeObject(file, place, renew, { signal: shared, movement: this.#movement });
-      await rm(file.packed);
+      if (typeof file.packed === 'string') await rm(file.packed);
       onSent();
     });
   }
+}
+
+/** Reads the contents of small files out of the one that has them all, and deletes that. */
+async function takeApart(files: readonly PackedFile[], packed: string): Promise<readonly PackedFile[]> {
+  const content = await readFile(packed);
+  await rm(packed);
+  let end = 0;
+  return files.map((file) => {
+    const start = end;
+    end += file.size;
+    return { ...file, packed: content.subarray(start, end) };
+  });
 }

@@ -3,6 +3,7 @@ import { errorOf, FailureError } from '#node/failure';
 import { valueForGame } from '#shared/rules/game-settings';
 import { portProperties, publicAddressIn } from '#shared/rules/listen-ports';
 import { serverKindOf } from '#shared/rules/server-kinds';
+import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { Failure } from '#shared/texts/failures';
 import { type Stage, stageOf } from '#shared/texts/stages';
 import type { StartResult } from '#shared/types/contract/servers/running';
@@ -16,11 +17,17 @@ import { askService, getMcConnectionForDir, relayConsoleWs, spawnMcServerForDir 
 import { checkAndDownloadJava, probeJava } from '../java';
 import { getServerRecord, upsertServerInList } from '../list';
 import { addLogLineToCache, getLogCacheForServer, noteRunningGame, runningGame } from '../live';
-import { getCachedServerProperties, updateServerProperties } from '../properties';
+import { getCachedServerProperties, readServerProperties, updateServerProperties } from '../properties';
 import { claimFreePort, portBeside, startNewServer, stopExistingServer, versionPlayed } from '../running';
 import { fetchMinecraftVersions, getLog4jPatchInfo, placeLog4jSettings } from '../versions';
 import { classifyServerError } from './errors';
-import { buildMcCreateBody, nameProperties, withContent, withFilledVersion } from './new-server';
+import {
+  buildMcCreateBody,
+  isUsualMotd,
+  nameProperties,
+  withContent,
+  withFilledVersion,
+} from './new-server';
 import { runMcCreateWithStream } from './preparation';
 import type { CreationProgress } from './progress';
 import { beginServerFolder, checkFolderIsBegun, discardServerFolder } from './server-folder';
@@ -120,9 +127,10 @@ export async function writeSettings(creation: Creation): Promise<void> {
   const { config, server } = creation;
   await checkFolderIsBegun(server.serverPath);
   creation.port = await claimFreePort(server);
+  const { motd } = parseServerPropertiesRobust(await readServerProperties(server.serverPath)).properties;
   await updateServerProperties(server, {
     ...portProperties(server.serverType, creation.port),
-    ...nameProperties(server),
+    ...(isUsualMotd(motd) && nameProperties(server)),
     ...(config.gamemode && { gamemode: valueForGame('gamemode', config.gamemode, server.version) }),
     ...(config.forceGamemode && { 'force-gamemode': true }),
   });

@@ -41,6 +41,7 @@ const MRPACK = {
 const SERVER_PACK = {
   'Caves/manifest.json': JSON.stringify({ modloader: 'Fabric', files: ['mods/caves.jar'] }),
   'Caves/mods/caves.jar': 'caves',
+  'Caves/server.properties': 'motd=Mind the bats\n',
 };
 
 /** A file of the user's. */
@@ -109,6 +110,8 @@ it('creates servers of many kinds side by side, which run, stand in the list and
   expect((await stage.list.getServerRecord('paper'))?.selectedPlugins ?? []).toEqual([]);
   expect(contentOf('quilt')).toEqual([LANTERN.fileName, expect.stringMatching(/^qfapi-/)]);
   expect(contentOf('mrpack')).toEqual([expect.stringMatching(/^fabric-api-/), 'lamps.jar']);
+  expect(propertiesOf('server-pack')).toContain('motd=Mind the bats\n');
+  expect(propertiesOf('mrpack')).toMatch(/^motd=.*SelfHosted/m);
   expect(contentOf('server-pack')).toEqual(['caves.jar', expect.stringMatching(/^fabric-api-/), 'mine.jar']);
   expect(preparedFilesOf('quilt')).toEqual(['eula.txt', 'quilt-server-launch.jar']);
   expect(preparedFilesOf('server-pack')).toBeNull(); // nobody else has this pack

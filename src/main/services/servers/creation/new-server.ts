@@ -171,7 +171,11 @@ export function withContent<Server extends ServerRecord>(server: Server, request
   };
 }
 
-/** What the list of servers in the game shows of a new one. */
+/** Whether a message comes from the control service or the game, and not from the author of a modpack. */
+export const isUsualMotd = (motd = ''): boolean =>
+  /^(?:Hosted using \S+ :\)|A Minecraft Server)?$/.test(motd);
+
+/** The text of a new server in the game's server list. */
 export function nameProperties(server: ServerRecord) {
   const { name, serverType } = server;
   const motd = formatMotdWithVariables(DEFAULT_MOTD_TEMPLATE, { serverName: name, serverType });

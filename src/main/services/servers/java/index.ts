@@ -1,6 +1,6 @@
 import { abortable } from '#node/cancellation';
 import { messageOf } from '#node/errors';
-import { type InstalledJava, listInstalledJavas } from '#node/java/managed-folder';
+import { type InstalledJava, listInstalledJavas, managedMajorOf } from '#node/java/managed-folder';
 import { removeAbandonedScratch } from '#node/java/scratch';
 import type { OnStage } from '#shared/texts/stages';
 import type { CachedJavaEntry, JavaCheck, WantedJava } from '#shared/types/contract/servers/java';
@@ -59,6 +59,12 @@ export const checkAndDownloadJava = (wanted: WantedJava, onStage?: OnStage): Pro
 /** Installs the newest release of a major version and answers its executable. */
 export const downloadAndInstallJava = (major: number, onStage?: OnStage): Promise<string> =>
   runtimes.install(major, onStage);
+
+/** Names a runtime. One that the application manages keeps its name when it is updated. */
+export async function nameOfJava(javaPath: string): Promise<string> {
+  const major = await managedMajorOf(runtimes.root, javaPath);
+  return major === undefined ? javaPath : `jdk-${major}`;
+}
 
 /** The executable of the application's own runtime of a major version. */
 export const getInstalledJavaPath = (major: number): Promise<string | undefined> => runtimes.find(major);

@@ -17,9 +17,7 @@ async function ask(path: string, args: readonly string[], timeoutMs = PROBE_MS):
 }
 
 /** Reads what a runtime says of itself. Previews, such as "21-ea", are no versions to offer. */
-export function parseJavaVersionOutput(
-  output: string,
-): Pick<FoundJava, 'version' | 'majorVersion'> | undefined {
+function parseJavaVersionOutput(output: string): Pick<FoundJava, 'version' | 'majorVersion'> | undefined {
   const version = /version "([\d._]+)"/.exec(output)?.[1];
   return version ? { version, majorVersion: roughJavaMajorOf(version) } : undefined;
 }

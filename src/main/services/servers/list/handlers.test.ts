@@ -58,7 +58,7 @@ describe('edits', () => {
   it('tells where a server is', async () => {
     await stage.list.update('a', { serverPath: stage.place() });
     expect(await ask('get-server-path', 'a')).toEqual({ success: true, serverPath: stage.place() });
-    expect(await ask('get-server-path', 'b')).toEqual({ success: false, error: 'Server not found' });
+    expect(await ask('get-server-path', 'b')).toMatchObject({ success: false, error: 'Server not found' });
     expect(await ask('check-path-exists', stage.place())).toEqual({ exists: true });
     expect(await ask('check-path-exists', stage.place('missing'))).toEqual({ exists: false });
   });

@@ -148,6 +148,7 @@ export class ServerRelocation {
   async copyServer(serverId: string): Promise<ServerRecord> {
     const server = await this.list.find(serverId);
     if (!server) throw new FailureError('serverNotFound', { serverId });
+    if (server.multihostSetupPending) throw new FailureError('sharedNotFetchedYet', { server: server.name });
     return holdingIdleFolder(server, this.runtime, async () => {
       await this.runtime.settleRestore(server);
       const source = resolve(folderOf(server));
@@ -157,7 +158,7 @@ export class ServerRelocation {
       try {
         await this.journal.begin(folder, 'copy').catch(namingFullDrive(folder));
         // A world that lies elsewhere must not be played by two servers.
-        const how = { outerLinks: 'follow', without: [GAME_NOTE], isBegun: true } as const;
+        const how = { outerLinks: 'follow', without: [GAME_NOTE], isNewTarget: true } as const;
         await copyTree(source, folder, how).catch(namingFullDrive(folder));
         id = await this.#addCopy(server, { ...inFolder(folder, server), backupPath }).catch(
           namingFullDrive(this.list.userDataDir),

@@ -1,8 +1,11 @@
 import { randomUUID } from 'node:crypto';
-import { basename } from 'node:path';
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { basename, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { FailureError } from '#node/failure';
 import { services } from '#node/services';
+import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
 import type { JavaSecurityAction, JavaSecurityAdvisory } from '#shared/types/contract/servers/running';
 import type {
   JavaSecurityRefusal,
@@ -15,7 +18,7 @@ import { type ChannelEvent, handle } from '../../../channels';
 import type { Desktop, ShellWindow } from '../../../shell';
 import { sendToRenderer } from '../../app/broadcast';
 import { askService, type McServerConnection, McServerHttpError } from '../control-service';
-import { probeJava } from '../java';
+import { nameOfJava, probeJava } from '../java';
 
 /** A service that nobody asks for a minute ends; the user may take longer to decide. */
 const KEEP_ALIVE_MS = 20_000;
@@ -34,6 +37,8 @@ interface StartContext {
   readonly outsideMs?: number;
   /** Perhaps nobody is there: the user is not asked, and the start fails instead. */
   readonly isUnattended?: boolean;
+  /** An earlier agreement to the same script and Java counts. */
+  readonly reusesAgreement?: boolean;
   /** Hears which Java the server runs on from now on. */
   readonly onRuntimeResolved?: (javaPath: string) => unknown;
 }
@@ -45,6 +50,10 @@ interface Pending {
 }
 
 const pending = new Map<string, Pending>();
+/** The script and Java that the user has agreed to, by server. */
+const agreedLaunches = new Map<string, string>();
+/** The script and Java of the last successful start, by server. */
+const lastLaunches = new Map<string, string>();
 let parts: JavaSecurityParts | undefined;
 
 const advisories = () => Array.from(pending.values(), ({ advisory }) => advisory);
@@ -130,38 +139,77 @@ async function checkJavaRuns(path: string | undefined): Promise<void> {
   });
 }
 
+/** Identifies what a start runs: the Java, and the text of a script that the application does not manage. */
+async function identifyLaunch(folder: string, javaPath = ''): Promise<string> {
+  const file = findLaunchFile((name) => existsSync(join(folder, name)), process.platform);
+  const text = file && !file.endsWith('.jar') ? await readFile(join(folder, file), 'utf8').catch(() => '') : '';
+  return JSON.stringify([await nameOfJava(javaPath), file, isManagedStartScript(text) ? '' : text]);
+}
+
+/** Sends a request, and sends it again with the user's agreement if the service requires that. */
+async function withAgreement<Answer>(
+  request: (agreed: StartServerBody) => Promise<Answer>,
+  service: McServerConnection,
+  { javaPath }: StartServerBody,
+  context: StartContext,
+  tellOfRuntime: ReturnType<typeof runtimeNotices>,
+): Promise<Answer> {
+  const { serverId, serverDirectory, serverName, signal, isUnattended, reusesAgreement } = context;
+  try {
+    return await request({});
+  } catch (error) {
+    const refusal = readRefusal(error);
+    if (!refusal) throw error;
+    tellOfRuntime(refusal.managedJavaUpdate);
+    if (refusal.reason === 'verification-failed') {
+      await checkJavaRuns(refusal.managedJavaUpdate?.javaPath ?? javaPath);
+    }
+    const launch = await identifyLaunch(serverDirectory, javaPath);
+    if (!reusesAgreement || agreedLaunches.get(serverId) !== launch) {
+      if (isUnattended) {
+        throw new FailureError('agreementNeeded', { server: serverName || basename(serverDirectory) });
+      }
+      const isApproved = await askForApproval(service, refusal.reason, context);
+      if (!isApproved || signal?.aborted) throw new FailureError('agreementRefused');
+      agreedLaunches.set(serverId, launch);
+    }
+    return request({ allowUnprotectedJava: true });
+  }
+}
+
 /**
- * Has a service launch its game. When it cannot vouch for the Java that would run, the user is asked first; an approval
- * counts for this one start.
+ * Gets the agreement that the next start needs while the server still runs, so that it does not stop for a start that
+ * fails.
+ */
+export async function agreeToRestart(
+  service: McServerConnection,
+  body: StartServerBody,
+  context: StartContext,
+): Promise<void> {
+  const { serverId, serverDirectory, signal } = context;
+  const launch = await identifyLaunch(serverDirectory, body.javaPath);
+  if (launch === agreedLaunches.get(serverId) || launch === lastLaunches.get(serverId)) return;
+  const check = (agreed: StartServerBody) =>
+    askService(service, 'POST /start/check', { body: { ...body, ...agreed }, signal });
+  await withAgreement(check, service, body, context, () => {});
+}
+
+/**
+ * Starts a server through its control service. If the service cannot verify the Java, the user is asked first. The
+ * agreement holds for restarts with the same script and Java until the application ends.
  */
 export async function startMcServerWithSecurity(
   service: McServerConnection,
   body: StartServerBody,
   context: StartContext,
 ): Promise<StartedServer> {
-  const { serverId, serverDirectory, serverName, signal, outsideMs, isUnattended, onRuntimeResolved } =
-    context;
+  const { serverId, serverDirectory, signal, outsideMs, onRuntimeResolved } = context;
   throwIfAborted(signal);
   const tellOfRuntime = runtimeNotices(serverId);
-  const start = (agreed: StartServerBody = {}) =>
+  const start = (agreed: StartServerBody) =>
     askService(service, 'POST /start', { body: { ...body, ...agreed }, signal, outsideMs });
-
-  const started = await start().catch(async (error) => {
-    const refusal = readRefusal(error);
-    if (!refusal) throw error;
-    tellOfRuntime(refusal.managedJavaUpdate);
-    if (refusal.reason === 'verification-failed') {
-      await checkJavaRuns(refusal.managedJavaUpdate?.javaPath ?? body.javaPath);
-    }
-    if (isUnattended) {
-      throw new FailureError('agreementNeeded', { server: serverName || basename(serverDirectory) });
-    }
-    const isApproved = await askForApproval(service, refusal.reason, context);
-    if (!isApproved || signal?.aborted) {
-      throw new FailureError('agreementRefused');
-    }
-    return start({ allowUnprotectedJava: true });
-  });
+  const started = await withAgreement(start, service, body, context, tellOfRuntime);
+  lastLaunches.set(serverId, await identifyLaunch(serverDirectory, body.javaPath));
 
   const { javaSecurityStatus, managedJavaUpdate: runtime } = started;
   const isInUse = runtime?.status === 'updated' || runtime?.status === 'current';

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { appendFileSync, existsSync, readFileSync, rmSync } from 'node:fs';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -324,6 +324,48 @@ it('asks before it runs a start script of the user, and lets go of a start that 
   await stage.page.ask('java-security-action', id, 'request-start');
   await stage.page.ask('java-security-action', id, 'confirm-start');
   expect(await second).toEqual({ success: true });
+  await stage.runtime.stopExistingServer('scripted', { waitForFullState: true });
+});
+
+it('restarts with the script that the user has agreed to, and stops for no other script', async () => {
+  const id = 'agreed';
+  const folder = await stage.addServer(id, { autoRestartOnCrash: true }, { start: 'start.sh' });
+  const { runtime } = stage;
+  const questions = () => stage.page.heard<readonly { id: string }[]>('java-security-updated').at(-1) ?? [];
+  const agree = async () => {
+    const [question] = await stage.page.until(() => questions().length > 0 && questions());
+    await stage.page.ask('java-security-action', question?.id, 'request-start');
+    await stage.page.ask('java-security-action', question?.id, 'confirm-start');
+  };
+  const crash = async () => {
+    const pid = (await stage.list.getServerRecord(id))?.pid;
+    process.kill(-Number(pid), 'SIGKILL');
+    await becomes(id, 'offline');
+  };
+  const started = runtime.startExistingServer(id);
+  await agree();
+  expect(await started).toEqual({ success: true });
+  expect(await runtime.restartScheduled(id)).toEqual({ success: true });
+  expect(await runtime.restartExistingServer(id)).toEqual({ success: true });
+  await vi.waitFor(async () => expect(await record(id)).toMatchObject({ pid: expect.any(Number) }), 20_000);
+  await crash();
+  await becomes(id, 'online');
+  expect(questions()).toEqual([]);
+
+  appendFileSync(join(folder, 'start.sh'), '# changed\n');
+  const told = statuses(id).length;
+  expect(await runtime.restartScheduled(id)).toMatchObject({ failure: { code: 'agreementNeeded' } });
+  expect(log(id)).toContain('does not start by itself');
+  const restarted = runtime.restartExistingServer(id);
+  await stage.page.until(() => questions().length > 0);
+  await stage.page.ask('java-security-action', questions()[0]?.id, 'cancel');
+  expect(await restarted).toMatchObject({ failure: { code: 'agreementRefused' } });
+  expect(statuses(id)).toHaveLength(told);
+
+  await vi.waitFor(async () => expect(await record(id)).toMatchObject({ pid: expect.any(Number) }), 20_000);
+  await crash();
+  await vi.waitFor(() => expect(runtime.isServerActive(id)).toBe(false), 20_000);
+  expect(lastEnd(id)).toMatchObject({ how: 'crashed' });
 });
 
 it('asks nothing of a server that starts with the application, and says why it stays offline', async () => {

@@ -101,6 +101,11 @@ export class Run {
     return UNATTENDED.includes(this.reason);
   }
 
+  /** Whether the user's agreement to the script and Java of an earlier start counts. */
+  get reusesAgreement(): boolean {
+    return this.isUnattended || this.reason === 'restart' || this.isSecondTry;
+  }
+
   /** Aborted as soon as the run is to end, or has ended: no step towards a running server is taken after that. */
   get signal(): AbortSignal {
     return this.#start.signal;

@@ -16,7 +16,7 @@ import { endGame, listenToGame } from './game';
 import { hasLostListenPort, releaseListenPort } from './listen-port';
 import { Run, type StartReason } from './run';
 import { answerOfEnded, refusal } from './run-end';
-import { findServer, GameIsRunning } from './starting';
+import { checkRestart, findServer, GameIsRunning } from './starting';
 import {
   admitCrashRestart,
   isGoingUp,
@@ -127,9 +127,19 @@ export class ServerRunner {
   }
 
   /** Only a server that is up has to go down first. Its game saves. */
-  restart(reason: 'restart' | 'scheduled restart' = 'restart'): Promise<StartResult> {
+  async restart(reason: 'restart' | 'scheduled restart' = 'restart'): Promise<StartResult> {
     if (this.#state !== 'online') return this.start(reason === 'restart' ? 'by hand' : 'schedule');
-    void this.stop();
+    const run = this.#run;
+    const next = new Run(this.serverId, run.number + 1, reason);
+    const refused = await checkRestart(run, next, run.signal).then(() => undefined, refusal);
+    const isCurrent = this.#run === run;
+    // The user may have stopped the server meanwhile, and another restart may have begun.
+    if (isCurrent && run.isStopWanted && !this.#next) return refusal(new FailureError('startCancelled'));
+    if (refused && !run.isStopWanted) {
+      if (next.isUnattended && refused.failure) warnInConsole(this.serverId, refused.failure);
+      return refused;
+    }
+    if (isCurrent && this.#state === 'online') void this.stop();
     return this.start(reason);
   }
 
@@ -276,6 +286,12 @@ export class ServerRunner {
       return false;
     }
     this.#crashRestarts = restarts;
+    const next = new Run(this.serverId, run.number + 1, 'crash');
+    const refused = await checkRestart(run, next, next.signal).then(() => undefined, refusal);
+    if (refused?.failure?.code === 'agreementNeeded') {
+      warnInConsole(this.serverId, refused.failure);
+      return false; // a start that fails would replace the cause of the crash
+    }
     console.warn(
       `[AutoRestart] Unexpected exit detected for server ${this.serverId}. Auto-restarting in 3 seconds...`,
     );

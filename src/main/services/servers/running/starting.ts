@@ -4,7 +4,8 @@ import { endGameIn, gameRunningIn } from '#node/game-process';
 import { checkWorldsAreFree } from '#node/held-worlds';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
-import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
+import { type OnStage, type Stage, stageOf, wordStage } from '#shared/texts/stages';
+import type { StartServerBody } from '#shared/types/control/game';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { StoredServer } from '#shared/types/server-record';
 import { sendToRenderer } from '../../app/broadcast';
@@ -15,7 +16,7 @@ import { addLogLineToCache, noteRunningGame, sendCommand, setCachedServerStatus 
 import { readServerProperties } from '../properties';
 import { needsFloodgate, withFloodgate } from './floodgate';
 import { askForGame } from './game';
-import { startMcServerWithSecurity } from './java-security';
+import { agreeToRestart, startMcServerWithSecurity } from './java-security';
 import { claimListenPort, releaseListenPort } from './listen-port';
 import { whatIsNotInLine } from './not-in-line';
 import type { Run, StartReason } from './run';
@@ -86,14 +87,16 @@ function runAsBefore(run: Run): void {
 }
 
 /** The Java to run on, which may have to be found or fetched anew. */
-export async function findJava(run: Run, signal: AbortSignal): Promise<void> {
+export const findJava = (run: Run, signal: AbortSignal): Promise<void> =>
+  provideJava(run, signal, (stage) => tellStage(run.serverId, stage));
+
+async function provideJava(run: Run, signal: AbortSignal, onStage?: OnStage): Promise<void> {
   if (run.reason === 'crash') runAsBefore(run);
   const { serverId, record, reason } = run;
   if (record.serverType === 'bedrock') return;
   const fitting = KEEPS_JAVA.includes(reason) ? undefined : await abortable(javasFor(record), signal);
   const [oldest] = fitting ?? [];
   const javaPath = run.wantsFittingJava && oldest ? `jdk-${oldest}` : (record.javaPath ?? DEFAULT_JAVA);
-  const onStage = (stage: Stage) => tellStage(serverId, stage);
   const java = await checkAndFixJavaPath(javaPath, serverId, { onStage, signal, fitting });
   if (!java.ok) {
     const [, major] = /^jdk-(\d+)$/.exec(javaPath) ?? [];
@@ -147,33 +150,44 @@ export async function noteGame({ serverId, record }: Run): Promise<void> {
   noteRunningGame({ ...record, required_mods }, parseServerPropertiesRobust(text).properties);
 }
 
+const startBody = (record: StoredServer): StartServerBody => ({
+  javaPath: record.javaPath ?? DEFAULT_JAVA,
+  ramMB: record.ram,
+  noNogui: record.enableNogui === false,
+  extraJvmArgs: record.jvmArgs ?? [],
+});
+
+const securityContext = ({ serverId, record, isUnattended, reusesAgreement }: Run, signal: AbortSignal) => ({
+  serverId,
+  serverDirectory: record.serverPath ?? '',
+  serverName: record.name,
+  signal,
+  isUnattended,
+  reusesAgreement,
+});
+
 export async function launchGame(run: Run, signal: AbortSignal): Promise<void> {
   const { service, serverId, record } = run;
   if (!service) throw new Error('A game cannot be launched without its control service');
   const started = await run.askOutside((outsideMs) =>
-    startMcServerWithSecurity(
-      service,
-      {
-        javaPath: record.javaPath ?? DEFAULT_JAVA,
-        ramMB: record.ram,
-        noNogui: record.enableNogui === false,
-        extraJvmArgs: record.jvmArgs ?? [],
-      },
-      {
-        serverId,
-        serverDirectory: record.serverPath ?? '',
-        serverName: record.name,
-        signal,
-        outsideMs,
-        isUnattended: run.isUnattended,
-        onRuntimeResolved: (javaPath) =>
-          updateServerInList(serverId, { javaPath }).catch((error) =>
-            console.error('[startExistingServer] Could not save updated Java path:', error),
-          ),
-      },
-    ),
+    startMcServerWithSecurity(service, startBody(record), {
+      ...securityContext(run, signal),
+      outsideMs,
+      onRuntimeResolved: (javaPath) =>
+        updateServerInList(serverId, { javaPath }).catch((error) =>
+          console.error('[startExistingServer] Could not save updated Java path:', error),
+        ),
+    }),
   );
   run.pid = started.pid;
+}
+
+/** Throws if the next start of a server would lack a Java or the user's agreement. */
+export async function checkRestart({ service }: Run, next: Run, signal: AbortSignal): Promise<void> {
+  next.server = await findServer(next.serverId);
+  if (!service || next.server.serverType === 'bedrock') return;
+  await provideJava(next, signal);
+  await agreeToRestart(service, startBody(next.record), securityContext(next, signal));
 }
 
 /** "1.21.6 Release Candidate 1" is no id of a version. */

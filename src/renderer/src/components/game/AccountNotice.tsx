@@ -7,16 +7,16 @@ interface Props {
 }
 
 /** The player is still signed in, but the sign-in expires soon. */
-export const isSignedInAllTheSame = (problem: unknown): boolean =>
+export const isStillSignedIn = (problem: unknown): boolean =>
   failureIn(problem).code === 'minecraftSignInNotKept';
 
 /**
- * The text or title of a notice about the Minecraft account. At the application's start it may appear before the saved
- * language is loaded, so it translates itself when it renders.
+ * The text or title of a notice about the Minecraft account. At the application's start it may appear before
+ * the saved language is loaded, so it translates itself when it renders.
  */
 export function AccountNotice({ problem, isTitle }: Props) {
   const { t } = useTranslation('common');
   const { failureText } = useHostTexts();
   if (!isTitle) return failureText(failureIn(problem));
-  return t(`common.sidebar.${isSignedInAllTheSame(problem) ? 'minecraftAccount' : 'minecraftAccountError'}`);
+  return t(`common.sidebar.${isStillSignedIn(problem) ? 'minecraftAccount' : 'minecraftAccountError'}`);
 }

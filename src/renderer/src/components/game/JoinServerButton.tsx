@@ -3,7 +3,7 @@ import type { CloudServerRow } from '#shared/types/backend-rows';
 import { readCloudServer } from '../../lib/cloud-rows';
 import { toastFailure } from '../../lib/failure-text';
 import { useTranslation } from '../../locales/useTranslation';
-import { RestingButton } from '../ui/RestingButton';
+import { ButtonWithReason } from '../ui/ButtonWithReason';
 import { joinServer } from './client-launch';
 import { optionsForCloudServer } from './join-options';
 import { accountObstacle, launchObstacle } from './launch-obstacle';
@@ -30,17 +30,17 @@ export function JoinServerButton(props: Props) {
   const isLocked = accountObstacle(server, hasAccount) !== undefined;
   const join = async () => {
     if (!server) return;
-    let whole = server;
+    let serverWithMods = server;
     try {
       // Rows from lists do not contain the mods.
-      if (server.required_mods === undefined) whole = (await readCloudServer(server.id)) ?? server;
+      if (server.required_mods === undefined) serverWithMods = (await readCloudServer(server.id)) ?? server;
     } catch (problem) {
       return toastFailure(t('dashboard:publicServers.failedToFetchServers'), problem);
     }
-    if (await joinServer(optionsForCloudServer(whole, { ownerName, origin }))) onJoined?.();
+    if (await joinServer(optionsForCloudServer(serverWithMods, { ownerName, origin }))) onJoined?.();
   };
   return (
-    <RestingButton
+    <ButtonWithReason
       variant={variant}
       reason={obstacle && t(obstacle)}
       aria-label={label}
@@ -49,6 +49,6 @@ export function JoinServerButton(props: Props) {
     >
       {isLocked ? <Lock aria-hidden /> : <Play className="fill-current" aria-hidden />}
       <span className={labelClass}>{label}</span>
-    </RestingButton>
+    </ButtonWithReason>
   );
 }

@@ -18,13 +18,13 @@ export function LaunchLog() {
   useLayoutEffect(() => {
     if (isFollowing) viewport.current?.scrollTo(0, viewport.current.scrollHeight);
   }, [lines, isFollowing]);
-  const look = () => {
+  const updateFollowing = () => {
     if (!viewport.current) return;
     const { scrollTop, clientHeight, scrollHeight } = viewport.current;
     setIsFollowing(scrollHeight - scrollTop - clientHeight < NEAR_BOTTOM_PX);
   };
   return (
-    <div onScrollCapture={look} className="flex min-h-0 flex-1 flex-col">
+    <div onScrollCapture={updateFollowing} className="flex min-h-0 flex-1 flex-col">
       <ScrollArea viewportRef={viewport} className="min-h-0 flex-1 rounded-lg border bg-background">
         <div
           role="log"

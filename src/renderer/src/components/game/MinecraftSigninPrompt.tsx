@@ -6,10 +6,10 @@ import { useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
 import { Button } from '../ui/Button';
 import { Dialog } from '../ui/Dialog';
 import { isSignInRequiredForServer } from './account-need';
+import { useAccountQuestion } from './account-question';
 import { joinServer, launch, launchSuccessToastFields } from './client-launch';
 import { MicrosoftLogo } from './MicrosoftLogo';
 import { openAuth, useMinecraftAccountsStore } from './minecraft-accounts';
-import { useWhoPlays } from './who-plays';
 
 const TEXTS = {
   suggested: ['mcSigninPrompt.suggestTitle', 'mcSigninPrompt.suggestDescription'],
@@ -26,7 +26,7 @@ interface Props {
 export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
   const { t } = useTranslation('common');
   const { failureText } = useHostTexts();
-  const { options, signedOut } = useWhoPlays();
+  const { options, signedOut } = useAccountQuestion();
   const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.servers);
   const properties = useServerPropertiesStore(({ byServer }) => byServer.get(options.serverId ?? ''));
   const isSigningIn = useMinecraftAccountsStore((state) => state.isBusy);
@@ -38,14 +38,14 @@ export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
     void launch({ ...options, ...toast, guest: true });
   };
   /** Continues the join after the sign-in, unless the player has cancelled it. */
-  const goOn = useStableCallback(() => {
+  const continueJoin = useStableCallback(() => {
     if (!open) return;
     onOpenChange(false);
     void joinServer(options);
   });
   const signIn = async () => {
     if (!signedOut) onOpenChange(false);
-    if ((await openAuth()) && signedOut) goOn();
+    if ((await openAuth()) && signedOut) continueJoin();
   };
 
   const [title, description] = TEXTS[isRequired ? 'required' : signedOut ? 'signedOut' : 'suggested'];

@@ -18,7 +18,7 @@ it.each([
   expect(isValidElement(title) && renderToStaticMarkup(title)).toBe(text);
 });
 
-it('a notice that comes before the saved language follows it', async () => {
+it('a notice shown before the saved language is loaded changes to that language', async () => {
   await textsReady;
   onMinecraftAccounts({
     accounts: [],

@@ -3,8 +3,8 @@ import { stageOf } from '#shared/texts/stages';
 import type { ClientLaunchEvents, ClientLaunchResult } from '#shared/types/contract/game/launch';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { textsReady } from '../../locales/i18n';
+import { useAccountQuestion } from './account-question';
 import { cancelLaunch, followClientLaunch, launch, useClientLaunch } from './client-launch';
-import { useWhoPlays } from './who-plays';
 
 type Name = keyof ClientLaunchEvents;
 
@@ -55,7 +55,7 @@ async function run(): Promise<void> {
   expect(state()).toBe('running');
 }
 
-it('the dialog leaves when the game has its window, and comes back when the game crashes', async () => {
+it('the dialog closes when the game window opens, and returns when the game crashes', async () => {
   await run();
   vi.advanceTimersByTime(10_000);
   expect(state()).toBe(false);
@@ -68,7 +68,7 @@ it('the dialog leaves when the game has its window, and comes back when the game
   expect(state()).toBe('crashed');
 });
 
-it('progress takes one line, and a page that was loaded anew hears why the game does not run', () => {
+it('progress takes a single line, and a reloaded page shows why the game does not run', () => {
   emit('CLIENT_LAUNCH_STARTED', {});
   emit('CLIENT_LAUNCH_LOG', { log: '', phrase: stageOf('fetchingGame', { version: '1.21.1' }) });
   for (const log of ['1/3', '2/3', '3/3']) emit('CLIENT_LAUNCH_LOG', { log, isPassing: true });
@@ -79,7 +79,7 @@ it('progress takes one line, and a page that was loaded anew hears why the game 
   expect(useClientLaunch.getState()).toMatchObject({ phase: 'refused', refusal });
 });
 
-it('a game that the player closes is no failure', async () => {
+it('closing the game is not a failure', async () => {
   await run();
   emit('CLIENT_LAUNCH_ENDED', { exitCode: 0 });
   expect(state()).toBe('ended');
@@ -89,7 +89,7 @@ it('a game that the player closes is no failure', async () => {
   expect(state()).toBe(false);
 });
 
-it('a game that crashes at once is told, though the answer comes later', async () => {
+it('an immediate crash is shown, even if the answer arrives later', async () => {
   const launched = launch({ serverName: 'Cove' });
   emit('CLIENT_LAUNCH_READY', {});
   emit('CLIENT_LAUNCH_ENDED', { exitCode: 1 });
@@ -109,7 +109,7 @@ it('the end of a cancelled game is expected, whether it comes before the answer 
   expect(state()).toBe(false);
 });
 
-it('the end of one launch does not touch the next', async () => {
+it('the end of one launch does not affect the next', async () => {
   void launch({ serverName: 'Cove' });
   const answerFirst = answerLaunch;
   const second = launch({ serverName: 'Hills' });
@@ -122,17 +122,17 @@ it('the end of one launch does not touch the next', async () => {
   expect(useClientLaunch.getState()).toMatchObject({ phase: 'refused', options: { serverName: 'Hills' } });
 });
 
-it('whoever is signed out meanwhile is asked to sign in, and the join waits', async () => {
+it('a player who was signed out meanwhile is asked to sign in, and the join waits', async () => {
   const options = { serverName: 'Cove' };
   const launched = launch(options);
   emit('CLIENT_LAUNCH_ENDED', { exitCode: null });
   answerLaunch({ success: false, message: '', failure: { code: 'minecraftSignedOut', values: {} } });
   expect(await launched).toBe(false);
   expect(state()).toBe(false);
-  expect(useWhoPlays.getState()).toMatchObject({ options, signedOut: { code: 'minecraftSignedOut' } });
+  expect(useAccountQuestion.getState()).toMatchObject({ options, signedOut: { code: 'minecraftSignedOut' } });
 });
 
-it('the second press of a double click does nothing', async () => {
+it('the second click of a double click does nothing', async () => {
   const first = launch({ serverId: 'cove' });
   const answerFirst = answerLaunch;
   expect(await launch({ serverId: 'cove' })).toBe(false);

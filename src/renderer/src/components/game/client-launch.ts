@@ -13,9 +13,9 @@ import { host } from '../../lib/host';
 import { formatServerTypeLabel } from '../../lib/server-types';
 import { t } from '../../locales/i18n';
 import { failureIn } from '../../locales/useHostTexts';
+import { askForMinecraftAccount } from './account-question';
 import { selectActiveAccount, useMinecraftAccountsStore } from './minecraft-accounts';
 import { type PackProgress, packAfter } from './pack-progress';
-import { askWhoPlays } from './who-plays';
 
 type Event<Name extends keyof ClientLaunchEvents> = ClientLaunchEvents[Name][0];
 
@@ -34,8 +34,8 @@ interface ClientLaunch {
   /** Whether the dialog is open. Its content stays during the closing animation. */
   readonly isOpen: boolean;
   /**
-   * `fetching`: only the game itself is still downloading. `ended`: the player closed the game. `crashed`: the game ended
-   * by itself.
+   * `fetching`: only the game itself is still downloading. `ended`: the player closed the game. `crashed`:
+   * the game ended by itself.
    */
   readonly phase: 'preparing' | 'fetching' | 'running' | 'ended' | 'crashed' | 'refused';
   readonly lines: readonly LaunchLine[];
@@ -79,7 +79,7 @@ function begin(options?: ClientLaunchOptions): void {
   openDialog('client-launch');
 }
 
-const SIGNED_OUT: readonly string[] = [
+const SIGNED_OUT_CODES: readonly string[] = [
   'noActiveMinecraftAccount',
   'minecraftSignedOut',
   'minecraftSignInMissing',
@@ -100,8 +100,8 @@ const isSameServer = (one: ClientLaunchOptions, other: ClientLaunchOptions | und
   one.serverName === other?.serverName;
 
 /**
- * Starts the game. The dialog shows the progress or the reason of a failure. Resolves with true when the game runs. A
- * second click on the same button does nothing.
+ * Starts the game. The dialog shows the progress or the reason of a failure. Resolves with true when the game
+ * runs. A second click on the same button does nothing.
  */
 export async function launch(options: ClientLaunchOptions): Promise<boolean> {
   if (request && isSameServer(options, useClientLaunch.getState().options)) return false;
@@ -121,9 +121,9 @@ export async function launch(options: ClientLaunchOptions): Promise<boolean> {
     return true;
   }
   if ('cancelled' in answer) closeLaunch();
-  else if ('failure' in answer && SIGNED_OUT.includes(answer.failure?.code ?? '')) {
+  else if ('failure' in answer && SIGNED_OUT_CODES.includes(answer.failure?.code ?? '')) {
     closeLaunch();
-    askWhoPlays({ options, signedOut: failureIn(answer) });
+    askForMinecraftAccount({ options, signedOut: failureIn(answer) });
   } else useClientLaunch.setState({ phase: 'refused', refusal: answer });
   return false;
 }
@@ -146,7 +146,7 @@ export async function joinServer(options: ClientLaunchOptions): Promise<boolean>
   if (selectActiveAccount(useMinecraftAccountsStore.getState())) {
     return launch({ ...options, ...launchSuccessToastFields(successText(options)) });
   }
-  askWhoPlays({ options });
+  askForMinecraftAccount({ options });
   return false;
 }
 

@@ -5,7 +5,7 @@ import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import type { ServerRecord } from '#shared/types/server-record';
 import { parseRequiredMods } from '../online/shared/cloud-servers';
 
-const USUAL_VERSION = '1.21';
+const DEFAULT_VERSION = '1.21';
 
 /** Fabric supports only the snapshot 18w43b and later versions. */
 function isOlderThanFabric(gameVersion: string): boolean {
@@ -21,16 +21,17 @@ function isOlderThanFabric(gameVersion: string): boolean {
 const loaderFor = (gameVersion: string, serverType: string | null | undefined) =>
   loaderAmong(serverType) ?? (isOlderThanFabric(gameVersion) ? 'vanilla' : 'fabric');
 
-const orNone = (mods: ClientLaunchOptions['requiredMods'] = []) => (mods.length > 0 ? mods : undefined);
+const undefinedIfEmpty = (mods: ClientLaunchOptions['requiredMods'] = []) =>
+  mods.length > 0 ? mods : undefined;
 
 /** The launch options for joining another user's server. */
 export function optionsForCloudServer(
   row: CloudServerRow,
   { ownerName, origin }: { readonly ownerName?: string; readonly origin: 'server_list' | 'friends_tab' },
 ): ClientLaunchOptions {
-  const requiredMods = orNone(parseRequiredMods(row.required_mods));
+  const requiredMods = undefinedIfEmpty(parseRequiredMods(row.required_mods));
   const mcVersion =
-    row.version || requiredMods?.find(({ mcVersion }) => mcVersion)?.mcVersion || USUAL_VERSION;
+    row.version || requiredMods?.find(({ mcVersion }) => mcVersion)?.mcVersion || DEFAULT_VERSION;
   return {
     launchOrigin: origin,
     mcVersion,
@@ -57,13 +58,13 @@ interface OwnServer {
 /** The launch options for joining a server from the user's own list. */
 export function optionsForOwnServer(own: OwnServer): ClientLaunchOptions {
   const { server, hosted } = own;
-  const mcVersion = hosted?.version || own.version || server.version || USUAL_VERSION;
+  const mcVersion = hosted?.version || own.version || server.version || DEFAULT_VERSION;
   return {
     launchOrigin: 'own_server',
     mcVersion,
     loader: loaderFor(mcVersion, hosted?.server_type || server.serverType),
     worldName: server.name || 'world',
-    requiredMods: orNone(parseRequiredMods(server.required_mods)),
+    requiredMods: undefinedIfEmpty(parseRequiredMods(server.required_mods)),
     serverAddress: hosted ? (hosted.server_url ?? undefined) : own.address,
     serverId: server.id,
     supabaseServerId: server.supabaseLocalServerId || undefined,

@@ -36,7 +36,7 @@ it.each<[Partial<CloudServerRow> | undefined, boolean, string | undefined]>([
   expect(launchObstacle(server && { ...cove, ...server }, hasAccount)).toBe(obstacle);
 });
 
-it('an account is asked for only where it opens the way', () => {
+it('an account is requested only if nothing else prevents joining', () => {
   expect(accountObstacle(cove, false)).toBe('joining.whitelistNeedsAccount');
   expect(accountObstacle({ ...cove, status: 'offline' }, false)).toBeUndefined();
 });
@@ -82,7 +82,7 @@ it.each([
   expect(optionsForOwnServer({ server })).toMatchObject({ mcVersion: version, loader });
 });
 
-it('a shared world is joined where it is played', () => {
+it('a shared world is joined at its current host', () => {
   const server = {
     id: 'local',
     name: 'Cove here',
@@ -103,7 +103,7 @@ it('a shared world is joined where it is played', () => {
   });
 });
 
-it('a modpack is on its way from its name to its last file', () => {
+it('shows the progress of a modpack from its name to its last file', () => {
   const file = (number: number) => stageOf('packFile', { number, count: 2, name: 'lantern.jar' });
   const begun = packAfter(undefined, stageOf('installingClientPack', { name: 'Quiet Valley', count: 2 }));
   expect(begun).toEqual({ name: 'Quiet Valley', done: 0, total: 2 });

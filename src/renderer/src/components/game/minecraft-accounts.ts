@@ -5,9 +5,9 @@ import type { McAccount, McAccountsState } from '#shared/types/contract/game/acc
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../lib/host';
 import { failureIn } from '../../locales/useHostTexts';
-import { AccountNotice, isSignedInAllTheSame } from './AccountNotice';
+import { AccountNotice, isStillSignedIn } from './AccountNotice';
 
-const NOBODY: McAccountsState = {
+const NO_ACCOUNTS: McAccountsState = {
   accounts: [],
   activeAccountId: null,
   activeAccountValid: null,
@@ -26,7 +26,7 @@ interface MinecraftAccounts {
 }
 
 export const useMinecraftAccountsStore = create<MinecraftAccounts>()(() => ({
-  snapshot: NOBODY,
+  snapshot: NO_ACCOUNTS,
   isBusy: false,
 }));
 
@@ -35,8 +35,8 @@ export const selectActiveAccount = ({ snapshot }: MinecraftAccounts): McAccount 
   snapshot.accounts.find(({ accountId }) => accountId === snapshot.activeAccountId);
 
 /** The host may report the same problem in its answer and with the accounts, so a repetition is ignored. */
-function tell(problem: unknown): void {
-  const show = isSignedInAllTheSame(problem) ? toast.warning : toast.error;
+function showProblem(problem: unknown): void {
+  const show = isStillSignedIn(problem) ? toast.warning : toast.error;
   show(createElement(AccountNotice, { problem, isTitle: true }), {
     id: 'minecraft-account',
     description: createElement(AccountNotice, { problem }),
@@ -47,7 +47,7 @@ export function onMinecraftAccounts(snapshot: McAccountsState): void {
   const before = useMinecraftAccountsStore.getState().snapshot;
   useMinecraftAccountsStore.setState({ snapshot });
   if (snapshot.lastError && snapshot.lastError !== before.lastError) {
-    tell(snapshot.failure ? snapshot : { message: snapshot.lastError });
+    showProblem(snapshot.failure ? snapshot : { message: snapshot.lastError });
   }
 }
 
@@ -58,7 +58,7 @@ async function attempt(work: () => Promise<unknown>): Promise<boolean> {
     return true;
   } catch (problem) {
     // Microsoft's page from an earlier attempt is still open, and the host has brought it to the front.
-    if (failureIn(problem).code !== 'microsoftPageOpen') tell(problem);
+    if (failureIn(problem).code !== 'microsoftPageOpen') showProblem(problem);
     return false;
   }
 }

@@ -13,8 +13,8 @@ export const serverOf = (serverId: string, servers: Known['servers']): Known['se
   servers.find(({ id, supabaseLocalServerId }) => [id, supabaseLocalServerId].includes(serverId));
 
 /**
- * Whether the user owns the server that refused them. The backend's row decides; without one, or without an account, a
- * server on this computer counts as the user's own.
+ * Whether the user owns the server that refused them. The backend's row decides; without one, or without an
+ * account, a server on this computer counts as the user's own.
  */
 export function isOwnServer(serverId: string, { userId, rows, servers }: Known): boolean {
   const row = rows.find(({ id }) => id === serverId);

@@ -43,7 +43,7 @@ export function useCanJoin(server: ServerRecord): boolean {
 }
 
 /** Why the user can neither start nor join a server of their own list now. */
-export function useRestReason(server: ServerRecord) {
+export function useUnavailableReason(server: ServerRecord) {
   const obstacle = useStartObstacle(server);
   return useOtherHost(server) === 'withoutAddress' ? 'joining.hostWithoutAddress' : obstacle;
 }

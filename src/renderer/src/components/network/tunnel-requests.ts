@@ -5,8 +5,8 @@ import { host } from '../../lib/host';
 import { failureIn } from '../../locales/useHostTexts';
 
 /*
- * The window's requests about tunnels. A request that fails on its way resolves like one that the tunnel service
- * refused, so that callers handle only one kind of failure.
+ * The window's requests about tunnels. A request that fails on its way resolves like one that the tunnel
+ * service refused, so that callers handle only one kind of failure.
  */
 
 const textOf = (problem: unknown) => (problem instanceof Error ? problem.message : String(problem));

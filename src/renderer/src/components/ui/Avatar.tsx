@@ -1,5 +1,5 @@
 import { cx } from '../../lib/cx';
-import { nameNumber } from './name-number';
+import { hashName } from './hash-name';
 import { Portrait, type PortraitProps } from './Portrait';
 
 const LETTERS = { small: 'text-xs', normal: 'text-sm', large: 'text-xl' } as const;
@@ -26,7 +26,7 @@ export function Avatar({ square, ...props }: Props) {
         className={cx(
           'grid place-items-center font-semibold',
           LETTERS[size],
-          square ? TINTS[nameNumber(name) % TINTS.length] : 'bg-raised',
+          square ? TINTS[hashName(name) % TINTS.length] : 'bg-raised',
         )}
       >
         {letter}

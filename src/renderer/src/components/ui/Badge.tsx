@@ -14,7 +14,7 @@ const TONES = {
 interface Props {
   readonly tone?: keyof typeof TONES;
   /** Truncates the text when space is short, and shows it in full on hover. */
-  readonly shortens?: boolean;
+  readonly truncates?: boolean;
   /** An explanation on hover, where the text is not clear on its own. */
   readonly title?: string;
   readonly children: ReactNode;
@@ -22,14 +22,14 @@ interface Props {
 }
 
 /** A short label or a number beside the element that it describes. */
-export function Badge({ tone = 'plain', shortens, title, children, className }: Props) {
+export function Badge({ tone = 'plain', truncates, title, children, className }: Props) {
   return (
     <span
-      title={title ?? (shortens && typeof children === 'string' ? children : undefined)}
+      title={title ?? (truncates && typeof children === 'string' ? children : undefined)}
       className={cx(
         'h-5 items-center gap-1 rounded-md px-1.5 text-xs/5 font-medium whitespace-nowrap [&>svg]:size-3',
         // Only block elements can end in an ellipsis.
-        shortens
+        truncates
           ? 'inline-block min-w-0 truncate [&>svg]:mr-1 [&>svg]:inline [&>svg]:align-[-2px]'
           : 'inline-flex shrink-0',
         TONES[tone],

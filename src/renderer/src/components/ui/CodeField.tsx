@@ -1,6 +1,6 @@
 import { useRef, useState } from 'react';
 import { cx } from '../../lib/cx';
-import { codeAfter } from './code-rules';
+import { enteredCode } from './code-rules';
 import { useField } from './field-context';
 
 interface Props {
@@ -59,7 +59,7 @@ export function CodeField({ value, onValueChange, length = 6, disabled, label }:
         spellCheck={false}
         disabled={disabled}
         value={value}
-        onChange={(event) => onValueChange(codeAfter(event.target.value, { value, length, isWrong }))}
+        onChange={(event) => onValueChange(enteredCode(event.target.value, { value, length, isWrong }))}
         onSelect={keepCaretAtEnd}
         className="absolute inset-0 size-full bg-transparent px-4 text-transparent caret-transparent outline-none selection:bg-transparent selection:text-transparent"
       />

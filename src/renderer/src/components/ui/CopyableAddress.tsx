@@ -20,7 +20,7 @@ const PART = 'rounded-sm underline-offset-2 hover:underline';
 export function CopyableAddress({ address, port, label, labelClass, className }: Props) {
   const { t } = useTranslation('dashboard');
   const { copied, copy } = useCopy();
-  const whole = port === undefined ? address : `${address}:${port}`;
+  const fullAddress = port === undefined ? address : `${address}:${port}`;
   const title = label
     ? t('serverHeader.clickToCopyAddress', { type: label })
     : t('externalServerDetail.copyAddress');
@@ -50,7 +50,7 @@ export function CopyableAddress({ address, port, label, labelClass, className }:
         type="button"
         aria-label={title}
         title={title}
-        onClick={() => copy(whole)}
+        onClick={() => copy(fullAddress)}
         className="grid size-6 shrink-0 place-items-center rounded-md text-muted transition-colors hover:bg-raised hover:text-text"
       >
         {copied === undefined ? (

@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { Dialog as Radix } from 'radix-ui';
 import { type ReactNode, useId, useState } from 'react';
 import { cx } from '../../lib/cx';
-import { bringFocusBack } from '../../lib/keep-focus';
+import { restoreFocus } from '../../lib/keep-focus';
 import { useTranslation } from '../../locales/useTranslation';
 import { Button } from './Button';
 import { LayerContext } from './layer-context';
@@ -20,7 +20,7 @@ const WIDTHS = {
 } as const;
 
 /** Screen readers read a short dialog out as a whole. Longer ones are read part by part. */
-const LONGEST_QUESTION = 400;
+const MAX_QUESTION_LENGTH = 400;
 
 interface Props {
   readonly open: boolean;
@@ -57,8 +57,8 @@ export function Dialog(props: Props) {
   const [element, setElement] = useState<HTMLElement | null>(null);
   const id = useId();
   const [isQuestion, setIsQuestion] = useState(false);
-  const look = (content: HTMLElement | null) => {
-    if (content) setIsQuestion((content.textContent?.length ?? 0) <= LONGEST_QUESTION);
+  const measureLength = (content: HTMLElement | null) => {
+    if (content) setIsQuestion((content.textContent?.length ?? 0) <= MAX_QUESTION_LENGTH);
   };
   const isDivided = Boolean(side || header);
   const texts = [description && `${id}-description`, footer && isQuestion && `${id}-content`].filter(Boolean);
@@ -76,7 +76,7 @@ export function Dialog(props: Props) {
             // The library returns the focus to its own trigger element, which these dialogs do not have.
             onCloseAutoFocus={(event) => {
               event.preventDefault();
-              bringFocusBack();
+              restoreFocus();
             }}
             onEscapeKeyDown={(event) => {
               if (!onEscape) return;
@@ -139,7 +139,7 @@ export function Dialog(props: Props) {
                 {children && !fills && (
                   <ScrollArea fade className="min-h-0 flex-1">
                     <div
-                      ref={look}
+                      ref={measureLength}
                       id={`${id}-content`}
                       className={cx('pb-5', picture ? 'px-6' : 'px-5', isDivided ? 'pt-5' : 'pt-1')}
                     >

@@ -1,4 +1,4 @@
-import { nameNumber } from './name-number';
+import { hashName } from './hash-name';
 import { Portrait, type PortraitProps } from './Portrait';
 
 const SKINS = [
@@ -17,7 +17,7 @@ const HAIRS = [
 
 /** A face of eight by eight pixels, as in the game. Its hair depends on the name, to tell players apart. */
 function PixelFace({ name }: { readonly name: string }) {
-  const number = nameNumber(name);
+  const number = hashName(name);
   const fringe = Math.floor(number / 15) % 4;
   return (
     <svg viewBox="0 0 8 8" shapeRendering="crispEdges" aria-hidden>

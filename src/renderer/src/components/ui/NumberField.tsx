@@ -3,12 +3,12 @@ import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 
 import { cx } from '../../lib/cx';
 import { useField } from './field-context';
 import {
-  HIGHEST_WHOLE_NUMBER,
-  keepInBounds,
+  clamp,
+  MAX_INT32,
   type NumberBounds,
+  parseTypedNumber,
   readWholeNumber,
   stepFrom,
-  takeTyped,
 } from './number-rules';
 import { TEXT_CONTROL } from './text-control';
 
@@ -32,7 +32,7 @@ const REPEAT_MS = 60;
 /** A whole number that the user types or changes with the arrow keys and buttons. */
 export function NumberField(props: Props) {
   const { value, onValueChange, allowsHigher, unit, disabled, label, className, ...bounds } = props;
-  const typedBounds = { ...bounds, max: (allowsHigher ? undefined : bounds.max) ?? HIGHEST_WHOLE_NUMBER };
+  const typedBounds = { ...bounds, max: (allowsHigher ? undefined : bounds.max) ?? MAX_INT32 };
   const [draft, setDraft] = useState<string>();
   const repeat = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** The value that Escape restores. */
@@ -47,13 +47,13 @@ export function NumberField(props: Props) {
     if (next !== latest.current.value) latest.current.onValueChange(next);
   };
   const write = (text: string) => {
-    const { shown, value: typed } = takeTyped(text, typedBounds);
+    const { shown, value: typed } = parseTypedNumber(text, typedBounds);
     setDraft(shown);
     if (typed !== undefined) change(typed);
   };
-  const settle = () => {
+  const commit = () => {
     const written = draft === undefined ? undefined : readWholeNumber(draft);
-    before.current = written === undefined ? latest.current.value : keepInBounds(written, typedBounds);
+    before.current = written === undefined ? latest.current.value : clamp(written, typedBounds);
     change(before.current);
     setDraft(undefined);
   };
@@ -63,7 +63,7 @@ export function NumberField(props: Props) {
     change(stepFrom(from, direction, within));
   };
   const press = (event: KeyboardEvent) => {
-    if (event.key === 'Enter') settle();
+    if (event.key === 'Enter') commit();
     if (event.key === 'Escape') {
       setDraft(undefined);
       change(before.current);
@@ -123,7 +123,7 @@ export function NumberField(props: Props) {
         onFocus={() => {
           before.current = value;
         }}
-        onBlur={settle}
+        onBlur={commit}
         onKeyDown={press}
         className="h-full w-8 min-w-0 flex-1 bg-transparent tabular-nums outline-none"
       />

@@ -45,7 +45,7 @@ interface Props<Value extends string> extends ListProps<Value> {
 }
 
 /** The list opens above its field when there is less space than this below. */
-const LEAST_HEIGHT = 240;
+const MIN_HEIGHT = 240;
 
 /** Chooses one of many options with a search. The list opens below the field. */
 export function Picker<Value extends string>(props: Props<Value>) {
@@ -62,7 +62,7 @@ export function Picker<Value extends string>(props: Props<Value>) {
 
   const changeOpen = (open: boolean) => {
     const bottom = field.current?.getBoundingClientRect().bottom ?? 0;
-    if (open) setFitsBelow(window.innerHeight - bottom >= LEAST_HEIGHT);
+    if (open) setFitsBelow(window.innerHeight - bottom >= MIN_HEIGHT);
     setIsOpen(open);
   };
   const choose = (next: Value) => {
@@ -138,7 +138,7 @@ function SearchableList<Value extends string>(props: ListProps<Value> & { readon
       rowHeight={ROW_HEIGHT}
       rows={rows}
       height={Math.min(options?.length || rows, rows) * ROW_HEIGHT + 8}
-      isSetOff
+      hasMargin
       rowClass={({ disabled }, { isChosen, isActive }) =>
         cx(
           'flex gap-2 rounded-md px-2',

@@ -3,7 +3,7 @@ import { Search } from 'lucide-react';
 import { type KeyboardEvent, type ReactNode, useId, useRef, useState } from 'react';
 import { cx } from '../../lib/cx';
 import { Input } from './Input';
-import { moveInList } from './picker-rules';
+import { indexAfterKey } from './picker-rules';
 import { ScrollArea } from './ScrollArea';
 
 interface RowState {
@@ -32,7 +32,7 @@ interface Props<Entry> {
   readonly rows: number;
   readonly height: number;
   /** Adds a margin around the rows, and fades the last ones while there are more. */
-  readonly isSetOff?: boolean;
+  readonly hasMargin?: boolean;
   readonly rowClass: (entry: Entry, state: RowState) => string;
   readonly children: (entry: Entry, state: RowState) => ReactNode;
   /** Shown beside the search field. */
@@ -47,11 +47,12 @@ const EDGE = 4;
 const FADE = 36;
 
 /**
- * A searchable list of many entries. The focus stays in the search field, and only the visible rows are rendered.
+ * A searchable list of many entries. The focus stays in the search field, and only the visible rows are
+ * rendered.
  */
 export function PickerList<Entry>(props: Props<Entry>) {
   const { entries, keyOf, value, isDisabled, onChoose, search, onSearchChange, searchLabel, rows } = props;
-  const { rowHeight, isSetOff, children } = props;
+  const { rowHeight, hasMargin, children } = props;
   const [active, setActive] = useState(() =>
     Math.max(
       0,
@@ -61,7 +62,7 @@ export function PickerList<Entry>(props: Props<Entry>) {
   const position = Math.min(active, entries.length - 1);
   const listId = useId();
   const viewport = useRef<HTMLDivElement>(null);
-  const edge = isSetOff ? EDGE : 0;
+  const edge = hasMargin ? EDGE : 0;
   const virtualizer = useVirtualizer({
     count: entries.length,
     getScrollElement: () => viewport.current,
@@ -71,7 +72,7 @@ export function PickerList<Entry>(props: Props<Entry>) {
     paddingStart: edge,
     paddingEnd: edge,
     scrollPaddingStart: edge,
-    scrollPaddingEnd: isSetOff ? edge + FADE : 0,
+    scrollPaddingEnd: hasMargin ? edge + FADE : 0,
     overscan: 4,
   });
 
@@ -80,7 +81,7 @@ export function PickerList<Entry>(props: Props<Entry>) {
   };
   const press = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
-    const next = moveInList(event, position, entries.length, rows - 1);
+    const next = indexAfterKey(event, position, entries.length, rows - 1);
     if (next !== undefined && entries.length > 0) {
       setActive(next);
       virtualizer.scrollToIndex(next);
@@ -96,7 +97,7 @@ export function PickerList<Entry>(props: Props<Entry>) {
 
   return (
     <>
-      <div className={cx('flex shrink-0 items-center gap-3', isSetOff ? 'border-b p-1.5' : 'p-2')}>
+      <div className={cx('flex shrink-0 items-center gap-3', hasMargin ? 'border-b p-1.5' : 'p-2')}>
         <Input
           role="combobox"
           aria-label={searchLabel}
@@ -114,8 +115,8 @@ export function PickerList<Entry>(props: Props<Entry>) {
         {props.beside}
       </div>
       {props.heading}
-      <div className={cx('flex flex-col', isSetOff && 'min-h-9')} style={{ height: props.height }}>
-        <ScrollArea fade={isSetOff} viewportRef={viewport} className="min-h-0 flex-1">
+      <div className={cx('flex flex-col', hasMargin && 'min-h-9')} style={{ height: props.height }}>
+        <ScrollArea fade={hasMargin} viewportRef={viewport} className="min-h-0 flex-1">
           <div
             id={listId}
             role="listbox"
@@ -144,7 +145,7 @@ export function PickerList<Entry>(props: Props<Entry>) {
                   style={{ transform: `translateY(${start}px)`, height: rowHeight }}
                   className={cx(
                     'absolute items-center',
-                    isSetOff ? 'inset-x-1' : 'inset-x-0',
+                    hasMargin ? 'inset-x-1' : 'inset-x-0',
                     !isDisabled?.(entry) && 'cursor-pointer',
                     props.rowClass(entry, state),
                   )}

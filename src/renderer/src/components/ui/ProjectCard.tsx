@@ -67,7 +67,7 @@ export function ProjectCard(props: Props) {
   const { picture, mark, note, dim, busy, onOpen, openLabel, locked } = props;
   const isInDialog = useLayer() !== null;
   const [broken, setBroken] = useState<string>();
-  const look = SIZES[size];
+  const styles = SIZES[size];
   const isInstalling = Boolean(busy) && size === 'small';
   const isFaint = Boolean(dim || busy);
   const faded = isFaint && 'opacity-60';
@@ -76,7 +76,7 @@ export function ProjectCard(props: Props) {
       title={note}
       className={cx(
         'group relative flex rounded-xl border transition-colors',
-        look.card,
+        styles.card,
         isInstalling && 'border-dashed border-line-strong',
         !isInstalling && mark === 'chosen' && 'border-accent bg-accent-soft',
         !isInstalling && mark !== 'chosen' && (isInDialog ? 'bg-surface' : 'bg-card shadow-card'),
@@ -84,7 +84,7 @@ export function ProjectCard(props: Props) {
         onOpen && mark !== 'chosen' && !locked && 'hover:border-line-strong',
       )}
     >
-      <MarkedIcon mark={mark} className={look.icon}>
+      <MarkedIcon mark={mark} className={styles.icon}>
         {icon && icon !== broken ? (
           <img
             src={icon}
@@ -100,7 +100,7 @@ export function ProjectCard(props: Props) {
       </MarkedIcon>
       <div className="min-w-0 flex-1">
         <div className="flex items-center gap-2">
-          <h3 title={name} className={cx('flex min-w-0', look.name, isFaint && 'text-muted')}>
+          <h3 title={name} className={cx('flex min-w-0', styles.name, isFaint && 'text-muted')}>
             {onOpen ? (
               <button
                 type="button"
@@ -129,7 +129,7 @@ export function ProjectCard(props: Props) {
             {control && <span className="relative -my-1 flex">{control}</span>}
           </div>
         </div>
-        <p className={cx('text-xs text-muted', look.description)}>{description}</p>
+        <p className={cx('text-xs text-muted', styles.description)}>{description}</p>
         {size === 'large' && stats && <Stats className="mt-0.5 text-xs text-muted">{stats}</Stats>}
         <div className="flex items-center gap-2">
           <p className="mt-1 min-w-0 flex-1 truncate text-xs text-muted">
@@ -168,10 +168,10 @@ function Stats({ className, children }: { readonly className?: string; readonly 
 
 /** A placeholder for a loading project. */
 export function ProjectCardPlaceholder({ size = 'small' }: Pick<Props, 'size'>) {
-  const look = SIZES[size];
+  const styles = SIZES[size];
   return (
-    <div aria-hidden className={cx('flex rounded-xl border', look.card)}>
-      <Skeleton className={cx('shrink-0 rounded-lg', look.icon)} />
+    <div aria-hidden className={cx('flex rounded-xl border', styles.card)}>
+      <Skeleton className={cx('shrink-0 rounded-lg', styles.icon)} />
       <div className="flex flex-1 flex-col">
         <span className="flex h-5 items-center">
           <Skeleton className="h-3.5 w-36" />

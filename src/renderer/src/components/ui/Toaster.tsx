@@ -12,7 +12,7 @@ const ICON = 'size-4 shrink-0';
 const HAVE_BUTTONS_BELOW: readonly string[] = [ROUTES.serverStartup, ROUTES.setup];
 
 /** How long a resting pointer keeps the toasts below it. */
-const REST_MS = 2000;
+const RESTING_POINTER_MS = 2000;
 
 const isDialogOpen = () => document.querySelector('[data-dialog]') !== null;
 
@@ -24,7 +24,7 @@ function followDialogs(onChange: () => void): () => void {
 }
 
 /** The library keeps all toasts until the pointer leaves them, but sometimes misses that event. */
-function letGo(toaster: Element): void {
+function releaseToasts(toaster: Element): void {
   for (const list of toaster.querySelectorAll('[data-sonner-toaster]')) {
     list.dispatchEvent(new window.MouseEvent('mouseout', { bubbles: true }));
   }
@@ -35,13 +35,13 @@ function useRestingPointer() {
   const rest = useRef<number>(undefined);
   return ({ currentTarget }: MouseEvent) => {
     window.clearTimeout(rest.current);
-    rest.current = window.setTimeout(() => letGo(currentTarget), REST_MS);
+    rest.current = window.setTimeout(() => releaseToasts(currentTarget), RESTING_POINTER_MS);
   };
 }
 
 /** Alt+T moves the focus to the toasts. */
 const onBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
-  if (!currentTarget.contains(relatedTarget)) letGo(currentTarget);
+  if (!currentTarget.contains(relatedTarget)) releaseToasts(currentTarget);
 };
 
 const CONTROLS = 'button, a, input, textarea, select, [role=switch], [role=tab], [role^=menuitem]';
@@ -49,15 +49,15 @@ const CONTROLS = 'button, a, input, textarea, select, [role=switch], [role=tab],
 /**
  * A toast under the pointer fades and lets clicks through when it covers a control that the user may want.
  */
-function giveWay({ clientX: x, clientY: y }: PointerEvent): void {
+function letClicksThrough({ clientX: x, clientY: y }: PointerEvent): void {
   const isOver = (element: Element) => {
     const { left, right, top, bottom } = element.getBoundingClientRect();
     return x >= left && x <= right && y >= top && y <= bottom;
   };
   for (const toast of document.querySelectorAll('[data-sonner-toast]')) {
-    const isMeant = !isOver(toast) || [...toast.querySelectorAll('button')].some(isOver);
+    const isToastTarget = !isOver(toast) || [...toast.querySelectorAll('button')].some(isOver);
     const below = document.elementsFromPoint(x, y).find((element) => !element.closest('[data-sonner-toast]'));
-    toast.toggleAttribute('data-gives-way', !isMeant && Boolean(below?.closest(CONTROLS)));
+    toast.toggleAttribute('data-gives-way', !isToastTarget && Boolean(below?.closest(CONTROLS)));
   }
 }
 
@@ -66,10 +66,10 @@ export function Toaster() {
   const { t } = useTranslation('common');
   const { pathname } = useLocation();
   const isInDialog = useSyncExternalStore(followDialogs, isDialogOpen);
-  const onPointer = useRestingPointer();
+  const onPointerMove = useRestingPointer();
   useEffect(() => {
-    document.addEventListener('pointermove', giveWay);
-    return () => document.removeEventListener('pointermove', giveWay);
+    document.addEventListener('pointermove', letClicksThrough);
+    return () => document.removeEventListener('pointermove', letClicksThrough);
   }, []);
   // The header of a dashboard also has free space in the middle.
   const isInMiddle = isInDialog || pathname === ROUTES.dashboard;
@@ -77,7 +77,7 @@ export function Toaster() {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the handlers only observe the pointer
     // biome-ignore lint/a11y/useKeyWithMouseEvents: the focus does not keep toasts open
-    <div className="contents" onMouseOver={onPointer} onMouseMove={onPointer} onBlur={onBlur}>
+    <div className="contents" onMouseOver={onPointerMove} onMouseMove={onPointerMove} onBlur={onBlur}>
       <Sonner
         // Changing the position would make the library create all toasts again and restart their timers.
         position="bottom-right"

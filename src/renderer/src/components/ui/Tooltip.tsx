@@ -23,8 +23,9 @@ export function Tooltip({ text, side = 'top', opensOnPress, children }: Props) {
         // focus, but then
         // the event names no previous element.
         onFocus={(event) => {
-          const isWalk = event.relatedTarget !== null && event.currentTarget.matches(':focus-visible');
-          if (!isWalk) event.preventDefault();
+          const isKeyboardMove =
+            event.relatedTarget !== null && event.currentTarget.matches(':focus-visible');
+          if (!isKeyboardMove) event.preventDefault();
         }}
         onClick={(event) => {
           if (!opensOnPress) return;

@@ -6,7 +6,7 @@ interface Before {
 }
 
 /** The digits of the code after the field's text has changed. */
-export function codeAfter(text: string, { value, length, isWrong = false }: Before): string {
+export function enteredCode(text: string, { value, length, isWrong = false }: Before): string {
   const digits = text.replace(/\D/g, '');
   const isNextTry = isWrong && value.length === length && digits.length > length && digits.startsWith(value);
   return digits.slice(isNextTry ? length : 0).slice(0, length);

@@ -5,9 +5,9 @@ export interface NumberBounds {
 }
 
 /** The largest integer that the games and their files support. */
-export const HIGHEST_WHOLE_NUMBER = 2 ** 31 - 1;
+export const MAX_INT32 = 2 ** 31 - 1;
 
-export const keepInBounds = (value: number, { min = -Infinity, max = Infinity }: NumberBounds): number =>
+export const clamp = (value: number, { min = -Infinity, max = Infinity }: NumberBounds): number =>
   Math.min(max, Math.max(min, value));
 
 /** Reads a whole number; undefined for any other text, so that incomplete input changes no setting. */
@@ -19,17 +19,17 @@ export function readWholeNumber(text: string): number | undefined {
 }
 
 /**
- * The value that a typed text sets, and the text that the field shows. While the user types 4096, the first 4 may be
- * below the minimum, which is fine; a number above what the games support can only get worse.
+ * The value that a typed text sets, and the text that the field shows. While the user types 4096, the first 4
+ * may be below the minimum, which is fine; a number above what the games support can only get worse.
  */
-export function takeTyped(
+export function parseTypedNumber(
   text: string,
   bounds: NumberBounds,
 ): { readonly shown: string; readonly value?: number } {
   const written = readWholeNumber(text);
   if (written === undefined) return { shown: text };
-  const value = keepInBounds(written, bounds);
-  if (written > HIGHEST_WHOLE_NUMBER) return { shown: String(value), value };
+  const value = clamp(written, bounds);
+  if (written > MAX_INT32) return { shown: String(value), value };
   return value === written ? { shown: text, value } : { shown: text };
 }
 
@@ -38,5 +38,5 @@ export function stepFrom(value: number, direction: 1 | -1, bounds: NumberBounds)
   const { step = 1, min = 0 } = bounds;
   const steps = (value - min) / step;
   const next = direction === 1 ? Math.floor(steps) + 1 : Math.ceil(steps) - 1;
-  return keepInBounds(min + next * step, bounds);
+  return clamp(min + next * step, bounds);
 }

@@ -16,7 +16,7 @@ export function findOptions<Option extends { readonly label: string }>(
 }
 
 /** The index that a key moves to in a list; undefined for keys that belong to the search field. */
-export function moveInList(
+export function indexAfterKey(
   { key, ctrlKey }: { readonly key: string; readonly ctrlKey: boolean },
   position: number,
   count: number,

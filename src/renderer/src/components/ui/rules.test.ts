@@ -1,8 +1,8 @@
 import { describe, expect, it } from 'vitest';
-import { codeAfter } from './code-rules';
-import { HIGHEST_WHOLE_NUMBER, keepInBounds, readWholeNumber, stepFrom, takeTyped } from './number-rules';
+import { enteredCode } from './code-rules';
+import { clamp, MAX_INT32, parseTypedNumber, readWholeNumber, stepFrom } from './number-rules';
 import { pagesAround } from './pager-rules';
-import { findOptions, moveInList } from './picker-rules';
+import { findOptions, indexAfterKey } from './picker-rules';
 import { isSafePicture } from './safe-picture';
 import { placeBetween } from './slider-rules';
 
@@ -33,7 +33,7 @@ describe('a searchable list', () => {
     ['Home', false, 3, undefined],
     ['ArrowLeft', false, 3, undefined],
   ])('%s (with Ctrl: %s) leads from %i to %s', (key, ctrlKey, from, to) => {
-    expect(moveInList({ key, ctrlKey }, from, 10, 4)).toBe(to);
+    expect(indexAfterKey({ key, ctrlKey }, from, 10, 4)).toBe(to);
   });
 });
 
@@ -51,15 +51,15 @@ describe('a number field', () => {
   });
 
   it.each([
-    ['500', HIGHEST_WHOLE_NUMBER, { shown: '500', value: 500 }],
-    ['99999999999', HIGHEST_WHOLE_NUMBER, { shown: '2147483647', value: 2_147_483_647 }],
+    ['500', MAX_INT32, { shown: '500', value: 500 }],
+    ['99999999999', MAX_INT32, { shown: '2147483647', value: 2_147_483_647 }],
     ['99999999999', 50, { shown: '50', value: 50 }],
     // The user may type more digits or delete some.
     ['1', 50, { shown: '1' }],
     ['500', 50, { shown: '500' }],
     ['-', 50, { shown: '-' }],
   ])('makes of %j, with at most %i, %j', (text, max, taken) => {
-    expect(takeTyped(text, { min: 2, max })).toEqual(taken);
+    expect(parseTypedNumber(text, { min: 2, max })).toEqual(taken);
   });
 
   it('steps to the next multiple and stays within its bounds', () => {
@@ -68,18 +68,18 @@ describe('a number field', () => {
     expect(stepFrom(1000, -1, bounds)).toBe(512);
     expect(stepFrom(512, -1, bounds)).toBe(512);
     expect(stepFrom(3584, 1, bounds)).toBe(4000);
-    expect(keepInBounds(5, {})).toBe(5);
+    expect(clamp(5, {})).toBe(5);
   });
 });
 
-it('offers as many pages on the first page as on the last', () => {
+it('shows the same number of pages on the first page as on the last', () => {
   expect(pagesAround(1, 12)).toEqual([1, 2, 3, 4, 5]);
   expect(pagesAround(7, 12)).toEqual([5, 6, 7, 8, 9]);
   expect(pagesAround(12, 12)).toEqual([8, 9, 10, 11, 12]);
   expect(pagesAround(2, 3)).toEqual([1, 2, 3]);
 });
 
-it('keeps a text under its place on a scale, but off the texts at the ends', () => {
+it('centres a text below its value, without touching the texts at the ends', () => {
   const place = (centre: number) => placeBetween(centre, 100, 50, 450, 12);
   expect([place(0), place(250), place(500)]).toEqual([62, 200, 338]);
 });
@@ -90,11 +90,11 @@ it.each([
   ['typing replaces a refused code', '123456', '1234567', true, '7'],
   ['so does a pasted one', '123456', '123456 987 654', true, '987654'],
   ['a refused code can be corrected, too', '123456', '12345', true, '12345'],
-])('of a mailed code: %s', (_case, value, text, isWrong, code) => {
-  expect(codeAfter(text, { value, length: 6, isWrong })).toBe(code);
+])('a code from an e-mail: %s', (_case, value, text, isWrong, code) => {
+  expect(enteredCode(text, { value, length: 6, isWrong })).toBe(code);
 });
 
-describe('a picture from a stranger', () => {
+describe('a picture of another user', () => {
   const png = (width: number, height: number) => {
     const header = Buffer.from('\x89PNG\r\n\x1a\n\0\0\0\rIHDR\0\0\0\0\0\0\0\0', 'latin1');
     header.writeUInt32BE(width, 16);

@@ -88,7 +88,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   javaNotFound: 'No se encontró el ejecutable de Java en {{path}}. Actualiza la ruta de Java de tu servidor.',
   agreementRefused: 'El inicio del servidor se canceló en el aviso de seguridad de Java',
   agreementNeeded:
-    'No se puede verificar la protección del Java de {{server}}, y sin tu consentimiento no se inicia por sí solo. Inícialo tú.',
+    'No se puede verificar la protección del Java de {{server}}, y sin tu consentimiento no se inicia por sí solo. Inícialo o reinícialo tú.',
   serverNotUpdated:
     'No se pudo averiguar si hay actualizaciones para {{server}}. Funciona con lo que tiene y volverá a mirar la próxima vez que se inicie.',
   settingsNotInLine:

@@ -49,6 +49,10 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
     'El mundo de este equipo nunca se ha enviado tal como está ahora, y tu grupo tiene otra versión. Inicia este servidor una vez y elige con cuál quieres seguir jugando: la otra se conserva. Después, inténtalo de nuevo.',
   sharedNotHere:
     'Este servidor no está en este equipo, y desvincularlo eliminaría su mundo para todos. Añádelo antes a este equipo. Si nadie necesita ya el mundo, descarta el servidor en la lista de servidores.',
+  sharedNotFetchedYet:
+    'El mundo de {{server}} aún no se ha descargado a este equipo. Inicia el servidor una vez y cópialo después.',
+  safetyCopyLeft:
+    'La restauración de una copia de la nube se interrumpió. La carpeta del servidor, tal como estaba antes, se conserva en {{folder}}',
   sharedNeverFetched:
     'Este mundo ya no se comparte contigo y nunca se descargó a este equipo. Puedes eliminar este servidor.',
 };

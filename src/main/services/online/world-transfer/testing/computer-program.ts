@@ -1,4 +1,5 @@
 /* One computer of a group, as a program of its own that can be killed at any moment. It does what its parent says. */
+import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { application } from '../../../../application';
 import type { ShellWindow } from '../../../../shell';
 import { setBroadcastRendererWindow } from '../../../app/broadcast';
@@ -11,6 +12,8 @@ const notes = new WorldNotes(application.userDataDir);
 let running = new AbortController();
 let roleAsked = () => {};
 let mostMemory = 0;
+const pauses = monitorEventLoopDelay({ resolution: 5 });
+pauses.enable();
 
 const tell = (message: object) => void process.send?.(message);
 
@@ -66,6 +69,12 @@ const orders = {
     const most = mostMemory;
     mostMemory = process.memoryUsage.rss() / 1024 ** 2;
     return most;
+  },
+  /** The longest time since the last call in which this process did nothing else, in milliseconds. */
+  async pause() {
+    const longest = pauses.max / 1e6;
+    pauses.reset();
+    return longest;
   },
 };
 

@@ -93,6 +93,7 @@ export class Computer {
   download = (options?: object) => this.#order('download', this.#world, this.folder, options);
   cancel = () => this.#order('cancel');
   memory = () => this.#order<number>('memory');
+  pause = () => this.#order<number>('pause');
 
   async kill(): Promise<void> {
     const child = this.#process;

@@ -12,12 +12,12 @@ const BirthdayConfettiCanvas = loadLater(
 );
 
 /**
- * The falling particles of the seasonal themes, and two small celebrations. The overlay ignores clicks, focus and
- * screen readers, and renders nothing while there is nothing to show.
+ * The falling particles of the seasonal themes, and two small celebrations. The overlay ignores clicks, focus
+ * and screen readers, and renders nothing while there is nothing to show.
  */
 export function SeasonalOverlay() {
   const season = seasonOfTheme(useTheme().theme)?.icon;
-  const isStill = useMediaQuery('(prefers-reduced-motion: reduce)');
+  const hasReducedMotion = useMediaQuery('(prefers-reduced-motion: reduce)');
   /** The start time of the latest splat, which replaces the previous one. */
   const [splat, setSplat] = useState<number>();
   const [burst, setBurst] = useState<number>();
@@ -25,11 +25,11 @@ export function SeasonalOverlay() {
     () =>
       onEasterEgg((type) => {
         if (type === 'ink-splat') setSplat(Date.now());
-        if (type === 'birthday' && !isStill) setBurst(Date.now());
+        if (type === 'birthday' && !hasReducedMotion) setBurst(Date.now());
       }),
-    [isStill],
+    [hasReducedMotion],
   );
-  const isBursting = burst !== undefined && !isStill;
+  const isBursting = burst !== undefined && !hasReducedMotion;
   if (!season && splat === undefined && !isBursting) return null;
   return (
     <div aria-hidden className="pointer-events-none fixed inset-0 z-10 overflow-hidden select-none">
@@ -39,7 +39,9 @@ export function SeasonalOverlay() {
       <Suspense>
         {splat !== undefined && <InkSplat key={`splat-${splat}`} onDone={() => setSplat(undefined)} />}
       </Suspense>
-      <Suspense>{season && <SeasonalParticles season={season} isStill={isStill} />}</Suspense>
+      <Suspense>
+        {season && <SeasonalParticles season={season} hasReducedMotion={hasReducedMotion} />}
+      </Suspense>
     </div>
   );
 }

@@ -6,11 +6,11 @@ import { SEASONAL_PARTICLES, type SeasonalParticle } from './particles';
 interface Props {
   readonly season: 'halloween' | 'xmas';
   /** Reduced motion: leaves out particles that only make sense while moving. */
-  readonly isStill: boolean;
+  readonly hasReducedMotion: boolean;
 }
 
 /** The falling particles of a seasonal theme, animated by CSS alone. */
-export function SeasonalParticles({ season, isStill }: Props) {
+export function SeasonalParticles({ season, hasReducedMotion }: Props) {
   const isXmas = season === 'xmas';
   const Particle = isXmas ? Snowflake : Spook;
   return (
@@ -18,7 +18,8 @@ export function SeasonalParticles({ season, isStill }: Props) {
       {isXmas && (
         <div className="absolute inset-x-0 top-0 h-2 bg-[linear-gradient(to_bottom,oklch(0.98_0.01_210/42%),oklch(0.98_0.01_210/12%)_60%,transparent)]" />
       )}
-      {!isStill && SEASONAL_PARTICLES.map((particle) => <Particle key={particle.id} {...particle} />)}
+      {!hasReducedMotion &&
+        SEASONAL_PARTICLES.map((particle) => <Particle key={particle.id} {...particle} />)}
     </>
   );
 }

@@ -5,7 +5,7 @@ import { Badge } from '../../ui/Badge';
 import { useCopy } from '../../ui/useCopy';
 import { Section } from './Section';
 
-const MOST_SHOWN = 10;
+const MAX_SHOWN = 10;
 
 /** The latest failures, each with the id that the logs contain. */
 export function RecentFailures({ failures }: { readonly failures: readonly ErrorRingEntry[] }) {
@@ -30,7 +30,7 @@ export function RecentFailures({ failures }: { readonly failures: readonly Error
         <p className="px-1.5 py-1 text-xs text-muted">{t('diagnostics.noRecentFailures')}</p>
       )}
       <ul className="text-xs">
-        {failures.slice(0, MOST_SHOWN).map(({ id, timestamp, category, code, message, correlationId }) => (
+        {failures.slice(0, MAX_SHOWN).map(({ id, timestamp, category, code, message, correlationId }) => (
           <li key={id} className="flex h-7 items-center gap-2 px-1.5">
             <span className="shrink-0 font-mono text-muted">{timeOf(timestamp)}</span>
             <Badge>{category}</Badge>

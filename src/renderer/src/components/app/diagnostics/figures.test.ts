@@ -10,14 +10,14 @@ it.each([
   [90_061, '1d 1h 1m'],
 ])('%s seconds are %s', (seconds, text) => expect(formatUptime(seconds)).toBe(text));
 
-it('writes sizes as support reads them', () => {
+it('formats sizes for support', () => {
   expect(formatMb(16_384)).toBe('16.0 GB (16384 MB)');
   expect(formatMb(256)).toBe('0.3 GB (256 MB)');
   expect(formatBytes(0)).toBe('0.0 GB');
   expect(formatBytes(undefined)).toBe('Unknown');
 });
 
-it('knows what share is used', () => {
+it('calculates the used share', () => {
   expect([shareOf(1, 3), shareOf(5, 3), shareOf(1, undefined)]).toEqual([33, 100, 0]);
 });
 

@@ -11,7 +11,7 @@ const INPUT_EVENTS = ['pointerdown', 'pointermove', 'wheel', 'keydown'] as const
 /** Reports usage that only the window can observe. The host records nothing without the user's consent. */
 function followUse(): () => void {
   const { ipc } = host();
-  const tellPresence = () =>
+  const sendPresence = () =>
     ipc.send(IPC_CHANNELS.ENGAGEMENT_RENDERER_VISIBILITY, {
       visible: document.visibilityState === 'visible',
       focused: document.hasFocus(),
@@ -19,15 +19,15 @@ function followUse(): () => void {
   const pinger = createInputPinger((agoMs) => ipc.send(IPC_CHANNELS.ENGAGEMENT_INPUT, { agoMs }));
   /** Ignores events that scripts create. */
   const onInput = (event: Event) => event.isTrusted && pinger.ping();
-  tellPresence();
-  document.addEventListener('visibilitychange', tellPresence);
-  addEventListener('focus', tellPresence);
-  addEventListener('blur', tellPresence);
+  sendPresence();
+  document.addEventListener('visibilitychange', sendPresence);
+  addEventListener('focus', sendPresence);
+  addEventListener('blur', sendPresence);
   for (const name of INPUT_EVENTS) addEventListener(name, onInput, { capture: true, passive: true });
   return () => {
-    document.removeEventListener('visibilitychange', tellPresence);
-    removeEventListener('focus', tellPresence);
-    removeEventListener('blur', tellPresence);
+    document.removeEventListener('visibilitychange', sendPresence);
+    removeEventListener('focus', sendPresence);
+    removeEventListener('blur', sendPresence);
     for (const name of INPUT_EVENTS) removeEventListener(name, onInput, { capture: true });
     pinger.dispose();
   };

@@ -14,7 +14,7 @@ function sentFor(inputs: readonly number[], disposeAt = 10_000) {
   return sent;
 }
 
-it('tells of input once a second at most, and how old the newest is', () => {
+it('reports input at most once a second, with the age of the latest', () => {
   expect(sentFor([0, 300, 600, 1500])).toEqual([
     [0, 0],
     [1000, 400],
@@ -23,6 +23,6 @@ it('tells of input once a second at most, and how old the newest is', () => {
   expect(sentFor([0, 1000, 2000]).map(([, ago]) => ago)).toEqual([0, 0, 0]);
 });
 
-it('says nothing more once it was disposed of', () => {
+it('reports nothing after dispose', () => {
   expect(sentFor([0, 300], 500)).toHaveLength(1);
 });

@@ -1,4 +1,4 @@
-const LEAST_BETWEEN_MS = 1000;
+const MIN_INTERVAL_MS = 1000;
 
 interface Pinger {
   /** Reports user input. */
@@ -25,8 +25,8 @@ export function createInputPinger(send: (agoMs: number) => void, now = () => per
       lastInput = now();
       const since = lastInput - lastSent;
       if (pending !== undefined) return;
-      if (since < LEAST_BETWEEN_MS) {
-        pending = setTimeout(sendPending, LEAST_BETWEEN_MS - since);
+      if (since < MIN_INTERVAL_MS) {
+        pending = setTimeout(sendPending, MIN_INTERVAL_MS - since);
         return;
       }
       lastSent = lastInput;

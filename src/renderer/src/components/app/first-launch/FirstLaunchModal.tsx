@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import * as setters from '../../../lib/preference-setters';
@@ -19,7 +19,7 @@ import { FirstTheme } from './FirstTheme';
  * Stores the answers in order. A failure stops here and lets the user retry; the last answer closes the
  * dialog.
  */
-async function settle(analytics: boolean, discord: boolean): Promise<void> {
+async function saveAnswers(analytics: boolean, discord: boolean): Promise<void> {
   await setters.setAnalyticsEnabled(analytics);
   await setters.setDiscordPresenceEnabled(discord);
   await acceptKnownPolicyUpdates();
@@ -40,7 +40,7 @@ export function FirstLaunchModal() {
   const [analytics, setAnalytics] = useState(true);
   const [discord, setDiscord] = useState(true);
   const [isSaving, setIsSaving] = useState(false);
-  useOnOpening(isDue, () => {
+  useOnOpen(isDue, () => {
     setAnalytics(storedAnalytics);
     setDiscord(storedDiscord ?? true);
   });
@@ -48,7 +48,7 @@ export function FirstLaunchModal() {
   const accept = async () => {
     setIsSaving(true);
     try {
-      await settle(analytics, discord);
+      await saveAnswers(analytics, discord);
     } catch (error) {
       toastFailure(t('common.failedToSaveSettings'), error);
     }

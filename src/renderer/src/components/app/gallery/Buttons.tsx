@@ -1,8 +1,8 @@
 import { Archive, Gamepad2, Play, Plus, RotateCw, Square, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { Button, type ButtonProps } from '../../ui/Button';
+import { ButtonWithReason } from '../../ui/ButtonWithReason';
 import { IconButton } from '../../ui/IconButton';
-import { RestingButton } from '../../ui/RestingButton';
 import { Line, Section } from './Section';
 
 const VARIANTS: readonly (readonly [NonNullable<ButtonProps['variant']>, string])[] = [
@@ -47,7 +47,7 @@ export function Buttons() {
         ))}
       </Line>
       <Line label="Disabled for a reason">
-        <RestingButton reason="Somebody else is playing on this world">Download</RestingButton>
+        <ButtonWithReason reason="Somebody else is playing on this world">Download</ButtonWithReason>
       </Line>
       <Line label="With icon">
         <Button variant="main">

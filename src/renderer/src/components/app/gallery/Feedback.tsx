@@ -25,7 +25,7 @@ export function Feedback() {
         <Badge tone="danger">Outdated</Badge>
         <span className="flex w-40 gap-2">
           <span>1.21.8</span>
-          <Badge shortens>Proporcionado por la aplicación</Badge>
+          <Badge truncates>Proporcionado por la aplicación</Badge>
         </span>
       </Line>
       <Line label="Progress">

@@ -92,7 +92,7 @@ export function Wizard() {
           options={VERSIONS}
           value={filter}
           onValueChange={setFilter}
-          trigger={<FilterButton label="MC Version" setTo={filter && `MC ${filter}`} />}
+          trigger={<FilterButton label="MC Version" activeValue={filter && `MC ${filter}`} />}
         />
         <FilterButton label="Source" />
       </Line>

@@ -9,7 +9,7 @@ import type { PlayitServiceStatus, ServiceIncident } from '../status/service-sta
 import { stateName } from '../status/state-name';
 import { selectIsCutOff, useNetworkStatusStore } from '../status/useNetworkStatusStore';
 import { useServiceStatusStore } from '../status/useServiceStatusStore';
-import { keyed } from './keyed';
+import { withUniqueKeys } from './unique-keys';
 
 const DOTS = { unknown: 'bg-faint', operational: 'bg-online', degraded: 'bg-starting', offline: 'bg-danger' };
 
@@ -69,7 +69,7 @@ export function ServiceStatus() {
       </div>
       {isOpen &&
         hasDetails &&
-        keyed(activeIncidents, ({ id, title }) => id ?? title).map(([key, incident]) => (
+        withUniqueKeys(activeIncidents, ({ id, title }) => id ?? title).map(([key, incident]) => (
           <Incident key={key} incident={incident} />
         ))}
       {isOpen && hasDetails && playitStatus && hasNews && <PlayitNews status={playitStatus} />}
@@ -77,7 +77,7 @@ export function ServiceStatus() {
   );
 }
 
-interface MatterProps {
+interface ServiceMessageProps {
   readonly icon: ReactNode;
   readonly title: string;
   readonly action?: ReactNode;
@@ -85,7 +85,7 @@ interface MatterProps {
 }
 
 /** One message about a service. */
-const Matter = ({ icon, title, action, children }: MatterProps) => (
+const ServiceMessage = ({ icon, title, action, children }: ServiceMessageProps) => (
   <div className="flex gap-3 border-t px-4 py-2.5 [&>svg]:mt-0.5 [&>svg]:size-4 [&>svg]:shrink-0">
     {icon}
     <div className="min-w-0 flex-1">
@@ -102,7 +102,7 @@ function Incident({ incident }: { readonly incident: ServiceIncident }) {
   const { id, title, description } = incident;
   const openPage = () => openProductPage('status', id && `/incidents/${encodeURIComponent(id)}`);
   return (
-    <Matter
+    <ServiceMessage
       icon={<TriangleAlert aria-hidden className="text-starting" />}
       title={t('common.help.activeIncident', { title })}
       action={
@@ -127,14 +127,14 @@ function Incident({ incident }: { readonly incident: ServiceIncident }) {
           </div>
         </>
       )}
-    </Matter>
+    </ServiceMessage>
   );
 }
 
 function PlayitNews({ status }: { readonly status: PlayitServiceStatus }) {
   const { t } = useTranslation('common');
   return (
-    <Matter
+    <ServiceMessage
       icon={<Activity aria-hidden className="text-muted" />}
       title={t('common.help.statusNotices')}
       action={
@@ -147,7 +147,7 @@ function PlayitNews({ status }: { readonly status: PlayitServiceStatus }) {
       }
     >
       <ul className="flex flex-col gap-1 text-xs text-muted">
-        {keyed(status.announcements, ({ id }) => id).map(
+        {withUniqueKeys(status.announcements, ({ id }) => id).map(
           ([key, { title, category, status: state, details }]) => (
             <li key={key}>
               <span className="font-medium text-text">{title}</span>{' '}
@@ -158,7 +158,7 @@ function PlayitNews({ status }: { readonly status: PlayitServiceStatus }) {
             </li>
           ),
         )}
-        {keyed(status.reroutedNetworks, ({ name }) => name).map(
+        {withUniqueKeys(status.reroutedNetworks, ({ name }) => name).map(
           ([key, { name, status: state, datacenterIpv4: ip }]) => (
             <li key={key} className="flex flex-wrap items-center gap-x-2">
               <span className="font-medium text-text">{t('common.help.datacenterLabel', { name })}</span>
@@ -170,6 +170,6 @@ function PlayitNews({ status }: { readonly status: PlayitServiceStatus }) {
           ),
         )}
       </ul>
-    </Matter>
+    </ServiceMessage>
   );
 }

@@ -3,7 +3,7 @@ import { useRef, useState } from 'react';
 import { useLocation } from 'react-router';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import type { LogUploadRequest } from '../../../lib/dialog-events';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
@@ -43,7 +43,7 @@ export function UploadAppLogsDialog({ open, onOpenChange, serverId, extraLogs }:
   const selected = useUIStateStore((state) => state.selectedServerId);
   const server = useServerListStore(({ servers }) => servers.find(({ id }) => id === (serverId ?? selected)));
 
-  useOnOpening(open, () => {
+  useOnOpen(open, () => {
     setLink(undefined);
     setProblem(undefined);
     setIsUploading(false);

@@ -9,7 +9,7 @@ const CONFIG: WizardConfig = {
 };
 const NOW = new Date(0);
 
-it('tells what was asked for, how far it got and why it failed', () => {
+it('contains the configuration, the progress and the failure', () => {
   const [disk, port] = ['disk_full', 'port_conflict'].map((category) => ({
     category,
     title: `Title of ${category}`,
@@ -41,7 +41,7 @@ it('tells what was asked for, how far it got and why it failed', () => {
   expect(lines.join()).not.toContain('RAM');
 });
 
-it('tells of a creation that has not begun', () => {
+it('describes a creation that has not started', () => {
   const report = installReport({ config: CONFIG }, NOW);
   expect(report).toContain('`unassigned`');
   expect(report).toContain('- No step messages recorded.');

@@ -5,7 +5,7 @@ import { wordStage } from '#shared/texts/stages';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { host } from '../../../lib/host';
 import { type InstallFailure, type InstallState, statusOfStep } from '../../../stores/install-state';
-import { LEAST_RAM } from '../../servers/wizard/performance/ram-rules';
+import { MIN_RAM } from '../../servers/wizard/performance/ram-rules';
 import type { CreationInView } from './creation-in-view';
 
 const code = (value: unknown): string => `\`${value}\``;
@@ -20,7 +20,7 @@ const headLines = (config: WizardConfig, install: InstallState | undefined, now:
   `- **Server Type / Flavor**: ${code(config.serverType)}`,
   `- **Server Version**: ${code(config.selectedMinecraftVersion || 'unknown')}`,
   ...when(config.loaderType, `- **Loader Type**: ${code(config.loaderType)}`),
-  ...when(config.ram >= LEAST_RAM, `- **RAM Allocation**: ${config.ram} MB`),
+  ...when(config.ram >= MIN_RAM, `- **RAM Allocation**: ${config.ram} MB`),
   ...when(
     config.javaPath,
     `- **Java Path**: ${code(config.javaPath)} (Major: ${config.javaMajorVersion ?? 'unknown'})`,

@@ -5,17 +5,17 @@ import type { PolicyUpdate } from '../../../stores/notice-rules';
 import { acceptPolicyUpdate, useNoticeStore } from '../../../stores/useNoticeStore';
 import { ProjectText } from '../../content/shared/ProjectText';
 import { Button } from '../../ui/Button';
+import { ButtonWithReason } from '../../ui/ButtonWithReason';
 import { Checkbox } from '../../ui/Checkbox';
 import { Dialog } from '../../ui/Dialog';
-import { RestingButton } from '../../ui/RestingButton';
 import { DialogBoundary } from '../DialogBoundary';
 import { quitApplication } from '../quit-application';
 
-/** New terms, to which the user agrees line by line, or leaves. */
+/** New terms. The user accepts them line by line, or quits the application. */
 export function PolicyUpdateModal() {
   const policy = useNoticeStore((state) => state.activePolicyModal);
   if (!policy) return null;
-  // Pressed again, the notice above the screens tries it once more.
+  // After a rendering failure, the next attempt opens the dialog again.
   const close = () => useNoticeStore.setState({ activePolicyModal: undefined });
   return (
     <DialogBoundary key={policy.id} onFailure={close}>
@@ -28,7 +28,7 @@ function Agreement({ policy }: { readonly policy: PolicyUpdate }) {
   const { t } = useTranslation('common');
   const [ticked, setTicked] = useState<ReadonlySet<string>>(new Set());
   const [isSaving, setIsSaving] = useState(false);
-  // Without a line to tick, nobody could ever agree.
+  // The user needs at least one line to tick.
   const items = policy.items?.length
     ? policy.items
     : [
@@ -57,7 +57,7 @@ function Agreement({ policy }: { readonly policy: PolicyUpdate }) {
   return (
     <Dialog
       open
-      // There are two ways out, and both are buttons.
+      // Only the two buttons close this dialog.
       onOpenChange={() => {}}
       isPersistent
       width="medium"
@@ -67,14 +67,14 @@ function Agreement({ policy }: { readonly policy: PolicyUpdate }) {
           <Button variant="quiet" onClick={quitApplication}>
             {t('policy.exitApp')}
           </Button>
-          <RestingButton
+          <ButtonWithReason
             variant="main"
             reason={isAgreed ? undefined : t('policy.checkAllTooltip')}
             loading={isSaving}
             onClick={() => void accept()}
           >
             {t('policy.agreeContinue')}
-          </RestingButton>
+          </ButtonWithReason>
         </>
       }
     >

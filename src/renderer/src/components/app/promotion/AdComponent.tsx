@@ -43,7 +43,10 @@ interface Props {
   readonly className?: string;
 }
 
-/** Leads to sharing a world with friends. Where room is short, it is the first to go, and nothing counts as shown. */
+/**
+ * Leads to sharing a world with friends. Where room is short, it is the first to go, and nothing counts as
+ * shown.
+ */
 export const AdComponent = (props: Props) =>
   useMediaQuery('(height >= 44rem)') ? <Slot {...props} /> : null;
 

@@ -47,7 +47,10 @@ const seaAt = (turn: number): readonly Block[] =>
     return width < WIDTH ? [colour, x + Math.round(2 * Math.sin(3 * turn - y + 14)), y, width, 1] : block;
   });
 
-/** A boat between two islands. A share of the time from 0 to 1 moves it; at both ends the picture is the still one. */
+/**
+ * A boat between two islands. A share of the time from 0 to 1 moves it; at both ends the picture is the still
+ * one.
+ */
 export function twoIslands(share = 0) {
   const turn = 2 * Math.PI * share;
   const x = boatAt(turn);

@@ -20,7 +20,7 @@ const LINKS = [
   ['about.koFi', 'website', '/ko-fi'],
 ] as const;
 
-const QUICK_MS = 1200;
+const MAX_CLICK_INTERVAL_MS = 1200;
 const CLICKS_TO_CHANGELOG = 7;
 
 /** Repeated clicks on the version open the release notes of all versions. */
@@ -30,7 +30,7 @@ function VersionBadge() {
   const onClick = () => {
     const now = Date.now();
     const { count, last } = clicks.current;
-    clicks.current = { count: now - last < QUICK_MS ? count + 1 : 1, last: now };
+    clicks.current = { count: now - last < MAX_CLICK_INTERVAL_MS ? count + 1 : 1, last: now };
     if (clicks.current.count < CLICKS_TO_CHANGELOG) return;
     clicks.current = { count: 0, last: now };
     toast.info(t('about.openingChangelog'));

@@ -4,7 +4,7 @@ import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
 import { useCloseOptions } from '../useCloseOptions';
 import { useHasTray } from '../useHasTray';
-import { asRowLabel, SettingsGroup } from './SettingsGroup';
+import { SettingsGroup, withoutColon } from './SettingsGroup';
 import type { SettingsDraft } from './settings-draft';
 
 /** What closing the window does, and whether the application starts with the computer. */
@@ -24,7 +24,7 @@ export function BehaviorSection({ draft }: { readonly draft: SettingsDraft }) {
       />
       <SettingsGroup>
         <SettingRow
-          label={asRowLabel(t('appBehavior.openOnStartup'))}
+          label={withoutColon(t('appBehavior.openOnStartup'))}
           description={t(
             hasTray ? 'appBehavior.openOnStartupDescription' : 'appBehavior.openOnStartupWithoutTray',
           )}

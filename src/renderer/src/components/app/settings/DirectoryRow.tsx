@@ -7,7 +7,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Input } from '../../ui/Input';
 import { SettingRow } from '../../ui/SettingRow';
-import { asRowLabel } from './SettingsGroup';
+import { withoutColon } from './SettingsGroup';
 import type { SettingsDraft } from './settings-draft';
 
 /** The folder for new servers. An unsuitable folder is refused as soon as the user picks it. */
@@ -22,8 +22,8 @@ export function DirectoryRow({ draft }: { readonly draft: SettingsDraft }) {
     try {
       const picked = await host().pickDirectory({ directory: folder || undefined });
       if (!picked) return;
-      const verdict = await host().ipc.invoke(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, picked);
-      if (!verdict.ok) throw Object.assign(new Error(verdict.label), { failure: verdict.failure });
+      const validation = await host().ipc.invoke(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, picked);
+      if (!validation.ok) throw Object.assign(new Error(validation.label), { failure: validation.failure });
       draft.edit({ defaultServerDirectory: picked });
     } catch (error) {
       toastFailure(t('defaultDirectories.title'), error);
@@ -34,7 +34,7 @@ export function DirectoryRow({ draft }: { readonly draft: SettingsDraft }) {
 
   return (
     <SettingRow
-      label={asRowLabel(t('defaultDirectories.serversDirectory'))}
+      label={withoutColon(t('defaultDirectories.serversDirectory'))}
       changed={draft.isChanged('defaultServerDirectory')}
     >
       <div className="flex min-w-0 flex-1 justify-end gap-2">

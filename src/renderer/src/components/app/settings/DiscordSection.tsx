@@ -1,7 +1,7 @@
 import { useTranslation } from '../../../locales/useTranslation';
 import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
-import { asRowLabel, SettingsGroup } from './SettingsGroup';
+import { SettingsGroup, withoutColon } from './SettingsGroup';
 import type { SettingsDraft } from './settings-draft';
 
 const DETAILS = [
@@ -17,7 +17,7 @@ export function DiscordSection({ draft }: { readonly draft: SettingsDraft }) {
   return (
     <SettingsGroup title={t('discord.title')}>
       {rows.map(([key, label]) => (
-        <SettingRow key={key} label={asRowLabel(t(label))} changed={draft.isChanged(key)}>
+        <SettingRow key={key} label={withoutColon(t(label))} changed={draft.isChanged(key)}>
           <Switch
             checked={draft.values[key]}
             onCheckedChange={(isOn) => draft.edit({ [key]: isOn })}

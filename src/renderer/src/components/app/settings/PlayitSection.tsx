@@ -18,7 +18,7 @@ import { Notice } from '../../ui/Notice';
 import { SettingRow } from '../../ui/SettingRow';
 import { PlayitAgentSettings } from './PlayitAgentSettings';
 import { PlayitRegionSelect } from './PlayitRegionSelect';
-import { asRowLabel, SettingsGroup } from './SettingsGroup';
+import { SettingsGroup, withoutColon } from './SettingsGroup';
 import { UnlinkDialog } from './UnlinkDialog';
 
 const STATES = {
@@ -121,7 +121,7 @@ function DefaultRegion() {
 
   return (
     <SettingRow
-      label={asRowLabel(t('playitRegion.defaultLabel'))}
+      label={withoutColon(t('playitRegion.defaultLabel'))}
       description={t('playitRegion.defaultHint')}
     >
       <PlayitRegionSelect

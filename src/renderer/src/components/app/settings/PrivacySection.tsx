@@ -2,7 +2,7 @@ import { openProductPage } from '../../../lib/product-pages';
 import { useTranslation } from '../../../locales/useTranslation';
 import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
-import { asRowLabel, SettingsGroup } from './SettingsGroup';
+import { SettingsGroup, withoutColon } from './SettingsGroup';
 import type { SettingsDraft } from './settings-draft';
 
 export function PrivacySection({ draft }: { readonly draft: SettingsDraft }) {
@@ -10,7 +10,7 @@ export function PrivacySection({ draft }: { readonly draft: SettingsDraft }) {
   return (
     <SettingsGroup title={t('privacy.title')}>
       <SettingRow
-        label={asRowLabel(t('privacy.analyticsEnabled'))}
+        label={withoutColon(t('privacy.analyticsEnabled'))}
         description={
           <button
             type="button"

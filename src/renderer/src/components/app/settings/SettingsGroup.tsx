@@ -17,4 +17,4 @@ export function SettingsGroup({ title, children }: Props) {
 }
 
 /** The texts end with a colon for use in forms, which does not fit a row with a switch. */
-export const asRowLabel = (text: string): string => text.replace(/:$/, '');
+export const withoutColon = (text: string): string => text.replace(/:$/, '');

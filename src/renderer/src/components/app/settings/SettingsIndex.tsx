@@ -58,7 +58,7 @@ const ENTRIES = [
 
 export type SettingsSection = (typeof ENTRIES)[number]['section'];
 
-const placeOf = (list: HTMLElement, section: string) =>
+const offsetOf = (list: HTMLElement, section: string) =>
   list.querySelector<HTMLElement>(`[data-section="${section}"]`);
 
 /** The section at this distance below the upper edge counts as the current one. */
@@ -77,17 +77,17 @@ export function SettingsIndex({ draft, list }: Props) {
   /**
    * The last sections cannot scroll to the top, so the clicked one counts as current until the user scrolls.
    */
-  const ledTo = useRef<number>(undefined);
+  const clickedOffset = useRef<number>(undefined);
 
   useEffect(() => {
     const element = list.current;
     if (!element) return;
     const follow = () => {
-      if (ledTo.current === element.scrollTop) return;
-      ledTo.current = undefined;
+      if (clickedOffset.current === element.scrollTop) return;
+      clickedOffset.current = undefined;
       const top = element.getBoundingClientRect().top + READING_LINE;
       const passed = ENTRIES.filter(({ section }) => {
-        const place = placeOf(element, section);
+        const place = offsetOf(element, section);
         return place && place.getBoundingClientRect().top <= top;
       });
       const isAtEnd = element.scrollTop + element.clientHeight >= element.scrollHeight - 1;
@@ -100,8 +100,8 @@ export function SettingsIndex({ draft, list }: Props) {
   const go = (section: SettingsSection) => {
     const element = list.current;
     if (!element) return;
-    placeOf(element, section)?.scrollIntoView({ block: 'start' });
-    ledTo.current = element.scrollTop;
+    offsetOf(element, section)?.scrollIntoView({ block: 'start' });
+    clickedOffset.current = element.scrollTop;
     setCurrent(section);
   };
 

@@ -30,7 +30,9 @@ export function UpdatesSection({ draft }: { readonly draft: SettingsDraft }) {
   const { t } = useTranslation('settings');
   const canUpdateItself = useCanUpdateItself();
   const [isAsking, setIsAsking] = useState(false);
-  /** The application has to start anew before it looks there: true from the choice until the dialog closes. */
+  /**
+   * The application has to start anew before it looks there: true from the choice until the dialog closes.
+   */
   const [wasBeta] = useState(draft.stored.updateChannel === 'beta');
   const isBeta = draft.values.updateChannel === 'beta';
   return (

@@ -11,13 +11,13 @@ const STORED: AppSettings = {
 // Texts that are still loading when the tests end would fail the run.
 beforeAll(() => textsReady);
 
-it('counts as changed only what differs from what is stored', () => {
+it('counts only values that differ from the stored ones as changes', () => {
   expect(changesOf({ closeBehavior: 'tray', openOnStartup: false, theme: 'quorl' }, STORED)).toEqual({
     closeBehavior: 'tray',
   });
 });
 
-it('saves in a fixed order, and nothing after what was refused', async () => {
+it('saves in a fixed order, and stops at the first failure', async () => {
   const asked: unknown[] = [];
   const invoke = async (channel: string, value: unknown) => {
     asked.push([channel, value]);

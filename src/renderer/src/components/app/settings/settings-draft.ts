@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { UserPreferences } from '#shared/types/preferences';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { toastFailure } from '../../../lib/failure-text';
 import * as setters from '../../../lib/preference-setters';
 import { isSameData } from '../../../lib/same-data';
@@ -100,7 +100,7 @@ export function useSettingsDraft(isOpen: boolean): SettingsDraft {
   const preferences = useUserPreferencesGlobalStore();
   const [edits, setEdits] = useState<Partial<AppSettings>>({});
   const [isSaving, setIsSaving] = useState(false);
-  useOnOpening(isOpen, () => setEdits({}));
+  useOnOpen(isOpen, () => setEdits({}));
 
   const stored = storedSettings(preferences, theme);
   const changes = changesOf(edits, stored);

@@ -3,7 +3,7 @@ import { useLocation, useNavigate } from 'react-router';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
 import { loadLater } from '../../../lib/load-later';
 import { ROUTES } from '../../../lib/routes';
-import { waitsForAgreement } from '../../../stores/useNoticeStore';
+import { requiresAgreement } from '../../../stores/useNoticeStore';
 import { useShortcutsStore } from '../../../stores/useShortcutsStore';
 import { navigateWithDashboardLeaveGuard } from '../../../stores/useUIStateStore';
 import { useGlobalKeyboardShortcuts } from './useGlobalKeyboardShortcuts';
@@ -18,7 +18,7 @@ export function GlobalShortcutsHandler() {
   const navigate = useNavigate();
   // Continues a wizard that the user left unfinished.
   const openWizard = () => {
-    if (!waitsForAgreement(openWizard)) void navigateWithDashboardLeaveGuard(() => navigate(ROUTES.setup));
+    if (!requiresAgreement(openWizard)) void navigateWithDashboardLeaveGuard(() => navigate(ROUTES.setup));
   };
   useRegisterShortcut('global.new-server', openWizard);
   const place = useLocation();

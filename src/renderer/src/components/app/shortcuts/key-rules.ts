@@ -14,7 +14,7 @@ export interface KeyPress {
   /** A dialog or a menu is open. */
   readonly isCovered: boolean;
   /** The user has not accepted the terms yet, so nothing may cover that dialog. */
-  readonly isBarred: boolean;
+  readonly hasPendingTerms: boolean;
 }
 
 /**
@@ -32,7 +32,7 @@ interface Rule {
   /** Where the shortcut applies. Elsewhere the focused element receives the key. */
   readonly holds?: Test;
   /** Where the key does nothing at all: the browser's own action is prevented too. */
-  readonly isStifled?: Test;
+  readonly isSuppressed?: Test;
 }
 
 const types = ({ key, code }: KeyPress, character: string, position: string): boolean =>
@@ -65,13 +65,18 @@ const TAB_RULES: readonly Rule[] = Array.from({ length: 10 }, (_, digit) => ({
 }));
 
 const RULES: readonly Rule[] = [
-  { keys: primary('/', 'Slash'), actionIds: ['modal.reference'], isStifled: isHeld },
+  { keys: primary('/', 'Slash'), actionIds: ['modal.reference'], isSuppressed: isHeld },
   { keys: primary(',', 'Comma'), actionIds: ['global.settings'] },
-  { keys: alone('F1'), actionIds: ['global.help'], isStifled: isHeld },
-  { keys: alone('F3'), actionIds: ['global.diagnostics'], isStifled: isHeld },
-  { keys: alone('F4'), actionIds: ['global.upload-app-logs'], isStifled: isHeld },
-  { keys: alone('F6'), actionIds: ['global.upload-server-log'], isStifled: isHeld },
-  { keys: primary('n', 'KeyN'), actionIds: ['global.new-server'], holds: isOutsideText, isStifled: isHeld },
+  { keys: alone('F1'), actionIds: ['global.help'], isSuppressed: isHeld },
+  { keys: alone('F3'), actionIds: ['global.diagnostics'], isSuppressed: isHeld },
+  { keys: alone('F4'), actionIds: ['global.upload-app-logs'], isSuppressed: isHeld },
+  { keys: alone('F6'), actionIds: ['global.upload-server-log'], isSuppressed: isHeld },
+  {
+    keys: primary('n', 'KeyN'),
+    actionIds: ['global.new-server'],
+    holds: isOutsideText,
+    isSuppressed: isHeld,
+  },
   { keys: primary('f', 'KeyF'), actionIds: ['console.search', 'server-list.search'] },
   {
     keys: alone('ArrowUp'),
@@ -93,36 +98,41 @@ const RULES: readonly Rule[] = [
     keys: (press) => primary('`', 'Backquote')(press) || primary('dead', 'BracketLeft')(press),
     actionIds: ['dashboard.jump-console'],
   },
-  { keys: primary('enter', 'Enter'), actionIds: ['dashboard.start'], holds: isOnScreen, isStifled: isHeld },
-  { keys: primary('.', 'Period'), actionIds: ['dashboard.stop'], holds: isOnScreen, isStifled: isHeld },
+  {
+    keys: primary('enter', 'Enter'),
+    actionIds: ['dashboard.start'],
+    holds: isOnScreen,
+    isSuppressed: isHeld,
+  },
+  { keys: primary('.', 'Period'), actionIds: ['dashboard.stop'], holds: isOnScreen, isSuppressed: isHeld },
   {
     keys: primary('r', 'KeyR'),
     actionIds: ['dashboard.restart'],
-    isStifled: (press) => isHeld(press) || !isOnScreen(press),
+    isSuppressed: (press) => isHeld(press) || !isOnScreen(press),
   },
   {
     keys: (press) => press.primary && press.shift && !press.alt && types(press, 'k', 'KeyK'),
     actionIds: ['dashboard.kill'],
-    isStifled: (press) => isHeld(press) || !isOnScreen(press),
+    isSuppressed: (press) => isHeld(press) || !isOnScreen(press),
   },
   { keys: primary('l', 'KeyL'), actionIds: ['console.clear'] },
   { keys: primary('k', 'KeyK'), actionIds: ['console.focus-input'] },
   // An open dialog may have its own save action.
-  { keys: primary('s', 'KeyS'), actionIds: ['settings.save'], isStifled: ({ isCovered }) => isCovered },
+  { keys: primary('s', 'KeyS'), actionIds: ['settings.save'], isSuppressed: ({ isCovered }) => isCovered },
 ];
 
 /**
- * The shortcut for a key press on the current screen, or "stifled" for a shortcut that may not run now. Undefined for
- * any other key press.
+ * The shortcut for a key press on the current screen, or "suppressed" for a shortcut that may not run now.
+ * Undefined for any other key press.
  */
 export function shortcutOf(
   press: KeyPress,
   hasHandler: (actionId: string) => boolean,
-): { readonly actionId: string } | 'stifled' | undefined {
-  for (const { keys, actionIds, holds, isStifled } of RULES) {
+): { readonly actionId: string } | 'suppressed' | undefined {
+  for (const { keys, actionIds, holds, isSuppressed } of RULES) {
     const actionId = actionIds.find(hasHandler);
     if (!actionId || !keys(press) || holds?.(press) === false) continue;
-    return press.isBarred || isStifled?.(press) ? 'stifled' : { actionId };
+    return press.hasPendingTerms || isSuppressed?.(press) ? 'suppressed' : { actionId };
   }
   return undefined;
 }

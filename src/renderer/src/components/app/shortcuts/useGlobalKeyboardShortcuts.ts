@@ -32,9 +32,9 @@ function currentFocus(): Focus {
 function keyPressOf(event: KeyboardEvent, isMac: boolean): KeyPress {
   const { key, code, altKey: alt, shiftKey: shift, repeat } = event;
   const primary = isMac ? event.metaKey : event.ctrlKey;
-  const isBarred = useUserPreferencesGlobalStore.getState().initialSetupCompleted === false;
-  const meets = { focus: currentFocus(), isCovered: isScreenCovered(), isBarred };
-  return { key, code, primary, alt, shift, repeat, ...meets };
+  const hasPendingTerms = useUserPreferencesGlobalStore.getState().initialSetupCompleted === false;
+  const windowState = { focus: currentFocus(), isCovered: isScreenCovered(), hasPendingTerms };
+  return { key, code, primary, alt, shift, repeat, ...windowState };
 }
 
 /** AltGr, or Option on a Mac, types characters such as "@" and "#" on many keyboards. */
@@ -51,7 +51,7 @@ export function useGlobalKeyboardShortcuts(): void {
       const shortcut = shortcutOf(keyPressOf(event, isMac), (actionId) => handlerOf(actionId) !== undefined);
       if (!shortcut) return;
       event.preventDefault();
-      if (shortcut !== 'stifled') handlerOf(shortcut.actionId)?.(event);
+      if (shortcut !== 'suppressed') handlerOf(shortcut.actionId)?.(event);
     };
     addEventListener('keydown', onKeyDown, true);
     return () => removeEventListener('keydown', onKeyDown, true);

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { networkReport } from './network-report';
 
-it('tells support what was found out, in the same eight lines each time', () => {
+it('lists the results for support, always in the same eight lines', () => {
   const found = {
     state: 'dns_sinkholed',
     title: 'Connection Blocked by DNS Filter',

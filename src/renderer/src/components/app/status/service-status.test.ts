@@ -31,11 +31,11 @@ it.each<[string, unknown, QuorlStatus['quorlStatus'], boolean]>([
   ['an outage', { overallStatus: WELL, activeIncidents: [incident('Major Outage')] }, 'operational', true],
   ['a small incident', { overallStatus: WELL, activeIncidents: [incident('Minor')] }, 'operational', false],
   ['something else', { overallStatus: 7, activeIncidents: [null, 'text'] }, 'offline', true],
-])('reads the status page that tells of %s', (_told, overview, quorlStatus, isQuorlDown) => {
+])('reads a status page with %s', (_told, overview, quorlStatus, isQuorlDown) => {
   expect(readQuorlStatus(overview, BEFORE)).toMatchObject({ quorlStatus, isQuorlDown });
 });
 
-it('keeps the incidents that the status page does not speak of, and clears those that are over', () => {
+it('keeps incidents when the status page omits the list, and removes those that are over', () => {
   expect(readQuorlStatus({}, BEFORE).activeIncidents).toEqual(BEFORE.activeIncidents);
   expect(readQuorlStatus({ activeIncidents: [] }, BEFORE).activeIncidents).toEqual([]);
 });
@@ -58,7 +58,7 @@ it.each<[string, unknown, boolean, readonly string[]]>([
   ['the whole', { status: 'down' }, true, []],
   ['another word for the whole', { status: 'Down' }, false, []],
   ['nonsense', { networks: 'none', services: 3, announcements: [] }, false, []],
-])('reads the tunnel service that tells of %s', (_told, feed, isDown, rerouted) => {
+])('reads a status feed of the tunnel service with %s', (_told, feed, isDown, rerouted) => {
   const status = readPlayitStatus(feed);
   expect(status.isDown).toBe(isDown);
   expect(status.reroutedNetworks.map(({ name }) => name)).toEqual(rerouted);

@@ -51,7 +51,7 @@ const list = (value: unknown, ...path: readonly string[]): readonly unknown[] | 
   const found = field(value, ...path);
   return Array.isArray(found) ? found : undefined;
 };
-const isDownWord = (status: string): boolean => ['offline', 'down'].includes(status.toLowerCase());
+const isDownStatus = (status: string): boolean => ['offline', 'down'].includes(status.toLowerCase());
 
 const incidentOf = (incident: unknown): ServiceIncident => ({
   id: text(incident, '_id') || undefined,
@@ -116,6 +116,6 @@ export function readPlayitStatus(feed: unknown): PlayitServiceStatus {
       // The overall status must match exactly.
       status === 'offline' ||
       status === 'down' ||
-      [...networks, ...services].some((part) => isDownWord(text(part, 'status'))),
+      [...networks, ...services].some((part) => isDownStatus(text(part, 'status'))),
   };
 }

@@ -6,7 +6,7 @@ afterEach(() => vi.unstubAllGlobals());
 it.each([
   [false, 'offline'],
   [true, undefined],
-])('looks at the start when there is no network: onLine %s shows %s', async (onLine, shown) => {
+])('checks the network at the start only when offline: onLine %s shows %s', async (onLine, shown) => {
   const diagnoseNetwork = vi.fn(async () => ({ state: 'offline' }));
   vi.stubGlobal('window', { hostBridge: { diagnoseNetwork, ipc: { on: () => () => {} } } });
   vi.stubGlobal('navigator', { onLine });

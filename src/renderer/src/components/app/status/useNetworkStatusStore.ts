@@ -59,25 +59,25 @@ export const selectIsCutOff = ({ currentStatus }: NetworkStatusState): boolean =
 const LOOK_AGAIN_MS = 60_000;
 
 /**
- * Receives the host's checks, and checks again when this computer joins or leaves a network, or is offline at the start.
- * The host reports only problems and not their end, so the window checks again until the problem is over. The returned
- * function stops that.
+ * Receives the host's checks, and checks again when this computer joins or leaves a network, or is offline at
+ * the start. The host reports only problems and not their end, so the window checks again until the problem
+ * is over. The returned function stops that.
  */
 export function followNetwork(): () => void {
   const { runCheck, setStatus } = useNetworkStatusStore.getState();
-  const look = () => void runCheck();
+  const check = () => void runCheck();
   const endEvents = host().ipc.on(IPC_CHANNELS.NETWORK_STATUS_CHANGED, setStatus);
-  addEventListener('online', look);
-  addEventListener('offline', look);
-  if (!navigator.onLine) look();
+  addEventListener('online', check);
+  addEventListener('offline', check);
+  if (!navigator.onLine) check();
   const timer = setInterval(() => {
     const { currentStatus, isChecking } = useNetworkStatusStore.getState();
-    if (currentStatus && currentStatus.state !== 'online' && !isChecking) look();
+    if (currentStatus && currentStatus.state !== 'online' && !isChecking) check();
   }, LOOK_AGAIN_MS);
   return () => {
     endEvents();
-    removeEventListener('online', look);
-    removeEventListener('offline', look);
+    removeEventListener('online', check);
+    removeEventListener('offline', check);
     clearInterval(timer);
   };
 }

@@ -20,7 +20,7 @@ interface ServiceStatusState extends QuorlStatus {
 }
 
 /** The answer of a service, or undefined when the request failed. */
-const told = async (
+const answerOf = async (
   asked: Promise<{ readonly success: boolean; readonly data?: unknown }>,
 ): Promise<unknown> => {
   try {
@@ -45,8 +45,8 @@ export const useServiceStatusStore = create<ServiceStatusState>()((set, get) => 
     set({ isFetching: true });
     const { invoke } = host().ipc;
     const [overview, feed] = await Promise.all([
-      told(invoke(IPC_CHANNELS.GET_PRODUCT_STATUS)),
-      told(invoke(IPC_CHANNELS.GET_PLAYIT_STATUS_FEED)),
+      answerOf(invoke(IPC_CHANNELS.GET_PRODUCT_STATUS)),
+      answerOf(invoke(IPC_CHANNELS.GET_PLAYIT_STATUS_FEED)),
     ]);
     set((before) => ({
       ...(overview !== undefined && readQuorlStatus(overview, before)),

@@ -30,7 +30,7 @@ it.each([
   expect(resolveSeasonalTheme(theme, day)).toBe(expected);
 });
 
-describe('the step into a season', () => {
+describe('the automatic change to a seasonal theme', () => {
   it.each([
     ['light', OCTOBER, true, 'halloween-light'],
     ['dark', OCTOBER, false, 'halloween-dark'],
@@ -44,7 +44,7 @@ describe('the step into a season', () => {
     expect(themeOfDay(theme, day, prefersDark)).toBe(expected);
   });
 
-  it('is taken once a year, also by who then chose another theme', () => {
+  it('happens once a year, even if the user then chose another theme', () => {
     expect(themeOfDay('catppuccin-mocha', OCTOBER, true)).toBe('catppuccin-mocha');
     expect(themeOfDay('dark', OCTOBER, true)).toBe('dark');
     expect(themeOfDay('dark', DECEMBER, true)).toBe('xmas-dark');
@@ -56,7 +56,7 @@ describe('the step into a season', () => {
   });
 });
 
-it('gives the desktop the icon of the season', () => {
+it('uses the icon of the season', () => {
   expect((['halloween-light', 'xmas-dark', 'system'] as const).map(getSeasonalIconVariant)).toEqual([
     'halloween',
     'xmas',

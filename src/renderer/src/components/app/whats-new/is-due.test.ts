@@ -15,10 +15,10 @@ it.each([
   ['0.12.0', '0.12.0-beta.1', true],
   ['0.11.3', undefined, true],
   ['0.11.3', 'long ago', true],
-])('the notes of %s for somebody who has read those of %s: %s', (version, lastSeen, isDue) => {
+])('shows the notes of %s to a user who last read those of %s: %s', (version, lastSeen, isDue) => {
   expect(shouldShowReleaseModal(manifest(version), lastSeen)).toBe(isDue);
 });
 
-it('never shows notes that are not meant to open by themselves', () => {
+it('never shows notes that must not open automatically', () => {
   expect(shouldShowReleaseModal(manifest('0.11.3', false), undefined)).toBe(false);
 });

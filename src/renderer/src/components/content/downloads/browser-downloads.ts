@@ -3,14 +3,14 @@ import type { CfBrowserDownloadStatus } from '#shared/types/contract/content/cur
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
-import { withUnheard } from '../../../lib/unheard';
+import { withVisualOnlyText } from '../../../lib/visual-only-text';
 import { t } from '../../../locales/i18n';
 
 const FAILURE_MS = 8000;
 
 /**
- * The toast stays for a long time. In dialogs and in the wizard, where toasts are at the top, it is wide and flat, so that
- * it does not cover the first buttons even in the smallest window.
+ * The toast stays for a long time. In dialogs and in the wizard, where toasts are at the top, it is wide and
+ * flat, so that it does not cover the first buttons even in the smallest window.
  */
 const LASTING = [
   'pr-3.5!', // without a close button
@@ -26,8 +26,8 @@ function cancel(downloadId: number): void {
 }
 
 /**
- * Shows a toast for each open page from which the player has to download a file. The page has its own window, which may be
- * hidden behind this one.
+ * Shows a toast for each open page from which the player has to download a file. The page has its own window,
+ * which may be hidden behind this one.
  */
 export function onCfBrowserDownloadStatus(status: CfBrowserDownloadStatus): void {
   const { phase, downloadId, label, fileName, percent, failure } = status;
@@ -57,7 +57,7 @@ export function onCfBrowserDownloadStatus(status: CfBrowserDownloadStatus): void
     case 'downloading':
       toast.loading(t('common:cfDownload.downloading'), {
         ...lasting,
-        description: withUnheard(fileName ?? name, percent === undefined ? '' : ` · ${percent}%`),
+        description: withVisualOnlyText(fileName ?? name, percent === undefined ? '' : ` · ${percent}%`),
       });
       break;
     case 'failed':

@@ -26,7 +26,7 @@ interface FilterProps<Value extends string> {
 function Filter<Value extends string>({ label, any, options, chosen, onChange }: FilterProps<Value>) {
   const { t } = useTranslation('setup');
   const [first, ...more] = chosen;
-  const setTo =
+  const activeValue =
     more.length > 0
       ? t('setup.modpack.mcVersionSelected', { count: chosen.length })
       : first && (options.find(({ value }) => value === first)?.label ?? first);
@@ -52,7 +52,7 @@ function Filter<Value extends string>({ label, any, options, chosen, onChange }:
         })),
       ]}
     >
-      <FilterButton label={t(label)} setTo={setTo} />
+      <FilterButton label={t(label)} activeValue={activeValue} />
     </Menu>
   );
 }

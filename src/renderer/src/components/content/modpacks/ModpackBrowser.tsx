@@ -1,7 +1,7 @@
 import { CircleAlert, Search } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { ContentProject } from '#shared/types/content';
-import { useHeardCount } from '../../../hooks/useHeardCount';
+import { useAnnouncedCount } from '../../../hooks/useAnnouncedCount';
 import { failureText } from '../../../lib/failure-text';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -31,14 +31,14 @@ interface Props {
 }
 
 /** The search starts when the user has stopped typing for this long. */
-const PAUSE_MS = 280;
+const DEBOUNCE_MS = 280;
 
 /** The text in the search field, and the searched text, which follows after a pause or with Enter. */
 function useTypedQuery() {
   const { query, change } = useModpackSearchStore();
   const [text, setText] = useState(query);
   useEffect(() => {
-    const timer = setTimeout(() => change({ query: text.trim() }), PAUSE_MS);
+    const timer = setTimeout(() => change({ query: text.trim() }), DEBOUNCE_MS);
     return () => clearTimeout(timer);
   }, [text, change]);
   return { text, setText, apply: () => change({ query: text.trim() }) };
@@ -58,7 +58,7 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
     PAGE_SIZE,
   );
   const { found, page, pageCount, problems, total, show, retry, readAhead } = pages;
-  useHeardCount(query, found && (total ?? found.length));
+  useAnnouncedCount(query, found && (total ?? found.length));
 
   const nothingFound = () => {
     if (!query || source === 'all') return t('setup.modpack.search.noMatches');
@@ -98,7 +98,7 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
         >
           <FilterButton
             label={t('setup.modpack.source')}
-            setTo={source === 'all' ? undefined : SOURCES[source].name}
+            activeValue={source === 'all' ? undefined : SOURCES[source].name}
           />
         </Menu>
       </search>

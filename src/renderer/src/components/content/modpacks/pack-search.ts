@@ -13,8 +13,8 @@ export interface PackSearch extends Fit {
 }
 
 export const PAGE_SIZE = 6;
-const MOST_PAGES = 10;
-const MOST_PACKS = PAGE_SIZE * MOST_PAGES;
+const MAX_PAGES = 10;
+const MAX_PACKS = PAGE_SIZE * MAX_PAGES;
 
 /** The search facets: the modpack supports servers, and at least one entry of each list. */
 const facetsOf = ({ games, loaders }: PackSearch): readonly (readonly string[])[] => [
@@ -32,10 +32,10 @@ function searchModrinth(search: PackSearch): ResultStream {
       facets: facetsOf(search),
       index: 'downloads',
       offset,
-      limit: MOST_PACKS,
+      limit: MAX_PACKS,
     });
     if (!answer.success) throw answer;
-    offset += MOST_PACKS;
+    offset += MAX_PACKS;
     const { hits, total_hits } = answer.data;
     return {
       found: hits.map((hit) => ({
@@ -45,7 +45,7 @@ function searchModrinth(search: PackSearch): ResultStream {
         links: [],
       })),
       // Results beyond this limit are not shown. Hidden modpacks still leave gaps.
-      remaining: hits.length >= MOST_PACKS ? 0 : Math.max(0, total_hits - offset),
+      remaining: hits.length >= MAX_PACKS ? 0 : Math.max(0, total_hits - offset),
       total: total_hits,
     };
   });
@@ -61,7 +61,7 @@ const isForQuilt = (row: CfProjectRow) =>
   (row.latestFiles ?? []).some((file) => cfLoadersOf(mapCfApiFileRowToLatestFile(file)).includes('quilt'));
 
 /** Whether a modpack supports one of the games and one of the loaders. */
-export const isWanted = (row: CfProjectRow, { games, loaders }: PackSearch): boolean =>
+export const matchesFilters = (row: CfProjectRow, { games, loaders }: PackSearch): boolean =>
   (loaders.length > 0 ? loaders : [undefined]).some(
     (loader) =>
       (loader !== 'quilt' || isForQuilt(row)) &&
@@ -86,10 +86,10 @@ async function hasServerPack(row: CfProjectRow): Promise<boolean> {
 
 const DOWNLOADS = 6;
 const CF_BATCH = 50;
-const MOST_CF_ROWS = 1200;
-const AT_ONCE = 6;
+const MAX_CF_ROWS = 1200;
+const MAX_PARALLEL = 6;
 /** Reading all files of a project is slow, so only this many projects are checked. */
-const MOST_DOUBTFUL = 30;
+const MAX_UNCERTAIN = 30;
 
 function searchCurseForge(search: PackSearch, signal: AbortSignal): ResultStream {
   let offset = 0;
@@ -99,12 +99,12 @@ function searchCurseForge(search: PackSearch, signal: AbortSignal): ResultStream
    * Server packs often appear days after a new version. Projects whose latest files have none are checked
    * last.
    */
-  const doubtful: CfProjectRow[] = [];
+  const uncertain: CfProjectRow[] = [];
 
   async function forServers(rows: readonly CfProjectRow[]): Promise<readonly CfProjectRow[]> {
     const found: CfProjectRow[] = [];
-    for (let first = 0; first < rows.length && !signal.aborted; first += AT_ONCE) {
-      const some = rows.slice(first, first + AT_ONCE);
+    for (let first = 0; first < rows.length && !signal.aborted; first += MAX_PARALLEL) {
+      const some = rows.slice(first, first + MAX_PARALLEL);
       const areForServers = await Promise.all(some.map(hasServerPack));
       found.push(...some.filter((_row, index) => areForServers[index]));
     }
@@ -114,7 +114,7 @@ function searchCurseForge(search: PackSearch, signal: AbortSignal): ResultStream
   return new ResultStream(async (): Promise<Batch> => {
     if (signal.aborted) return { found: [], remaining: 0 };
     if (isAtEnd) {
-      const found = await forServers(doubtful.map((row) => ({ ...row, latestFiles: undefined })));
+      const found = await forServers(uncertain.map((row) => ({ ...row, latestFiles: undefined })));
       return { found: found.map(detailsOfCurseForge), remaining: 0 };
     }
     const answer = await host().curseforgeSearch({
@@ -128,17 +128,17 @@ function searchCurseForge(search: PackSearch, signal: AbortSignal): ResultStream
     if (!answer.success) throw answer;
     const { data, received, pagination } = answer.data;
     offset += received;
-    const wanted = data.filter((row) => isWanted(row, search));
+    const wanted = data.filter((row) => matchesFilters(row, search));
     const found = await forServers(wanted);
     const others = wanted.filter((row) => row.latestFiles?.length && !found.includes(row));
-    doubtful.push(...others.slice(0, MOST_DOUBTFUL - doubtful.length));
+    uncertain.push(...others.slice(0, MAX_UNCERTAIN - uncertain.length));
     count += found.length;
-    if (count >= MOST_PACKS) return { found: found.map(detailsOfCurseForge), remaining: 0 };
-    const most = Math.min(pagination.totalCount || MOST_CF_ROWS, MOST_CF_ROWS);
+    if (count >= MAX_PACKS) return { found: found.map(detailsOfCurseForge), remaining: 0 };
+    const most = Math.min(pagination.totalCount || MAX_CF_ROWS, MAX_CF_ROWS);
     isAtEnd = received < CF_BATCH || offset >= most;
     return {
       found: found.map(detailsOfCurseForge),
-      remaining: isAtEnd ? doubtful.length : most - offset,
+      remaining: isAtEnd ? uncertain.length : most - offset,
     };
   }, true);
 }

@@ -25,13 +25,13 @@ function packVersion(
   client: CfMappedFile | undefined,
   project: Pick<ContentProject, 'loaders'>,
 ): PackVersion | undefined {
-  const told = [client, serverPack].filter((file) => file !== undefined);
-  const [first] = told;
+  const files = [client, serverPack].filter((file) => file !== undefined);
+  const [first] = files;
   const id = serverPack?.id ?? client?.serverPackFileId;
   if (!first || !id) return undefined;
-  const named = told.map((file) => modLoadersAmong(cfLoadersOf(file))).find((loaders) => loaders.length > 0);
+  const named = files.map((file) => modLoadersAmong(cfLoadersOf(file))).find((loaders) => loaders.length > 0);
   const usual = modLoadersAmong(project.loaders);
-  const games = told
+  const games = files
     .map((file) => fileOfCurseForge(file).gameVersions)
     .find((versions) => versions.length > 0);
   return {
@@ -80,8 +80,8 @@ export async function loadPackVersions(project: ContentProject): Promise<readonl
 }
 
 /**
- * A version with what the pack itself says that it runs on. Catalogues name whole lines of the game. Some packs on
- * CurseForge are for browsers alone: of those, the catalogue's word counts.
+ * The version with the requirements from the modpack itself, because catalogues name only whole version
+ * lines. Modpacks that only browsers may download keep the catalogue's data.
  */
 export async function readPackVersion(
   source: ContentProject['source'],

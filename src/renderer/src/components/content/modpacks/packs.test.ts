@@ -2,7 +2,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import type { CfMappedFile, CfProjectRow } from '#shared/types/contract/content/curseforge';
 import { SearchResults } from '../shared/search-results';
 import { proposedVersion, versionsFor } from './pack-choice';
-import { isWanted, PAGE_SIZE, type PackSearch, searchPacks } from './pack-search';
+import { matchesFilters, PAGE_SIZE, type PackSearch, searchPacks } from './pack-search';
 import { loadPackVersions, serverPacksAmong } from './pack-versions';
 
 afterEach(() => vi.unstubAllGlobals());
@@ -38,7 +38,7 @@ it.each<[what: string, files: readonly CfMappedFile[], expected: readonly object
     [{ versionId: '9', clientFileId: '1', url: 'https://a.b/9' }],
   ],
   [
-    'packs that nobody names, where there are no others; a side is no loader',
+    'packs without a reference if there are no others, and a side is not a loader',
     [file(9, { isServerPack: true, gameVersions: ['Server', 'Java 17'] })],
     [{ versionId: '9', clientFileId: undefined, loaders: ['neoforge'], gameVersions: [] }],
   ],
@@ -65,11 +65,11 @@ it.each<[search: Partial<PackSearch>, project: Partial<CfProjectRow>, expected: 
   ],
   [{ loaders: ['quilt'] }, { latestFilesIndexes: [index('1.20.1', 4)] }, false],
   [{ loaders: ['quilt'] }, { name: 'Quilted Hills', latestFilesIndexes: [index('1.20.1', 4)] }, true],
-])('with %j, a pack with %j is wanted: %s', (search, project, expected) => {
-  expect(isWanted(row(project), { ...ANY, ...search })).toBe(expected);
+])('the search %j accepts a pack with %j: %s', (search, project, expected) => {
+  expect(matchesFilters(row(project), { ...ANY, ...search })).toBe(expected);
 });
 
-it('proposes the newest release that fits, or else the newest of all', () => {
+it('proposes the newest matching release, or else the newest version', () => {
   const versions = [
     ['3', 'beta', 30, '1.21.1'],
     ['2', 'release', 20, '1.20.1'],
@@ -98,7 +98,7 @@ it('refuses the versions of another project', async () => {
   expect(await loadPackVersions(pack)).toEqual([]);
 });
 
-it('pages through both catalogues by downloads, as far as packs are for servers', async () => {
+it('merges the server packs of both catalogues by downloads', async () => {
   const hits = Array.from({ length: 13 }, (_, place) => ({
     project_id: `m${place}`,
     title: `M${place}`,
@@ -134,7 +134,7 @@ it('pages through both catalogues by downloads, as far as packs are for servers'
   // Only these had no files in the search results. A modpack that cannot be checked stays in the list.
   expect(asked).toEqual([4, 5]);
   expect(results.pageCount).toBe(4);
-  await results.settle();
+  await results.countPages();
   expect(results.pageCount).toBe(3);
   // The newest version has no server pack yet, but an older one does.
   expect((await results.page(2)).map(({ project }) => project.id)).toContain('2');

@@ -13,14 +13,14 @@ function useLoaded<Value>(load: () => Promise<Value>, attempt: number): Loaded<V
   const [loaded, setLoaded] = useState<Loaded<Value>>({});
   // biome-ignore lint/correctness/useExhaustiveDependencies: each instance shows one modpack.
   useEffect(() => {
-    let isWanted = true;
+    let matchesFilters = true;
     setLoaded({});
     load().then(
-      (value) => isWanted && setLoaded({ value }),
-      (problem: unknown) => isWanted && setLoaded({ problem }),
+      (value) => matchesFilters && setLoaded({ value }),
+      (problem: unknown) => matchesFilters && setLoaded({ problem }),
     );
     return () => {
-      isWanted = false;
+      matchesFilters = false;
     };
   }, [attempt]);
   return loaded;

@@ -13,7 +13,7 @@ import { SOURCES } from '../shared/SourceMark';
 import type { SearchedSource } from './catalogues';
 
 /** The search starts when the user has stopped typing for this long. */
-const PAUSE_MS = 280;
+const DEBOUNCE_MS = 280;
 
 interface Props {
   readonly content: 'mods' | 'plugins';
@@ -35,7 +35,7 @@ export function SearchFilters(props: Props) {
   const [typed, setTyped] = useState(query);
   useEffect(() => {
     if (typed === query) return;
-    const pause = setTimeout(() => search(typed), PAUSE_MS);
+    const pause = setTimeout(() => search(typed), DEBOUNCE_MS);
     return () => clearTimeout(pause);
   }, [typed, query, search]);
 
@@ -77,7 +77,7 @@ export function SearchFilters(props: Props) {
       >
         <FilterButton
           label={t('dashboard.mods.modSearchDialog.sourceLabel')}
-          setTo={source === 'all' ? undefined : SOURCES[source satisfies ContentSource].name}
+          activeValue={source === 'all' ? undefined : SOURCES[source satisfies ContentSource].name}
         />
       </Menu>
       {onUpload && (
@@ -104,11 +104,11 @@ function VersionFilter({ gameVersion, onGameVersionChange }: Props) {
   }, [isOpenToChange]);
 
   const label = t('dashboard.mods.modSearchDialog.mcVersionLabel');
-  const setTo = gameVersion
+  const activeValue = gameVersion
     ? t('dashboard.mods.modSearchDialog.mcVersionValue', { version: gameVersion })
     : undefined;
   if (!onGameVersionChange) {
-    return setTo && <span className="self-center px-2 font-medium text-accent">{setTo}</span>;
+    return activeValue && <span className="self-center px-2 font-medium text-accent">{activeValue}</span>;
   }
   const any: PickerOption<string> = { value: '', label: t('dashboard.mods.modSearchDialog.anyVersion') };
   return (
@@ -119,7 +119,7 @@ function VersionFilter({ gameVersion, onGameVersionChange }: Props) {
       onValueChange={onGameVersionChange}
       searchLabel={t('setup.modpackInfo.searchVersions')}
       nothingFound={t('setup.modpackInfo.noVersions')}
-      trigger={<FilterButton label={label} setTo={setTo} />}
+      trigger={<FilterButton label={label} activeValue={activeValue} />}
     />
   );
 }

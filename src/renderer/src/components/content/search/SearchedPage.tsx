@@ -1,4 +1,4 @@
-import { useHeardCount } from '../../../hooks/useHeardCount';
+import { useAnnouncedCount } from '../../../hooks/useAnnouncedCount';
 import { failureText } from '../../../lib/failure-text';
 import { failureIn } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -30,7 +30,7 @@ const GRID = 'grid grid-cols-2 gap-2 max-[56.25rem]:grid-cols-1';
 /** One page of search results, or why there are none. */
 export function SearchedPage({ owner, query, page, found, problems, isBusy, onOpen, onRetry }: Props) {
   const { t } = useTranslation('dashboard');
-  useHeardCount(query, found?.length);
+  useAnnouncedCount(query, found?.length);
   const [problem] = problems;
   if (found?.length === 0) {
     const className = 'min-h-0 flex-1';

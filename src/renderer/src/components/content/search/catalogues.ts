@@ -4,7 +4,7 @@ import type { PlainResult } from '#shared/types/result';
 import { host } from '../../../lib/host';
 import { foundOnCurseForge, foundOnModrinth } from '../shared/found-project';
 import { type Batch, ResultStream } from '../shared/result-stream';
-import { MOST_PAGES, PAGE_SIZE } from '../shared/search-results';
+import { MAX_PAGES, PAGE_SIZE } from '../shared/search-results';
 import type { ContentOwner } from './content-owner';
 
 export type SearchedSource = ContentSource | 'all';
@@ -49,7 +49,7 @@ function searchModrinth(search: ContentSearch, signal: AbortSignal): ResultStrea
     offset += PAGE_SIZE;
     return {
       found: hits.filter((hit) => hit.latestCompatibleVersion).map((hit) => foundOnModrinth(hit, isPlugin)),
-      remaining: Math.min(total_hits, PAGE_SIZE * MOST_PAGES) - offset,
+      remaining: Math.min(total_hits, PAGE_SIZE * MAX_PAGES) - offset,
     };
   });
 }
@@ -57,7 +57,7 @@ function searchModrinth(search: ContentSearch, signal: AbortSignal): ResultStrea
 const DOWNLOADS = 6;
 const CF_BATCH = 50;
 /** Most results do not match the requirements. Beyond this limit, the results are hardly ever downloaded. */
-const MOST_CF_ROWS = 200;
+const MAX_CF_ROWS = 200;
 
 function searchCurseForge(search: ContentSearch, signal: AbortSignal): ResultStream {
   const { query, gameVersion, isVersionOpen, loader, content, side } = search;
@@ -83,7 +83,7 @@ function searchCurseForge(search: ContentSearch, signal: AbortSignal): ResultStr
       found: data
         .filter((row) => cfProjectMatchesSide(row, side) && cfProjectFits(row, fit))
         .map(foundOnCurseForge),
-      remaining: received < CF_BATCH ? 0 : Math.min(pagination.totalCount, MOST_CF_ROWS) - offset,
+      remaining: received < CF_BATCH ? 0 : Math.min(pagination.totalCount, MAX_CF_ROWS) - offset,
     };
   }, true);
 }

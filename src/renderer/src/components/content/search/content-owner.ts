@@ -31,8 +31,8 @@ export interface Addition {
 }
 
 /**
- * The screen that opens the search, and that stores the added content: the wizard in the configuration of a new server, the
- * dashboard in an existing server. The search itself changes nothing.
+ * The screen that opens the search, and that stores the added content: the wizard in the configuration of a
+ * new server, the dashboard in an existing server. The search itself changes nothing.
  */
 export interface ContentOwner {
   readonly serverType: ServerType;
@@ -47,8 +47,8 @@ export interface ContentOwner {
   readonly isVersionOpen?: boolean;
   readonly added: readonly AddedContent[];
   /**
-   * Adds a file with its dependencies, and replaces another file of the same project. `askForBrowser` asks the user whether to
-   * download a file in a browser window. Resolves with undefined when the user cancels.
+   * Adds a file with its dependencies, and replaces another file of the same project. `askForBrowser` asks
+   * the user whether to download a file in a browser window. Resolves with undefined when the user cancels.
    */
   readonly add: (
     pick: ContentPick,

@@ -3,7 +3,7 @@ import { toast } from 'sonner';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { useTranslation } from '../../../locales/useTranslation';
 import type { ContentOwner, ContentPick } from './content-owner';
-import { gameVersionFor } from './needed-content';
+import { gameVersionFor } from './dependencies';
 
 const keyOf = ({ source, id }: ContentPick['project']) => `${source} ${id}`;
 

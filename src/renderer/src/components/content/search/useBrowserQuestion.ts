@@ -6,8 +6,8 @@ interface Question {
 }
 
 /**
- * Asks whether to download files in a browser window, one question after the other. When the dialog is closed, the answer
- * is no.
+ * Asks whether to download files in a browser window, one question after the other. When the dialog is
+ * closed, the answer is no.
  */
 export function useBrowserQuestion(canAsk: boolean) {
   const [questions, setQuestions] = useState<readonly Question[]>([]);

@@ -16,14 +16,18 @@ export interface ProjectFiles {
   readonly problem?: unknown;
 }
 
-type Tell = (files: readonly ContentFile[], progress: Pick<ProjectFiles, 'loaded' | 'total'>) => void;
+type Report = (files: readonly ContentFile[], progress: Pick<ProjectFiles, 'loaded' | 'total'>) => void;
 
-async function loadFromModrinth(id: string, fit: ContentFit, tell: Tell): Promise<readonly ContentFile[]> {
+async function loadFromModrinth(
+  id: string,
+  fit: ContentFit,
+  report: Report,
+): Promise<readonly ContentFile[]> {
   const end = host().ipc.on(
     IPC_CHANNELS.MODRINTH_PROJECT_VERSIONS_LOAD_PROGRESS,
     ({ projectIdOrSlug, pageVersions, loaded }) => {
       if (projectIdOrSlug === id)
-        tell(
+        report(
           pageVersions.flatMap((version) => fileOfModrinth(version) ?? []),
           { loaded },
         );
@@ -38,11 +42,15 @@ async function loadFromModrinth(id: string, fit: ContentFit, tell: Tell): Promis
   }
 }
 
-async function loadFromCurseForge(id: string, fit: ContentFit, tell: Tell): Promise<readonly ContentFile[]> {
+async function loadFromCurseForge(
+  id: string,
+  fit: ContentFit,
+  report: Report,
+): Promise<readonly ContentFile[]> {
   const end = host().ipc.on(
     IPC_CHANNELS.CF_MOD_FILES_LOAD_PROGRESS,
     ({ modId, pageFiles, loaded, total }) => {
-      if (String(modId) === id) tell(pageFiles.map(fileOfCurseForge), { loaded, total });
+      if (String(modId) === id) report(pageFiles.map(fileOfCurseForge), { loaded, total });
     },
   );
   try {
@@ -68,17 +76,17 @@ export function useProjectFiles(
     let isWanted = true;
     const fit = { gameVersion, isExact, loader };
     const fitting = (files: readonly ContentFile[]) => files.filter((file) => fits(file, fit));
-    const told = new Map<string, ContentFile>();
-    const tell: Tell = (files, progress) => {
+    const filesById = new Map<string, ContentFile>();
+    const report: Report = (files, progress) => {
       if (!isWanted) return;
-      for (const file of fitting(files)) told.set(file.versionId, file);
-      setState({ files: [...told.values()], isLoading: true, ...progress });
+      for (const file of fitting(files)) filesById.set(file.versionId, file);
+      setState({ files: [...filesById.values()], isLoading: true, ...progress });
     };
     setState({ files: [], isLoading: true });
-    LOADERS[source](id, fit, tell).then(
+    LOADERS[source](id, fit, report).then(
       (files) => isWanted && setState({ files: fitting(files), isLoading: false }),
       (problem) => {
-        const files = told.size > 0 ? [...told.values()] : fitting(latestFiles ?? []);
+        const files = filesById.size > 0 ? [...filesById.values()] : fitting(latestFiles ?? []);
         if (isWanted) setState({ files, isLoading: false, problem });
       },
     );

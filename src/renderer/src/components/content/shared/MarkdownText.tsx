@@ -2,13 +2,10 @@ import { Play } from 'lucide-react';
 import { type ComponentProps, useState } from 'react';
 import Markdown, { type Components } from 'react-markdown';
 import rehypeRaw from 'rehype-raw';
+import rehypeSanitize from 'rehype-sanitize';
 import remarkGfm from 'remark-gfm';
 import { useTranslation } from '../../../locales/useTranslation';
-import { type HtmlNode, harmless, videoIn } from './harmless-html';
-
-const keepHarmless = () => (tree: { children: HtmlNode[] }) => {
-  tree.children = [...harmless(tree.children)];
-};
+import { HARMLESS_HTML, harmlessAddress, videoIn } from './harmless-html';
 
 /** An iframe would run a foreign page inside this window, so videos open in the browser instead. */
 function Video({ src, title }: { readonly src?: string; readonly title?: string }) {
@@ -70,9 +67,9 @@ export const MarkdownText = ({ children }: { readonly children: string }) => (
   <div className={LOOK}>
     <Markdown
       remarkPlugins={[remarkGfm]}
-      rehypePlugins={[rehypeRaw, keepHarmless]}
+      rehypePlugins={[rehypeRaw, [rehypeSanitize, HARMLESS_HTML]]}
       components={COMPONENTS}
-      urlTransform={(url) => url}
+      urlTransform={harmlessAddress}
     >
       {children}
     </Markdown>

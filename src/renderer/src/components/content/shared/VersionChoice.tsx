@@ -97,7 +97,7 @@ const Stability = ({ file: { stability } }: { readonly file: ContentFile }) => (
 );
 
 const ROW_HEIGHT = 32;
-const MOST_ROWS = 6;
+const MAX_ROWS = 6;
 
 const ORDERS: Readonly<Record<VersionOrder, { readonly next: VersionOrder; readonly Icon: typeof ArrowUp }>> =
   {
@@ -139,8 +139,8 @@ function VersionList(props: Props) {
       searchLabel={t('setup.modpackVersionSelect.searchPlaceholder')}
       listLabel={t('setup.modDetails.version')}
       rowHeight={ROW_HEIGHT}
-      rows={MOST_ROWS}
-      height={Math.min(shown.length || 2, MOST_ROWS) * ROW_HEIGHT}
+      rows={MAX_ROWS}
+      height={Math.min(shown.length || 2, MAX_ROWS) * ROW_HEIGHT}
       rowClass={(_file, { isChosen, isActive }) =>
         cx(columns, 'border-b text-xs', isChosen ? 'bg-accent-soft text-accent' : isActive && 'bg-raised')
       }

@@ -21,11 +21,11 @@ it.each([
   ['forms', '<form action="https://a.b"><input name="password">x</form>', /^x$/],
   ['foreign frames', '<iframe src="https://www.youtube.com.evil.org/embed/x"></iframe>', /^<span/],
   ['frames without an address', '<iframe srcdoc="<script>1</script>"></iframe>', /^<span/],
-])('a description does not bring %s', (_what, markdown, expected) => {
+])('removes %s from a description', (_what, markdown, expected) => {
   expect(htmlOf(markdown)).toMatch(expected);
 });
 
-it('keeps what authors write with', () => {
+it('keeps the usual formatting of authors', () => {
   const html = htmlOf(
     '# Lamps\n\n<center>\n\n**bold** <kbd>E</kbd>\n\n</center>\n\n| a |\n|---|\n| b |\n\n[home](https://a.b) <mailto:me@a.b>',
   );

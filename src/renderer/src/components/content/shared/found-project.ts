@@ -9,7 +9,7 @@ import type { CfProjectRow } from '#shared/types/contract/content/curseforge';
 import type { ModrinthModHit } from '#shared/types/contract/content/modrinth';
 import { detailsOfCurseForge, type ProjectDetails } from './project-details';
 
-/** A search result. It already contains all details of a project on CurseForge. */
+/** A project found by a search. */
 export interface FoundProject extends ProjectDetails {
   /** Used when the list of all files cannot be loaded. */
   readonly latestFiles?: readonly ContentFile[];

@@ -45,7 +45,7 @@ async function namesOf(results: SearchResults, page: number): Promise<string> {
   return names;
 }
 
-it('shows what two catalogues have in one row, and reads no more than is looked at', async () => {
+it('merges the results of two catalogues, and reads only as many as are shown', async () => {
   const [a, b] = [catalogue('a', [9, 7, 5, 3, 1]), catalogue('b', [8, 2])];
   const results = new SearchResults([a.stream, b.stream], 3);
   expect(await namesOf(results, 1)).toBe('a9 b8 a7');
@@ -55,7 +55,7 @@ it('shows what two catalogues have in one row, and reads no more than is looked 
   expect(await namesOf(results, 2)).toBe('a5 a3 b2');
 });
 
-it('does not let a slow catalogue hold up the other one, nor change what is shown already', async () => {
+it('a slow catalogue neither delays the other one nor moves displayed results', async () => {
   const results = new SearchResults(
     [catalogue('a', [5, 4, 3]).stream, catalogue('b', [9, 8], { delayMs: 20_000 }).stream],
     2,
@@ -68,7 +68,7 @@ it('does not let a slow catalogue hold up the other one, nor change what is show
   expect(await namesOf(results, 1)).toBe('a5 a4');
 });
 
-it('shows what there is when a catalogue fails, and why there is no more', async () => {
+it('shows the available results and the reason when a catalogue fails', async () => {
   const failing = new ResultStream(() => Promise.reject(new Error('no answer')));
   const results = new SearchResults([failing, catalogue('b', [2, 1]).stream], 5);
   expect(await namesOf(results, 1)).toBe('b2 b1');
@@ -76,7 +76,7 @@ it('shows what there is when a catalogue fails, and why there is no more', async
   expect(results.pageCount).toBe(1);
 });
 
-it('knows the number of pages for certain once a short catalogue is read to its end', async () => {
+it('knows the exact number of pages after reading a short catalogue to its end', async () => {
   // Many results were announced, but few match.
   const batches = [
     { found: [found('a', 3)], remaining: 100 },
@@ -87,6 +87,6 @@ it('knows the number of pages for certain once a short catalogue is read to its 
   const results = new SearchResults([stream], 1);
   expect(await namesOf(results, 1)).toBe('a');
   expect(results.pageCount).toBe(10);
-  await results.settle();
+  await results.countPages();
   expect(results.pageCount).toBe(2);
 });

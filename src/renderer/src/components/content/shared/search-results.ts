@@ -2,17 +2,17 @@ import type { FoundProject } from './found-project';
 import type { ResultStream } from './result-stream';
 
 export const PAGE_SIZE = 10;
-export const MOST_PAGES = 10;
+export const MAX_PAGES = 10;
 
 /** How long the results of one catalogue wait for those of the other. */
-const PATIENCE_MS = 1500;
+const MAX_WAIT_MS = 1500;
 
 const mostDownloaded = (one: ResultStream, other: ResultStream) =>
   (other.next?.project.downloads ?? 0) - (one.next?.project.downloads ?? 0);
 
 /**
- * The merged results of all catalogues, the most downloaded first. Displayed results keep their position: those of a slow
- * catalogue are added at the end.
+ * The merged results of all catalogues, the most downloaded first. Displayed results keep their position:
+ * those of a slow catalogue are added at the end.
  */
 export class SearchResults {
   readonly #row: FoundProject[] = [];
@@ -32,13 +32,13 @@ export class SearchResults {
   }
 
   /** Reads on until the number of pages is certain. */
-  async settle(): Promise<void> {
+  async countPages(): Promise<void> {
     await Promise.all(this.streams.filter(({ isShort }) => isShort).map((stream) => stream.readAll()));
   }
 
   get pageCount(): number {
     const rest = this.streams.reduce((sum, { length }) => sum + length, 0);
-    return Math.min(MOST_PAGES, Math.max(1, Math.ceil((this.#row.length + rest) / this.pageSize)));
+    return Math.min(MAX_PAGES, Math.max(1, Math.ceil((this.#row.length + rest) / this.pageSize)));
   }
 
   get problems(): readonly unknown[] {
@@ -46,7 +46,7 @@ export class SearchResults {
   }
 
   async #readUntil(length: number): Promise<void> {
-    const patience = new Promise((resolve) => setTimeout(resolve, PATIENCE_MS));
+    const patience = new Promise((resolve) => setTimeout(resolve, MAX_WAIT_MS));
     while (this.#row.length < length) {
       const waiting = this.streams.filter((stream) => !stream.next && !stream.isAtEnd);
       const reading = waiting.map((stream) => stream.read());

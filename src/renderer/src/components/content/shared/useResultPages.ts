@@ -38,8 +38,8 @@ const isSamePage = (one: FoundPage, other: FoundPage) =>
 const isCurseForgeClosed = (problem: unknown) => failureIn(problem).code === 'curseForgeNotSetUp';
 
 /**
- * Pages of search results. A new `key` starts a new search: the previous one's signal aborts, and its late answers are
- * ignored.
+ * Pages of search results. A new `key` starts a new search: the previous one's signal aborts, and its late
+ * answers are ignored.
  */
 export function useResultPages(
   open: (signal: AbortSignal) => readonly ResultStream[],
@@ -50,18 +50,18 @@ export function useResultPages(
   const [attempt, retry] = useReducer((count: number) => count + 1, 0);
   const current = useRef<Search>(undefined);
 
-  const tell = async (search: Search, page: number): Promise<void> => {
+  const showPage = async (search: Search, page: number): Promise<void> => {
     const found = await search.results.page(page);
     if (current.current !== search || search.page !== page) return;
     const { pageCount, problems } = search.results;
     if (found.length === 0 && page > pageCount) {
       // There were fewer results than announced.
       search.page = pageCount;
-      return tell(search, pageCount);
+      return showPage(search, pageCount);
     }
     // If CurseForge is not available at all, the other catalogue's results count as complete.
-    const told = search.only ? problems : problems.filter((problem) => !isCurseForgeClosed(problem));
-    const next = { page, pageCount, found, problems: told, total: search.only?.total };
+    const shownProblems = search.only ? problems : problems.filter((problem) => !isCurseForgeClosed(problem));
+    const next = { page, pageCount, found, problems: shownProblems, total: search.only?.total };
     setShown((before) => (isSamePage(before, next) ? before : next));
   };
   const show = async (page: number) => {
@@ -73,11 +73,11 @@ export function useResultPages(
       if (current.current !== search || search.page !== page) return;
       setShown((before) => ({ ...before, page, found: undefined }));
     });
-    await tell(search, page);
+    await showPage(search, page);
     clearTimeout(waiting);
     if (current.current !== search) return;
-    await search.results.settle();
-    await tell(search, search.page);
+    await search.results.countPages();
+    await showPage(search, search.page);
   };
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `key` identifies the search, and `attempt` repeats it.

@@ -9,7 +9,7 @@ const ID = 'tunnel account is lost';
  * The service has removed this computer's agent: players outside cannot join until the user links an account
  * again.
  */
-export function tellAccountIsLost(): void {
+export function showAccountLost(): void {
   toast.error(t('tunnels.playitAgentInvalidated'), {
     id: ID,
     description: t('tunnels.playitAgentInvalidatedDesc'),

@@ -8,7 +8,7 @@ import {
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelType } from '#shared/types/tunnels';
 import { useBusy } from '../../../hooks/useBusy';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { toastFailure } from '../../../lib/failure-text';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
@@ -86,7 +86,7 @@ export function TunnelTypeDialog(props: Props) {
   const [linkedId, setLinkedId] = useState<string>();
   const [deletedId, setDeletedId] = useState<string>();
   const { isBusy, during } = useBusy();
-  useOnOpening(open, () => {
+  useOnOpen(open, () => {
     setWay((props.fixedType ? offered.length > 0 : props.opensOnLink) ? 'link' : 'create');
     setIsAtRegion(false);
     setLinkedId(undefined);

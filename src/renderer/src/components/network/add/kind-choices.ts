@@ -43,8 +43,8 @@ export function replaceableTunnels(
   limits: Pick<PlayitLimits, 'tcp' | 'udp'>,
 ): { readonly protocols: readonly Protocol[]; readonly candidates: readonly TunnelInfo[] } {
   const protocols = TUNNEL_KINDS[kind].quota.filter((protocol) => limits[protocol].atLimit);
-  const frees = ({ tunnelType }: TunnelInfo) =>
+  const freesPlace = ({ tunnelType }: TunnelInfo) =>
     isTunnelType(tunnelType) &&
     protocols.every((protocol) => TUNNEL_KINDS[tunnelType].quota.includes(protocol));
-  return { protocols, candidates: protocols.length > 0 ? tunnels.filter(frees) : [] };
+  return { protocols, candidates: protocols.length > 0 ? tunnels.filter(freesPlace) : [] };
 }

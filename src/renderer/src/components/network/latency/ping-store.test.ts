@@ -46,7 +46,7 @@ const state = () => store.usePlayitPingStore.getState();
 const last = () => asked.at(-1) ?? expect.fail('Nothing was asked');
 const runId = () => last().what.replace('all ', '');
 
-it('measures each place once a minute, and shares what it finds', async () => {
+it('measures each location at most once a minute, and shares the result', async () => {
   const first = store.runTargetTest('Europe');
   void store.runTargetTest('Europe');
   void store.runTargetTest('India');
@@ -63,7 +63,7 @@ it('measures each place once a minute, and shares what it finds', async () => {
   expect(asked).toHaveLength(3);
 });
 
-it('follows the newest test of all places alone', async () => {
+it('follows only the latest test of all locations', async () => {
   void store.runTargetTest('GlobalAnycast');
   void store.runTargetTest('Asia');
   const [anycast, asia] = asked;
@@ -107,7 +107,7 @@ it('keeps a finished test for half an hour, and none that was cancelled', async 
   expect(state().fullTestStatus).toBe('running');
 });
 
-it('sorts places and reports them', async () => {
+it('sorts and reports the locations', async () => {
   const { getSortedPingTargets } = await import('./latencies');
   const { pingReport } = await import('./ping-report');
   const { t, textsReady } = await import('../../../locales/i18n');

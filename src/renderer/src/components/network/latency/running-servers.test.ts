@@ -30,7 +30,7 @@ it.each([
   },
 );
 
-it('measures the way into a running server again once its tunnel is known', () => {
+it('measures a running server again when its tunnel is known', () => {
   const testPlayitTarget = vi.fn(async () => ({ latencyAvg: 20 }));
   vi.stubGlobal('window', { hostBridge: { testPlayitTarget } });
   const end = followRunningServers();

@@ -8,7 +8,7 @@ import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { isRunning } from '../links/tunnel-use';
 import { runTargetTest } from './usePlayitPingStore';
 
-const WAYS_IN = {
+const JOINABLE_TYPES = {
   java: ['minecraft-java', 'raw-tcp', 'raw-tcp-udp'],
   bedrock: ['nethernet', 'minecraft-bedrock', 'raw-tcp-udp'],
 } as const satisfies Record<string, readonly TunnelType[]>;
@@ -23,11 +23,11 @@ export function getServerPingTargetId(
     isMain: (isBedrock ? link.mainBedrock : link.mainJava) === true,
     tunnel: tunnels.find(({ tunnelId }) => tunnelId === link.tunnelId),
   }));
-  const ways: readonly (TunnelType | undefined)[] = WAYS_IN[isBedrock ? 'bedrock' : 'java'];
-  const way =
+  const joinableTypes: readonly (TunnelType | undefined)[] = JOINABLE_TYPES[isBedrock ? 'bedrock' : 'java'];
+  const entry =
     linked.find(({ isMain }) => isMain) ??
-    linked.find(({ tunnel }) => tunnel && ways.includes(tunnel.tunnelType));
-  return getTunnelPingTargetId(way?.tunnel?.region);
+    linked.find(({ tunnel }) => tunnel && joinableTypes.includes(tunnel.tunnelType));
+  return getTunnelPingTargetId(entry?.tunnel?.region);
 }
 
 /**

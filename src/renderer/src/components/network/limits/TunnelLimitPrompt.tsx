@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import type { TunnelInfo } from '#shared/types/tunnels';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
@@ -30,7 +30,7 @@ interface Props {
   readonly bedrockLimitReached?: boolean;
 }
 
-const WITHOUT = 'without';
+const WITHOUT_TUNNEL = 'without';
 
 /** Shown when no more tunnels fit: the new server takes over existing ones, or starts without. */
 export function TunnelLimitPrompt(props: Props) {
@@ -38,12 +38,12 @@ export function TunnelLimitPrompt(props: Props) {
   const { javaLimitReached, bedrockLimitReached } = props;
   const { t } = useTranslation('setup');
   const ofAccount = useTunnelsStore((state) => state.tunnels);
-  const [choice, setChoice] = useState<Tunnels | typeof WITHOUT>({});
+  const [choice, setChoice] = useState<Tunnels | typeof WITHOUT_TUNNEL>({});
   /** A tunnel of another server, which the user has to confirm. */
   const [asked, setAsked] = useState<{ readonly tunnel: TunnelInfo; readonly serverName: string }>();
   const [isAsking, setIsAsking] = useState(false);
   // A choice for one server must not apply to the next.
-  useOnOpening(open, () => {
+  useOnOpen(open, () => {
     setChoice({});
     setIsAsking(false);
   });
@@ -51,7 +51,7 @@ export function TunnelLimitPrompt(props: Props) {
   // Geyser does not support plain UDP tunnels.
   const all = isPair ? ofAccount.filter(({ tunnelType }) => tunnelType !== 'minecraft-bedrock') : ofAccount;
   const isFull = { java: javaLimitReached === true, bedrock: bedrockLimitReached === true };
-  const chosen: Tunnels = choice === WITHOUT ? {} : choice;
+  const chosen: Tunnels = choice === WITHOUT_TUNNEL ? {} : choice;
 
   const take = (tunnel: TunnelInfo) => {
     const kind = playerKindOf(tunnel);
@@ -79,7 +79,7 @@ export function TunnelLimitPrompt(props: Props) {
     onTunnelSelected({
       javaTunnelId: chosen.java ?? null,
       bedrockTunnelId: chosen.bedrock ?? null,
-      startWithoutTunnel: choice === WITHOUT,
+      startWithoutTunnel: choice === WITHOUT_TUNNEL,
     });
     onOpenChange(false);
   };
@@ -115,7 +115,7 @@ export function TunnelLimitPrompt(props: Props) {
         },
       ];
   const mainLabel =
-    choice === WITHOUT
+    choice === WITHOUT_TUNNEL
       ? 'tunnelLimit.startWithoutTunnelShort'
       : isPair
         ? 'tunnelLimit.useSelectedTunnels'
@@ -136,7 +136,7 @@ export function TunnelLimitPrompt(props: Props) {
             </Button>
             <Button
               variant="main"
-              disabled={choice !== WITHOUT && !chosen.java && !chosen.bedrock}
+              disabled={choice !== WITHOUT_TUNNEL && !chosen.java && !chosen.bedrock}
               onClick={confirm}
             >
               {t(mainLabel)}
@@ -147,11 +147,11 @@ export function TunnelLimitPrompt(props: Props) {
         <div className="flex flex-col gap-4">
           <CardRadioGroup
             label={t('tunnelLimit.title')}
-            value={choice === WITHOUT ? WITHOUT : undefined}
+            value={choice === WITHOUT_TUNNEL ? WITHOUT_TUNNEL : undefined}
             onValueChange={setChoice}
             options={[
               {
-                value: WITHOUT,
+                value: WITHOUT_TUNNEL,
                 label: t('tunnelLimit.startWithoutTunnel'),
                 description: t('tunnelLimit.startWithoutTunnelDesc'),
               },

@@ -48,14 +48,14 @@ it.each([
     ['raw-tcp-udp', 'nethernet', 'unheard-of'],
   ],
   ['a kind that is unknown', of(undefined), {}, '0/4', '0/4', []],
-] as const)('counts the allowances: %s', (_case, tunnels, meta, tcp, udp, full) => {
+] as const)('counts the quotas: %s', (_case, tunnels, meta, tcp, udp, full) => {
   const limits = computePlayitLimits(tunnels, meta);
   expect([limits.tcp, limits.udp].map(({ used, max }) => `${used}/${max}`)).toEqual([tcp, udp]);
   const kinds = ['minecraft-java', 'raw-tcp', 'raw-tcp-udp', 'nethernet', 'unheard-of'];
   expect(kinds.filter(limits.isAtLimit)).toEqual(full);
 });
 
-it('counts the kinds, and knows a paid plan by its allowance', () => {
+it('counts the tunnel types, and recognises a paid plan by its quota', () => {
   const tunnels = of(JAVA, 'raw-tcp-udp', 'nethernet', 'mc-simple-voice-chat');
   const meta = { hasPremium: false, tcpAlloc: { allowed: 5, claimed: 0 } };
   expect(computePlayitLimits(tunnels, meta)).toMatchObject({

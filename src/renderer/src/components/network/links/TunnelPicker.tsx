@@ -69,7 +69,7 @@ function TunnelTableRow({ tunnel, onPick }: RowProps) {
         className="absolute inset-0 rounded-[inherit]"
       />
       <Cell id={`${id}-type`}>
-        <Badge shortens>{t(SHORT_TYPE_BADGES[tunnel.tunnelType ?? 'minecraft-java'])}</Badge>
+        <Badge truncates>{t(SHORT_TYPE_BADGES[tunnel.tunnelType ?? 'minecraft-java'])}</Badge>
       </Cell>
       <Cell id={`${id}-server`} title={use.linkedServerName ?? undefined}>
         {use.linkedServerName ? (

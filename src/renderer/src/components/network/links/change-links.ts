@@ -8,8 +8,8 @@ type Links = readonly ServerTunnelLink[];
 let lastChange: Promise<unknown> = Promise.resolve();
 
 /**
- * Changes the tunnels of a server. The host takes whole lists, so each change waits for the previous one and starts from
- * its result.
+ * Changes the tunnels of a server. The host takes whole lists, so each change waits for the previous one and
+ * starts from its result.
  */
 export function changeLinks(serverId: string, change: (links: Links) => Links): Promise<void> {
   const run = async () => {

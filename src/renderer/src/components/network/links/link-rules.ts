@@ -3,8 +3,8 @@ import type { ServerRecord, ServerTunnelLink } from '#shared/types/server-record
 import type { TunnelInfo } from '#shared/types/tunnels';
 
 /**
- * Main tunnels for Bedrock players that no longer work, because Geyser has dropped plain UDP tunnels. Bedrock servers
- * still use them.
+ * Main tunnels for Bedrock players that no longer work, because Geyser has dropped plain UDP tunnels. Bedrock
+ * servers still use them.
  */
 export const legacyLinks = (
   { id, serverType, tunnels: links = [] }: Pick<ServerRecord, 'id' | 'serverType' | 'tunnels'>,

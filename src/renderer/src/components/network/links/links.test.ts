@@ -38,7 +38,7 @@ it.each([
   expect(mainFlagOf(kind, server)).toBe(flag);
 });
 
-it('makes the first tunnel of its kind the main one, and no later one', () => {
+it('makes only the first tunnel of its type the main one', () => {
   const first = withLink([], 'one', 'mainJava');
   expect(first).toEqual([{ tunnelId: 'one', mainJava: true, mainBedrock: false, mainVoiceChat: false }]);
   expect(withLink(first, 'two', 'mainJava')[1]).toMatchObject({ tunnelId: 'two', mainJava: false });
@@ -58,7 +58,7 @@ it('has one main tunnel of a kind, or none, and leaves the other kinds alone', (
   expect(withMain(links, 'one', 'mainJava', false)[0]).toMatchObject({ mainJava: false });
 });
 
-it('tells of several servers with one tunnel the one that players meet there', () => {
+it('finds the server that receives the players of a shared tunnel', () => {
   const servers = ['original', 'copy'].map(
     (id) => ({ id, tunnels: [{ tunnelId: 't' }] }) as unknown as ServerRecord,
   );
@@ -66,7 +66,7 @@ it('tells of several servers with one tunnel the one that players meet there', (
   expect(userOfTunnel(servers, 't', undefined)?.id).toBe('original');
 });
 
-it('finds the main Bedrock tunnels that Geyser no longer serves', () => {
+it('finds main Bedrock tunnels that Geyser no longer supports', () => {
   const links = [
     { tunnelId: 'plain', mainBedrock: true },
     { tunnelId: 'new', mainBedrock: true },

@@ -1,11 +1,11 @@
 import type { ServerRecord } from '#shared/types/server-record';
-import { until } from '../../../stores/until';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import { waitForStore } from '../../../stores/wait-for-store';
 import { serverOfTunnel } from './tunnel-use';
 
 /** The tunnel service usually answers within this time. */
-const PATIENCE_MS = 2000;
+const TIMEOUT_MS = 2000;
 
 /** Whether another server, such as the original of a copy, uses the tunnels of the removed server. */
 export const hasSharedTunnels = ({ id, tunnels = [] }: Pick<ServerRecord, 'id' | 'tunnels'>): boolean => {
@@ -14,7 +14,7 @@ export const hasSharedTunnels = ({ id, tunnels = [] }: Pick<ServerRecord, 'id' |
 };
 
 /** Whether the removed server's tunnels were deleted too. Tunnels that another server uses are kept. */
-export function haveTunnelsGone({ tunnels = [] }: Pick<ServerRecord, 'tunnels'>): Promise<boolean> {
+export function wereTunnelsDeleted({ tunnels = [] }: Pick<ServerRecord, 'tunnels'>): Promise<boolean> {
   const areGone = () => {
     const { servers } = useServerListStore.getState();
     const present = useTunnelsStore.getState().tunnels;
@@ -23,5 +23,5 @@ export function haveTunnelsGone({ tunnels = [] }: Pick<ServerRecord, 'tunnels'>)
         present.some((tunnel) => tunnel.tunnelId === tunnelId) && !serverOfTunnel(servers, tunnelId),
     );
   };
-  return until(useTunnelsStore, areGone, PATIENCE_MS);
+  return waitForStore(useTunnelsStore, areGone, TIMEOUT_MS);
 }

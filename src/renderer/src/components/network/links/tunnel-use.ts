@@ -25,8 +25,8 @@ export const isRunning = (status: ServerStatus | undefined): boolean =>
   status === 'online' || status === 'starting';
 
 /**
- * Whether a tunnel leads to the port of its server. The window knows only the Java port; other tunnel types have their
- * own port and count as correct.
+ * Whether a tunnel leads to the port of its server. The window knows only the Java port; other tunnel types
+ * have their own port and count as correct.
  */
 export const doPortsMatch = (
   { tunnelType, localPort }: Pick<TunnelInfo, 'tunnelType' | 'localPort'>,

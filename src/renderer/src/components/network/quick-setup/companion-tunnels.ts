@@ -1,8 +1,8 @@
 import type { PlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import type { ServerRecord } from '#shared/types/server-record';
-import { until } from '../../../stores/until';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
+import { waitForStore } from '../../../stores/wait-for-store';
 import { needsPremium } from '../add/kind-choices';
 import { computePlayitLimits } from '../limits/playit-limits';
 import { addTunnel, moveTunnel } from '../tab/tunnel-work';
@@ -34,7 +34,7 @@ export async function readAllowances(): Promise<void> {
     const { hasPremium, accountStatus, agentFailure } = useTunnelsStore.getState().meta;
     return hasPremium !== undefined || accountStatus === 'unlinked' || Boolean(agentFailure);
   };
-  await until(useTunnelsStore, isKnown, ACCOUNT_MS);
+  await waitForStore(useTunnelsStore, isKnown, ACCOUNT_MS);
   await fetchAgentData().catch(() => {});
 }
 

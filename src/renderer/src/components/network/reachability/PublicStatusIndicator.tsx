@@ -10,9 +10,9 @@ import { useTunnelStatus } from '../links/tunnel-use';
 import { type PublicStatus, publicStatusOf } from './public-status';
 
 /** After this time without a result, the status counts as unknown. */
-const PATIENCE_MS = 12_000;
+const TIMEOUT_MS = 12_000;
 /** The minimum time that a running check is shown. */
-const SEEN_MS = 400;
+const MIN_VISIBLE_MS = 400;
 
 const LOOKS = {
   online: { icon: <Wifi aria-hidden />, text: 'publicStatus.public', colour: 'text-online' },
@@ -37,7 +37,7 @@ export function PublicStatusIndicator({ serverId, tunnelId }: Props) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: restarts for another server or tunnel.
   useEffect(() => {
     setIsLate(false);
-    const timer = setTimeout(() => setIsLate(true), PATIENCE_MS);
+    const timer = setTimeout(() => setIsLate(true), TIMEOUT_MS);
     return () => clearTimeout(timer);
   }, [serverId, tunnelId]);
 
@@ -47,7 +47,7 @@ export function PublicStatusIndicator({ serverId, tunnelId }: Props) {
     await host()
       .publicStatus.checkJava(serverId)
       .catch(() => {});
-    setTimeout(() => setChecks((count) => count - 1), SEEN_MS);
+    setTimeout(() => setChecks((count) => count - 1), MIN_VISIBLE_MS);
   };
   const status = publicStatusOf({ isChecking: checks > 0, isInUse, isReachable, isLate });
   const { icon, text, colour } = LOOKS[status];

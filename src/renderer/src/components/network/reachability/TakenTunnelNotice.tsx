@@ -14,8 +14,8 @@ interface Props {
 }
 
 /**
- * Explains why players outside cannot join a running server: a copy of it uses the tunnel, or the tunnel does not
- * connect. Links to the tunnels.
+ * Explains why players outside cannot join a running server: a copy of it uses the tunnel, or the tunnel does
+ * not connect. Links to the tunnels.
  */
 export function TakenTunnelNotice({ server, openTunnels }: Props) {
   const { t } = useTranslation('dashboard');

@@ -4,7 +4,7 @@ import {
   awaitedJoinAddresses,
   bedrockLanAddress,
   publicJoinAddresses,
-  takerOfTunnels,
+  serverUsingTunnels,
 } from './join-addresses';
 
 const tunnel = (change: Partial<TunnelInfo>) => ({ localPort: 1, ...change }) as TunnelInfo;
@@ -44,11 +44,11 @@ it.each([
   [[JAVA, tunnel({ tunnelId: 'bedrock', tunnelType: 'nethernet' })], ['Bedrock']],
   [[tunnel({ tunnelId: 'java', tunnelType: 'minecraft-java' })], ['Java']],
   [[tunnel({ tunnelId: 'java', tunnelType: 'minecraft-java', openFor: 'other' })], []],
-])('of %j, the addresses of %j are still to come', (tunnels, awaited) => {
+])('with %j, the addresses of %j are pending', (tunnels, awaited) => {
   expect(awaitedJoinAddresses({ id: 'one', serverType: 'paper', tunnels: links }, tunnels)).toEqual(awaited);
 });
 
-it('the address of a tunnel belongs to the one server that players meet there, of several that have it', () => {
+it('only the server that receives a shared tunnel’s players has its address', () => {
   const shared = [{ ...JAVA, domain: 'fox.example', openFor: 'original' }];
   const [original, copy] = ['original', 'copy'].map(
     (id) => ({ id, serverType: 'paper', tunnels: links }) as const,
@@ -56,12 +56,15 @@ it('the address of a tunnel belongs to the one server that players meet there, o
   if (!original || !copy) throw new Error('Both are there');
   expect(publicJoinAddresses(original, shared)).toMatchObject([{ host: 'fox.example' }]);
   expect(publicJoinAddresses(copy, shared)).toEqual([]);
-  expect([takerOfTunnels(original, shared), takerOfTunnels(copy, shared)]).toEqual([undefined, 'original']);
+  expect([serverUsingTunnels(original, shared), serverUsingTunnels(copy, shared)]).toEqual([
+    undefined,
+    'original',
+  ]);
   // While neither server runs, both show the address.
   expect(publicJoinAddresses(copy, [{ ...JAVA, domain: 'fox.example' }])).toHaveLength(1);
 });
 
-it('tells Bedrock players in the same network where Geyser is, unless a tunnel of theirs takes them there', () => {
+it('shows the local address of Geyser unless the server has a Bedrock tunnel', () => {
   const geyser = {
     type: 'mod',
     source: 'modrinth',

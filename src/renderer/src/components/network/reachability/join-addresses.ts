@@ -31,14 +31,14 @@ const isTaken = (server: Server, { openFor }: TunnelInfo): boolean =>
   openFor !== undefined && openFor !== server.id;
 
 /** The id of the running server that uses a main tunnel of this one. */
-export const takerOfTunnels = (server: Server, tunnels: readonly TunnelInfo[]): string | undefined =>
+export const serverUsingTunnels = (server: Server, tunnels: readonly TunnelInfo[]): string | undefined =>
   (['mainJava', 'mainBedrock'] as const)
     .map((flag) => mainTunnelOf(server, tunnels, flag))
     .find((tunnel) => tunnel && isTaken(server, tunnel))?.openFor;
 
 /**
- * The public addresses of a server, the Java one first. Tunnels that are still being created have none, and tunnels used
- * by another running server are left out.
+ * The public addresses of a server, the Java one first. Tunnels that are still being created have none, and
+ * tunnels used by another running server are left out.
  */
 export function publicJoinAddresses(server: Server, tunnels: readonly TunnelInfo[]): readonly JoinAddress[] {
   const mainTunnel = (flag: MainFlag) => {
@@ -74,7 +74,7 @@ export function usePublicJoinAddresses(server: Server): readonly JoinAddress[] {
 export function useTakenTunnel(server: Server): string | undefined {
   const { failureText } = useHostTexts();
   const isUp = useLiveStatus(server.id, ({ status }) => isRunning(status));
-  const taker = useTunnelsStore(({ tunnels }) => takerOfTunnels(server, tunnels));
+  const taker = useTunnelsStore(({ tunnels }) => serverUsingTunnels(server, tunnels));
   const name = useServerListStore(({ servers }) => servers.find(({ id }) => id === taker)?.name);
   return isUp && name ? failureText({ code: 'tunnelBelongsToRunning', values: { server: name } }) : undefined;
 }
@@ -93,8 +93,8 @@ export function useTunnelOutage(server: Server): string | undefined {
 type CrossplayServer = Server & Pick<ServerRecord, 'bedrockPort' | 'required_mods' | 'selectedPlugins'>;
 
 /**
- * The local address of Geyser, which has its own port. Undefined with a Bedrock tunnel, because Geyser then accepts only
- * connections through the tunnel.
+ * The local address of Geyser, which has its own port. Undefined with a Bedrock tunnel, because Geyser then
+ * accepts only connections through the tunnel.
  */
 export function bedrockLanAddress(
   server: CrossplayServer,

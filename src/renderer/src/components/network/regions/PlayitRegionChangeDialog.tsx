@@ -4,7 +4,7 @@ import { isPlayitCreationRegion, type PlayitCreationRegion } from '#shared/rules
 import type { TunnelRegionResult } from '#shared/types/contract/network/tunnels';
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { useBusy } from '../../../hooks/useBusy';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { cx } from '../../../lib/cx';
 import { failureText } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
@@ -35,7 +35,7 @@ export function PlayitRegionChangeDialog({ open, onClose, target, tunnels }: Pro
   const [allowPortChange, setAllowPortChange] = useState(false);
   const [results, setResults] = useState<readonly TunnelRegionResult[]>([]);
   const { isBusy, during } = useBusy();
-  useOnOpening(open, () => {
+  useOnOpen(open, () => {
     const present = tunnels[0]?.region;
     setRegion(isPlayitCreationRegion(present) ? present : 'global');
     setAllowPortChange(false);

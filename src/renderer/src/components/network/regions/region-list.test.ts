@@ -23,7 +23,7 @@ it.each([
   );
 });
 
-it('has the fastest first, then what was not measured, and last what does not answer', () => {
+it('lists the fastest first, then those not measured, and last those that do not answer', () => {
   const latencies = { Europe: 30, Asia: 20, NorthAmerica: 'failed', India: 'testing' } as const;
   const regions = regionGroups([], true, latencies)[0]?.regions ?? [];
   expect(regions.slice(0, 4)).toEqual(['asia', 'europe', 'india', 'south-america']);

@@ -24,8 +24,9 @@ interface RegionGroup {
 }
 
 /**
- * The regions without the global one, which supports every tunnel. Available regions come first, and in each group the
- * fastest; then those not measured, in the order of the table, and at last those that do not answer.
+ * The regions without the global one, which supports every tunnel. Available regions come first, and in each
+ * group the fastest; then those not measured, in the order of the table, and at last those that do not
+ * answer.
  */
 export function regionGroups(
   tunnelTypes: readonly string[],

@@ -27,8 +27,8 @@ interface SteadyList<Ranking> {
 }
 
 /**
- * For lists that are sorted again as results arrive. The order stays while the user points at the list or moves through it
- * with the keyboard, and the choice stays in view after each change.
+ * For lists that are sorted again as results arrive. The order stays while the user points at the list or
+ * moves through it with the keyboard, and the choice stays in view after each change.
  */
 export function useSteadyList<Ranking>(latest: Ranking, choice: string): SteadyList<Ranking> {
   const ref = useRef<HTMLDivElement>(null);

@@ -41,15 +41,16 @@ import { rowsOf, unusedTunnels } from './tunnel-rows';
 import {
   addTunnel,
   convertToVoice,
+  disableLegacyTunnels,
   moveTunnel,
   refreshTunnels,
   removeTunnel,
-  retireLegacyTunnels,
   useTunnelCreations,
 } from './tunnel-work';
 
 /**
- * Turns off plain UDP tunnels of a Geyser server, which Geyser no longer supports. Returns whether to tell the user.
+ * Turns off plain UDP tunnels of a Geyser server, which Geyser no longer supports. Returns whether to tell
+ * the user.
  */
 function useLegacyTunnels(
   server: ServerRecord,
@@ -64,7 +65,7 @@ function useLegacyTunnels(
     if (found.length === 0) return;
     for (const { tunnelId } of found) handled.current.add(tunnelId);
     setHasRetired(true);
-    void retireLegacyTunnels(server.id, found);
+    void disableLegacyTunnels(server.id, found);
   }, [server, tunnels]);
   const isLeft = server.tunnels?.some(
     (link) =>

@@ -16,8 +16,8 @@ const TEXT = 'rounded-sm underline-offset-2 hover:underline';
 export function TunnelAddress({ tunnel }: { readonly tunnel: TunnelInfo }) {
   const { t } = useTranslation('dashboard');
   const address = publicAddressOf(tunnel);
-  const whole = addressText(tunnel);
-  if (!address || !whole) return <span title={t('tunnels.row.noAddress')}>—</span>;
+  const fullAddress = addressText(tunnel);
+  if (!address || !fullAddress) return <span title={t('tunnels.row.noAddress')}>—</span>;
   const { host, port } = address;
   const isBedrock = tunnel.tunnelType === 'nethernet';
   const copyHost = isBedrock ? 'tunnels.row.copyBedrockAddress' : 'tunnels.row.copyIp';
@@ -58,7 +58,7 @@ export function TunnelAddress({ tunnel }: { readonly tunnel: TunnelInfo }) {
         tabIndex={port ? undefined : -1}
         aria-label={t('tunnels.row.copyPublicAddress')}
         title={t('tunnels.row.copyPublicAddress')}
-        onClick={() => void copyText(whole, 'publicAddress')}
+        onClick={() => void copyText(fullAddress, 'publicAddress')}
         className="grid size-6 shrink-0 place-items-center rounded-md text-muted transition-colors hover:bg-raised hover:text-text"
       >
         <Copy className="size-3.5" aria-hidden />

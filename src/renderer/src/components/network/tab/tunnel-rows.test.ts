@@ -14,7 +14,7 @@ const server = {
   tunnels: [{ tunnelId: 'ready' }, { tunnelId: 'young' }, { tunnelId: 'unknown' }],
 };
 
-it('shows the tunnels of a server, with or without an address, and then those on their way', () => {
+it('shows the tunnels of a server, with or without an address, and then those in creation', () => {
   const creations = [
     { tunnelId: 'pending-1', tunnelType: 'raw-tcp', serverId: 'a' },
     { tunnelId: 'pending-2', tunnelType: 'raw-tcp', serverId: 'b' },
@@ -34,7 +34,7 @@ it('shows the tunnels of a server, with or without an address, and then those on
   ]);
 });
 
-it('offers the tunnels that no server has, but not one that is being made', () => {
+it('offers unused tunnels, but not those in creation', () => {
   const tunnels = [
     tunnel('ready'),
     tunnel('free'),

@@ -38,7 +38,7 @@ const isWanted = (id: string) => useTunnelCreations.getState().some(({ tunnelId 
 const forget = (id: string) =>
   useTunnelCreations.setState((creations) => creations.filter(({ tunnelId }) => tunnelId !== id), true);
 
-interface Wishes {
+interface TunnelOptions {
   /** The default region if omitted. */
   readonly region?: PlayitCreationRegion;
   /** Makes it the server's main tunnel for its kind of player. */
@@ -49,7 +49,7 @@ interface Wishes {
 export async function addTunnel(
   { id: serverId }: ServerRecord,
   tunnelType: TunnelType,
-  wishes: Wishes = {},
+  options: TunnelOptions = {},
 ): Promise<boolean> {
   const id = `pending-${crypto.randomUUID()}`;
   useTunnelCreations.setState((creations) => [...creations, { tunnelId: id, tunnelType, serverId }], true);
@@ -57,7 +57,7 @@ export async function addTunnel(
     // The user decides what runs behind a plain tunnel, so any free port will do.
     const localPort = tunnelType.startsWith('raw-') ? await freePortFor(tunnelType) : undefined;
     if (!isWanted(id)) return false;
-    const answer = await createTunnel({ ...wishes, serverId, tunnelType, localPort, creationId: id });
+    const answer = await createTunnel({ ...options, serverId, tunnelType, localPort, creationId: id });
     if (!answer.success) throw answer;
     if (isWanted(id)) return true;
     const removal = await deleteTunnel(answer.data.tunnelId);
@@ -99,7 +99,7 @@ export async function cancelCreation(serverId: string, tunnelId: string): Promis
 export async function moveTunnel(
   { id: serverId, name }: ServerRecord,
   { tunnelId }: TunnelInfo,
-  { isMain }: Pick<Wishes, 'isMain'> = {},
+  { isMain }: Pick<TunnelOptions, 'isMain'> = {},
 ): Promise<boolean> {
   const answer = await linkTunnel({ serverId, tunnelId, isMain });
   if (answer.success) {
@@ -179,7 +179,7 @@ export async function convertToVoice(
 }
 
 /** Turns off tunnels that no longer work. Whatever fails here is done before the server's next start. */
-export async function retireLegacyTunnels(serverId: string, tunnels: readonly TunnelInfo[]): Promise<void> {
+export async function disableLegacyTunnels(serverId: string, tunnels: readonly TunnelInfo[]): Promise<void> {
   for (const { tunnelId, status } of tunnels) {
     if (status === 'enabled') await toggleTunnel(tunnelId, false);
   }

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Dialog } from '../../ui/Dialog';
@@ -16,7 +16,7 @@ interface Props {
 /** Each opening starts with a new state, and late answers to an earlier one are ignored. */
 export function LoginDialog(props: Props) {
   const [opening, setOpening] = useState(0);
-  useOnOpening(props.open, () => setOpening(opening + 1));
+  useOnOpen(props.open, () => setOpening(opening + 1));
   return <SignIn key={opening} {...props} />;
 }
 

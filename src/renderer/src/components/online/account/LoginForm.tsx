@@ -2,7 +2,7 @@ import { type FormEvent, type ReactNode, useEffect, useRef, useState } from 'rea
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { PlainResult } from '#shared/types/result';
-import { failureText, readable, toastFailure } from '../../../lib/failure-text';
+import { failureText, longTextOptions, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -12,7 +12,7 @@ import { Field } from '../../ui/Field';
 import { Input } from '../../ui/Input';
 import { Notice } from '../../ui/Notice';
 import { GoogleLogo } from './GoogleLogo';
-import { tellWarnings } from './sign-in-warnings';
+import { showSignInWarnings } from './sign-in-warnings';
 
 type Work = 'send' | 'verify' | 'resend';
 
@@ -50,7 +50,7 @@ export function LoginForm({ mailedTo, onMailedToChange }: Props) {
     } catch (problem) {
       const text = failureText(problem);
       setFailure({ work, text });
-      if (work === 'send') toast.error(t('auth.errorSendingEmail'), readable(text));
+      if (work === 'send') toast.error(t('auth.errorSendingEmail'), longTextOptions(text));
     } finally {
       setRunning(undefined);
     }
@@ -72,7 +72,7 @@ export function LoginForm({ mailedTo, onMailedToChange }: Props) {
     const answer = await run('verify', () =>
       host().ipc.invoke(IPC_CHANNELS.AUTH_VERIFY_OTP, { email: address, token: code }),
     );
-    if (answer) tellWarnings(answer);
+    if (answer) showSignInWarnings(answer);
   };
   const reset = () => {
     onMailedToChange(undefined);

@@ -11,13 +11,13 @@ import { SettingRow } from '../../ui/SettingRow';
 import { Switch } from '../../ui/Switch';
 import { attempt } from '../shared/attempt';
 
-interface Wishes {
+interface NotificationSettings {
   readonly notifications: boolean;
   readonly marketing_emails: boolean;
 }
 
 /** The settings stored in the backend. Users can read only their own row. */
-async function readWishes(userId: string): Promise<Wishes | undefined> {
+async function readSettings(userId: string): Promise<NotificationSettings | undefined> {
   const answer = await host().supabase.fetchWithCache({
     query: {
       table: 'users_private',
@@ -33,12 +33,12 @@ async function readWishes(userId: string): Promise<Wishes | undefined> {
 
 /** The user's e-mail notifications. */
 export function NotificationsTab({ userId }: { readonly userId: string }) {
-  const [stored, setStored] = useState<Wishes | 'unread'>();
+  const [stored, setStored] = useState<NotificationSettings | 'unread'>();
   useEffect(() => {
     if (stored) return undefined;
     let isWanted = true;
-    const take = (found?: Wishes) => isWanted && setStored(found ?? 'unread');
-    readWishes(userId).then(take, () => take());
+    const take = (found?: NotificationSettings) => isWanted && setStored(found ?? 'unread');
+    readSettings(userId).then(take, () => take());
     return () => {
       isWanted = false;
     };
@@ -46,18 +46,18 @@ export function NotificationsTab({ userId }: { readonly userId: string }) {
 
   if (!stored) return <LoadingState />;
   if (stored === 'unread') return <OfflineState onRetry={() => setStored(undefined)} />;
-  return <WishesForm stored={stored} onSaved={setStored} />;
+  return <SettingsForm stored={stored} onSaved={setStored} />;
 }
 
 interface FormProps {
-  readonly stored: Wishes;
-  readonly onSaved: (wishes: Wishes) => void;
+  readonly stored: NotificationSettings;
+  readonly onSaved: (wishes: NotificationSettings) => void;
 }
 
-function WishesForm({ stored, onSaved }: FormProps) {
+function SettingsForm({ stored, onSaved }: FormProps) {
   const { t } = useTranslation('common');
   /** Only changed settings are sent, because the others may have been changed on another computer. */
-  const [changed, setChanged] = useState<Partial<Wishes>>({});
+  const [changed, setChanged] = useState<Partial<NotificationSettings>>({});
   const wishes = { ...stored, ...changed };
   const { isBusy: isSaving, during } = useBusy();
   const save = async () => {

@@ -5,7 +5,7 @@ import { toast } from 'sonner';
 import type { CacheUser } from '#shared/types/backend-rows';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../../hooks/useBusy';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { type Area, loadPicture, toIcon } from '../../servers/edit/pictures';
@@ -21,7 +21,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-const LARGEST = 5;
+const MAX_ZOOM = 5;
 
 /** Lets the user pick a picture and crop it. */
 export function ProfilePictureDialog({ user, open, onOpenChange }: Props) {
@@ -37,7 +37,7 @@ export function ProfilePictureDialog({ user, open, onOpenChange }: Props) {
     setPosition({ x: 0, y: 0 });
     setZoom(1);
   };
-  useOnOpening(open, begin);
+  useOnOpen(open, begin);
   useEffect(() => () => URL.revokeObjectURL(picked ?? ''), [picked]);
 
   const pick = async (file: File) => {
@@ -114,7 +114,7 @@ export function ProfilePictureDialog({ user, open, onOpenChange }: Props) {
             mediaProps={{ alt: '' }}
             crop={position}
             zoom={zoom}
-            maxZoom={LARGEST}
+            maxZoom={MAX_ZOOM}
             aspect={1}
             cropShape="round"
             showGrid={false}
@@ -129,7 +129,7 @@ export function ProfilePictureDialog({ user, open, onOpenChange }: Props) {
       <Slider
         label={t('cropper.crop')}
         min={1}
-        max={LARGEST}
+        max={MAX_ZOOM}
         step={0.1}
         value={zoom}
         valueText={`${Math.round(zoom * 100)} %`}

@@ -11,8 +11,8 @@ import { Dialog } from '../../ui/Dialog';
 import { IconButton } from '../../ui/IconButton';
 import { Input } from '../../ui/Input';
 import { UserAvatar } from '../shared/UserAvatar';
-import { ConfirmDialog } from '../shared-world/ConfirmDialog';
 import { addMembers, findNewMember, removeMember } from '../shared-world/members';
+import { RemoveMemberDialog } from '../shared-world/RemoveMemberDialog';
 import { useMembers, usernameOf } from '../shared-world/useSharedWorld';
 
 interface Props {
@@ -35,6 +35,11 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
   useSupabaseRealtime({
     table: 'multihost_server_users',
     filters: [{ column: 'server_id', operator: 'eq', value: serverId }],
+    enabled: open,
+    options: { postSubscribeFetch: true },
+  });
+  useSupabaseRealtime({
+    table: 'multihost_servers',
     enabled: open,
     options: { postSubscribeFetch: true },
   });
@@ -130,16 +135,15 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
           </li>
         ))}
       </ul>
-      <ConfirmDialog
+      <RemoveMemberDialog
+        cloudServerId={serverId}
+        userId={leaving}
         open={isAsking}
         onOpenChange={setIsAsking}
-        title={t('dashboard:multiHost.removeUserModalTitle')}
-        description={t('dashboard:multiHost.removeUserModalDesc')}
-        confirmLabel={t('dashboard:multiHost.confirm')}
         onConfirm={() => void remove()}
       >
         <div className="flex items-center gap-2.5">{person(leaving)}</div>
-      </ConfirmDialog>
+      </RemoveMemberDialog>
     </Dialog>
   );
 }

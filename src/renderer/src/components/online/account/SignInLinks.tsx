@@ -9,7 +9,7 @@ import { failureIn } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
-import { tellWarnings } from './sign-in-warnings';
+import { showSignInWarnings } from './sign-in-warnings';
 
 /** Completes sign-ins from a browser or an e-mail link, and welcomes the user. */
 export function SignInLinks() {
@@ -25,7 +25,7 @@ export function SignInLinks() {
   const signIn = async (link: string, isAgreed: boolean) => {
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.AUTH_PROCESS_DEEP_LINK, link, isAgreed);
-      if (answer.success) return tellWarnings(answer);
+      if (answer.success) return showSignInWarnings(answer);
       if (failureIn(answer).code !== 'signInLinkUnasked') throw answer;
       setUnasked({ link, text: failureText(answer) });
       setIsAsking(true);

@@ -9,7 +9,7 @@ import { Dialog } from '../../ui/Dialog';
 import { LoadingState } from '../../ui/LoadingState';
 import { OfflineState } from '../../ui/OfflineState';
 import { Tabs } from '../../ui/Tabs';
-import { askBackendAgain } from '../shared/ask-again';
+import { retryBackend } from '../shared/retry-backend';
 import { displayName } from './display-name';
 import { NotificationsTab } from './NotificationsTab';
 import { ProfileTab } from './ProfileTab';
@@ -63,7 +63,7 @@ export function UserAccountDialog({ open, onOpenChange, tab }: Props) {
 /** Shown when the user is signed in, but the account could not be loaded since the start. */
 function AwaitedAccount() {
   const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
-  return isOutOfReach ? <OfflineState onRetry={askBackendAgain} /> : <LoadingState />;
+  return isOutOfReach ? <OfflineState onRetry={retryBackend} /> : <LoadingState />;
 }
 
 interface TabsProps {

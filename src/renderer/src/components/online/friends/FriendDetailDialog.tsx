@@ -3,7 +3,7 @@ import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import { useBusy } from '../../../hooks/useBusy';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -18,11 +18,11 @@ import { Notice } from '../../ui/Notice';
 import { Skeleton } from '../../ui/Skeleton';
 import { StatusDot } from '../../ui/StatusDot';
 import { Tooltip } from '../../ui/Tooltip';
-import { askBackendAgain } from '../shared/ask-again';
 import { attempt } from '../shared/attempt';
 import { CloudAddress } from '../shared/CloudAddress';
 import { type Reading, useCloudServersOf } from '../shared/cloud-row-hooks';
 import { isOnline, modsForPlayers } from '../shared/cloud-servers';
+import { retryBackend } from '../shared/retry-backend';
 import { ServerFacts } from '../shared/ServerFacts';
 import { UserAvatar } from '../shared/UserAvatar';
 import { useQuickplayPins } from '../shared/useQuickplayPins';
@@ -56,7 +56,7 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
   const hasServers = useServerListStore((state) => state.servers.length > 0);
   const { pinned, changing, toggle } = useQuickplayPins();
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set());
-  useOnOpening(open, () => setExpanded(new Set()));
+  useOnOpen(open, () => setExpanded(new Set()));
   const [isInviting, setIsInviting] = useState(false);
   const [isAsking, setIsAsking] = useState(false);
   const { isBusy: isRemoving, during } = useBusy();
@@ -171,7 +171,7 @@ function NoServers({ reading }: { readonly reading: Reading }) {
   return (
     <Notice
       title={t('common.offline.silentTitle')}
-      action={<Button onClick={askBackendAgain}>{t('errorPanel.tryAgain')}</Button>}
+      action={<Button onClick={retryBackend}>{t('errorPanel.tryAgain')}</Button>}
     />
   );
 }

@@ -1,4 +1,4 @@
-import { useDrawnRows } from '../../../hooks/useDrawnRows';
+import { useIncrementalRows } from '../../../hooks/useIncrementalRows';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Skeleton } from '../../ui/Skeleton';
@@ -12,7 +12,7 @@ interface Props {
 
 export function FriendList({ friends, onOpen }: Props) {
   const { t } = useTranslation('dashboard');
-  const { drawn, end } = useDrawnRows(friends);
+  const { drawn, end } = useIncrementalRows(friends);
   return (
     <ul>
       {drawn.map((friend) => {

@@ -1,7 +1,7 @@
 import { Bell, CloudOff, UserPlus, Users } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
-import { useDrawnRows } from '../../../hooks/useDrawnRows';
-import { useHeldRows } from '../../../hooks/useHeldRows';
+import { useIncrementalRows } from '../../../hooks/useIncrementalRows';
+import { useKeepRemovedRows } from '../../../hooks/useKeepRemovedRows';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
@@ -9,7 +9,7 @@ import { Button } from '../../ui/Button';
 import { ScrollArea } from '../../ui/ScrollArea';
 import { Skeleton } from '../../ui/Skeleton';
 import { TabPanel, Tabs } from '../../ui/Tabs';
-import { askBackendAgain } from '../shared/ask-again';
+import { retryBackend } from '../shared/retry-backend';
 import { AddFriendForm } from './AddFriendForm';
 import { FriendList } from './FriendList';
 import { type FriendEntry, useListState } from './friend-entries';
@@ -27,7 +27,7 @@ export interface FriendsViewProps {
   readonly notifications: readonly NotificationItem[];
   readonly onOpenFriend: (friend: FriendEntry) => void;
   /** The panel is below the servers, in a small window. */
-  readonly isFlat: boolean;
+  readonly isBelowServers: boolean;
   /** The button that collapses or expands the panel. */
   readonly toggle: ReactNode;
 }
@@ -37,21 +37,21 @@ export interface FriendsViewProps {
  * friends.
  */
 export function FriendsPanel(props: FriendsViewProps) {
-  const { tab, onTabChange, friends, notifications, onOpenFriend, isFlat, toggle } = props;
+  const { tab, onTabChange, friends, notifications, onOpenFriend, isBelowServers, toggle } = props;
   const { t } = useTranslation('dashboard');
   const nameField = useRef<HTMLInputElement>(null);
   const isFriends = tab === 'friends';
   const listState = useListState(tab);
   const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   const asked = isFriends ? notifications.filter(({ type }) => type === 'friends') : notifications;
-  const { shown: cards, placeOf } = useHeldRows(asked, ({ id }) => id, tab);
-  const { drawn, end } = useDrawnRows(cards);
+  const { shown: cards, placeOf } = useKeepRemovedRows(asked, ({ id }) => id, tab);
+  const { drawn, end } = useIncrementalRows(cards);
 
   const shown = cards.length + (isFriends ? friends.length : 0);
 
   return (
     <>
-      <header className={cx('flex items-center justify-between px-3 pb-2', isFlat ? 'pt-2' : 'pt-5')}>
+      <header className={cx('flex items-center justify-between px-3 pb-2', isBelowServers ? 'pt-2' : 'pt-5')}>
         <Tabs
           panelId={PANEL}
           label={t('friendsSidebar.title')}
@@ -146,7 +146,7 @@ function OutOfReach() {
       title={t('common.offline.silentTitle')}
       description={t('common.offline.description')}
       action={
-        <Button variant="soft" onClick={askBackendAgain}>
+        <Button variant="soft" onClick={retryBackend}>
           {t('errorPanel.tryAgain')}
         </Button>
       }

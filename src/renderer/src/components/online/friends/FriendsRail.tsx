@@ -1,6 +1,6 @@
 import { Bell, Users } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { useDrawnRows } from '../../../hooks/useDrawnRows';
+import { useIncrementalRows } from '../../../hooks/useIncrementalRows';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { IconButton } from '../../ui/IconButton';
@@ -14,12 +14,12 @@ interface Props extends FriendsViewProps {
 
 /** The collapsed panel: the same friends and notifications as icons. */
 export function FriendsRail(props: Props) {
-  const { tab, onTabChange, friends, notifications, onOpenFriend, isFlat, toggle, onExpand } = props;
+  const { tab, onTabChange, friends, notifications, onOpenFriend, isBelowServers, toggle, onExpand } = props;
   const { t } = useTranslation('dashboard');
-  const side = isFlat ? 'top' : 'left';
+  const side = isBelowServers ? 'top' : 'left';
   const { length: count } = notifications;
-  const people = useDrawnRows(friends);
-  const questions = useDrawnRows(notifications);
+  const people = useIncrementalRows(friends);
+  const questions = useIncrementalRows(notifications);
 
   const tabButton = (id: FriendsTab, label: string, icon: ReactNode) => (
     <IconButton
@@ -57,7 +57,7 @@ export function FriendsRail(props: Props) {
       <ul
         className={cx(
           'flex min-h-0 min-w-0 flex-1 gap-2 overflow-auto p-1.5 [scrollbar-width:none]',
-          !isFlat && 'flex-col',
+          !isBelowServers && 'flex-col',
         )}
       >
         {tab === 'friends'

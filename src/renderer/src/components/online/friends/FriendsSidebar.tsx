@@ -27,11 +27,11 @@ interface Props {
   readonly isExpanded: boolean;
   readonly onToggleExpand: () => void;
   /** The panel is below the servers, in a small window. */
-  readonly isFlat: boolean;
+  readonly isBelowServers: boolean;
 }
 
 /** Friends and notifications on the home screen. */
-export function FriendsSidebar({ isExpanded, onToggleExpand, isFlat }: Props) {
+export function FriendsSidebar({ isExpanded, onToggleExpand, isBelowServers }: Props) {
   const { t } = useTranslation('dashboard');
   const isSignedIn = Boolean(useSupabaseCacheStore(selectAccount));
   const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.notifications);
@@ -48,8 +48,10 @@ export function FriendsSidebar({ isExpanded, onToggleExpand, isFlat }: Props) {
   };
   const signIn = () => openDialog('login');
 
-  const [Open, Close] = isFlat ? [PanelBottomOpen, PanelBottomClose] : [PanelRightOpen, PanelRightClose];
-  const tooltipSide = isFlat ? 'top' : 'left';
+  const [Open, Close] = isBelowServers
+    ? [PanelBottomOpen, PanelBottomClose]
+    : [PanelRightOpen, PanelRightClose];
+  const tooltipSide = isBelowServers ? 'top' : 'left';
   const toggle = (
     <IconButton
       label={t(isExpanded ? 'common.sidebar.collapse' : 'common.sidebar.expand')}
@@ -60,10 +62,18 @@ export function FriendsSidebar({ isExpanded, onToggleExpand, isFlat }: Props) {
       {isExpanded ? <Close aria-hidden /> : <Open aria-hidden />}
     </IconButton>
   );
-  const view = { tab, onTabChange: setTab, friends, notifications, onOpenFriend: openFriend, isFlat, toggle };
+  const view = {
+    tab,
+    onTabChange: setTab,
+    friends,
+    notifications,
+    onOpenFriend: openFriend,
+    isBelowServers,
+    toggle,
+  };
 
-  const openForm = isFlat ? 'below' : 'beside';
-  const form = isExpanded ? openForm : isFlat ? 'bar' : 'folded';
+  const openForm = isBelowServers ? 'below' : 'beside';
+  const form = isExpanded ? openForm : isBelowServers ? 'bar' : 'folded';
 
   let content = <FriendsPanel {...view} />;
   if (!isSignedIn && isExpanded) content = <SignedOutPanel onSignIn={signIn} toggle={toggle} />;
@@ -71,7 +81,7 @@ export function FriendsSidebar({ isExpanded, onToggleExpand, isFlat }: Props) {
     content = (
       <>
         {toggle}
-        {isFlat ? (
+        {isBelowServers ? (
           <Button variant="quiet" onClick={signIn}>
             <LogIn aria-hidden />
             {t('friendsSidebar.signInToSeeFriends')}

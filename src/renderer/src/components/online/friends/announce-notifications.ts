@@ -10,7 +10,7 @@ import { normalizeNotificationType } from './notification-items';
 const FRESH_MS = 30_000;
 
 /** A request that is withdrawn and sent again within this time is not announced twice. */
-const SAID_MS = 10 * 60_000;
+const REPEAT_INTERVAL_MS = 10 * 60_000;
 
 /** The sender's name arrives a moment after the notification. */
 const NAME_MS = 2000;
@@ -39,7 +39,7 @@ export function notificationAnnouncer(now = Date.now) {
   /**
    * The announced contents, with their time. The same notifications arrive again after signing out and in.
    */
-  const said = new Map<string, number>();
+  const announcedAt = new Map<string, number>();
   /** Notifications that wait for the name of their sender. */
   const waiting = new Map<string, ReturnType<typeof setTimeout>>();
 
@@ -50,22 +50,23 @@ export function notificationAnnouncer(now = Date.now) {
       clearTimeout(timer);
       waiting.delete(id);
     }
-    for (const [content, time] of said) if (now() - time > SAID_MS) said.delete(content);
+    for (const [content, time] of announcedAt)
+      if (now() - time > REPEAT_INTERVAL_MS) announcedAt.delete(content);
     for (const notification of notifications) {
       const { id, sender_id, created_at } = notification;
       const isNew = !known.has(id) && now() - Date.parse(created_at) <= FRESH_MS;
       if (!isNew && !waiting.has(id)) continue;
       const content = contentOf(notification);
-      if (said.has(content)) continue;
+      if (announcedAt.has(content)) continue;
       const name = users.find((user) => user.id === sender_id)?.username;
-      const tell = () => {
+      const showToast = () => {
         clearTimeout(waiting.get(id));
         waiting.delete(id);
-        said.set(content, now());
+        announcedAt.set(content, now());
         announce(notification, name);
       };
-      if (name) tell();
-      else if (isNew) waiting.set(id, setTimeout(tell, NAME_MS));
+      if (name) showToast();
+      else if (isNew) waiting.set(id, setTimeout(showToast, NAME_MS));
     }
     known = ids;
   };

@@ -16,7 +16,7 @@ const person = (id: string, status: PresenceStatus = 'offline', username: string
 const user = { ...person('me'), email: null, profile_icon: null, equipped_variants: null };
 const me = { ...user, mojang_uuid: null, mojang_xuid: null, pinned_servers: null };
 
-it('lists friends once, whoever asked, those who are there first', () => {
+it('lists each friend once, online friends first', () => {
   const pairs = [
     ['me', 'ann'],
     ['bob', 'me'],
@@ -48,7 +48,7 @@ const notification = (id: string, fields: Partial<NotificationRow> = {}): Notifi
   ...fields,
 });
 
-it('takes a notification that it does not know for one without answers', () => {
+it('shows an unknown type of notification without answers', () => {
   const rows = [' friends ', 'gift', ''].map((type, index) =>
     notification(String(index), { type: type as NotificationRow['type'] }),
   );
@@ -67,7 +67,7 @@ afterEach(() => {
 });
 const announced = () => info.mock.calls.map(([text]) => text.sender);
 
-it('announces what is new once, with the name that comes a moment later', () => {
+it('announces a new notification once, with the name that arrives later', () => {
   const announce = notificationAnnouncer();
   const old = notification('old', { created_at: new Date(Date.now() - 31_000).toISOString() });
   const fresh = notification('fresh');
@@ -80,7 +80,7 @@ it('announces what is new once, with the name that comes a moment later', () => 
   expect(announced()).toEqual(['ANN']);
 });
 
-it('announces a request once that is withdrawn and sent again and again, and shows one notice at a time', () => {
+it('announces a request only once even if it is sent again, and shows one toast at a time', () => {
   const announce = notificationAnnouncer();
   const users = [person('ann'), person('bob')];
   for (let id = 0; id < 20; id++) announce({ notifications: [notification(`${id}`)], users });
@@ -89,7 +89,7 @@ it('announces a request once that is withdrawn and sent again and again, and sho
   expect(new Set(info.mock.calls.map(([, options]) => options.id)).size).toBe(1);
 });
 
-it('announces somebody without a name after a while, and nothing that was taken back', () => {
+it('announces a sender without a name after a while, but no withdrawn request', () => {
   const announce = notificationAnnouncer();
   announce({ notifications: [notification('a'), notification('b')], users: [] });
   announce({ notifications: [notification('a')], users: [] });

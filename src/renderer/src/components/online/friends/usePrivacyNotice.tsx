@@ -1,5 +1,5 @@
 import { type ReactNode, useState } from 'react';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { readLocal, writeLocal } from '../../../lib/local-store';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -30,7 +30,7 @@ export function usePrivacyNotice(): PrivacyNotice {
   const [pending, setPending] = useState<Friendship>();
   const [isOpen, setIsOpen] = useState(false);
   const [isLast, setIsLast] = useState(false);
-  useOnOpening(isOpen, () => setIsLast(false));
+  useOnOpen(isOpen, () => setIsLast(false));
 
   const agree = async (friendship: Friendship) => {
     if (readLocal(STORAGE_KEY) === 'true') return friendship.proceed();

@@ -1,7 +1,7 @@
 import { Circle, Pin, RotateCw, SlidersHorizontal, Users } from 'lucide-react';
 import { type ReactNode, Suspense, useCallback, useRef, useState } from 'react';
 import type { PublicServer } from '#shared/types/contract/online/social';
-import { useHeardCount } from '../../../hooks/useHeardCount';
+import { useAnnouncedCount } from '../../../hooks/useAnnouncedCount';
 import { useStableCallback } from '../../../hooks/useStableCallback';
 import { failureText } from '../../../lib/failure-text';
 import { loadLater } from '../../../lib/load-later';
@@ -54,7 +54,7 @@ export function GeneralServersSection() {
   const { pinned, changing, toggle } = useQuickplayPins();
   const found = usePublicServers({ search, filters, pinnedIds: pinned });
   const { servers, isLoading, hasMore, problem, refresh, loadMore } = found;
-  useHeardCount(search, isLoading ? undefined : servers.length);
+  useAnnouncedCount(search, isLoading ? undefined : servers.length);
 
   const list = useRef<HTMLDivElement>(null);
   const showList = () => {

@@ -33,11 +33,11 @@ export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
 
   const ask = useStableCallback(async (before: readonly PublicServer[]) => {
     const question = ++asked.current;
-    const tell = (news: Partial<Found>) => {
+    const update = (news: Partial<Found>) => {
       if (asked.current === question)
         setFound({ servers: before, isLoading: false, hasMore: false, ...news });
     };
-    tell({ isLoading: true, hasMore: true });
+    update({ isLoading: true, hasMore: true });
     try {
       const answer = await host().ipc.invoke('FETCH_PUBLIC_SERVERS', {
         limit: PAGE_SIZE,
@@ -51,9 +51,12 @@ export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
       if (!answer.success) throw answer;
       const known = new Set(before.map(({ id }) => id));
       const added = answer.data.filter(({ id }) => !known.has(id));
-      tell({ servers: [...before, ...added], hasMore: added.length > 0 && answer.data.length >= PAGE_SIZE });
+      update({
+        servers: [...before, ...added],
+        hasMore: added.length > 0 && answer.data.length >= PAGE_SIZE,
+      });
     } catch (problem) {
-      tell({ problem });
+      update({ problem });
     }
   });
 

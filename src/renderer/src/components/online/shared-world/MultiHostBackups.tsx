@@ -6,8 +6,8 @@ import { useBusy } from '../../../hooks/useBusy';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { ButtonWithReason } from '../../ui/ButtonWithReason';
 import { Card } from '../../ui/Card';
-import { RestingButton } from '../../ui/RestingButton';
 import { Table } from '../../ui/Table';
 import { creatorOf, type EntryChoice, entriesOf } from './backup-entries';
 import { BackupConflictDialog, UnsyncedBackupDialog } from './backup-questions';
@@ -15,7 +15,7 @@ import { handleBackupWorld, isSameAsCloud } from './cloud-transfers';
 import { DeleteBackupDialog, RestoreBackupDialog } from './entry-dialogs';
 import { MemberFace } from './MemberFace';
 import { NameBackupDialog } from './NameBackupDialog';
-import { whyNoBackup } from './standing';
+import { backupObstacle } from './shared-world-state';
 import type { SharedWorld } from './useSharedWorld';
 
 const DATE = { year: 'numeric', month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' } as const;
@@ -23,7 +23,7 @@ const DATE = { year: 'numeric', month: 'short', day: 'numeric', hour: 'numeric',
 /** Named backups of the world in the cloud, which every member can restore. */
 export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation(['dashboard', 'common']);
-  const { server, cloudServerId, row, standing } = world;
+  const { server, cloudServerId, row, worldState } = world;
   useSupabaseRealtime({ table: 'backups', options: { postSubscribeFetch: true } });
   const all = useSupabaseCacheStore(({ snapshot }) => snapshot.backups);
   const entries = useMemo(() => entriesOf(all, cloudServerId), [all, cloudServerId]);
@@ -32,7 +32,7 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
   const [choice, setChoice] = useState<EntryChoice>({ cloudOnly: false, whileRunning: false });
   const [chosen, setChosen] = useState<CloudBackupEntry>();
   const { isBusy, during } = useBusy();
-  const obstacle = whyNoBackup(standing);
+  const obstacle = backupObstacle(worldState);
   const place = { cloudServerId, serverId: server.id };
 
   const close = () => setOpen(undefined);
@@ -43,7 +43,7 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
   const begin = async () => {
     if (isRunning) return askName({ whileRunning: true });
     // The local world is not based on the one in the cloud, so it cannot be part of the backup.
-    if (standing.relation !== 'synced') return setOpen('unsynced');
+    if (worldState.relation !== 'synced') return setOpen('unsynced');
     if (!row?.folder_hash) return askName();
     const { folder_hash } = row;
     await during(async () => {
@@ -69,7 +69,7 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
           <h3 className="font-semibold">{t('multiHost.backups.title')}</h3>
           <p className="text-xs text-muted">{t('multiHost.backups.description')}</p>
         </div>
-        <RestingButton
+        <ButtonWithReason
           variant="soft"
           loading={isBusy}
           reason={obstacle && t(obstacle)}
@@ -77,10 +77,10 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
         >
           <Plus aria-hidden />
           {t('multiHost.backups.createBackupEntry')}
-        </RestingButton>
+        </ButtonWithReason>
       </div>
       {entries.length > 0 ? (
-        <EntryTable entries={entries} noRestore={standing.holder && t('serverControl.inUse')} onAsk={ask} />
+        <EntryTable entries={entries} noRestore={worldState.holder && t('serverControl.inUse')} onAsk={ask} />
       ) : (
         <p className="border-t px-4 py-8 text-center text-muted">{t('multiHost.backups.noBackupsFound')}</p>
       )}
@@ -128,7 +128,7 @@ function EntryTable({ entries, noRestore, onAsk }: TableProps) {
 
   const actions = (entry: CloudBackupEntry) => (
     <span className="flex justify-end gap-1 [@media(hover)]:not-group-hover:not-focus-within:opacity-0">
-      <RestingButton
+      <ButtonWithReason
         square
         variant="quiet"
         title={noRestore ? undefined : t('multiHost.backups.restoreBackupTooltip')}
@@ -137,8 +137,8 @@ function EntryTable({ entries, noRestore, onAsk }: TableProps) {
         onClick={() => onAsk('restore', entry)}
       >
         <RotateCcw aria-hidden />
-      </RestingButton>
-      <RestingButton
+      </ButtonWithReason>
+      <ButtonWithReason
         square
         variant="quiet"
         title={t('multiHost.backups.deleteBackupTooltip')}
@@ -146,7 +146,7 @@ function EntryTable({ entries, noRestore, onAsk }: TableProps) {
         onClick={() => onAsk('delete', entry)}
       >
         <Trash2 aria-hidden />
-      </RestingButton>
+      </ButtonWithReason>
     </span>
   );
   return (

@@ -4,7 +4,7 @@ import { toast } from 'sonner';
 import type { MultihostServerRow } from '#shared/types/backend-rows';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useBusy } from '../../../hooks/useBusy';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -30,7 +30,7 @@ export function MultiHostSettingsDialog(props: Props) {
   /** Only the user's changes. All other settings follow those of the other members. */
   const [changes, setChanges] = useState<UploadSettings>({});
   const { isBusy: isSaving, during } = useBusy();
-  useOnOpening(open, () => setChanges({}));
+  useOnOpen(open, () => setChanges({}));
 
   // Settings that were never stored count as on.
   const saved = {

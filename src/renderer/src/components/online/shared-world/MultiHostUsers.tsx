@@ -10,15 +10,15 @@ import { Card } from '../../ui/Card';
 import { IconButton } from '../../ui/IconButton';
 import { ScrollArea } from '../../ui/ScrollArea';
 import { AddUsersDialog } from './AddUsersDialog';
-import { ConfirmDialog } from './ConfirmDialog';
 import { MemberFace } from './MemberFace';
 import { removeMember } from './members';
+import { RemoveMemberDialog } from './RemoveMemberDialog';
 import { type SharedWorld, usernameOf } from './useSharedWorld';
 
 /** The members who may host this world. Its owner manages them. */
 export function MultiHostUsers({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation('dashboard');
-  const { cloudServerId, members, isOwner, standing } = world;
+  const { cloudServerId, members, isOwner, worldState } = world;
   const [isAdding, setIsAdding] = useState(false);
   const [leaving, setLeaving] = useState('');
   const [isAsking, setIsAsking] = useState(false);
@@ -49,7 +49,7 @@ export function MultiHostUsers({ world }: { readonly world: SharedWorld }) {
               <Member
                 key={member.user_id}
                 member={member}
-                isHost={standing.holder?.id === member.user_id}
+                isHost={worldState.holder?.id === member.user_id}
                 onRemove={
                   isOwner && !member.is_owner
                     ? () => {
@@ -69,16 +69,15 @@ export function MultiHostUsers({ world }: { readonly world: SharedWorld }) {
         </div>
       )}
       <AddUsersDialog cloudServerId={cloudServerId} open={isAdding} onOpenChange={setIsAdding} />
-      <ConfirmDialog
+      <RemoveMemberDialog
+        cloudServerId={cloudServerId}
+        userId={leaving}
         open={isAsking}
         onOpenChange={setIsAsking}
-        title={t('multiHost.removeUserModalTitle')}
-        description={t('multiHost.removeUserModalDesc')}
-        confirmLabel={t('multiHost.confirm')}
         onConfirm={() => void remove()}
       >
         <MemberName userId={leaving} />
-      </ConfirmDialog>
+      </RemoveMemberDialog>
     </Card>
   );
 }

@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { useBusy } from '../../../hooks/useBusy';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -20,7 +20,7 @@ export function NameBackupDialog({ open, onOpenChange, place, choice }: Props) {
   const { t } = useTranslation('dashboard');
   const [name, setName] = useState(DEFAULT_ENTRY_NAME);
   const { isBusy: isCreating, during } = useBusy();
-  useOnOpening(open, () => setName(DEFAULT_ENTRY_NAME));
+  useOnOpen(open, () => setName(DEFAULT_ENTRY_NAME));
   const create = async () => {
     if (isCreating) return;
     const isMade = await during(() => createBackupEntry(place, name, choice));

@@ -9,10 +9,10 @@ import { useUserPreferencesSelector } from '../../../stores/useUserPreferencesGl
 import { generateUniqueServerPath } from '../../servers/creation/unique-server-path';
 import { checkServerFolder } from '../../servers/wizard/performance/place-server';
 import { RamAllocation } from '../../servers/wizard/performance/RamAllocation';
-import { LEAST_RAM, recommendedRam } from '../../servers/wizard/performance/ram-rules';
+import { MIN_RAM, recommendedRam } from '../../servers/wizard/performance/ram-rules';
 import { SaveLocation } from '../../servers/wizard/performance/SaveLocation';
 import { JavaCard } from '../../servers/wizard/version/JavaCard';
-import { useFittingJava } from '../../servers/wizard/version/useFittingJava';
+import { useCompatibleJava } from '../../servers/wizard/version/useCompatibleJava';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { SettingRow } from '../../ui/SettingRow';
@@ -21,8 +21,8 @@ import { attempt } from '../shared/attempt';
 import { useCloudServers } from '../shared/cloud-row-hooks';
 import { type PhantomServerRecord, setupTypeOf, usePhantomServersStore } from './phantom-servers';
 
-const MOST_RAM = 32_768;
-const NOWHERE: readonly string[] = [];
+const MAX_RAM = 32_768;
+const NO_IDS: readonly string[] = [];
 
 /** The user's changes. All other values are proposed by the dialog. */
 interface Form {
@@ -46,13 +46,13 @@ export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
   const [isJavaFitting, setIsJavaFitting] = useState(false);
   const [isPlacing, setIsPlacing] = useState(false);
   const systemInfo = useSystemInfo();
-  useCloudServers(open ? [server.id] : NOWHERE); // loads the row with its mods
+  useCloudServers(open ? [server.id] : NO_IDS); // loads the row with its mods
   const usualFolder = useUserPreferencesSelector((preferences) => preferences.defaultServerDirectory);
 
   const { serverType, kind, isModpack } = setupTypeOf(server);
   const isBedrock = serverType === 'bedrock';
   const needs = { serverType: serverType as 'vanilla', isModpack, isModded: kind?.content === 'mods' };
-  const hostRam = server.ramMb && server.ramMb >= LEAST_RAM ? Math.min(server.ramMb, MOST_RAM) : undefined;
+  const hostRam = server.ramMb && server.ramMb >= MIN_RAM ? Math.min(server.ramMb, MAX_RAM) : undefined;
   const ram = form.ram ?? hostRam ?? recommendedRam(needs);
   const folder = form.folder ?? usualFolder ?? '';
   const isBackedUp = form.isBackedUp ?? DEFAULT_NEW_SERVER_BACKUP.autoBackupEnabled;
@@ -159,7 +159,7 @@ interface JavaProps {
 
 function Java({ serverType, version, java, onJavaChange, onFitting }: JavaProps) {
   const chosen = { javaPath: java?.path ?? '', javaMajorVersion: java?.majorVersion };
-  const offer = useFittingJava(
+  const offer = useCompatibleJava(
     { ...chosen, serverType, versionId: version, isByHand: java?.isByHand ?? false },
     ({ path, majorVersion }) => onJavaChange({ path, majorVersion, isByHand: false }),
   );

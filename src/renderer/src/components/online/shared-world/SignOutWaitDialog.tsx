@@ -15,8 +15,8 @@ const HEADERS: Readonly<
 };
 
 /**
- * Covers the window while shared worlds are uploaded before a sign-out or the end of the application. The user can skip the
- * upload.
+ * Covers the window while shared worlds are uploaded before a sign-out or the end of the application. The
+ * user can skip the upload.
  */
 export function SignOutWaitDialog() {
   const { t, language } = useTranslation('common');

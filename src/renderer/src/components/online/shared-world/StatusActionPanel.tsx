@@ -17,12 +17,12 @@ import { whileBusy } from '../../../hooks/useBusy';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { ButtonWithReason } from '../../ui/ButtonWithReason';
 import { Card } from '../../ui/Card';
-import { RestingButton } from '../../ui/RestingButton';
 import { ConfirmDialog } from './ConfirmDialog';
 import { downloadWorld, handleBackupWorld, isSameAsCloud } from './cloud-transfers';
 import { MemberFace } from './MemberFace';
-import { type MultihostStatusState, statusOf, whyNoDownload, whyNoUpload } from './standing';
+import { downloadObstacle, type MultihostStatusState, statusOf, uploadObstacle } from './shared-world-state';
 import { type SharedWorld, usernameOf } from './useSharedWorld';
 
 const ICONS: Readonly<Record<Exclude<MultihostStatusState, 'claimed'>, LucideIcon>> = {
@@ -52,25 +52,25 @@ const SENTENCES = {
 /** Who hosts the world, and which of the copies here and in the cloud is newer. */
 export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation('dashboard');
-  const { standing, members } = world;
-  const { holder } = standing;
-  const status = statusOf(standing);
+  const { worldState, members } = world;
+  const { holder } = worldState;
+  const status = statusOf(worldState);
   const owner = members.find(({ is_owner }) => is_owner)?.user_id ?? '';
   const holderName = useSupabaseCacheStore(({ snapshot }) => usernameOf(holder?.id ?? '', snapshot));
   const ownerName = useSupabaseCacheStore(({ snapshot }) => usernameOf(owner, snapshot));
 
   const sentence = (): string => {
     if (status === 'claimed') {
-      const somebody = holder?.isOneself
+      const unknownName = holder?.isCurrentUser
         ? 'multiHost.statusAction.someone'
         : 'multiHost.statusAction.anotherUser';
       return t('multiHost.statusAction.descClaimed', {
-        username: holderName || t(somebody),
+        username: holderName || t(unknownName),
         action: holder?.action || t('multiHost.statusAction.idle'),
       });
     }
-    if (standing.uploadWaits) return t('multiHost.statusAction.descUploadWaits');
-    if (standing.isRestored) return t('multiHost.statusAction.descRestored');
+    if (worldState.uploadWaits) return t('multiHost.statusAction.descUploadWaits');
+    if (worldState.isRestored) return t('multiHost.statusAction.descRestored');
     if (status !== 'waitingForHost') return t(SENTENCES[status]);
     return ownerName
       ? t('multiHost.statusAction.descWaitingOwnerNamed', { ownerName })
@@ -105,11 +105,11 @@ export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
 }
 
 /** The newer copy is highlighted, and the arrow points to the other one. */
-function Copies({ world: { server, row, standing } }: { readonly world: SharedWorld }) {
+function Copies({ world: { server, row, worldState } }: { readonly world: SharedWorld }) {
   const { t } = useTranslation('dashboard');
-  const { relation, waitsForOwner, holder } = standing;
+  const { relation, waitsForOwner, holder } = worldState;
   // While the user plays here, the cloud is outdated until the last upload has finished.
-  const isPlayed = holder?.isOneself === true && ['hosting', 'uploading'].includes(holder.action);
+  const isPlayed = holder?.isCurrentUser === true && ['hosting', 'uploading'].includes(holder.action);
   const isAhead = relation === 'local_ahead' || (relation === 'synced' && isPlayed);
   const isSame = relation === 'synced' && !isAhead;
   const isCloudNewer = relation === 'cloud_ahead';
@@ -187,12 +187,12 @@ function CopyBox({ icon: Icon, title, time, never, look }: CopyProps) {
 /** Only the recommended button is highlighted. */
 function Transfers({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation(['dashboard', 'common']);
-  const { server, cloudServerId, row, standing, hasUnsentPlay } = world;
+  const { server, cloudServerId, row, worldState, hasUnsentPlay } = world;
   const [working, setWorking] = useState<'upload' | 'download'>();
   const [isAsking, setIsAsking] = useState(false);
-  const status = statusOf(standing);
-  const noUpload = whyNoUpload(standing);
-  const noDownload = whyNoDownload(standing);
+  const status = statusOf(worldState);
+  const noUpload = uploadObstacle(worldState);
+  const noDownload = downloadObstacle(worldState);
 
   const run = async (kind: 'upload' | 'download', work: () => Promise<unknown>) => {
     if (working) return;
@@ -206,7 +206,7 @@ function Transfers({ world }: { readonly world: SharedWorld }) {
     return run('download', async () => {
       // If the comparison fails, the download runs anyway, because it does no harm.
       const isSame = () => isSameAsCloud(server, row?.folder_hash).catch(() => false);
-      if (standing.relation === 'synced' && (await isSame())) {
+      if (worldState.relation === 'synced' && (await isSame())) {
         toast.info(t('multiHost.toast.alreadySyncedTitle'), {
           description: t('multiHost.toast.alreadySyncedDesc'),
         });
@@ -217,7 +217,7 @@ function Transfers({ world }: { readonly world: SharedWorld }) {
   const isUploadDue = status === 'uploadAvailable' || status === 'uploadRequired';
   return (
     <div className="mt-auto flex justify-end gap-2 pt-4">
-      <RestingButton
+      <ButtonWithReason
         variant={isUploadDue ? 'soft' : 'plain'}
         loading={working === 'upload'}
         reason={working !== 'upload' && noUpload ? t(noUpload) : undefined}
@@ -225,8 +225,8 @@ function Transfers({ world }: { readonly world: SharedWorld }) {
       >
         <CloudUpload aria-hidden />
         {t('multiHost.statusAction.upload')}
-      </RestingButton>
-      <RestingButton
+      </ButtonWithReason>
+      <ButtonWithReason
         variant={status === 'downloadAvailable' ? 'soft' : 'plain'}
         loading={working === 'download'}
         reason={working !== 'download' && noDownload ? t(noDownload) : undefined}
@@ -234,7 +234,7 @@ function Transfers({ world }: { readonly world: SharedWorld }) {
       >
         <CloudDownload aria-hidden />
         {t('multiHost.statusAction.download')}
-      </RestingButton>
+      </ButtonWithReason>
       <ConfirmDialog
         open={isAsking}
         onOpenChange={setIsAsking}

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -19,10 +19,10 @@ interface Props {
 export function UnlinkServerDialog({ open, serverName, onCancel, onUnlink }: Props) {
   const { t } = useTranslation('dashboard');
   const [typed, setTyped] = useState('');
-  useOnOpening(open, () => setTyped(''));
-  const isMeant = typed.trim() === CONFIRMATION;
+  useOnOpen(open, () => setTyped(''));
+  const isConfirmed = typed.trim() === CONFIRMATION;
   const unlink = () => {
-    if (!isMeant) return;
+    if (!isConfirmed) return;
     onUnlink();
     onCancel();
   };
@@ -36,7 +36,7 @@ export function UnlinkServerDialog({ open, serverName, onCancel, onUnlink }: Pro
           <Button variant="quiet" onClick={onCancel}>
             {t('common.cancel')}
           </Button>
-          <Button variant="danger" disabled={!isMeant} onClick={unlink}>
+          <Button variant="danger" disabled={!isConfirmed} onClick={unlink}>
             {t('unlinkDialog.unlinkButton')}
           </Button>
         </>

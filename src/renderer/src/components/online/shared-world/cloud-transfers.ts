@@ -6,7 +6,7 @@ import { announce } from '../../../lib/announce';
 import { failureText, toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { stageText } from '../../../lib/stage-text';
-import { withUnheard } from '../../../lib/unheard';
+import { withVisualOnlyText } from '../../../lib/visual-only-text';
 import { t } from '../../../locales/i18n';
 
 type Direction = CloudTransferProgressEvent['direction'];
@@ -53,7 +53,7 @@ export function onCloudTransferProgress(event: CloudTransferProgressEvent): void
   const { phase, direction, supabaseServerId, serverName, statusMessage, stage, failure, error, notes } =
     event;
   if (notes) {
-    // The event says more than a failure that is already shown.
+    // The notes replace a failure that is already shown, because they say more.
     const place = phase === 'failed' ? failureNotice(supabaseServerId, direction) : {};
     for (const note of notes) {
       toast.warning(serverName, { ...place, description: failureText({ failure: note }), duration: NOTE_MS });
@@ -77,12 +77,12 @@ export function onCloudTransferProgress(event: CloudTransferProgressEvent): void
     return;
   }
   const percent = percentOf(event);
-  const doing = stage ? stageText(stage) : statusMessage;
-  const progress = percent === undefined ? doing || t('common:cloudTransfer.preparing') : `${percent}%`;
+  const currentStep = stage ? stageText(stage) : statusMessage;
+  const progress = percent === undefined ? currentStep || t('common:cloudTransfer.preparing') : `${percent}%`;
   toast.loading(t(phase === 'starting' ? STARTING[direction] : TITLES[phase]), {
     id,
     duration: Number.POSITIVE_INFINITY,
-    description: withUnheard(serverName, ` · ${progress}`),
+    description: withVisualOnlyText(serverName, ` · ${progress}`),
   });
 }
 

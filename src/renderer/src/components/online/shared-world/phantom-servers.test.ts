@@ -40,7 +40,7 @@ describe('shared servers that are not on this computer', () => {
     expect(derivePhantomServerList(rows, localServers).map(({ id }) => id)).toEqual(ids);
   });
 
-  it('are described by what the cloud has of them, in whatever state that is', () => {
+  it('are described by the data in the cloud, even if it is incomplete', () => {
     const entry = (key: string, value: unknown) => JSON.stringify({ key, value });
     const metadata = [
       '',

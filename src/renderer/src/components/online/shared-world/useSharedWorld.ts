@@ -12,7 +12,7 @@ import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { host } from '../../../lib/host';
 import { selectAccount, selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { useProfiles } from '../shared/cloud-row-hooks';
-import { holderOf, type Standing } from './standing';
+import { holderOf, type SharedWorldState } from './shared-world-state';
 
 type Names = Pick<CacheSnapshot, 'user' | 'users'>;
 
@@ -37,6 +37,10 @@ export function useMembers(cloudServerId: string): readonly MultihostMembershipR
 const useWorldRow = (cloudServerId: string | undefined): MultihostServerRow | undefined =>
   useSupabaseCacheStore(({ snapshot }) => snapshot.multihost_servers.find(({ id }) => id === cloudServerId));
 
+/** The member who currently hosts or transfers a world. */
+export const useHolderId = (cloudServerId: string): string | undefined =>
+  useWorldRow(cloudServerId)?.host_user_id ?? undefined;
+
 /** Keeps the hosts of all shared worlds up to date while a screen shows them. */
 export function useSharedWorldRows(): void {
   const isSignedIn = useSupabaseCacheStore((state) => selectUser(state) !== undefined);
@@ -60,14 +64,14 @@ export function useStartObstacle(
   if (accountId !== server?.supabaseUserId) return 'dashboard:serverCard.signInToAccess';
   if (!row || !userId) return undefined;
   const holder = holderOf(row, userId);
-  if (holder && !holder.isOneself) return 'serverControl.inUse';
+  if (holder && !holder.isCurrentUser) return 'serverControl.inUse';
   const waits = members.some(({ user_id, is_owner }) => user_id === userId && !is_owner);
   return waits && parseMeaningfulLastUploadedMs(row.last_uploaded) === null
     ? 'serverControl.ownerMustUploadBeforeStart'
     : undefined;
 }
 
-const NOBODY: readonly string[] = [];
+const NO_USER_IDS: readonly string[] = [];
 
 /** The other member who currently holds the world of a server. */
 export function useHostingMember(
@@ -76,7 +80,7 @@ export function useHostingMember(
   const isInUse = useStartObstacle(server) === 'serverControl.inUse';
   const id = useWorldRow(server.supabaseLocalServerId)?.host_user_id;
   const name = useSupabaseCacheStore(({ snapshot }) => (id ? usernameOf(id, snapshot) : ''));
-  useProfiles(isInUse && id ? [id] : NOBODY);
+  useProfiles(isInUse && id ? [id] : NO_USER_IDS);
   return isInUse && id ? { id, name } : undefined;
 }
 
@@ -138,7 +142,7 @@ export interface SharedWorld {
   readonly row?: MultihostServerRow;
   readonly members: readonly MultihostMembershipRow[];
   readonly isOwner: boolean;
-  readonly standing: Standing;
+  readonly worldState: SharedWorldState;
   /** This computer has unsent changes, and the world in the cloud is newer. */
   readonly hasUnsentPlay: boolean;
 }
@@ -154,10 +158,12 @@ export function useSharedWorld(server: ServerRecord, cloudServerId: string): Sha
     filters: [{ column: 'server_id', operator: 'eq', value: cloudServerId }],
     options: { postSubscribeFetch: true },
   });
-  const told = holderOf(row, userId);
+  const reportedHolder = holderOf(row, userId);
   // For this computer, the host knows the next action before the other members do.
-  const holder = told?.isOneself ? { ...told, action: state?.hostAction ?? told.action } : told;
-  const uploadWaits = state?.uploadWaits === true && holder?.isOneself === true;
+  const holder = reportedHolder?.isCurrentUser
+    ? { ...reportedHolder, action: state?.hostAction ?? reportedHolder.action }
+    : reportedHolder;
+  const uploadWaits = state?.uploadWaits === true && holder?.isCurrentUser === true;
   const byTimes = resolveMultihostSyncRelation(server.lastUploaded, row?.last_uploaded);
   // Times alone cannot distinguish unsent local changes from a restored backup in the cloud, which must be
   // downloaded.
@@ -168,7 +174,7 @@ export function useSharedWorld(server: ServerRecord, cloudServerId: string): Sha
     row,
     members,
     isOwner: state?.isOwner ?? members.some(({ user_id, is_owner }) => is_owner && user_id === userId),
-    standing: {
+    worldState: {
       relation,
       waitsForOwner: state?.waitingForCreatorUpload ?? false,
       holder: uploadWaits ? undefined : holder,

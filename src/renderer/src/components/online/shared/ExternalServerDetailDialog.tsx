@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { toast } from 'sonner';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { useBusy } from '../../../hooks/useBusy';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -17,11 +17,11 @@ import { Notice } from '../../ui/Notice';
 import { Skeleton } from '../../ui/Skeleton';
 import { ConfirmDialog } from '../shared-world/ConfirmDialog';
 import { isMember } from '../shared-world/useSharedWorld';
-import { askBackendAgain } from './ask-again';
 import { CloudAddress } from './CloudAddress';
 import { useCloudServers, useProfiles } from './cloud-row-hooks';
 import { modsForPlayers, versionTextOf } from './cloud-servers';
 import { leaveGroup } from './leave-group';
+import { retryBackend } from './retry-backend';
 import { ServerFacts } from './ServerFacts';
 import { UserAvatar } from './UserAvatar';
 import { useIsWhitelisted } from './useIsWhitelisted';
@@ -37,7 +37,7 @@ interface Props {
   readonly ownerUsername?: string;
 }
 
-const NOWHERE: readonly string[] = [];
+const NO_IDS: readonly string[] = [];
 
 /** Another user's server: its owner, its address and its requirements. */
 export function ExternalServerDetailDialog(props: Props) {
@@ -47,10 +47,10 @@ export function ExternalServerDetailDialog(props: Props) {
   const owner = useSupabaseCacheStore(({ snapshot }) =>
     snapshot.users.find(({ id }) => id === server?.owner),
   );
-  const reading = useCloudServers(open ? [serverId] : NOWHERE);
+  const reading = useCloudServers(open ? [serverId] : NO_IDS);
   const isAwaited =
     server?.required_mods === undefined && (server ? reading === 'reading' : reading !== 'read');
-  useProfiles(open && server ? [server.owner] : NOWHERE);
+  useProfiles(open && server ? [server.owner] : NO_IDS);
   const { pinned, changing, toggle } = useQuickplayPins();
   const { isBusy: isRemoving, during } = useBusy();
   const isWhitelisted = useIsWhitelisted(server, open);
@@ -177,7 +177,7 @@ function Awaited({ isFailed }: { readonly isFailed: boolean }) {
   return (
     <Notice
       title={t('common.offline.silentTitle')}
-      action={<Button onClick={askBackendAgain}>{t('errorPanel.tryAgain')}</Button>}
+      action={<Button onClick={retryBackend}>{t('errorPanel.tryAgain')}</Button>}
     />
   );
 }
@@ -197,7 +197,7 @@ interface ModsProps {
 function RequiredMods({ mods, isShown }: ModsProps) {
   const { t } = useTranslation('dashboard');
   const [isOpen, setIsOpen] = useState(false);
-  useOnOpening(isShown, () => setIsOpen(false));
+  useOnOpen(isShown, () => setIsOpen(false));
   if (mods.length === 0) return <p className="mt-4 text-muted">{t('externalServerDetail.noModsRequired')}</p>;
   return (
     <>

@@ -13,8 +13,8 @@ interface Leaving {
 }
 
 /**
- * Ends the user's own membership. Unsent changes of this computer are uploaded first; if that fails, the user is asked whether
- * to leave anyway.
+ * Ends the user's own membership. Unsent changes of this computer are uploaded first; if that fails, the user
+ * is asked whether to leave anyway.
  */
 export async function leaveGroup(leaving: Leaving, keepsLastPlay = false): Promise<boolean> {
   toast.dismiss(QUESTION); // from the previous attempt

@@ -4,8 +4,8 @@ import { host } from '../../../lib/host';
 import { selectActiveAccount, useMinecraftAccountsStore } from '../../game/minecraft-accounts';
 
 /**
- * Whether the player is on the server's whitelist. Its owner changes the list on another computer, so it is read each time
- * the server is shown.
+ * Whether the player is on the server's whitelist. Its owner changes the list on another computer, so it is
+ * read each time the server is shown.
  */
 export function useIsWhitelisted(server: CloudServerRow | undefined, isShown: boolean): boolean {
   const playerId = useMinecraftAccountsStore((state) => selectActiveAccount(state)?.accountId);

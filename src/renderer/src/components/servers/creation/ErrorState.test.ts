@@ -66,7 +66,7 @@ it.each<[step: number, causes: readonly string[], shown: readonly string[]]>([
   expect(textsOf(step, causes)).toEqual([...shown, ...ACTIONS]);
 });
 
-it('shows what the host knows to do in place of the likely cause', () => {
+it('shows the advice of the host instead of the likely cause', () => {
   const [category, title, description] = ['download_error', 'Download failed', 'Check your connection.'];
   const install = failed(createInitialInstallState('a', config), {
     message: 'answered 503',
@@ -84,7 +84,7 @@ it('shows what the host knows to do in place of the likely cause', () => {
   expect(markup).not.toContain(description);
 });
 
-it('reports the failure with the end of the console and what is known of the computer', () => {
+it('the report contains the failure, the end of the console and details of the computer', () => {
   const shown = { title: 'Server setup failed', code: 'DISK_FULL', description: 'Free up some space.' };
   const now = new Date('2026-03-04T05:06:07.089Z');
   const head = [

@@ -66,14 +66,18 @@ function Lines({ lines, error }: LinesProps) {
   useLayoutEffect(() => {
     if (isFollowing) scrollToEnd();
   }, [lines, error, isFollowing]);
-  const look = () => {
+  const updateFollowing = () => {
     if (!viewport.current) return;
     const { scrollTop, clientHeight, scrollHeight } = viewport.current;
     setIsFollowing(scrollTop + clientHeight >= scrollHeight - SCROLL_BOTTOM_THRESHOLD);
   };
 
   return (
-    <div ref={panel} className="animate-appear rounded-b-xl border-t bg-surface" onScrollCapture={look}>
+    <div
+      ref={panel}
+      className="animate-appear rounded-b-xl border-t bg-surface"
+      onScrollCapture={updateFollowing}
+    >
       <div className="flex h-9 items-center justify-between pr-2 pl-5">
         <h2 className="text-xs font-medium text-muted">{t('serverStartup.consoleTitle')}</h2>
         {!isFollowing && (

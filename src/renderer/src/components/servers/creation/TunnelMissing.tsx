@@ -9,7 +9,7 @@ import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { PlayitPingButton } from '../../network/latency/PlayitPingButton';
 import { PlayitUpgradeButton } from '../../network/regions/PlayitUpgradeButton';
 import { Button } from '../../ui/Button';
-import { shutOutOf, tunnelNeedsOf } from './tunnel-needs';
+import { missingTunnelText, tunnelNeedsOf } from './tunnel-needs';
 import { useTunnelChoice } from './useTunnelChoice';
 
 interface Props {
@@ -35,7 +35,7 @@ export function TunnelMissing({ server, install, failure }: Props) {
   };
   return (
     <section className="selectable flex animate-appear flex-col gap-2 border-t p-5">
-      <h2 className="text-base font-semibold">{t(shutOutOf(server))}</h2>
+      <h2 className="text-base font-semibold">{t(missingTunnelText(server))}</h2>
       <p className="break-words text-muted">{failureText(failure)}</p>
       <p className="text-xs text-muted">{t('setup.review.startingWithoutTunnelDesc')}</p>
       <div className="flex flex-wrap items-center gap-2 pt-1">

@@ -11,8 +11,8 @@ interface Circumstances {
   readonly diagnostics?: string;
 }
 
-const MOST_LINES = 50;
-const MOST_CHARACTERS = 2000;
+const MAX_LINES = 50;
+const MAX_CHARACTERS = 2000;
 
 /** A failure report for support, as Markdown: the texts that the user sees, and their context. */
 export function errorReport(
@@ -27,7 +27,7 @@ export function errorReport(
     `- **Description**: ${description}`,
     `- **Timestamp**: ${now.toISOString()}`,
   ];
-  const end = log.slice(-MOST_LINES).join('\n').slice(-MOST_CHARACTERS);
+  const end = log.slice(-MAX_LINES).join('\n').slice(-MAX_CHARACTERS);
   if (end) lines.push('', '### Recent Log Context', '```', end, '```');
   if (diagnostics) lines.push('', diagnostics);
   return lines.join('\n');

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { withGeyserPlugins } from '#shared/rules/geyser-compatibility';
 import { getInitialServerConfig } from '#shared/rules/wizard-config';
 import { computePlayitLimits } from '../../network/limits/playit-limits';
-import { needsTunnelLimitPrompt, shutOutOf, tunnelNeedsOf } from './tunnel-needs';
+import { missingTunnelText, needsTunnelLimitPrompt, tunnelNeedsOf } from './tunnel-needs';
 
 const paper = { ...getInitialServerConfig('/servers'), serverType: 'paper' as const };
 const crossplay = { ...paper, ...withGeyserPlugins(paper) };
@@ -22,6 +22,6 @@ it.each([
   [[], 'serverStartup.onlyInYourNetwork'],
   [[{ tunnelId: 'java', mainJava: true }], 'serverStartup.bedrockOnlyInYourNetwork'],
   [[{ tunnelId: 'bedrock', mainBedrock: true }], 'serverStartup.javaOnlyInYourNetwork'],
-])('a server with the tunnels %j keeps outside whoever has none', (tunnels, title) => {
-  expect(shutOutOf({ tunnels })).toBe(title);
+])('names the players who cannot join a server with the tunnels %j', (tunnels, title) => {
+  expect(missingTunnelText({ tunnels })).toBe(title);
 });

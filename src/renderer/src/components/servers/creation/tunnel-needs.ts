@@ -9,13 +9,16 @@ export type TunnelNeeds = 'java' | 'both';
 export const tunnelNeedsOf = (config: WizardConfig): TunnelNeeds => (wantsGeyser(config) ? 'both' : 'java');
 
 /** The players who cannot join from outside because a tunnel is missing. */
-export function shutOutOf({ tunnels = [] }: Pick<StoredServer, 'tunnels'>) {
+export function missingTunnelText({ tunnels = [] }: Pick<StoredServer, 'tunnels'>) {
   if (tunnels.some(({ mainJava }) => mainJava)) return 'serverStartup.bedrockOnlyInYourNetwork';
   if (tunnels.some(({ mainBedrock }) => mainBedrock)) return 'serverStartup.javaOnlyInYourNetwork';
   return 'serverStartup.onlyInYourNetwork';
 }
 
-export const hasItsTunnels = ({ tunnels = [] }: Pick<StoredServer, 'tunnels'>, needs: TunnelNeeds): boolean =>
+export const hasRequiredTunnels = (
+  { tunnels = [] }: Pick<StoredServer, 'tunnels'>,
+  needs: TunnelNeeds,
+): boolean =>
   tunnels.some(({ mainJava }) => mainJava) &&
   (needs === 'java' || tunnels.some(({ mainBedrock }) => mainBedrock));
 

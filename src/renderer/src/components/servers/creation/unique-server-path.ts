@@ -3,7 +3,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../../lib/host';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 
-const MOST_NUMBERS = 1000;
+const MAX_NUMBER = 1000;
 
 /** The last part of a Windows or POSIX path. */
 export const folderNameOf = (path: string): string => path.split(/[/\\]/).filter(Boolean).at(-1) ?? '';
@@ -11,7 +11,7 @@ export const folderNameOf = (path: string): string => path.split(/[/\\]/).filter
 /** The wanted name, or the first numbered one that is free. Letter case is ignored. */
 function freeName(wanted: string, taken: readonly string[]): string {
   const names = new Set(taken.map((name) => name.toLowerCase()));
-  for (let number = 0; number <= MOST_NUMBERS; number++) {
+  for (let number = 0; number <= MAX_NUMBER; number++) {
     const name = number === 0 ? wanted : `${wanted}_${number}`;
     if (!names.has(name.toLowerCase())) return name;
   }

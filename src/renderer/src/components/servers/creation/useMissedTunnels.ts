@@ -17,7 +17,7 @@ export function useMissedTunnels(): void {
   place.current = pathname + search;
 
   useEffect(() => {
-    const tell = (serverId: string) => {
+    const showToast = (serverId: string) => {
       const install = useServerStartupStore.getState().installations.get(serverId);
       const screen = `${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`;
       if (!install?.tunnelFailure || place.current === screen) return;
@@ -35,7 +35,7 @@ export function useMissedTunnels(): void {
       for (const { serverId, phase } of now.installations.values()) {
         const wasRunning = before.installations.get(serverId)?.phase === 'running';
         // The user may just be opening the screen.
-        if (phase === 'complete' && wasRunning) setTimeout(() => tell(serverId), 100);
+        if (phase === 'complete' && wasRunning) setTimeout(() => showToast(serverId), 100);
       }
     });
   }, [navigate]);

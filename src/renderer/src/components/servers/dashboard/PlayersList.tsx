@@ -22,8 +22,8 @@ import { refreshPlayers, useIsRefreshing } from './players/usePlayerData';
 const InviteDialog = loadLater(async () => (await import('../../online/friends/InviteDialog')).InviteDialog);
 
 /** The number of heads in the collapsed panel. */
-const SHOWN_FOLDED = 3;
-const NOBODY: readonly string[] = [];
+const COLLAPSED_COUNT = 3;
+const NO_PLAYERS: readonly string[] = [];
 
 /** The online players, shown beside every tab. In a small window the panel is collapsed at first. */
 export function PlayersList({ server }: { readonly server: ServerRecord }) {
@@ -33,7 +33,7 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
   const isOpen = isWanted ?? !isSmall;
   const isOffline = useLiveStatus(server.id, (live) => live.status !== 'online') ?? true;
   const isHosted = useStartObstacle(server) === 'serverControl.inUse';
-  const players = useLiveStatus(server.id, (live) => live.onlinePlayers) ?? NOBODY;
+  const players = useLiveStatus(server.id, (live) => live.onlinePlayers) ?? NO_PLAYERS;
   const count = usePlayerCount(server.id, players.length);
   const title = t('players.title');
   const isRefreshing = useIsRefreshing(server.id);
@@ -53,7 +53,7 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
         <IconButton label={t('players.expand')} tooltipSide="left" onClick={() => setIsWanted(true)}>
           <PanelRightOpen />
         </IconButton>
-        {players.slice(0, SHOWN_FOLDED).map((name) => (
+        {players.slice(0, COLLAPSED_COUNT).map((name) => (
           <span key={name} title={name}>
             <Head name={name} size="small" />
           </span>

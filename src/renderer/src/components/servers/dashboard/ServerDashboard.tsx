@@ -23,8 +23,8 @@ import { ServerHeader } from './ServerHeader';
 const WIDTH_KEY = 'vezorivarive-ui-sidebar-expanded';
 
 /**
- * Whether the tab bar shows its labels. A very small window has no room for them; a small one shows them only if the user
- * wants them.
+ * Whether the tab bar shows its labels. A very small window has no room for them; a small one shows them only
+ * if the user wants them.
  */
 function useTabBarWidth() {
   const [stored, setStored] = useState(() => readLocal(WIDTH_KEY));

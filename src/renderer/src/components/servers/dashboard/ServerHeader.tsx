@@ -46,8 +46,8 @@ export function ServerHeader({ server, onBack }: Props) {
           </span>
         </button>
       </Tooltip>
-      {/* The address shrinks first: users copy it instead of reading it. */}
-      <div className="min-w-0 flex-auto">
+      {/* The name shrinks first: its tooltip shows all of it, and players need the address. */}
+      <div className="min-w-32 flex-auto shrink-[99999]">
         <div className="flex items-baseline gap-3">
           <h1 title={server.name} className="truncate text-xl font-semibold">
             {server.name || t('serverHeader.defaultServerName')}

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import Cropper from 'react-easy-crop';
 import { toast } from 'sonner';
-import { useOnOpening } from '../../../hooks/useOnOpening';
+import { useOnOpen } from '../../../hooks/useOnOpen';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -16,7 +16,7 @@ interface Props {
   readonly onCrop: (icon: string) => void;
 }
 
-const LARGEST = 5;
+const MAX_ZOOM = 5;
 
 /** Crops a picture to a square icon. */
 export function ImageCropper({ imageUrl, onClose, onCrop }: Props) {
@@ -24,7 +24,7 @@ export function ImageCropper({ imageUrl, onClose, onCrop }: Props) {
   const [position, setPosition] = useState({ x: 0, y: 0 });
   const [zoom, setZoom] = useState(1);
   const [area, setArea] = useState<Area>();
-  useOnOpening(imageUrl !== undefined, () => {
+  useOnOpen(imageUrl !== undefined, () => {
     setPosition({ x: 0, y: 0 });
     setZoom(1);
     setArea(undefined);
@@ -65,7 +65,7 @@ export function ImageCropper({ imageUrl, onClose, onCrop }: Props) {
           mediaProps={{ alt: t('cropper.alt') }}
           crop={position}
           zoom={zoom}
-          maxZoom={LARGEST}
+          maxZoom={MAX_ZOOM}
           aspect={1}
           onCropChange={setPosition}
           onZoomChange={setZoom}
@@ -75,7 +75,7 @@ export function ImageCropper({ imageUrl, onClose, onCrop }: Props) {
       <Slider
         label={t('cropper.crop')}
         min={1}
-        max={LARGEST}
+        max={MAX_ZOOM}
         step={0.1}
         value={zoom}
         valueText={`${Math.round(zoom * 100)} %`}

@@ -9,7 +9,7 @@ import { Tooltip } from '../../ui/Tooltip';
 import { ServerIcon } from '../shared/ServerIcon';
 import { DIRT } from './dirt';
 import { gameText, MotdLine } from './MotdLine';
-import { knowsOwnColours, MOST_LINES, parseMotdToLines, widthOf } from './motd-text';
+import { MAX_LINES, parseMotdToLines, supportsCustomColours, widthOf } from './motd-text';
 
 /** Wider lines are truncated on some screens. */
 const LONG = 270;
@@ -27,10 +27,10 @@ interface Props {
 /** The server as players see it in the game's server list. */
 export function MinecraftServerPreview({ server, motd, maxPlayers, onEdit }: Props) {
   const { t } = useTranslation('dashboard');
-  const hasOwnColours = knowsOwnColours(server);
+  const hasOwnColours = supportsCustomColours(server);
   const lines = useMemo(() => parseMotdToLines(motd, hasOwnColours), [motd, hasOwnColours]);
   const [first = [], second = []] = lines;
-  const extra = Math.max(0, lines.length - MOST_LINES);
+  const extra = Math.max(0, lines.length - MAX_LINES);
   const isLong = [first, second].some((line) => widthOf(line) > LONG);
   const warns = extra > 0 || isLong;
   return (

@@ -7,7 +7,7 @@ import { Dialog } from '../../ui/Dialog';
 import { MinecraftServerPreview } from './MinecraftServerPreview';
 import { MotdTextEditor, type MotdTextHandle } from './MotdTextEditor';
 import { MotdToolbar } from './MotdToolbar';
-import { knowsOwnColours, normalizeMotdFromProperties } from './motd-text';
+import { normalizeMotdFromProperties, supportsCustomColours } from './motd-text';
 import { messageFor } from './server-message';
 
 interface Props {
@@ -98,7 +98,7 @@ function Editor({ server, maxPlayers, initialMotd, onChange }: EditorProps) {
     <div className="flex flex-col gap-4">
       <MinecraftServerPreview server={server} motd={messageFor(server, motd)} maxPlayers={maxPlayers} />
       <MotdToolbar
-        hasOwnColours={knowsOwnColours(server)}
+        hasOwnColours={supportsCustomColours(server)}
         onCode={(code) => editor.current?.insertCode(code)}
         onPreset={(preset) =>
           editor.current?.replace(formatMotdWithVariables(preset, { serverName, serverType }))

@@ -6,7 +6,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { Textarea } from '../../ui/Textarea';
-import { centered, LINE_WIDTH, MOST_LINES, parseMotdToLines, widthOf, withCode } from './motd-text';
+import { centered, LINE_WIDTH, MAX_LINES, parseMotdToLines, widthOf, withCode } from './motd-text';
 import { useUndo } from './useUndo';
 
 export interface MotdTextHandle {
@@ -30,7 +30,7 @@ export function MotdTextEditor({ value, onChange, handle }: Props) {
   const { record, undo } = useUndo(value);
   const lines = useMemo(() => parseMotdToLines(value), [value]);
   const widths = [widthOf(lines[0]), widthOf(lines[1])];
-  const extra = Math.max(0, lines.length - MOST_LINES);
+  const extra = Math.max(0, lines.length - MAX_LINES);
 
   const change = (text: string) => {
     record(text);

@@ -29,12 +29,12 @@ it.each([
   expect(shown(motd)).toEqual(expected);
 });
 
-it('shows colours of one’s own only where the server sends them', () => {
+it('shows custom colours only if the server supports them', () => {
   const motd = '§X§f§f§0§0§0§aHi';
   expect([shown(motd, true), shown(motd)]).toEqual([['#ff000a:Hi'], ['#55FF55:Hi']]);
 });
 
-it('measures and centres as the game draws', () => {
+it('measures and centres text like the game', () => {
   expect(['Hello', '§lHello'].map((line) => widthOf(parseMotdToLines(line)[0]))).toEqual([24, 29]);
   const lines = centered('Hello\n§lHello\n  §a  Hi  \n  ');
   expect(lines).toBe(`${' '.repeat(30)}Hello\n${' '.repeat(29)}§lHello\n${' '.repeat(32)}§aHi\n`);
@@ -47,7 +47,7 @@ it('measures and centres as the game draws', () => {
   ]);
 });
 
-it('puts a code around what is selected, or at the cursor', () => {
+it('inserts a code around the selection, or at the cursor', () => {
   expect(withCode({ text: 'xabcx', start: 1, end: 4 }, '§l')).toEqual({
     text: 'x§labc§rx',
     start: 3,

@@ -2,14 +2,14 @@ import { estimateMinecraftLineWidth, trimMinecraftLine } from '#shared/rules/mot
 import type { ServerRecord } from '#shared/types/server-record';
 
 /*
- * The message of the day as the game renders it: two lines of text with codes that begin with "§". A colour code resets all
- * styles before it, and the style at the end of a line continues in the next one.
+ * The message of the day as the game renders it: two lines of text with codes that begin with "§". A colour
+ * code resets all styles before it, and the style at the end of a line continues in the next one.
  */
 
 /** The width of a line in the game's own pixels. */
 export const LINE_WIDTH = 260;
 /** The number of lines that the game shows. */
-export const MOST_LINES = 2;
+export const MAX_LINES = 2;
 
 export const MINECRAFT_COLORS = [
   { code: '0', name: 'black', hex: '#000000' },
@@ -58,7 +58,7 @@ export const MOTD_CODES = /(§x(?:§[\da-f]){6}|§.?)/gi;
  * Only Paper supports custom colours. With other servers, the game reads their digits as codes, and the last
  * one wins.
  */
-export const knowsOwnColours = ({ serverType }: Pick<ServerRecord, 'serverType'>): boolean =>
+export const supportsCustomColours = ({ serverType }: Pick<ServerRecord, 'serverType'>): boolean =>
   serverType === 'paper';
 
 /** The style that applies after a code. */

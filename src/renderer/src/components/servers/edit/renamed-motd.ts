@@ -6,8 +6,8 @@ import { MOTD_CODES } from './motd-text';
 const LETTER = '[\\p{L}\\p{N}]';
 
 /**
- * The message of a renamed server: the name is replaced where it appears as a separate word. A default message without the
- * name is created again, and any other message stays.
+ * The message of a renamed server: the name is replaced where it appears as a separate word. A default
+ * message without the name is created again, and any other message stays.
  */
 export function renamedMotd(motd: string, from: string, to: string): string {
   if (from === to) return motd;

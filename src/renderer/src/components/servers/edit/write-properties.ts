@@ -9,7 +9,7 @@ import type { ServerChange, ServerRecord } from '#shared/types/server-record';
 import { host } from '../../../lib/host';
 import { failureIn } from '../../../locales/useHostTexts';
 
-const MOST_ATTEMPTS = 5;
+const MAX_ATTEMPTS = 5;
 
 /**
  * Changes single properties in a server's `server.properties`. All other lines stay, even if another program
@@ -32,7 +32,7 @@ export async function writeProperties(
     });
     if (written.success) return;
     const isStale = failureIn(written.error).code === 'propertiesChanged';
-    if (!isStale || attempt === MOST_ATTEMPTS) throw written.error;
+    if (!isStale || attempt === MAX_ATTEMPTS) throw written.error;
   }
 }
 

@@ -30,12 +30,12 @@ export interface GridItem {
 }
 
 /** More cards than fit in a window. */
-const AT_ONCE = 30;
+const VISIBLE_COUNT = 30;
 const NONE: readonly GridItem[] = [];
 
 /**
- * Renders the visible cards at once. All others keep their previous content, or an empty placeholder, until the browser has
- * time to render them.
+ * Renders the visible cards at once. All others keep their previous content, or an empty placeholder, until
+ * the browser has time to render them.
  */
 function useDrawnCards(items: readonly GridItem[], screen: string): readonly GridItem[] {
   const [firstInSight] = useState(() => items.findIndex(({ id }) => id === firstPartInSight(screen)));
@@ -45,7 +45,7 @@ function useDrawnCards(items: readonly GridItem[], screen: string): readonly Gri
     if (drawn === items) return items;
     const before = new Map(drawn.map(({ id, card }) => [id, card]));
     return items.map((item, index) =>
-      index >= begin && index < begin + AT_ONCE ? item : { ...item, card: before.get(item.id) },
+      index >= begin && index < begin + VISIBLE_COUNT ? item : { ...item, card: before.get(item.id) },
     );
   }, [items, drawn, begin]);
 }
@@ -61,7 +61,7 @@ interface Props {
 }
 
 /**
- * Equally large cards in as many columns as fit. The browser skips the rendering of cards far out of view.
+ * Cards in as many columns as fit. A row grows only for a long warning. The browser skips the rendering of cards far out of view.
  */
 export function CardGrid({ screen, items, onUse, onLeave, ref }: Props) {
   const list = useRef<HTMLUListElement>(null);
@@ -84,7 +84,7 @@ export function CardGrid({ screen, items, onUse, onLeave, ref }: Props) {
   const blurred = ({ currentTarget, relatedTarget }: FocusEvent) => {
     if (!currentTarget.contains(relatedTarget) && !currentTarget.matches(':hover')) onLeave();
   };
-  const unpointed = () => {
+  const onPointerAway = () => {
     if (!list.current?.querySelector(':focus-visible')) onLeave();
   };
 
@@ -93,17 +93,17 @@ export function CardGrid({ screen, items, onUse, onLeave, ref }: Props) {
       <ul
         ref={list}
         onPointerEnter={onUse}
-        onPointerLeave={unpointed}
+        onPointerLeave={onPointerAway}
         onFocus={focused}
         onBlur={blurred}
-        className="grid auto-rows-[184px] grid-cols-[repeat(auto-fill,minmax(340px,1fr))] gap-3 px-5 pb-5"
+        className="grid auto-rows-[minmax(184px,auto)] grid-cols-[repeat(auto-fill,minmax(340px,1fr))] gap-3 px-5 pb-5"
       >
         {drawn.map(({ id, card, isGone, place }) => (
           // The margin leaves space for the shadow and the focus ring.
           <li
             key={id}
             data-part={id}
-            className="[content-visibility:auto] [overflow-clip-margin:1.25rem]"
+            className="[contain-intrinsic-size:auto_184px] [content-visibility:auto] [overflow-clip-margin:1.25rem]"
             {...place}
           >
             <div inert={isGone} className={cx('h-full transition-opacity', isGone && 'opacity-40')}>

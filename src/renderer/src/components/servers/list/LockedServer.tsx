@@ -10,7 +10,10 @@ import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { usernameOf } from '../../online/shared-world/useSharedWorld';
 import { Button } from '../../ui/Button';
 
-/** A shared world while its owner is not signed in. The user can keep the local copy as a separate server. */
+/**
+ * A shared world that was linked with an account that is not signed in. The user can keep the local copy as a
+ * separate server.
+ */
 export function LockedServer({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const username = useSupabaseCacheStore(({ snapshot }) => usernameOf(server.supabaseUserId ?? '', snapshot));

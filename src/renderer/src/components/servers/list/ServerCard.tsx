@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus, useVersionNow } from '../../../hooks/server-hooks';
 import type { ServerDashboardTab } from '../../../lib/dashboard-tabs';
+import { cx } from '../../../lib/cx';
 import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
@@ -56,7 +57,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const failure = useLastFailure(server, now);
   const takenTunnel = useTakenTunnel(server);
   const outage = useTunnelOutage(server);
-  const closedWay = takenTunnel ?? outage;
+  const joinProblem = takenTunnel ?? outage;
   const kind = [formatServerTypeLabel(server.serverType), useVersionNow(server)].filter(Boolean).join(' · ');
   const lastActive =
     isOffline &&
@@ -125,11 +126,7 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
           {!(isOffline && (isLocked || isHosted || failure)) && (
             <Addresses server={server} isOffline={isOffline} />
           )}
-          {closedWay && (
-            <Row about={<TriangleAlert className="size-3.5 text-starting" aria-hidden />}>
-              <span title={closedWay}>{closedWay}</span>
-            </Row>
-          )}
+          {joinProblem && <Warning color="text-starting">{joinProblem}</Warning>}
           {failure && !isLocked && <FailureRow failure={failure} openConsole={() => open('console')} />}
         </div>
         <footer className="flex items-center gap-1 border-t p-2">
@@ -175,8 +172,8 @@ interface AddressesProps {
 }
 
 /**
- * Public addresses are always shown, because they stay the same while the server is off. Without any, a running server
- * shows its address in the local network.
+ * Public addresses are always shown, because they stay the same while the server is off. Without any, a
+ * running server shows its address in the local network.
  */
 function Addresses({ server, isOffline }: AddressesProps) {
   const { t } = useTranslation('dashboard');
@@ -219,17 +216,34 @@ interface FailureProps {
 function FailureRow({ failure: { when, reason }, openConsole }: FailureProps) {
   const { t } = useTranslation('dashboard');
   return (
-    <div className="flex items-start gap-3">
-      <span className="w-11 shrink-0 pt-0.5 text-danger">
-        <TriangleAlert className="size-3.5" aria-hidden />
-      </span>
-      <p title={reason} className="line-clamp-2 min-w-0 flex-1">
-        {when}
-        {reason && ` · ${reason}`}
-      </p>
-      <button type="button" onClick={openConsole} className="shrink-0 rounded-sm text-accent hover:underline">
+    <Warning color="text-danger">
+      <button
+        type="button"
+        onClick={openConsole}
+        className="float-right ml-3 rounded-sm text-accent hover:underline"
+      >
         {t('sidebar.console')}
       </button>
+      {when}
+      {reason && ` · ${reason}`}
+    </Warning>
+  );
+}
+
+interface WarningProps {
+  /** The class for the icon's colour. */
+  readonly color: string;
+  readonly children: ReactNode;
+}
+
+/** Shows the whole text, because warnings end with what the user can do. */
+function Warning({ color, children }: WarningProps) {
+  return (
+    <div className="flex items-start gap-3 pb-2">
+      <span className={cx('w-11 shrink-0 pt-0.5', color)}>
+        <TriangleAlert className="size-3.5" aria-hidden />
+      </span>
+      <p className="min-w-0 flex-1 wrap-anywhere">{children}</p>
     </div>
   );
 }

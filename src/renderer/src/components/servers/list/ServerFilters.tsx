@@ -6,7 +6,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { type ServerListSort, useServerListUIStore } from '../../../stores/useServerListUIStore';
 import { Button } from '../../ui/Button';
 import { Select } from '../../ui/Select';
-import { leavesStatusesOut, shownRange } from './display-list';
+import { filtersStatuses, shownRange } from './display-list';
 
 const CHIPS = [
   {
@@ -64,7 +64,7 @@ export function ServerFilters({ versions, canReset }: Props) {
       </header>
       <Section
         label={t('localServers.status')}
-        note={leavesStatusesOut(statusFilters) && `${statusFilters.length} ${t('localServers.selected')}`}
+        note={filtersStatuses(statusFilters) && `${statusFilters.length} ${t('localServers.selected')}`}
       >
         <div className="flex gap-1.5">
           {CHIPS.map(({ status, label, dot, chosen }) => {

@@ -5,7 +5,7 @@ import { loadLater } from '../../../lib/load-later';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useServerListUIStore } from '../../../stores/useServerListUIStore';
 import { Button } from '../../ui/Button';
-import { leavesStatusesOut, leavesVersionsOut } from './display-list';
+import { filtersStatuses, filtersVersions } from './display-list';
 
 const ServerFilters = loadLater(async () => (await import('./ServerFilters')).ServerFilters);
 
@@ -14,8 +14,8 @@ export function ServerFiltersPopover({ versions }: { readonly versions: readonly
   const { t } = useTranslation('dashboard');
   const { statusFilters, versionRange, sortBy } = useServerListUIStore();
   const active = [
-    leavesStatusesOut(statusFilters),
-    leavesVersionsOut(versionRange, versions),
+    filtersStatuses(statusFilters),
+    filtersVersions(versionRange, versions),
     sortBy !== 'status',
   ].filter(Boolean).length;
 

@@ -3,7 +3,7 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useBusy } from '../../../hooks/useBusy';
 import { useTranslation } from '../../../locales/useTranslation';
-import { RestingButton } from '../../ui/RestingButton';
+import { ButtonWithReason } from '../../ui/ButtonWithReason';
 import { moveServer } from './move-server';
 
 /** The folder of a server, with a button to move it. */
@@ -13,7 +13,7 @@ export function ServerFolder({ server }: { readonly server: ServerRecord }) {
   const { isBusy: isMoving, during } = useBusy();
   return (
     <div className="ml-auto flex min-w-0 items-center pr-1.5 pl-2.5 text-xs text-muted">
-      <RestingButton
+      <ButtonWithReason
         variant="quiet"
         size="small"
         square
@@ -34,7 +34,7 @@ export function ServerFolder({ server }: { readonly server: ServerRecord }) {
             className="hidden size-3.5! group-hover/folder:block group-focus-visible/folder:block"
           />
         )}
-      </RestingButton>
+      </ButtonWithReason>
       {/* Truncates the beginning of the path, because its end is more useful. */}
       <p title={server.serverPath} dir="rtl" className="truncate">
         <bdi dir="ltr">{server.serverPath}</bdi>

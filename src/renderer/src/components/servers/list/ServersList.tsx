@@ -1,8 +1,8 @@
 import { Box, Globe, Plus, RotateCcw, SlidersHorizontal } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { ServerRecord } from '#shared/types/server-record';
-import { useHeardCount } from '../../../hooks/useHeardCount';
-import { useHeldRows } from '../../../hooks/useHeldRows';
+import { useAnnouncedCount } from '../../../hooks/useAnnouncedCount';
+import { useKeepRemovedRows } from '../../../hooks/useKeepRemovedRows';
 import { useNow } from '../../../hooks/useNow';
 import { useRegisterShortcut } from '../../../hooks/useRegisterShortcut';
 import { cx } from '../../../lib/cx';
@@ -58,7 +58,7 @@ export function ServersList() {
   } else if (serverListMarker !== 'NONE') view = <AwaitedList />;
   return (
     <div className="flex h-full flex-col">
-      <div className={cx('flex min-h-0 flex-1', friendsPanel.isFlat && 'flex-col')}>
+      <div className={cx('flex min-h-0 flex-1', friendsPanel.isBelowServers && 'flex-col')}>
         <div className="min-h-0 min-w-0 flex-1 [container-type:size]">{view}</div>
         <FriendsSidebar {...friendsPanel} />
       </div>
@@ -69,14 +69,14 @@ export function ServersList() {
 }
 
 /** The host sends the list by itself. If that takes this long, the host could not read it. */
-const LATE_AFTER_MS = 5000;
+const LOAD_TIMEOUT_MS = 5000;
 
 function AwaitedList() {
   const { t } = useTranslation('common');
   const [isLate, setIsLate] = useState(false);
   useEffect(() => {
     if (isLate) return;
-    const timer = setTimeout(() => setIsLate(true), LATE_AFTER_MS);
+    const timer = setTimeout(() => setIsLate(true), LOAD_TIMEOUT_MS);
     return () => clearTimeout(timer);
   }, [isLate]);
   const askAgain = () => {
@@ -108,7 +108,7 @@ function LocalServers({ servers, installing, phantoms, creation }: LocalServersP
   const now = useNow();
   const versions = useMemo(() => extractUniqueServerVersions(servers), [servers]);
   const { shown, hold, release } = useServerView(servers);
-  useHeardCount(
+  useAnnouncedCount(
     useServerListUIStore(({ searchQuery }) => searchQuery),
     shown.length,
   );
@@ -121,7 +121,7 @@ function LocalServers({ servers, installing, phantoms, creation }: LocalServersP
     ...phantoms.map((server) => ({ id: server.id, card: <PhantomServer server={server} /> })),
   ];
 
-  const { shown: cards, placeOf } = useHeldRows(items, ({ id }) => id);
+  const { shown: cards, placeOf } = useKeepRemovedRows(items, ({ id }) => id);
 
   const step = (by: 1 | -1) => {
     const { length } = cards;

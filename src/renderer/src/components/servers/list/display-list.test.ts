@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { ServerRecord, ServerStatus } from '#shared/types/server-record';
-import { displayList, type ListView, type Standing } from './display-list';
+import { displayList, type ListView, type ServerActivity } from './display-list';
 
 const DAY = 86_400_000;
 
@@ -20,7 +20,7 @@ const SERVERS = [
   server('Ánimo', { createdAt: '2026-04-01' }),
   server('animo', { version: '1.8.9', createdAt: '2025-01-01' }),
 ];
-const at = (status: ServerStatus, lastActive: number): Standing => ({ status, lastActive });
+const at = (status: ServerStatus, lastActive: number): ServerActivity => ({ status, lastActive });
 const STANDINGS = new Map([
   ['Server 10', at('offline', 5 * DAY)],
   ['server 2', at('stopping', 1 * DAY)],

@@ -3,7 +3,7 @@ import { compareVersions, extractUniqueServerVersions } from '../../../lib/versi
 import type { ServerListSort, StatusFilter } from '../../../stores/useServerListUIStore';
 
 /** Changing values that affect the order and the filters. */
-export interface Standing {
+export interface ServerActivity {
   readonly status: ServerStatus;
   readonly lastActive: number;
 }
@@ -40,13 +40,13 @@ export function shownRange(range: VersionRange | null, versions: readonly string
   return [low, Math.min(Math.max(low, range[1]), last)];
 }
 
-export function leavesVersionsOut(range: VersionRange | null, versions: readonly string[]): boolean {
+export function filtersVersions(range: VersionRange | null, versions: readonly string[]): boolean {
   const [low, high] = shownRange(range, versions);
   return versions.length > 1 && (low > 0 || high < versions.length - 1);
 }
 
 /** Selecting all statuses filters nothing, like selecting none. */
-export const leavesStatusesOut = (statusFilters: readonly StatusFilter[]): boolean =>
+export const filtersStatuses = (statusFilters: readonly StatusFilter[]): boolean =>
   statusFilters.length === 1 || statusFilters.length === 2;
 
 const createdAt = (server: ServerRecord): number => {
@@ -59,11 +59,11 @@ type Compare = (a: ServerRecord, b: ServerRecord) => number;
 /** The filtered servers in their order. Equal ones keep the order of the given list. */
 export function displayList(
   servers: readonly ServerRecord[],
-  standings: ReadonlyMap<string, Standing>,
+  activities: ReadonlyMap<string, ServerActivity>,
   view: ListView,
 ): readonly ServerRecord[] {
-  const standing = ({ id }: ServerRecord): Standing =>
-    standings.get(id) ?? { status: 'offline', lastActive: 0 };
+  const activityOf = ({ id }: ServerRecord): ServerActivity =>
+    activities.get(id) ?? { status: 'offline', lastActive: 0 };
   const versions = extractUniqueServerVersions(servers);
   const range = shownRange(view.versionRange, versions);
   const [oldest, newest] = [versions[range[0]], versions[range[1]]];
@@ -71,19 +71,19 @@ export function displayList(
 
   const tests: ((server: ServerRecord) => boolean)[] = [];
   if (query) tests.push(({ name }) => name.toLowerCase().includes(query));
-  if (leavesStatusesOut(view.statusFilters)) {
-    tests.push((server) => view.statusFilters.includes(CHIP_OF[standing(server).status]));
+  if (filtersStatuses(view.statusFilters)) {
+    tests.push((server) => view.statusFilters.includes(CHIP_OF[activityOf(server).status]));
   }
-  if (leavesVersionsOut(view.versionRange, versions)) {
+  if (filtersVersions(view.versionRange, versions)) {
     tests.push((server) => {
       const version = versionOf(server);
       return version !== '' && compareVersions(version, oldest) >= 0 && compareVersions(version, newest) <= 0;
     });
   }
 
-  const byActivity: Compare = (a, b) => standing(b).lastActive - standing(a).lastActive;
+  const byActivity: Compare = (a, b) => activityOf(b).lastActive - activityOf(a).lastActive;
   const byStatus: Compare = (a, b) =>
-    RANK_OF[standing(a).status] - RANK_OF[standing(b).status] || byActivity(a, b);
+    RANK_OF[activityOf(a).status] - RANK_OF[activityOf(b).status] || byActivity(a, b);
   const orders: Readonly<Record<ServerListSort, Compare>> = {
     default: () => 0,
     status: byStatus,

@@ -10,7 +10,7 @@ import { getTemplateRam } from '../creation/template-rules';
 import { generateUniqueServerPath } from '../creation/unique-server-path';
 
 const RAM = 4096;
-const USUAL_JAVA = 21;
+const DEFAULT_JAVA = 21;
 
 interface Template {
   readonly name: string;
@@ -50,9 +50,9 @@ export type TemplateKind = keyof typeof TEMPLATES;
 
 async function javaMajorFor(versionId: string, serverType: ServerType): Promise<number> {
   const answer = await host()
-    .checkJavaCompatibility({ versionId, javaMajorVersion: USUAL_JAVA, serverType })
+    .checkJavaCompatibility({ versionId, javaMajorVersion: DEFAULT_JAVA, serverType })
     .catch(() => undefined);
-  return answer?.success ? answer.value.lowestCompatibleVersion : USUAL_JAVA;
+  return answer?.success ? answer.value.lowestCompatibleVersion : DEFAULT_JAVA;
 }
 
 /** The complete configuration of a server created from a template. */

@@ -25,12 +25,12 @@ function remember(isExpanded: boolean): void {
  * The friends panel beside the servers. In a small window it is a bar below them until the user expands it.
  */
 export function useFriendsPanel() {
-  const isFlat = useMediaQuery('(max-width: 1000px)');
+  const isBelowServers = useMediaQuery('(max-width: 1000px)');
   const [isWanted, setIsWanted] = useState(wasExpanded);
-  const isExpanded = isWanted ?? !isFlat;
+  const isExpanded = isWanted ?? !isBelowServers;
   const onToggleExpand = () => {
     setIsWanted(!isExpanded);
     remember(!isExpanded);
   };
-  return { isFlat, isExpanded, onToggleExpand };
+  return { isBelowServers, isExpanded, onToggleExpand };
 }

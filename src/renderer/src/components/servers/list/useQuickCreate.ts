@@ -5,7 +5,7 @@ import { toastFailure } from '../../../lib/failure-text';
 import { isScreenCovered } from '../../../lib/open-layer';
 import { ROUTES } from '../../../lib/routes';
 import { useTranslation } from '../../../locales/useTranslation';
-import { waitsForAgreement } from '../../../stores/useNoticeStore';
+import { requiresAgreement } from '../../../stores/useNoticeStore';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 import { navigateWithDashboardLeaveGuard } from '../../../stores/useUIStateStore';
 import { useUserPreferencesGlobalStore } from '../../../stores/useUserPreferencesGlobalStore';
@@ -44,7 +44,7 @@ export function useQuickCreate(): QuickCreate {
   }, []);
 
   const create = async (kind: TemplateKind, version?: string) => {
-    if (isPreparing || waitsForAgreement(() => void create(kind, version))) return;
+    if (isPreparing || requiresAgreement(() => void create(kind, version))) return;
     // Checked first, before the user has to answer questions in vain.
     if (!useServerStartupStore.getState().canStartInstallation()) {
       toast.warning(t('serversList.installationLimitReached'), {

@@ -3,21 +3,21 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { usePinnedServersStore } from '../../../stores/usePinnedServersStore';
 import { useServerListUIStore } from '../../../stores/useServerListUIStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
-import { displayList, type Standing } from './display-list';
+import { displayList, type ServerActivity } from './display-list';
 
-type Standings = ReadonlyMap<string, Standing>;
+type Activities = ReadonlyMap<string, ServerActivity>;
 
 /**
- * The filtered servers in their order. Between `hold` and `release`, no card moves when a server starts or stops, because
- * the user may be about to click something on it.
+ * The filtered servers in their order. Between `hold` and `release`, no card moves when a server starts or
+ * stops, because the user may be about to click something on it.
  */
 export function useServerView(servers: readonly ServerRecord[]) {
   const statuses = useServerStatusStore((state) => state.statuses);
   const pinnedServerIds = usePinnedServersStore((state) => state.pinnedServerIds);
   const { searchQuery, statusFilters, versionRange, sortBy } = useServerListUIStore();
-  const [held, setHeld] = useState<Standings>();
+  const [held, setHeld] = useState<Activities>();
 
-  const standings = useMemo<Standings>(
+  const activities = useMemo<Activities>(
     () =>
       new Map(
         servers.map(({ id, lastActive = 0 }) => [
@@ -29,14 +29,14 @@ export function useServerView(servers: readonly ServerRecord[]) {
   );
   const shown = useMemo(
     () =>
-      displayList(servers, held ? new Map([...standings, ...held]) : standings, {
+      displayList(servers, held ? new Map([...activities, ...held]) : activities, {
         searchQuery,
         statusFilters,
         versionRange,
         sortBy,
         pinnedServerIds,
       }),
-    [servers, standings, held, searchQuery, statusFilters, versionRange, sortBy, pinnedServerIds],
+    [servers, activities, held, searchQuery, statusFilters, versionRange, sortBy, pinnedServerIds],
   );
-  return { shown, hold: () => setHeld((before) => before ?? standings), release: () => setHeld(undefined) };
+  return { shown, hold: () => setHeld((before) => before ?? activities), release: () => setHeld(undefined) };
 }

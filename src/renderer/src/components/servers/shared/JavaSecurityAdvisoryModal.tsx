@@ -33,7 +33,7 @@ function useAdvisories(): readonly JavaSecurityAdvisory[] {
 }
 
 /** Tells the user about Java updates made when a server started. */
-function tellJavaNews(): () => void {
+function showJavaToasts(): () => void {
   const { ipc } = host();
   const ends = [
     ipc.on(IPC_CHANNELS.JAVA_SECURITY_MITIGATED, () => {
@@ -60,11 +60,11 @@ function tellJavaNews(): () => void {
 }
 
 /**
- * Asks about server starts that the host holds back because the security of their Java is unknown. Several starts are
- * decided one after the other.
+ * Asks about server starts that the host holds back because the security of their Java is unknown. Several
+ * starts are decided one after the other.
  */
 export function JavaSecurityAdvisoryModal() {
   const [advisory] = useAdvisories();
-  useEffect(tellJavaNews, []);
+  useEffect(showJavaToasts, []);
   return <Suspense>{advisory && <JavaSecurityAdvisoryDialog advisory={advisory} />}</Suspense>;
 }

@@ -5,12 +5,12 @@ import { useLiveStatus } from '../../../hooks/server-hooks';
 import { cx } from '../../../lib/cx';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
-import { joinOwnServer, useCanJoin, useRestReason } from '../../game/own-servers';
+import { joinOwnServer, useCanJoin, useUnavailableReason } from '../../game/own-servers';
 import { Button } from '../../ui/Button';
+import { ButtonWithReason } from '../../ui/ButtonWithReason';
 import { IconButton } from '../../ui/IconButton';
 import { Menu } from '../../ui/Menu';
 import type { MenuEntry } from '../../ui/menu-entries';
-import { RestingButton } from '../../ui/RestingButton';
 import { controlServer, usePendingControl } from './server-controls';
 
 /**
@@ -41,7 +41,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
   const status = useLiveStatus(serverId, (live) => live.status) ?? 'offline';
   const pending = usePendingControl(serverId);
   const { control, label, icon } = MAIN[status];
-  const obstacle = useRestReason(server);
+  const obstacle = useUnavailableReason(server);
   const navigate = useNavigate();
   const openConsole = () => openServerDashboard({ serverId, tab: 'console', navigate });
   const canJoin = useCanJoin(server);
@@ -56,7 +56,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
           {t('serverControl.join')}
         </Button>
       )}
-      <RestingButton
+      <ButtonWithReason
         variant={status !== 'offline' || obstacle ? 'plain' : mainVariant}
         reason={status === 'offline' && obstacle ? t(obstacle) : undefined}
         aria-description={about}
@@ -67,7 +67,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
         {icon}
         {/* In a narrow header, the label does not fit beside "Join". */}
         <span className={cx(canJoin && isInHeader && 'max-[56rem]:sr-only')}>{t(label)}</span>
-      </RestingButton>
+      </ButtonWithReason>
       <Menu entries={menu} align="start">
         <IconButton
           label={t('serverControl.moreActions')}

@@ -2,10 +2,10 @@ import { announce } from '../../../lib/announce';
 import { t } from '../../../locales/i18n';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { type ServerStatusEntry, useServerStatusStore } from '../../../stores/useServerStatusStore';
-import { badEnd } from './useLastFailure';
+import { unexpectedEndLabel } from './useLastFailure';
 
 function stateText({ status, lastEnd }: ServerStatusEntry): string {
-  const end = status === 'offline' ? badEnd(lastEnd) : undefined;
+  const end = status === 'offline' ? unexpectedEndLabel(lastEnd) : undefined;
   return end ? t(`dashboard:${end}`) : t(`common:status.${status}`);
 }
 

@@ -40,7 +40,7 @@ const THINGS: readonly (readonly Block[])[] = [
 ];
 
 /** A random number generator with the text as its seed. */
-function dice(text: string): (limit: number) => number {
+function seededRandom(text: string): (limit: number) => number {
   let state = 0x811c9dc5;
   for (const char of text) state = Math.imul(state ^ (char.codePointAt(0) ?? 0), 0x01000193);
   return (limit) => {
@@ -53,7 +53,7 @@ function dice(text: string): (limit: number) => number {
 
 /** The pixels of a generated landscape, row by row. The same seed always gives the same picture. */
 function draw(seed: string): readonly Colour[] {
-  const roll = dice(seed);
+  const roll = seededRandom(seed);
   const pick = <Item>(items: readonly Item[]): Item => items[roll(items.length)] as Item;
   const [sky, light, hills, ground, top] = pick(PLACES);
   const pixels = Array<Colour>(LANDSCAPE_SIZE ** 2).fill(sky);

@@ -9,7 +9,7 @@ import { BUTTON_BELOW, failureText, READING_MS, toastFailure } from '../../../li
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 import { failureIn } from '../../../locales/useHostTexts';
-import { waitsForAgreement } from '../../../stores/useNoticeStore';
+import { requiresAgreement } from '../../../stores/useNoticeStore';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 import { useUIStateStore } from '../../../stores/useUIStateStore';
@@ -17,8 +17,8 @@ import { askAboutUnsentPlay } from '../../online/shared-world/unsent-play';
 
 /**
  * `startWithoutMods`: the user accepts that mods are missing, and that the world loses their blocks.
- * `startWithFittingJava`: replaces a Java that cannot run the server. `startFromCloud` and `startFromLocal`: choose which
- * copy of a shared world to continue, after both were played.
+ * `startWithFittingJava`: replaces a Java that cannot run the server. `startFromCloud` and `startFromLocal`:
+ * choose which copy of a shared world to continue, after both were played.
  */
 type ServerControl =
   | 'start'
@@ -86,10 +86,10 @@ export const usePendingControl = (serverId: string): ServerControl | undefined =
 const latest = new Map<string, { readonly request: symbol; readonly at: number }>();
 
 /**
- * The button under the pointer changes its action, for example from "Start" to "Cancel". A second click within this time,
- * or a held key, must not trigger the new one.
+ * The button under the pointer changes its action, for example from "Start" to "Cancel". A second click
+ * within this time, or a held key, must not trigger the new one.
  */
-const ONE_PRESS_MS = 500;
+const DOUBLE_CLICK_MS = 500;
 
 const nameOf = (serverId: string): string | undefined =>
   useServerListStore.getState().servers.find(({ id }) => id === serverId)?.name;
@@ -125,7 +125,7 @@ function showPending(serverId: string, control: ServerControl): () => void {
 const failureNotices = new Map<string, string>();
 
 /** The button that solves a failed start, if there is one. */
-function wayOutOf(failure: Failure) {
+function retryActionFor(failure: Failure) {
   if (failure.code === 'requiredModsMissing') {
     return { label: t('javaSecurity.startAnyway'), control: 'startWithoutMods' } as const;
   }
@@ -135,20 +135,20 @@ function wayOutOf(failure: Failure) {
 }
 
 /**
- * Asks the host to start, stop or otherwise control a server. The server's status shows the progress; a failure is shown
- * in a toast, with a link to the console unless that is open. Resolves with true on success.
+ * Asks the host to start, stop or otherwise control a server. The server's status shows the progress; a
+ * failure is shown in a toast, with a link to the console unless that is open. Resolves with true on success.
  */
 export async function controlServer(
   serverId: string,
   control: ServerControl,
   openConsole?: () => void,
 ): Promise<boolean> {
-  if (control !== 'cancel' && waitsForAgreement(() => void controlServer(serverId, control, openConsole))) {
+  if (control !== 'cancel' && requiresAgreement(() => void controlServer(serverId, control, openConsole))) {
     return false;
   }
   const at = performance.now();
   const before = latest.get(serverId);
-  if (before && at - before.at < ONE_PRESS_MS) {
+  if (before && at - before.at < DOUBLE_CLICK_MS) {
     latest.set(serverId, { ...before, at });
     return false;
   }
@@ -188,19 +188,19 @@ export async function controlServer(
     return false;
   }
   const isConsoleShown = useUIStateStore.getState().activeDashboardTab === 'console';
-  const wayOut = wayOutOf(failureIn(problem));
+  const wayOut = retryActionFor(failureIn(problem));
   const startOtherwise = wayOut && {
     label: wayOut.label,
     onClick: () => void controlServer(serverId, wayOut.control, openConsole),
   };
-  const lookAtConsole = openConsole &&
+  const consoleAction = openConsole &&
     !isConsoleShown && { label: t('dashboard:sidebar.console'), onClick: openConsole };
   // Several servers may be starting at the same time.
   const id = `control-failed ${serverId} ${at}`;
   failureNotices.set(serverId, id);
   toastFailure([t(failed), nameOf(serverId)].filter(Boolean).join(': '), problem, {
     id,
-    action: startOtherwise ?? (lookAtConsole || undefined),
+    action: startOtherwise ?? (consoleAction || undefined),
     duration: wayOut ? Number.POSITIVE_INFINITY : READING_MS,
     classNames: wayOut ? BUTTON_BELOW : undefined,
   });

@@ -4,7 +4,7 @@ import { failureIn } from '../../../locales/useHostTexts';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 
 /** Whether a server is running or starting. */
-export const isUp = (serverId: string): boolean =>
+export const isRunningOrStarting = (serverId: string): boolean =>
   ['online', 'starting'].includes(
     useServerStatusStore.getState().statuses.get(serverId)?.status ?? 'offline',
   );

@@ -16,10 +16,10 @@ export interface LastFailure {
 }
 
 /**
- * Refusals of a start that need no message afterwards: the start button shows a temporary obstacle itself, and a question
- * to the user ends with the start.
+ * Refusals of a start that need no message afterwards: the start button shows a temporary obstacle itself,
+ * and a question to the user ends with the start.
  */
-const PASSING: ReadonlySet<string | undefined> = new Set<Failure['code']>([
+const TEMPORARY_REFUSALS: ReadonlySet<string | undefined> = new Set<Failure['code']>([
   'hostedElsewhere',
   'ownerUploadsFirst',
   'cloudNeedsSignIn',
@@ -27,8 +27,10 @@ const PASSING: ReadonlySet<string | undefined> = new Set<Failure['code']>([
 ]);
 
 /** The label for an unexpected end of a server; undefined for a normal one. */
-export function badEnd(end: ServerEnd | undefined): 'lastEnd.crashed' | 'lastEnd.failed' | undefined {
-  if (!end || end.how === 'stopped' || PASSING.has(end.failure?.code)) return undefined;
+export function unexpectedEndLabel(
+  end: ServerEnd | undefined,
+): 'lastEnd.crashed' | 'lastEnd.failed' | undefined {
+  if (!end || end.how === 'stopped' || TEMPORARY_REFUSALS.has(end.failure?.code)) return undefined;
   return end.how === 'crashed' ? 'lastEnd.crashed' : 'lastEnd.failed';
 }
 
@@ -41,7 +43,7 @@ export function useLastFailure(server: ServerRecord, now: number): LastFailure |
   const end = useLiveStatus(id, (live) => live.lastEnd);
   const isHosted = useStartObstacle(server) === 'serverControl.inUse';
   // While another member hosts the world, a failed start here does not matter.
-  const state = badEnd(end);
+  const state = unexpectedEndLabel(end);
   if (!isOffline || isHosted || !end || !state) return undefined;
   return {
     state: t(state),

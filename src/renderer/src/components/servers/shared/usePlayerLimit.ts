@@ -1,7 +1,7 @@
 import type { PropertyValue } from '#shared/rules/server-properties';
 import { useServerProperty } from '../../../hooks/server-hooks';
 
-const USUAL_LIMIT = 20;
+const DEFAULT_LIMIT = 20;
 /** Higher limits are shortened to "50K", because the tab has little space. */
 const LONG_LIMIT = 10_000;
 /** Always English, because other languages have longer forms, such as "2147 M" in Spanish. */
@@ -9,7 +9,7 @@ const SHORT = new Intl.NumberFormat('en', { notation: 'compact', maximumFraction
 
 function limitOf(value: PropertyValue | undefined): number {
   const limit = Number.parseInt(String(value), 10);
-  return Number.isNaN(limit) ? USUAL_LIMIT : limit;
+  return Number.isNaN(limit) ? DEFAULT_LIMIT : limit;
 }
 
 /** The maximum number of players. */

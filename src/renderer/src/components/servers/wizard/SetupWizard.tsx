@@ -10,14 +10,14 @@ import { Button } from '../../ui/Button';
 import { Notice } from '../../ui/Notice';
 import { ScrollArea } from '../../ui/ScrollArea';
 import { Steps } from '../../ui/Steps';
-import { closeDownloadPages } from './content/additions-under-way';
-import { HoldToGoOn } from './HoldToGoOn';
+import { closeDownloadPages } from './content/running-additions';
+import { HoldToContinue } from './HoldToContinue';
 import { creationOf } from './review/useLaunch';
 import { StepProblem } from './step-problem';
 import { WIZARD_STEPS, type WizardState } from './steps';
-import { clashIn } from './version/clash';
-import { hasServerFor } from './version/open-choices';
+import { hasServerFor } from './version/choose-defaults';
 import { useKnownVersions } from './version/useVersionLists';
+import { findVersionConflict } from './version/version-conflict';
 
 function useWizardState(): WizardState {
   const config = useServerConfigStore((state) => state.config);
@@ -30,7 +30,7 @@ function useWizardState(): WizardState {
     javaCompatibilityError,
     isWorldAwaited: isImporting || (selectedTab === 'import' && !config.importedWorld),
     hasServer: hasServerFor(config.serverType, versions, config.selectedMinecraftVersion),
-    goesTogether: !clashIn(config),
+    goesTogether: !findVersionConflict(config),
   };
 }
 
@@ -72,9 +72,9 @@ export function SetupWizard() {
     const { config: newest } = useServerConfigStore.getState();
     setStep(stepBeside(WIZARD_STEPS, newest, step.id, distance));
   };
-  const goOn = async () => {
+  const goNext = async () => {
     if (isSettling) return;
-    if (!step.ready && !step.settle) return go(1);
+    if (!step.ready && !step.onNext) return go(1);
     const { attempt } = useServerConfigStore.getState();
     const isStillHere = () => {
       const now = useServerConfigStore.getState();
@@ -86,7 +86,7 @@ export function SetupWizard() {
       await step.ready?.();
       if (!isStillHere()) return;
       settled = useServerConfigStore.getState().config;
-      const change = await step.settle?.(settled);
+      const change = await step.onNext?.(settled);
       // The user has gone back or changed something meanwhile, so the result is outdated.
       if (!isStillHere() || useServerConfigStore.getState().config !== settled) return;
       if (change) updateConfig(change);
@@ -104,14 +104,14 @@ export function SetupWizard() {
 
   /** Ignores the second click of a double click, which would skip the next step. */
   const press = ({ detail }: MouseEvent) => {
-    const isSecondHalf = detail > 1 && pressedOn.current !== step.id;
+    const isSecondClick = detail > 1 && pressedOn.current !== step.id;
     pressedOn.current = step.id;
-    if (!isSecondHalf) void goOn();
+    if (!isSecondClick) void goNext();
   };
 
   const isFirst = step === steps[0];
   const isLast = step === steps.at(-1);
-  const mayGoOn = step.isComplete?.(state) ?? true;
+  const canContinue = step.isComplete?.(state) ?? true;
   const objection = step.objection?.(state);
   // The refusal applies only to the choices that caused it.
   const refusal = refused?.config === config ? refused.why : undefined;
@@ -154,18 +154,18 @@ export function SetupWizard() {
             )}
           </div>
           {!isLast &&
-            (objection && mayGoOn ? (
-              <HoldToGoOn
+            (objection && canContinue ? (
+              <HoldToContinue
                 onHeld={() => {
                   useVersionSelectorStore.getState().setJavaCompatibilityError('');
-                  void goOn();
+                  void goNext();
                 }}
               />
             ) : (
               <Button
                 variant="main"
                 className="min-w-24"
-                disabled={!mayGoOn}
+                disabled={!canContinue}
                 loading={isSettling}
                 onClick={press}
               >

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { putFocus } from '../../../lib/keep-focus';
+import { focusElement } from '../../../lib/keep-focus';
 
 interface Props {
   readonly title: string;
@@ -12,7 +12,7 @@ interface Props {
 export function StepHeading({ title, subtitle, end }: Props) {
   const heading = useRef<HTMLHeadingElement>(null);
   useEffect(() => {
-    if (heading.current) putFocus(heading.current);
+    if (heading.current) focusElement(heading.current);
   }, []);
   return (
     <div className="flex flex-wrap items-end justify-between gap-x-6 gap-y-3">

@@ -3,10 +3,10 @@ import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import { hasAllVersions, type StepRule } from '#shared/rules/wizard-config';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
 import type { TextKey } from '../../../locales/keys';
-import { additionsDone } from './content/additions-under-way';
+import { waitForAdditions } from './content/running-additions';
 import { WizardModlikeSelectionStep } from './content/WizardModlikeSelectionStep';
 import { ChosenPackNote } from './pack/ChosenPackNote';
-import { hasWholePack } from './pack/choosing-pack';
+import { hasPackRequirements } from './pack/choosing-pack';
 import { PackStep } from './pack/PackStep';
 import { PerformanceStep } from './performance/PerformanceStep';
 import { placeServer } from './performance/place-server';
@@ -39,10 +39,10 @@ interface WizardStep extends StepRule {
    * Runs when the user clicks Next, and returns the resulting changes. If it throws, the user sees the reason
    * and stays.
    */
-  readonly settle?: (config: WizardConfig) => Promise<WizardConfigChange>;
+  readonly onNext?: (config: WizardConfig) => Promise<WizardConfigChange>;
   /**
-   * Reads and changes the stores, but never navigates. The screens load with the wizard, so that steps appear at once; for a
-   * large one, use `loadLater`.
+   * Reads and changes the stores, but never navigates. The screens load with the wizard, so that steps appear
+   * at once; for a large one, use `loadLater`.
    */
   readonly Screen: ComponentType;
   /** Shown beside Next: the current choice, when the screen itself may show something else. */
@@ -60,7 +60,7 @@ export const WIZARD_STEPS: readonly WizardStep[] = [
     id: 'modpack',
     label: 'setup.wizard.step.modpack',
     isFor: ({ isModpack }) => isModpack === true,
-    isComplete: ({ config }) => hasWholePack(config),
+    isComplete: ({ config }) => hasPackRequirements(config),
     Screen: PackStep,
     Note: ChosenPackNote,
   },
@@ -69,7 +69,7 @@ export const WIZARD_STEPS: readonly WizardStep[] = [
       id: 'plugins',
       label: `setup.wizard.step.${content}`,
       isFor: ({ serverType, isModpack }) => !isModpack && SERVER_KINDS[serverType].content === content,
-      ready: additionsDone,
+      ready: waitForAdditions,
       Screen: WizardModlikeSelectionStep,
     }),
   ),
@@ -84,7 +84,7 @@ export const WIZARD_STEPS: readonly WizardStep[] = [
   {
     id: 'performance',
     label: 'setup.wizard.step.performance',
-    settle: placeServer,
+    onNext: placeServer,
     Screen: PerformanceStep,
   },
   {

@@ -3,7 +3,7 @@ import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
 import { ROUTES } from '../../../lib/routes';
 import { useTranslation } from '../../../locales/useTranslation';
-import { waitsForAgreement } from '../../../stores/useNoticeStore';
+import { requiresAgreement } from '../../../stores/useNoticeStore';
 import { useServerConfigStore } from '../../../stores/useServerConfigStore';
 import { useServerStartupStore } from '../../../stores/useServerStartupStore';
 
@@ -19,7 +19,7 @@ export function useOpenWizard(): () => void {
     return () => clearTimeout(timer);
   }, []);
   const open = () => {
-    if (waitsForAgreement(open)) return;
+    if (requiresAgreement(open)) return;
     if (!useServerStartupStore.getState().canStartInstallation()) {
       toast.warning(t('sidebar.installationLimitReached'), {
         description: t('sidebar.installationLimitDesc'),

@@ -147,6 +147,9 @@ export const multiHost = {
     creatingBackup: 'Creating backup...',
     removeUserModalTitle: 'Remove User',
     removeUserModalDesc: 'Are you sure you want to remove this user from the server?',
+    removeHostModalDesc:
+      '{{username}} is hosting this world right now. If you remove this user, the game ends for everyone, and what was played since its start is lost to the group: it stays on that computer only. Let {{username}} stop the server first.',
+    removeHostAnyway: 'Remove Anyway',
     users: {
       title: 'Users',
       addUsers: 'Add Users',

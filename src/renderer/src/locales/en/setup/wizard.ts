@@ -79,6 +79,7 @@ export const wizard = {
   world: {
     title: 'World Setup',
     subtitle: 'Configure your world and choose your Minecraft and Java version.',
+    subtitleBedrock: 'Configure your world. The server runs the newest Bedrock version.',
     createNew: 'Create New World',
     importExisting: 'Import Existing World',
     minecraftVersion: 'Minecraft Version',

@@ -161,6 +161,9 @@ export const multiHost: Translated<typeof english> = {
     creatingBackup: 'Creando copia de seguridad...',
     removeUserModalTitle: 'Eliminar usuario',
     removeUserModalDesc: '¿Estás seguro de que deseas eliminar a este usuario del servidor?',
+    removeHostModalDesc:
+      '{{username}} está alojando este mundo ahora mismo. Si eliminas a este usuario, la partida termina para todos y el grupo pierde lo jugado desde que empezó: solo queda en ese ordenador. Deja que {{username}} detenga antes el servidor.',
+    removeHostAnyway: 'Eliminar de todos modos',
     users: {
       title: 'Usuarios',
       addUsers: 'Añadir usuarios',

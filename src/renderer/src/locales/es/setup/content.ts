@@ -60,7 +60,7 @@ export const content: Translated<typeof english> = {
     modsSelected: 'Mods seleccionados',
     individualMod_one: '{{count}} mod individual',
     individualMod_other: '{{count}} mods individuales',
-    readyToInstall: ' listos para instalar.',
+    readyToInstall: ' listo para instalar.',
   },
   modlike: {
     title: {

@@ -82,6 +82,7 @@ export const wizard: Translated<typeof english> = {
   world: {
     title: 'Configuración del Mundo',
     subtitle: 'Configura tu mundo y elige tu versión de Minecraft y de Java.',
+    subtitleBedrock: 'Configura tu mundo. El servidor usa la versión más reciente de Bedrock.',
     createNew: 'Crear Mundo Nuevo',
     importExisting: 'Importar Mundo Existente',
     minecraftVersion: 'Versión de Minecraft',

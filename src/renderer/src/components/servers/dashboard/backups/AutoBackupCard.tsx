@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { DEFAULT_BACKUPS_TO_KEEP } from '#shared/rules/backup-schedule';
 import type { BackupFrequency, ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../../hooks/server-hooks';
-import { useSettledValue } from '../../../../hooks/useSettledValue';
+import { useDebouncedValue } from '../../../../hooks/useDebouncedValue';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Card } from '../../../ui/Card';
 import { Field } from '../../../ui/Field';
@@ -32,7 +32,7 @@ export function AutoBackupCard({ server }: { readonly server: ServerRecord }) {
   const { intervalText, unitOptions } = useTimeUnits();
   const { id, autoBackupEnabled: isOn = false, backupFrequency: frequency = 'daily' } = server;
   const unit = server.customBackupIntervalUnit ?? 'hours';
-  const [kept, setKept] = useSettledValue(server.maxBackupsToKeep ?? DEFAULT_BACKUPS_TO_KEEP, (number) =>
+  const [kept, setKept] = useDebouncedValue(server.maxBackupsToKeep ?? DEFAULT_BACKUPS_TO_KEEP, (number) =>
     changeSchedule(id, { maxBackupsToKeep: number }),
   );
   const storeInterval = (value: number, inUnit: TimeUnit) =>
@@ -41,7 +41,7 @@ export function AutoBackupCard({ server }: { readonly server: ServerRecord }) {
       customBackupIntervalValue: value,
       customBackupIntervalUnit: inUnit,
     });
-  const [amount, setAmount] = useSettledValue(server.customBackupIntervalValue ?? 2, (value) =>
+  const [amount, setAmount] = useDebouncedValue(server.customBackupIntervalValue ?? 2, (value) =>
     storeInterval(value, unit),
   );
 

@@ -1,7 +1,7 @@
 import { FolderOpen, History, Trash2 } from 'lucide-react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import type { BackupInfo } from '#shared/types/control/backups';
-import type { Followed } from '../../../../hooks/useFollowed';
+import type { LiveList } from '../../../../hooks/useLiveList';
 import { failureText } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Badge } from '../../../ui/Badge';
@@ -15,9 +15,9 @@ import { Table } from '../../../ui/Table';
 import { openBackupsFolder } from './backup-work';
 
 /** Enough for a typical window; rendering only these first makes the tab open fast. */
-const AT_FIRST = 12;
+const INITIAL_COUNT = 12;
 /** The number of further backups that each scroll to the end adds. */
-const AT_ONCE = 30;
+const BATCH_SIZE = 30;
 const DATE = {
   year: 'numeric',
   month: 'numeric',
@@ -28,7 +28,7 @@ const DATE = {
 } as const;
 
 interface Props {
-  readonly backups: Followed<BackupInfo>;
+  readonly backups: LiveList<BackupInfo>;
   readonly location: string;
   readonly onAsk: (question: 'restore' | 'delete', backup: BackupInfo) => void;
 }
@@ -75,14 +75,14 @@ export const BackupHistory = memo(
 
 function BackupTable({ backups, onAsk }: { readonly backups: readonly BackupInfo[] } & Pick<Props, 'onAsk'>) {
   const { t, language } = useTranslation('dashboard');
-  const [drawn, setDrawn] = useState(AT_FIRST);
+  const [drawn, setDrawn] = useState(INITIAL_COUNT);
   const end = useRef<HTMLDivElement>(null);
   const hasMore = drawn < backups.length;
   useEffect(() => {
     const element = end.current;
     if (!element || !hasMore) return;
     const observer = new IntersectionObserver((entries) => {
-      if (entries.some(({ isIntersecting }) => isIntersecting)) setDrawn(drawn + AT_ONCE);
+      if (entries.some(({ isIntersecting }) => isIntersecting)) setDrawn(drawn + BATCH_SIZE);
     });
     observer.observe(element);
     return () => observer.disconnect();

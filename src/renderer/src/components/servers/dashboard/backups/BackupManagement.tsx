@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { useFollowed } from '../../../../hooks/useFollowed';
+import { useLiveList } from '../../../../hooks/useLiveList';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -13,8 +13,8 @@ import { CreateBackupCard } from './CreateBackupCard';
 import { DeleteBackupDialog } from './DeleteBackupDialog';
 import { RestoreBackupDialog } from './RestoreBackupDialog';
 
-const BACKUPS: Parameters<typeof useFollowed<BackupInfo>>[1] = {
-  hear: (serverId, take) =>
+const BACKUPS: Parameters<typeof useLiveList<BackupInfo>>[1] = {
+  subscribe: (serverId, take) =>
     host().ipc.on(IPC_CHANNELS.BACKUPS_UPDATED, (update) => {
       if (update.serverId === serverId) take(update.backups);
     }),
@@ -28,7 +28,7 @@ const BACKUPS: Parameters<typeof useFollowed<BackupInfo>>[1] = {
 /** The Backups tab. */
 export function BackupManagement({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
-  const backups = useFollowed(server.id, BACKUPS);
+  const backups = useLiveList(server.id, BACKUPS);
   const [chosen, setChosen] = useState<BackupInfo>();
   const [open, setOpen] = useState<'restore' | 'delete'>();
   const location = server.backupPath || `${server.serverPath ?? ''}/backups`;

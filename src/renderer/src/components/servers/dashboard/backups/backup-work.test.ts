@@ -26,31 +26,34 @@ it.each([
     / Please start manually\.$/,
   ],
   ['offline', true, ['check-path-exists'], /cut off$/],
-] as const)('after a failed restore a server that was %s is as before (starts: %s)', async (...row) => {
-  const [status, starts, expected, told] = row;
-  const id = `${status} ${starts}`;
-  const asked: string[] = [];
-  const invoke = async (channel: string) => {
-    asked.push(channel);
-    return { success: starts || channel !== 'start-existing-server', error: 'no', exists: true };
-  };
-  const restoreBackup = () => Promise.reject(new Error('The archive is cut off'));
-  vi.stubGlobal('requestAnimationFrame', setTimeout);
-  vi.stubGlobal('cancelAnimationFrame', clearTimeout);
-  vi.stubGlobal('window', { hostBridge: { ipc: { invoke }, restoreBackup } });
-  useServerStatusStore.setState({ statuses: new Map([[id, { status }]]) } as never);
-  const error = vi.spyOn(toast, 'error');
-  const onRestored = vi.fn();
-  await restore({ id } as ServerRecord, { path: '/a.zip', name: 'a' } as BackupInfo, false, onRestored);
-  expect(asked).toEqual(expected);
-  expect(onRestored).not.toHaveBeenCalled();
-  expect(error).toHaveBeenLastCalledWith('Backup restoration failed', {
-    id: `restore ${id}`,
-    description: expect.stringMatching(told),
-  });
-});
+] as const)(
+  'after a failed restore, a server that was %s returns to that state (starts: %s)',
+  async (...row) => {
+    const [status, starts, expected, told] = row;
+    const id = `${status} ${starts}`;
+    const asked: string[] = [];
+    const invoke = async (channel: string) => {
+      asked.push(channel);
+      return { success: starts || channel !== 'start-existing-server', error: 'no', exists: true };
+    };
+    const restoreBackup = () => Promise.reject(new Error('The archive is cut off'));
+    vi.stubGlobal('requestAnimationFrame', setTimeout);
+    vi.stubGlobal('cancelAnimationFrame', clearTimeout);
+    vi.stubGlobal('window', { hostBridge: { ipc: { invoke }, restoreBackup } });
+    useServerStatusStore.setState({ statuses: new Map([[id, { status }]]) } as never);
+    const error = vi.spyOn(toast, 'error');
+    const onRestored = vi.fn();
+    await restore({ id } as ServerRecord, { path: '/a.zip', name: 'a' } as BackupInfo, false, onRestored);
+    expect(asked).toEqual(expected);
+    expect(onRestored).not.toHaveBeenCalled();
+    expect(error).toHaveBeenLastCalledWith('Backup restoration failed', {
+      id: `restore ${id}`,
+      description: expect.stringMatching(told),
+    });
+  },
+);
 
-it('a server whose restored world is too new for it comes back only when the player says so', async () => {
+it('a server with a restored world that is too new starts only when the user confirms', async () => {
   const asked: string[] = [];
   const invoke = async (channel: string) => {
     asked.push(channel);
@@ -74,7 +77,7 @@ it('a server whose restored world is too new for it comes back only when the pla
     .toEqual(['check-path-exists', 'stop-existing-server', 'start-existing-server']);
 });
 
-it('a restore that is cancelled while its server stops never begins, and the server comes back', async () => {
+it('a restore cancelled while the server stops never begins, and the server starts again', async () => {
   const asked: string[] = [];
   const restoreBackup = vi.fn();
   const invoke = async (channel: string) => {
@@ -103,7 +106,7 @@ it('a restore that is cancelled while its server stops never begins, and the ser
   expect(onEnd).toHaveBeenCalled();
 });
 
-it('a backup that is gone stops no server', async () => {
+it('a missing backup does not stop the server', async () => {
   const asked: string[] = [];
   const invoke = async (channel: string) => {
     asked.push(channel);

@@ -6,12 +6,12 @@ import type { CreatedBackup } from '#shared/types/contract/servers/backups';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
-import { BUTTON_BELOW, failureText, readable, toastFailure } from '../../../../lib/failure-text';
+import { BUTTON_BELOW, failureText, longTextOptions, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
 import { failureIn } from '../../../../locales/useHostTexts';
 import { controlServer } from '../../shared/server-controls';
-import { isUp, stopCompletely } from '../../shared/stop-completely';
+import { isRunningOrStarting, stopCompletely } from '../../shared/stop-completely';
 
 /** 'choose' is the time in which the user picks a folder for a move. */
 type BackupWork = 'backup' | 'choose' | 'move' | 'restore';
@@ -50,7 +50,7 @@ export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<vo
       if (created.problem) {
         toast.warning(
           t('dashboard:backups.backupCreated'),
-          readable(failureText({ failure: created.problem })),
+          longTextOptions(failureText({ failure: created.problem })),
         );
         return;
       }
@@ -99,7 +99,7 @@ export const restore = (
     const id = `restore ${serverId}`;
     const questionId = `${id} question`;
     toast.dismiss(questionId); // from the previous restore
-    const wasRunning = isUp(serverId);
+    const wasRunning = isRunningOrStarting(serverId);
     cancelled.delete(serverId);
     try {
       const { exists } = await host().ipc.invoke(IPC_CHANNELS.CHECK_PATH_EXISTS, path);
@@ -131,14 +131,14 @@ export const restore = (
       const isCancelled = failureIn(problem).code === 'restoreCancelled';
       if (isCancelled) onEnd();
       const title = t(isCancelled ? 'dashboard:backups.restoreCancelled' : 'dashboard:backups.restoreFailed');
-      const tell = isCancelled ? toast.info : toast.error;
-      if (!wasRunning) return tell(title, { id, description: reason });
+      const showToast = isCancelled ? toast.info : toast.error;
+      if (!wasRunning) return showToast(title, { id, description: reason });
       // A failed restore leaves the folder unchanged, so the server can start again.
       toast.loading(t('dashboard:backups.startingServer'), { id, description: reason });
       const end = (await controlServer(serverId, 'start'))
         ? t('dashboard:backups.serverStartedDesc')
         : t('dashboard:backups.restoreFailedManualRestart');
-      return tell(title, { id, description: `${reason} ${end}` });
+      return showToast(title, { id, description: `${reason} ${end}` });
     }
     onEnd();
     if (question) {
@@ -152,15 +152,15 @@ export const restore = (
         action: { label: t('javaSecurity.startAnyway'), onClick: start },
       });
     }
-    const tellRestored = () =>
+    const showRestored = () =>
       toast.success(t('dashboard:backups.backupRestored'), { id, description: name });
-    if (!wasRunning) return tellRestored();
+    if (!wasRunning) return showRestored();
     toast.loading(t('dashboard:backups.startingServer'), {
       id,
       description: t('dashboard:backups.startingServerWithRestoredData'),
     });
     // `controlServer` itself tells the user why the server does not start.
-    if (!(await controlServer(serverId, 'start'))) return tellRestored();
+    if (!(await controlServer(serverId, 'start'))) return showRestored();
     toast.success(t('dashboard:backups.serverStarted'), {
       id,
       description: t('dashboard:backups.serverStartedDesc'),

@@ -14,7 +14,7 @@ import type { LogRow, LogWindow } from './useLogWindow';
 
 const LINE_HEIGHT = 20;
 /** Longer lines are truncated on the screen. Copied and saved texts contain them in full. */
-const SHOWN_OF_LINE = 5000;
+const MAX_VISIBLE_LENGTH = 5000;
 
 interface Props {
   readonly log: LogWindow;
@@ -36,8 +36,8 @@ const rangeAtEnd = (range: Range): number[] => {
 };
 
 /**
- * The lines of a log; only those near the visible part are rendered. A live log scrolled to its end follows new lines.
- * Anywhere else, the visible lines stay in place.
+ * The lines of a log; only those near the visible part are rendered. A live log scrolled to its end follows
+ * new lines. Anywhere else, the visible lines stay in place.
  */
 export const LogView = memo(
   function LogView({ log, label, setFollowing }: Props) {
@@ -80,7 +80,7 @@ export const LogView = memo(
       return () => observer.disconnect();
     }, [isFollowing]);
 
-    const look = () => {
+    const updateFollowing = () => {
       if (!viewport.current || !isLive) return;
       const { scrollTop, clientHeight, scrollHeight } = viewport.current;
       setFollowing(scrollTop + clientHeight >= scrollHeight - SCROLL_BOTTOM_THRESHOLD);
@@ -123,7 +123,7 @@ export const LogView = memo(
     return (
       <div
         className="relative flex min-h-0 flex-1 flex-col -outline-offset-2 outline-accent has-[[role=log]:focus-visible]:outline-2"
-        onScrollCapture={look}
+        onScrollCapture={updateFollowing}
         onWheel={({ deltaY }) => deltaY < 0 && viewport.current?.scrollTop && setFollowing(false)}
       >
         <ScrollArea viewportRef={viewport} className="min-h-0 flex-1">
@@ -248,7 +248,7 @@ const Line = memo(function Line(props: LineProps) {
       <span className="w-(--digits) shrink-0 text-right text-faint">{index + 1}</span>
       <span className="w-[8ch] shrink-0 text-muted">{timestamp}</span>
       <span className="selectable min-w-0 flex-1 wrap-anywhere whitespace-pre-wrap">
-        {(content || raw).slice(0, SHOWN_OF_LINE)}
+        {(content || raw).slice(0, MAX_VISIBLE_LENGTH)}
       </span>
     </p>
   );

@@ -49,7 +49,7 @@ export function LogsManagement({ server, tabs, openTab }: TabProps) {
             onOpen={console.refreshFiles}
           />
         </div>
-        {/* In a small window the buttons have their own row. */}
+        {/* In a small window, the level filter has its own row. */}
         <div className="order-last @min-[44rem]:order-none">
           <LevelFilterButtons
             counts={console.counts}

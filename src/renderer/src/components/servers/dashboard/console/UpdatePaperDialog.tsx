@@ -20,7 +20,7 @@ interface Props {
 export function UpdatePaperDialog({ server, open, onClose, onUpdated, onOpenSettings }: Props) {
   const { t } = useTranslation('dashboard');
   const isUpdating = useIsPaperUpdating(server.id);
-  const isUp =
+  const isRunningOrStarting =
     useLiveStatus(server.id, ({ status }) => status === 'online' || status === 'starting') ?? false;
   const update = async () => {
     if (!(await updatePaper(server.id))) return;
@@ -41,7 +41,7 @@ export function UpdatePaperDialog({ server, open, onClose, onUpdated, onOpenSett
           </Button>
           <Button variant="main" loading={isUpdating} onClick={() => void update()}>
             <CircleArrowUp aria-hidden />
-            {t(isUp ? 'logs.updatePaper.updateAndRestart' : 'logs.updatePaper.updateToLatest')}
+            {t(isRunningOrStarting ? 'logs.updatePaper.updateAndRestart' : 'logs.updatePaper.updateToLatest')}
           </Button>
         </>
       }
@@ -53,7 +53,7 @@ export function UpdatePaperDialog({ server, open, onClose, onUpdated, onOpenSett
             <span className="font-medium">#{server.paperBuild}</span>
           </p>
         )}
-        {isUp && <Notice tone="warning" title={t('logs.updatePaper.serverRunningWarning')} />}
+        {isRunningOrStarting && <Notice tone="warning" title={t('logs.updatePaper.serverRunningWarning')} />}
         <button
           type="button"
           className="text-accent hover:underline"

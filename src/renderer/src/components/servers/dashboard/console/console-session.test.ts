@@ -86,7 +86,7 @@ const extent = () => {
 const in100ms = () => new Promise((resolve) => setTimeout(resolve, 100));
 const pass = (ms = 0) => vi.advanceTimersByTimeAsync(ms);
 
-it('shows the log and then, gathered, what the server says, each of its lines by itself', async () => {
+it('shows the log and then the new lines of the server in batches', async () => {
   host.files.set('latest.log', 'one\ntwo\n');
   const close = session.open();
   await pass();
@@ -105,7 +105,7 @@ it('shows the log and then, gathered, what the server says, each of its lines by
   expect(host.asked.at(-1)).toBe('unsubscribe-logs');
 });
 
-it('neither loses nor repeats what is said while the log is read', async () => {
+it('neither loses nor repeats lines that arrive while the log is read', async () => {
   host.files.set('latest.log', '[10:00:00] [Server thread/INFO]: Hi\n[10:00:01] [Server thread/INFO]: Ho');
   host.reading = in100ms();
   session.open();
@@ -116,7 +116,7 @@ it('neither loses nor repeats what is said while the log is read', async () => {
   expect(session.store.getState().lines.map(({ content }) => content)).toEqual(['Hi', 'Ho', 'Ho']);
 });
 
-it('still shows, when it is opened again, what the game said beside its log', async () => {
+it('still shows lines that are missing in the log after reopening', async () => {
   const log = (text: string) => `[10:00:00] [Server thread/INFO]: ${text}`;
   const said = (text: string) => `[10:00:00 INFO]: ${text}`;
   const trace = ['Exception in thread "main" java.lang.Error', '\tat Game.main(Game.java:1)'];
@@ -140,16 +140,16 @@ it('still shows, when it is opened again, what the game said beside its log', as
   expect(lines.map(({ index }) => index)).toEqual([...lines.keys()]);
 });
 
-it('shows a line once that ends with a blank, which only the log has', async () => {
-  const nobody = '[10:00:00] [Server thread/INFO]: There are 0 of a max of 20 players online:';
-  host.files.set('latest.log', `${nobody} \n`);
-  host.console = [nobody];
+it('shows a line once if only the log has a space at its end', async () => {
+  const noPlayersLine = '[10:00:00] [Server thread/INFO]: There are 0 of a max of 20 players online:';
+  host.files.set('latest.log', `${noPlayersLine} \n`);
+  host.console = [noPlayersLine];
   session.open();
   await pass();
-  expect(shown()).toEqual([`0 ${nobody} `]);
+  expect(shown()).toEqual([`0 ${noPlayersLine} `]);
 });
 
-it('drops the old log when a new run begins while it is read', async () => {
+it('drops the old log when the server restarts during the read', async () => {
   host.files.set('latest.log', 'of the last run');
   host.reading = in100ms();
   session.open();
@@ -160,7 +160,7 @@ it('drops the old log when a new run begins while it is read', async () => {
   expect(shown()).toEqual(['0 Starting']);
 });
 
-it('holds the last 5,000 lines under their own numbers', async () => {
+it('keeps the last 5,000 lines with their numbers', async () => {
   host.files.set('latest.log', numbered(6000));
   session.open();
   await pass();
@@ -170,7 +170,7 @@ it('holds the last 5,000 lines under their own numbers', async () => {
   expect(extent()).toEqual(['8000 Line 8001', '12999 Line 13000', 5000]);
 });
 
-it('takes nothing away from somebody who reads', async () => {
+it('removes no lines while the user reads older ones', async () => {
   host.files.set('latest.log', numbered(5000));
   session.open();
   await pass();
@@ -188,7 +188,7 @@ it('takes nothing away from somebody who reads', async () => {
   expect(extent()).toEqual(['6010 Line 6011', '11009 Line 11010', 5000]);
 });
 
-it('looks for troubles when 200 lines have come, or after two seconds', async () => {
+it('analyses the log after 200 new lines or two seconds', async () => {
   session.open();
   await pass();
   const troubles = () => session.store.getState().insights.map(({ lineIndices }) => lineIndices);
@@ -216,7 +216,7 @@ it('shows the file that was chosen last, and stops following the console meanwhi
   expect(host.listener).toBeDefined();
 });
 
-it('tells when a file cannot be read, but says nothing of a server without any', async () => {
+it('reports an unreadable file, but not a server without files', async () => {
   const error = vi.spyOn(toast, 'error');
   session.open();
   await pass();
@@ -229,7 +229,7 @@ it('tells when a file cannot be read, but says nothing of a server without any',
   expect(error).toHaveBeenCalledWith(expect.anything(), { description: 'File not found' });
 });
 
-it("tells in the user's language what a start does, also what came before the visit", async () => {
+it('translates the lines of a server start, including earlier ones', async () => {
   await changeLanguage('es');
   const before = stageOf('startingServer');
   const now: Stage = { ...stageOf('downloadingServer'), progress: { percent: 45 } };

@@ -14,9 +14,9 @@ import { host } from '../../../../lib/host';
 import { isSameData } from '../../../../lib/same-data';
 import { stageText } from '../../../../lib/stage-text';
 import { t } from '../../../../locales/i18n';
-import { saidSince, withHeardLines } from './heard-lines';
 import { analyzeLogs, type LogInsight } from './log-insights';
 import { type LogLine, parseLogLine } from './log-parser';
+import { linesSince, mergeConsoleLines } from './merge-console-lines';
 
 export const CURRENT_LOG = 'latest.log';
 
@@ -144,7 +144,7 @@ export class ConsoleSession {
     if (this.#reading !== reading) return;
     const first = files?.find(({ isCurrent }) => isCurrent) ?? files?.[0];
     if (first && first.name !== CURRENT_LOG) this.select(first.name, first.category);
-    else if (files && !first) this.#endReading(reading, '', {}, await this.#allHeard());
+    else if (files && !first) this.#endReading(reading, '', {}, await this.#allConsoleLines());
     else await this.#read(reading, CURRENT_LOG, 'log');
   }
 
@@ -164,8 +164,8 @@ export class ConsoleSession {
         if (answer.error) toastFailure(t('dashboard:logs.errorReadingFile'), answer);
         return;
       }
-      const heard = file === CURRENT_LOG ? await this.#allHeard() : [];
-      this.#endReading(reading, answer.content, answer, heard);
+      const consoleLines = file === CURRENT_LOG ? await this.#allConsoleLines() : [];
+      this.#endReading(reading, answer.content, answer, consoleLines);
     } catch (error) {
       if (this.#reading !== reading) return;
       this.#endReading(reading, '');
@@ -174,24 +174,24 @@ export class ConsoleSession {
   }
 
   /** The last console lines. Some servers write no log file, and none writes everything to it. */
-  async #allHeard(): Promise<readonly string[]> {
+  async #allConsoleLines(): Promise<readonly string[]> {
     const answer = await host().ipc.invoke(IPC_CHANNELS.GET_LOG_CONTENT, this.serverId);
     const { content, phrases = {} } = answer;
     for (const [text, phrase] of Object.entries(phrases)) this.#phrases.set(text, phrase);
-    const told = content.flatMap(splitLines);
-    return [...told, ...saidSince(told, this.#pending)];
+    const earlierLines = content.flatMap(splitLines);
+    return [...earlierLines, ...linesSince(earlierLines, this.#pending)];
   }
 
   #endReading(
     reading: symbol,
     content: string,
     { truncated = false, lineCount = 0 }: { readonly truncated?: boolean; readonly lineCount?: number } = {},
-    heard: readonly string[] = this.#pending,
+    consoleLines: readonly string[] = this.#pending,
   ): void {
     if (this.#reading !== reading) return;
     this.#reading = undefined;
     const texts = content ? splitLines(content) : [];
-    const all = withHeardLines(texts, heard);
+    const all = mergeConsoleLines(texts, consoleLines);
     const kept = all.slice(-MAX_LOG_LINES);
     this.#nextIndex = Math.max(texts.length, lineCount) + all.length - texts.length;
     const first = this.#nextIndex - kept.length;
@@ -210,7 +210,7 @@ export class ConsoleSession {
       if ('cleared' in output) this.clear();
       else {
         if (output.phrase) this.#phrases.set(output.message, output.phrase);
-        this.#hear(output.message);
+        this.#receive(output.message);
       }
     });
     const tell = (channel: typeof IPC_CHANNELS.SUBSCRIBE_LOGS | typeof IPC_CHANNELS.UNSUBSCRIBE_LOGS) =>
@@ -227,7 +227,7 @@ export class ConsoleSession {
     this.#endTail = undefined;
   }
 
-  #hear(message: string): void {
+  #receive(message: string): void {
     for (const line of splitLines(message)) this.#pending.push(line);
     // New output during a read may already be in the log, so it waits for the read.
     if (!this.#reading) this.#flushTimer ??= setTimeout(() => this.#flush(), LOG_FLUSH_INTERVAL_MS);

@@ -51,7 +51,7 @@ it.each<[line: string, insight: string | undefined, serverType?: string]>([
   expect(analyze([line], serverType).map(({ id }) => id)).toEqual(insight ? [insight] : []);
 });
 
-it('names each trouble once, with all its lines, the gravest first', () => {
+it('lists each problem once with all its lines, the most severe first', () => {
   const found = analyze([
     'Failed to save level',
     'Hi',
@@ -66,7 +66,7 @@ it('names each trouble once, with all its lines, the gravest first', () => {
   ]);
 });
 
-it('tells an address that is not of this computer from a port that is taken', () => {
+it('distinguishes a foreign address from an occupied port', () => {
   const lines = [
     '**** FAILED TO BIND TO PORT!',
     'The exception was: java.net.BindException: Cannot assign requested address: bind',
@@ -75,7 +75,7 @@ it('tells an address that is not of this computer from a port that is taken', ()
   expect(analyze(lines).map(({ id }) => id)).toEqual(['wrong-server-ip']);
 });
 
-it('leads to the last crash report that a log names, unless that is the one shown', () => {
+it('links to the last crash report in a log, unless it is already shown', () => {
   const report = (second: number) => `crash-2024-01-05_12.00.0${second}-server.txt`;
   const lines = [`See ${report(1)}`, 'FAILED TO BIND TO PORT', `See ${report(2)}`, 'Crash report saved to:'];
   const [, crash] = analyze(lines);
@@ -84,7 +84,7 @@ it('leads to the last crash report that a log names, unless that is the one show
   expect(analyze(lines, 'vanilla', report(2))[1]?.action).toBeUndefined();
 });
 
-it('sends nobody to a place that does not exist yet', () => {
+it('never links to a missing place', () => {
   for (const rule of ANALYSIS_RULES) {
     const { solution, action } = adviceFor(rule, ['performance', 'console']);
     const text = solution
@@ -96,7 +96,7 @@ it('sends nobody to a place that does not exist yet', () => {
   }
 });
 
-it('is not held up by a line as long as a file', () => {
+it('stays fast with very long lines', () => {
   const begun = performance.now();
   expect(
     analyze(['mod requires ', 'plugin ', '/', 'crash-', 'saved to: '].map((part) => part.repeat(100_000))),

@@ -20,21 +20,21 @@ interface Finding {
 }
 
 /** Patterns in lower case, to match any letter case. */
-const SIGNS = ANALYSIS_RULES.map((rule) => ({
+const PATTERNS = ANALYSIS_RULES.map((rule) => ({
   rule,
   texts: rule.patterns.flatMap((pattern) => (typeof pattern === 'string' ? [pattern.toLowerCase()] : [])),
   forms: rule.patterns.flatMap((pattern) => (typeof pattern === 'string' ? [] : [pattern])),
 }));
 
 /** Some lines are as long as a file, but known problems appear near the beginning. */
-const LOOKED_AT = 2000;
+const MAX_ANALYSED_LENGTH = 2000;
 
-function look(raw: string): Finding {
-  const text = raw.slice(0, LOOKED_AT).toLowerCase();
-  const rules = SIGNS.filter(
+function findProblems(raw: string): Finding {
+  const text = raw.slice(0, MAX_ANALYSED_LENGTH).toLowerCase();
+  const rules = PATTERNS.filter(
     ({ texts, forms }) => texts.some((sign) => text.includes(sign)) || forms.some((form) => form.test(text)),
   ).map(({ rule }) => rule);
-  return { rules, crashReport: extractCrashReportPath(raw.slice(0, LOOKED_AT)) };
+  return { rules, crashReport: extractCrashReportPath(raw.slice(0, MAX_ANALYSED_LENGTH)) };
 }
 
 /** Caches the result for each line, since the log is analysed again and again. */
@@ -43,7 +43,7 @@ const known = new WeakMap<LogLine, Finding>();
 function findingOf(line: LogLine): Finding {
   const before = known.get(line);
   if (before) return before;
-  const finding = look(line.raw);
+  const finding = findProblems(line.raw);
   known.set(line, finding);
   return finding;
 }

@@ -34,7 +34,7 @@ it.each([
   '[05Jan2024 12:34:56.789] [main/ERROR] [x/]: A',
   '[2024-01-05 12:34:56:789 ERROR] A',
   '[074월2024 12:34:56.789] [main/ERROR] [x/]: A',
-])('puts a stack trace under its line: %s', (timed) => {
+])('assigns a stack trace to its line: %s', (timed) => {
   const trace = ['java.io.IOException: disk full', '\tat a.b.C.d(C.java:1)', '', '\t... 3 more'];
   expect(grouped(['plain', timed, ...trace, 'after', timed])).toEqual([
     ['plain'],
@@ -44,12 +44,12 @@ it.each([
   ]);
 });
 
-it('puts an exception without a stack under the line that tells of it', () => {
+it('assigns an exception without a stack trace to the line before it', () => {
   const lines = ['[12:34:56 ERROR]: Could not load a.jar', 'org.bukkit.InvalidPluginException: old', 'after'];
   expect(grouped(lines)).toEqual([lines.slice(0, 2), ['after']]);
 });
 
-it('lets an exception that nobody has caught stand for itself', () => {
+it('keeps an uncaught exception as a separate entry', () => {
   const trace = ['Exception in thread "main" java.lang.Error: no', '\tat a.b.C.d(C.java:1)'];
   expect(grouped(['[12:34:56] [Server thread/INFO]: A', ...trace])).toEqual([
     ['[12:34:56] [Server thread/INFO]: A'],
@@ -57,7 +57,7 @@ it('lets an exception that nobody has caught stand for itself', () => {
   ]);
 });
 
-it('is not held up by lines as long as a file', () => {
+it('stays fast with very long lines', () => {
   const lines = ['[12:34:56] [', 'a.b.', '/', '-', '[', 'Error '].map((part) => part.repeat(100_000));
   const begun = performance.now();
   expect(grouped(lines)).toHaveLength(lines.length);

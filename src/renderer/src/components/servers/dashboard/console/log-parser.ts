@@ -26,8 +26,8 @@ const TIME = String.raw`${LOG_DATE}?\d{2}:\d{2}:\d{2}(?:[.:,]\d+)?`;
 const LEVEL = '(?:INFO|NOTICE|WARN|WARNING|ERROR|SEVERE|FATAL|DEBUG|TRACE)';
 
 /**
- * The prefix of a message, with its level or thread. A prefix that does not end in a colon must contain the level, because
- * the message itself may begin with brackets.
+ * The prefix of a message, with its level or thread. A prefix that does not end in a colon must contain the
+ * level, because the message itself may begin with brackets.
  */
 const HEADERS = [
   String.raw`\[${TIME}\s*([a-z]+)?\](?:\s*\[([^\]]+)\](?:\s*\[[^\]]*\])*)?:\s+`,
@@ -70,7 +70,7 @@ const MESSAGE_LEVELS: LevelForms = [
 ];
 
 /** Some lines are as long as a file, but their level is near the beginning. */
-const LOOKED_AT = 2000;
+const MAX_ANALYSED_LENGTH = 2000;
 
 const levelIn = (text: string, forms: LevelForms): LogLevel | undefined =>
   forms.find(([form]) => form.test(text))?.[1];
@@ -85,7 +85,7 @@ function readHeader(text: string): RegExpExecArray | null {
 
 export function parseLogLine(raw: string, index: number): LogLine {
   const text = plainText(raw);
-  const beginning = text.slice(0, LOOKED_AT);
+  const beginning = text.slice(0, MAX_ANALYSED_LENGTH);
   const header = FULL_TIME.test(beginning) ? readHeader(beginning) : null;
   const [before = '', level, thread] = header ?? [];
   return {
@@ -102,8 +102,8 @@ const NO_STACK: readonly LogLine[] = [];
 const isBlank = ({ raw }: LogLine): boolean => raw.trim() === '';
 
 /**
- * Assigns the lines of a stack trace to the line that it explains: the last line before it with a time, or with an uncaught
- * exception.
+ * Assigns the lines of a stack trace to the line that it explains: the last line before it with a time, or
+ * with an uncaught exception.
  */
 export function groupStackTraces(lines: readonly LogLine[]): readonly LogEntry[] {
   const entries: LogEntry[] = [];

@@ -5,7 +5,7 @@ import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
 import { controlServer } from '../../shared/server-controls';
-import { isUp, stopCompletely } from '../../shared/stop-completely';
+import { isRunningOrStarting, stopCompletely } from '../../shared/stop-completely';
 
 /** The servers whose Paper build is being updated. The update continues when the user leaves the tab. */
 const useUpdatesStore = create<readonly string[]>()(() => []);
@@ -14,13 +14,13 @@ export const useIsPaperUpdating = (serverId: string): boolean =>
   useUpdatesStore((serverIds) => serverIds.includes(serverId));
 
 /**
- * Updates a server to the newest Paper build. A running server is stopped first, and started again even after a failure.
- * Resolves with true when the server has the newest build.
+ * Updates a server to the newest Paper build. A running server is stopped first, and started again even after
+ * a failure. Resolves with true when the server has the newest build.
  */
 export async function updatePaper(serverId: string): Promise<boolean> {
   if (useUpdatesStore.getState().includes(serverId)) return false;
   useUpdatesStore.setState((serverIds) => [...serverIds, serverId], true);
-  const wasUp = isUp(serverId);
+  const wasUp = isRunningOrStarting(serverId);
   let isNewest = false;
   try {
     if (wasUp) await stopCompletely(serverId);
@@ -36,6 +36,6 @@ export async function updatePaper(serverId: string): Promise<boolean> {
     useUpdatesStore.setState((serverIds) => serverIds.filter((id) => id !== serverId), true);
   }
   // A server that could not be stopped is still running or stopping.
-  if (wasUp && !isUp(serverId)) void controlServer(serverId, 'start');
+  if (wasUp && !isRunningOrStarting(serverId)) void controlServer(serverId, 'start');
   return isNewest;
 }

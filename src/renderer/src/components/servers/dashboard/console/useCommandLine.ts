@@ -47,8 +47,8 @@ export function useCommandLine(serverId: string, note: (text: string) => void, o
     setCommand('');
     position.current = AT_PROMPT;
     onSend();
-    const trouble = await send(serverId, sent);
-    if (trouble) return note(trouble);
+    const problem = await send(serverId, sent);
+    if (problem) return note(problem);
     history.current = remember(history.current, sent);
     host()
       .ipc.invoke(IPC_CHANNELS.SET_COMMAND_HISTORY, history.current)

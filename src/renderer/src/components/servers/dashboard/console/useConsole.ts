@@ -2,7 +2,7 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { toast } from 'sonner';
 import { useStore } from 'zustand';
 import { useLiveStatus, useServerInfo } from '../../../../hooks/server-hooks';
-import { useHeardCount } from '../../../../hooks/useHeardCount';
+import { useAnnouncedCount } from '../../../../hooks/useAnnouncedCount';
 import { useRegisterShortcut } from '../../../../hooks/useRegisterShortcut';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
 import { toastFailure } from '../../../../lib/failure-text';
@@ -11,8 +11,8 @@ import { useTranslation } from '../../../../locales/useTranslation';
 import { ConsoleSession, CURRENT_LOG } from './console-session';
 import { countLevels, filterEntries, type LevelFilter, linesOf } from './log-filter';
 import { groupStackTraces, type LogEntry } from './log-parser';
+import { useAnnouncedAnswer } from './useAnnouncedAnswer';
 import { useCommandLine } from './useCommandLine';
-import { useHeardAnswer } from './useHeardAnswer';
 import { useLogWindow } from './useLogWindow';
 
 function saveAs(fileName: string, text: string): void {
@@ -59,8 +59,8 @@ export function useConsole(serverId: string) {
   const counts = useMemo(() => countLevels(entries), [entries]);
   const found = useMemo(() => filterEntries(entries, filter, search ?? ''), [entries, filter, search]);
   const log = useLogWindow({ file: selectedFile, isLive, isFollowing, entries: found, cutBy });
-  const commandLine = useCommandLine(serverId, (text) => session.note(text), useHeardAnswer(lines));
-  useHeardCount(search, found.length);
+  const commandLine = useCommandLine(serverId, (text) => session.note(text), useAnnouncedAnswer(lines));
+  useAnnouncedCount(search, found.length);
 
   /** The search field of the front view. The covered view has none. */
   const searchInput = useRef<HTMLInputElement>(null);

@@ -12,8 +12,8 @@ const textOf = (rows: readonly LogRow[]): string =>
     .join('\n');
 
 /**
- * Text selection in a partly rendered log. The selected rows stay rendered while they are scrolled out of view, and a
- * selection of several lines is copied with the lines in full.
+ * Text selection in a partly rendered log. The selected rows stay rendered while they are scrolled out of
+ * view, and a selection of several lines is copied with the lines in full.
  */
 export function useLogSelection(view: RefObject<HTMLElement | null>, rows: readonly LogRow[]) {
   const [isAllSelected, setIsAllSelected] = useState(false);
@@ -30,7 +30,7 @@ export function useLogSelection(view: RefObject<HTMLElement | null>, rows: reado
       const row = element?.closest<HTMLElement>('[data-index]');
       return row && view.current?.contains(row) ? drawn.current[Number(row.dataset.index)]?.id : undefined;
     };
-    const look = () => {
+    const readSelection = () => {
       const selection = getSelection();
       if (!selection || selection.isCollapsed) {
         ends.current = [];
@@ -40,8 +40,8 @@ export function useLogSelection(view: RefObject<HTMLElement | null>, rows: reado
       // The pointer may have left the log while selecting.
       if (begin !== undefined && end !== undefined) ends.current = [begin, end];
     };
-    document.addEventListener('selectionchange', look);
-    return () => document.removeEventListener('selectionchange', look);
+    document.addEventListener('selectionchange', readSelection);
+    return () => document.removeEventListener('selectionchange', readSelection);
   }, [view]);
 
   const selectedPlaces = (): readonly number[] =>

@@ -25,23 +25,23 @@ import { useModSwitch } from './useModSwitch';
 /**
  * Makes the host scan the folder. Returns whether the scan is running, and which jars belong to a modpack.
  */
-function useLookAtFolder(serverId: string) {
-  const [isLooking, setIsLooking] = useState(true);
+function useFolderScan(serverId: string) {
+  const [isScanning, setIsScanning] = useState(true);
   const [packJars, setPackJars] = useState<readonly string[]>([]);
   useEffect(() => {
     let isWanted = true;
     setPackJars([]);
-    const look = async () => {
+    const scan = async () => {
       const answer = await host().syncServerModFiles(serverId);
       if (isWanted && answer.success) setPackJars(answer.packJars);
     };
-    const end = () => setIsLooking(false);
-    look().then(end, end);
+    const end = () => setIsScanning(false);
+    scan().then(end, end);
     return () => {
       isWanted = false;
     };
   }, [serverId]);
-  return { isLooking, packJars };
+  return { isScanning, packJars };
 }
 
 /** The tab's texts for mods and plugins. */
@@ -78,7 +78,7 @@ export function ModsManagement({ server }: TabProps) {
   const [side, setSide] = useState<ContentSide>(kind ? 'server' : 'client');
   const [query, setQuery] = useState('');
   const [isSearching, setIsSearching] = useState(false);
-  const { isLooking, packJars } = useLookAtFolder(server.id);
+  const { isScanning, packJars } = useFolderScan(server.id);
   const installing = useInstallingMods(server.id);
   const { isOver, place } = useFileDrop((files) => void importFiles(server, files));
   const { toggle, question } = useModSwitch(server);
@@ -149,7 +149,7 @@ export function ModsManagement({ server }: TabProps) {
               {kind && side === 'server' && <QuickSetup key={server.id} server={server} />}
             </div>
             <TabPanel id={panelId} value={side} className="@container min-h-0 flex-1">
-              {removal.cards.length > 0 || isLooking ? (
+              {removal.cards.length > 0 || isScanning ? (
                 <ScrollArea fade className="h-full">
                   <ModCards server={server} side={side} removal={removal} onToggle={toggle} />
                 </ScrollArea>

@@ -54,18 +54,18 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
       // installation.
       await readAllowances();
       const hasTunnel = hasCompanionTunnel(server.id, tunnelType);
-      const letChoose = () => {
+      const askForTunnel = () => {
         if (!shouldPromptForQuickSetupTunnel(tunnelType)) return false;
         setChosen(kind);
         setIsChoosing(true);
         return true;
       };
-      if (!hasTunnel && letChoose()) return;
+      if (!hasTunnel && askForTunnel()) return;
       if (!isInstalled(server)) await install(server);
       if (hasTunnel || (await makeCompanionTunnel(server, tunnelType))) return connect(server.id);
       // Another server may have taken the last free tunnel meanwhile.
       await readAllowances();
-      letChoose();
+      askForTunnel();
     });
 
   const { tunnelType, isInstalled, install, connect } = QUICK_SETUPS[chosen];

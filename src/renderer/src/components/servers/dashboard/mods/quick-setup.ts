@@ -11,12 +11,12 @@ import { hasVoiceChat } from '#shared/rules/voice-chat';
 import type { Failure } from '#shared/texts/failures';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
-import { failureText, readable, toastFailure } from '../../../../lib/failure-text';
+import { failureText, longTextOptions, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
 import { useServerStatusStore } from '../../../../stores/useServerStatusStore';
 import type { CompanionTunnelType } from '../../../network/quick-setup/companion-tunnels';
-import { isUp } from '../../shared/stop-completely';
+import { isRunningOrStarting } from '../../shared/stop-completely';
 import { whileInstalling } from './installing';
 import { contentOwnerOf } from './server-content';
 
@@ -30,7 +30,8 @@ async function installGeyser({ id: serverId }: ServerRecord): Promise<void> {
     host().ipc.invoke(IPC_CHANNELS.SETUP_PAPER_GEYSER, { serverId }),
   );
   if (!answer.success) throw answer;
-  for (const failure of answer.warnings) toast.warning(geyser.name, readable(failureText({ failure })));
+  for (const failure of answer.warnings)
+    toast.warning(geyser.name, longTextOptions(failureText({ failure })));
   toast.success(t(`${TEXTS}.geyserInstalledTitle`));
 }
 
@@ -60,7 +61,7 @@ async function installVoiceChat(server: ServerRecord): Promise<void> {
 }
 
 /** Also shown when everything was already installed, to confirm the click. */
-const tellReady = (title: string, needsRestart: boolean) =>
+const showReadyToast = (title: string, needsRestart: boolean) =>
   toast.success(title, {
     description: needsRestart ? t('dashboard:tunnels.restartRequiredMessage') : undefined,
   });
@@ -68,14 +69,14 @@ const tellReady = (title: string, needsRestart: boolean) =>
 async function connectGeyser(serverId: string): Promise<void> {
   const answer = await host().ipc.invoke(IPC_CHANNELS.REPATCH_GEYSER_CONFIG, { serverId });
   if (!answer.success) throw answer;
-  tellReady(t(`${TEXTS}.geyserReady`), answer.needsRestart === true);
+  showReadyToast(t(`${TEXTS}.geyserReady`), answer.needsRestart === true);
 }
 
 /** The host waits for the tunnel's address, and adds the mod to those that players need. */
 async function connectVoiceChat(serverId: string): Promise<void> {
   const answer = await host().writeSvcVoiceChatServerProperties({ serverId });
   if (!answer.success) return toastFailure(t(`${TEXTS}.voiceChatConfigTitle`), answer);
-  tellReady(t(`${TEXTS}.voiceChatReady`), isUp(serverId));
+  showReadyToast(t(`${TEXTS}.voiceChatReady`), isRunningOrStarting(serverId));
 }
 
 /** Geyser's settings on Paper can only change while the server is stopped, since it would overwrite them. */

@@ -14,8 +14,8 @@ import type {
   ContentOwner,
   ContentPick,
 } from '../../../content/search/content-owner';
+import { withDependencies } from '../../../content/search/dependencies';
 import { isJar } from '../../../content/search/jar-files';
-import { withNeeds } from '../../../content/search/needed-content';
 import { whileInstalling } from './installing';
 import { modsOfSide } from './shown-mods';
 
@@ -114,7 +114,7 @@ async function addMod(
   const needsBrowser = side === 'server' && project.source === 'curseforge' && !file.url;
   if (needsBrowser && !(await askForBrowser(project.name))) return undefined;
   const work = async (): Promise<Addition> => {
-    const { chosen, needed, missing, problem } = await withNeeds(pick);
+    const { chosen, needed, missing, problem } = await withDependencies(pick);
     const answer = await host().ipc.invoke(IPC_CHANNELS.INSTALL_SERVER_MOD, {
       serverId: server.id,
       mods: [...needed, chosen],

@@ -8,7 +8,7 @@ export interface ShownMod {
 }
 
 /** A mod that is being removed, and its position among the cards. */
-export interface LeavingMod {
+export interface RemovedMod {
   readonly mod: InstalledContent;
   readonly index: number;
 }
@@ -21,7 +21,10 @@ export const cardKeyOf = ({ source, id, versionId }: InstalledContent): string =
   `${source} ${id} ${versionId}`;
 
 /** Adds the mods that are being removed at their old positions. */
-export function withLeaving(shown: readonly ShownMod[], leaving: readonly LeavingMod[]): readonly ModCard[] {
+export function withRemovedMods(
+  shown: readonly ShownMod[],
+  leaving: readonly RemovedMod[],
+): readonly ModCard[] {
   const keys = new Set(leaving.map(({ mod }) => cardKeyOf(mod)));
   const cards = shown.map((card) => ({ ...card, isLeaving: keys.has(cardKeyOf(card.mod)) }));
   const present = new Set(cards.map(({ mod }) => cardKeyOf(mod)));

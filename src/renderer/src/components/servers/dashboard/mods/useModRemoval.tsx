@@ -4,23 +4,23 @@ import { isFabricApiMod } from '#shared/rules/fabric-api';
 import type { InstalledContent } from '#shared/rules/installed-content';
 import { isGeyserPlugin } from '#shared/rules/paper-plugins';
 import type { ServerRecord } from '#shared/types/server-record';
-import { type ShownRow, useHeldRows } from '../../../../hooks/useHeldRows';
+import { type ShownRow, useKeepRemovedRows } from '../../../../hooks/useKeepRemovedRows';
 import { RemoveFileDialog } from './RemoveFileDialog';
 import { removeMod } from './server-content';
-import { cardKeyOf, type LeavingMod, type ModCard, type ShownMod, withLeaving } from './shown-mods';
+import { cardKeyOf, type ModCard, type RemovedMod, type ShownMod, withRemovedMods } from './shown-mods';
 
 /**
- * The user's own files and those of a modpack cannot be found by a search. Geyser and Fabric API are exceptions: they are
- * downloaded again when needed.
+ * The user's own files and those of a modpack cannot be found by a search. Geyser and Fabric API are
+ * exceptions: they are downloaded again when needed.
  */
-const isFromNoCatalogue = (mod: InstalledContent): boolean =>
+const isNotInCatalogues = (mod: InstalledContent): boolean =>
   mod.source === 'custom' && !isGeyserPlugin({ ...mod, projectId: mod.id }) && !isFabricApiMod(mod);
 
 export interface ModRemoval {
   /** The cards, including those being removed or just removed. */
   readonly cards: readonly ShownRow<ModCard>[];
   readonly remove: (mod: InstalledContent) => void;
-  readonly placeOf: ReturnType<typeof useHeldRows<ModCard>>['placeOf'];
+  readonly placeOf: ReturnType<typeof useKeepRemovedRows<ModCard>>['placeOf'];
   readonly question: ReactNode;
 }
 
@@ -32,16 +32,16 @@ export function useModRemoval(
   /** The file names of the jars that belong to a modpack. */
   packJars: readonly string[],
 ): ModRemoval {
-  const [leaving, setLeaving] = useState<readonly (LeavingMod & { readonly list: string })[]>([]);
+  const [leaving, setLeaving] = useState<readonly (RemovedMod & { readonly list: string })[]>([]);
   const [asked, setAsked] = useState<InstalledContent>();
   const [isAsking, setIsAsking] = useState(false);
   const list = `${server.id} ${side}`;
-  const cards = withLeaving(
+  const cards = withRemovedMods(
     shown,
     leaving.filter((card) => card.list === list),
   );
 
-  const { shown: held, placeOf } = useHeldRows(cards, ({ mod }) => cardKeyOf(mod), list);
+  const { shown: held, placeOf } = useKeepRemovedRows(cards, ({ mod }) => cardKeyOf(mod), list);
 
   const removeNow = async (mod: InstalledContent) => {
     const key = cardKeyOf(mod);
@@ -68,7 +68,7 @@ export function useModRemoval(
     placeOf,
     question,
     remove(mod) {
-      if (side === 'client' || !isFromNoCatalogue(mod)) return void removeNow(mod);
+      if (side === 'client' || !isNotInCatalogues(mod)) return void removeNow(mod);
       setAsked(mod);
       setIsAsking(true);
     },

@@ -13,9 +13,9 @@ import { PerformanceChart } from './PerformanceChart';
 import { formatUptime, TIME_SCALES, type TimeScale } from './samples';
 import { useServerPerformance } from './useServerPerformance';
 
-const USUAL_RAM = 2048;
+const DEFAULT_RAM = 2048;
 /** Megabytes; with a smaller maximum, the bar would always look full. */
-const LEAST_RAM = 256;
+const MIN_RAM = 256;
 
 const SCALES = (Object.keys(TIME_SCALES) as TimeScale[]).map((value) => ({ value, label: value }));
 
@@ -55,7 +55,7 @@ export function PerformanceGraphs({ server }: TabProps) {
           >
             <Progress
               label={t('performanceGraphs.ramUsage')}
-              value={(memory / Math.max(LEAST_RAM, server.ram ?? USUAL_RAM)) * 100}
+              value={(memory / Math.max(MIN_RAM, server.ram ?? DEFAULT_RAM)) * 100}
             />
           </Tile>
           <Tile icon={<Clock />} label={t('performanceGraphs.serverUptime')} value={formatUptime(uptime)}>

@@ -19,7 +19,7 @@ const point = (second: number): PerformancePoint => ({
 });
 const seconds = ({ samples }: Performance) => samples.map(({ timestamp }) => (timestamp - NOON) / 1000);
 
-it('takes a live point into the chart when its step has come, and tells the latest in any case', () => {
+it('adds a live measurement to the chart at the next step, and always updates the latest value', () => {
   let measured = withHistory(NOTHING_MEASURED, [-12, -7, -2].map(point), '30m');
   for (let second = 0; second <= 6; second++) measured = withPoint(measured, point(second), '30m');
   expect(seconds(measured)).toEqual([-12, -7, -2, 0, 5]);
@@ -27,7 +27,7 @@ it('takes a live point into the chart when its step has come, and tells the late
   expect(withPoint(measured, point(3), '30m')).toBe(measured); // this measurement is older than the last one
 });
 
-it('shows no more than the span, and puts the history before what was heard while it was awaited', () => {
+it('keeps only the time range, and inserts the history before newer measurements', () => {
   const live = [61, 62].reduce(
     (measured, second) => withPoint(measured, point(second), '1m'),
     NOTHING_MEASURED,

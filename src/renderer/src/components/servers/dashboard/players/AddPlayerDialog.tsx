@@ -32,10 +32,10 @@ export function AddPlayerDialog({ server, list, players, online, open, onClose }
   const isBedrock = server.serverType === 'bedrock';
   const { change, addLabel, target, has } = PLAYER_LISTS[list];
   const name = text.trim();
-  const sought = name.toLowerCase();
+  const typedName = name.toLowerCase();
   const candidates = players.filter(
     (player) =>
-      !has(player) && (!isBedrock || player.id !== '') && player.name.toLowerCase().includes(sought),
+      !has(player) && (!isBedrock || player.id !== '') && player.name.toLowerCase().includes(typedName),
   );
 
   const add = async () => {

@@ -107,7 +107,7 @@ export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
     );
   }
 
-  const { id, isGrave, takesReason } = action;
+  const { id, isDangerous, takesReason } = action;
   return (
     <Dialog
       open={open}
@@ -123,9 +123,9 @@ export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
           <Button
             type="submit"
             form={formId}
-            variant={isGrave ? 'danger' : 'main'}
+            variant={isDangerous ? 'danger' : 'main'}
             loading={isRunning}
-            autoFocus={!isGrave}
+            autoFocus={!isDangerous}
           >
             {t(isRunning ? 'players.dialog.executing' : 'players.dialog.confirm')}
           </Button>

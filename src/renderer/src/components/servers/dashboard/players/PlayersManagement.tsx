@@ -14,7 +14,7 @@ import {
 import { useId, useMemo, useState } from 'react';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import { useLiveStatus } from '../../../../hooks/server-hooks';
-import { useHeardCount } from '../../../../hooks/useHeardCount';
+import { useAnnouncedCount } from '../../../../hooks/useAnnouncedCount';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
 import { failureText } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -47,7 +47,7 @@ import {
 } from './usePlayerData';
 import { VirtualGrid } from './VirtualGrid';
 
-const NOBODY: readonly PlayerEntry[] = [];
+const NO_PLAYERS: readonly PlayerEntry[] = [];
 const NONE: ReadonlySet<string> = new Set();
 
 /** Actions for all selected players, in groups. */
@@ -65,7 +65,7 @@ export function PlayersManagement({ server }: TabProps) {
   const { t } = useTranslation(['dashboard', 'common']);
   const panelId = useId();
   const { items, problem, retry } = usePlayerData(server.id);
-  const players = items ?? NOBODY;
+  const players = items ?? NO_PLAYERS;
   const online = useOnlineNames(server.id);
   const isOnline = useLiveStatus(server.id, ({ status }) => status === 'online') ?? false;
   const hasWhitelist = useHasWhitelist(server.id);
@@ -86,7 +86,7 @@ export function PlayersManagement({ server }: TabProps) {
   );
   const tab = lists.find((list) => list === wantedTab) ?? 'all';
   const shown = useMemo(() => findPlayers(players, tab, query), [players, tab, query]);
-  useHeardCount(query, shown.length);
+  useAnnouncedCount(query, shown.length);
   const ticked = useMemo(() => players.filter(({ id }) => tickedIds.has(id)), [players, tickedIds]);
   const areAllTicked = shown.length > 0 && shown.every(({ id }) => tickedIds.has(id));
 

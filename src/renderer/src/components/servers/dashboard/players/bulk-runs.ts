@@ -1,7 +1,7 @@
 import { toast } from 'sonner';
 import { create } from 'zustand';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
-import { withUnheard } from '../../../../lib/unheard';
+import { withVisualOnlyText } from '../../../../lib/visual-only-text';
 import { t } from '../../../../locales/i18n';
 import { changeList, deleteData, type ListChange } from './player-commands';
 
@@ -78,9 +78,9 @@ export async function deleteDataOfAll(serverId: string, players: readonly Player
     description: t('dashboard:players.bulkDeleteStarting'),
   });
   const succeeded = await forEachPlayer(serverId, players, true, (player, current) => {
-    toast.loading(withUnheard('', t('dashboard:players.bulkDeleteProgress', { current, total })), {
+    toast.loading(withVisualOnlyText('', t('dashboard:players.bulkDeleteProgress', { current, total })), {
       id,
-      description: withUnheard('', player.name),
+      description: withVisualOnlyText('', player.name),
     });
     return deleteData(serverId, player.id, player.name);
   });

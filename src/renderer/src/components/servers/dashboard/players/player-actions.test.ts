@@ -5,18 +5,18 @@ const JAVA = { isBedrock: false, hasWhitelist: false, isHostedElsewhere: false }
 const GUEST = { id: '1', name: 'Mara', isOp: false, isWhitelisted: false, isBanned: false, isOnline: true };
 
 it.each([
-  ['somebody who plays', GUEST, JAVA, 'kick op ban banip delete'],
+  ['an online player', GUEST, JAVA, 'kick op ban banip delete'],
   ['the same with a whitelist', GUEST, { ...JAVA, hasWhitelist: true }, 'kick whitelist op ban banip delete'],
-  ['somebody on Bedrock', GUEST, { ...JAVA, isBedrock: true }, 'kick op delete'],
-  ['somebody without a known id', { ...GUEST, id: '' }, JAVA, 'kick op ban banip'],
+  ['a Bedrock player', GUEST, { ...JAVA, isBedrock: true }, 'kick op delete'],
+  ['a player without a known id', { ...GUEST, id: '' }, JAVA, 'kick op ban banip'],
   [
-    'somebody on every list who is away',
+    'an offline player on every list',
     { ...GUEST, isOp: true, isWhitelisted: true, isBanned: true, isOnline: false },
     { ...JAVA, hasWhitelist: true },
     'unban deop unwhitelist delete',
   ],
   [
-    'somebody on a world that another member hosts',
+    'a player in a world that another member hosts',
     { ...GUEST, isBanned: true },
     { ...JAVA, hasWhitelist: true, isHostedElsewhere: true },
     'whitelist op',

@@ -12,7 +12,7 @@ import {
 } from 'lucide-react';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import type { ServerRecord } from '#shared/types/server-record';
-import { banWithReason, changeList, deleteData, sendAway } from './player-commands';
+import { banWithReason, changeList, deleteData, kickOrBan } from './player-commands';
 
 /** The player data that the actions need. */
 export interface ActionTarget extends Omit<PlayerEntry, 'uuid'> {
@@ -34,7 +34,7 @@ export interface PlayerAction {
   readonly icon: LucideIcon;
   readonly tone?: 'starting' | 'online' | 'danger';
   /** A severe action, confirmed with a red button. */
-  readonly isGrave?: boolean;
+  readonly isDangerous?: boolean;
   /** Only available to the member who hosts the world. */
   readonly isForHost?: boolean;
   readonly takesReason?: true;
@@ -48,11 +48,11 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
   {
     id: 'kick',
     icon: UserX,
-    isGrave: true,
+    isDangerous: true,
     isForHost: true,
     takesReason: true,
     isOffered: ({ isOnline }) => isOnline,
-    run: (server, { name }, reason) => sendAway(server, 'kick', name, reason),
+    run: (server, { name }, reason) => kickOrBan(server, 'kick', name, reason),
   },
   {
     id: 'whitelist',
@@ -71,7 +71,7 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     id: 'ban',
     icon: Ban,
     tone: 'danger',
-    isGrave: true,
+    isDangerous: true,
     isForHost: true,
     takesReason: true,
     isOffered: ({ isBanned }, { isBedrock }) => !isBedrock && !isBanned,
@@ -104,16 +104,16 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     id: 'banip',
     icon: Gavel,
     tone: 'danger',
-    isGrave: true,
+    isDangerous: true,
     isForHost: true,
     takesReason: true,
     isOffered: ({ isOnline }, { isBedrock }) => !isBedrock && isOnline,
-    run: (server, { name }, reason) => sendAway(server, 'ban-ip', name, reason),
+    run: (server, { name }, reason) => kickOrBan(server, 'ban-ip', name, reason),
   },
   {
     id: 'delete',
     icon: Trash2,
-    isGrave: true,
+    isDangerous: true,
     isForHost: true,
     // The file names contain the player's id.
     isOffered: ({ id }) => id !== '',

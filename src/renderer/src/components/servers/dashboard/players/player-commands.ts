@@ -50,7 +50,7 @@ export const banWithReason = (serverId: string, playerName: string, reason: stri
 const failed = (code: Failure['code'], values: Failure['values']) => ({ failure: { code, values } });
 
 /** Makes a running game kick or ban a player. Only the game knows the player's IP address. */
-export async function sendAway(
+export async function kickOrBan(
   { id: serverId, name: server }: Pick<ServerRecord, 'id' | 'name'>,
   word: 'kick' | 'ban-ip',
   player: string,

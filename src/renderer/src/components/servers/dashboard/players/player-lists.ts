@@ -33,11 +33,11 @@ export function findPlayers(
   list: PlayerListId | 'all',
   query: string,
 ): readonly PlayerEntry[] {
-  const sought = query.trim().toLowerCase();
-  if (list === 'all' && !sought) return players;
+  const search = query.trim().toLowerCase();
+  if (list === 'all' && !search) return players;
   return players.filter(
     (player) =>
       (list === 'all' || PLAYER_LISTS[list].has(player)) &&
-      (player.name.toLowerCase().includes(sought) || player.id.toLowerCase().includes(sought)),
+      (player.name.toLowerCase().includes(search) || player.id.toLowerCase().includes(search)),
   );
 }

@@ -5,14 +5,14 @@ import type { PropertyValue } from '#shared/rules/server-properties';
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useLiveStatus, useServerProperty } from '../../../../hooks/server-hooks';
-import { type Followed, useFollowed } from '../../../../hooks/useFollowed';
+import { type LiveList, useLiveList } from '../../../../hooks/useLiveList';
 import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { t } from '../../../../locales/i18n';
 import { problemOf } from './player-commands';
 
-const PLAYER_DATA: Parameters<typeof useFollowed<PlayerEntry>>[1] = {
-  hear: (serverId, take) =>
+const PLAYER_DATA: Parameters<typeof useLiveList<PlayerEntry>>[1] = {
+  subscribe: (serverId, take) =>
     host().ipc.on(IPC_CHANNELS.PLAYER_DATA_UPDATED, (data) => {
       if (data.serverId === serverId) take(data.players);
     }),
@@ -24,13 +24,13 @@ const PLAYER_DATA: Parameters<typeof useFollowed<PlayerEntry>>[1] = {
 };
 
 /** All players in the server's files, in the host's order. */
-export const usePlayerData = (serverId: string): Followed<PlayerEntry> => useFollowed(serverId, PLAYER_DATA);
+export const usePlayerData = (serverId: string): LiveList<PlayerEntry> => useLiveList(serverId, PLAYER_DATA);
 
-const NOBODY: readonly string[] = [];
+const NO_PLAYERS: readonly string[] = [];
 
 /** The names of the online players. */
 export function useOnlineNames(serverId: string): ReadonlySet<string> {
-  const names = useLiveStatus(serverId, (live) => live.onlinePlayers) ?? NOBODY;
+  const names = useLiveStatus(serverId, (live) => live.onlinePlayers) ?? NO_PLAYERS;
   return useMemo(() => new Set(names), [names]);
 }
 

@@ -32,8 +32,8 @@ const TEXT =
   'absolute inset-0 size-full resize-none overflow-y-scroll px-3 py-2 font-mono text-xs/5 break-all whitespace-pre-wrap [scrollbar-gutter:stable] [scrollbar-color:var(--line-strong)_transparent] [scrollbar-width:thin] [font-variant-ligatures:none] [tab-size:4]';
 
 /**
- * A text area above a coloured copy of its text. A file can have thousands of lines, so only changed lines are coloured
- * again.
+ * A text area above a coloured copy of its text. A file can have thousands of lines, so only changed lines
+ * are coloured again.
  */
 export function ColouredText({ text, onTextChange, lockedNote, hidden }: Props) {
   const { t } = useTranslation('dashboard');

@@ -2,10 +2,10 @@ import { Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { failureText, readable, toastFailure } from '../../../../lib/failure-text';
+import { failureText, longTextOptions, toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { hasSharedTunnels, haveTunnelsGone } from '../../../network/links/removed-tunnels';
+import { hasSharedTunnels, wereTunnelsDeleted } from '../../../network/links/removed-tunnels';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
 import { Input } from '../../../ui/Input';
@@ -37,13 +37,13 @@ export function DeleteServerCard({ className }: { readonly className: string }) 
       if (!answer.success) throw answer;
       // The dashboard has closed by now, so a toast shows the result.
       const left = answer.leftFolders ?? [];
-      const haveGone = await haveTunnelsGone(server);
+      const wereDeleted = await wereTunnelsDeleted(server);
       const outcome = hasSharedTunnels(server) ? 'tunnelsStay' : 'serverDeletedDesc';
-      const said =
+      const resultText =
         left.length > 0
           ? failureText({ failure: { code: 'serverFoldersLeft', values: { folders: left.join(', ') } } })
-          : t(`deleteServer.${haveGone ? outcome : 'tunnelsFollow'}`, { name });
-      toast.warning(t('deleteServer.serverDeleted'), readable(said));
+          : t(`deleteServer.${wereDeleted ? outcome : 'tunnelsFollow'}`, { name });
+      toast.warning(t('deleteServer.serverDeleted'), longTextOptions(resultText));
     } catch (problem) {
       setIsDeleting(false);
       toastFailure(t('deleteServer.deletionFailed'), problem, {

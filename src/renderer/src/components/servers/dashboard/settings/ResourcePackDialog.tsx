@@ -19,7 +19,7 @@ import { Progress } from '../../../ui/Progress';
 import { Spinner } from '../../../ui/Spinner';
 import { PackIcon } from './PackIcon';
 import { formatBytes, percentOf } from './pack-rules';
-import { tellStored } from './tell-stored';
+import { showSettingsSaved } from './show-settings-saved';
 import { useChosenPack } from './useChosenPack';
 
 interface Props {
@@ -75,7 +75,7 @@ export function ResourcePackDialog({ open, onClose, server, pack }: Props) {
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.RESOURCE_PACK_UPLOAD, { serverId, filePath });
       if (answer.success) {
-        tellStored(
+        showSettingsSaved(
           serverId,
           t(pack ? 'resourcePackDialog.packReplaced' : 'resourcePackDialog.packUploaded'),
           t('resourcePackDialog.packActive', { name: found.packName || name }),
@@ -94,7 +94,11 @@ export function ResourcePackDialog({ open, onClose, server, pack }: Props) {
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.RESOURCE_PACK_REMOVE, { serverId });
       if (!answer.success) throw answer;
-      tellStored(serverId, t('resourcePackDialog.packRemoved'), t('resourcePackDialog.packRemovedDesc'));
+      showSettingsSaved(
+        serverId,
+        t('resourcePackDialog.packRemoved'),
+        t('resourcePackDialog.packRemovedDesc'),
+      );
       finish();
     } catch (problem) {
       setRemoval(undefined);

@@ -33,8 +33,8 @@ export function ResourcePackSettings() {
     () =>
       host().ipc.on(IPC_CHANNELS.RESOURCE_PACK_CHANGED, (change) => {
         if (change.serverId !== id) return;
-        const tell = BAD_NEWS.includes(change.reason) ? toast.error : toast;
-        tell(t('resourcePack.title'), { description: failureText(change) });
+        const showToast = BAD_NEWS.includes(change.reason) ? toast.error : toast;
+        showToast(t('resourcePack.title'), { description: failureText(change) });
       }),
     [id, t],
   );

@@ -24,16 +24,17 @@ import { StartupCard } from './StartupCard';
 import { isChanged } from './save';
 import { changeWithCoupled, SettingsContext } from './settings-context';
 import { createSettingsSession, type SettingsSession } from './settings-session';
+import { showSettingsSaved } from './show-settings-saved';
 import { settingsOf } from './stored-settings';
-import { tellStored } from './tell-stored';
 import { useGuardedSave } from './useGuardedSave';
 import { useIsAtLeast } from './useIsAtLeast';
 import { VersionCard } from './VersionCard';
 import { writeSettings } from './write-settings';
 
 /*
- * The cards are in two columns, or in one column in the order of their numbers. All are direct children of one element, so
- * that the focus follows the visible order. With two columns, the left cards float and the right ones clear them.
+ * The cards are in two columns, or in one column in the order of their numbers. All are direct children of
+ * one element, so that the focus follows the visible order. With two columns, the left cards float and the
+ * right ones clear them.
  */
 const COLUMNS =
   'flex flex-col [reading-flow:flex-visual] *:mb-3 -mb-3 @min-[736px]:flow-root @min-[736px]:[reading-flow:normal]';
@@ -41,17 +42,17 @@ const LEFT = '@min-[736px]:float-left @min-[736px]:clear-left @min-[736px]:w-[ca
 const RIGHT = '@min-[736px]:ml-[calc(50%+0.375rem)]';
 
 /** The server's settings as last sent by the host. */
-function heardOf(serverId: string) {
+function storedSettingsOf(serverId: string) {
   const server = useServerListStore.getState().servers.find(({ id }) => id === serverId);
   return server && settingsOf(server, useServerPropertiesStore.getState().byServer.get(serverId));
 }
 
 function beginSession(server: ServerRecord): SettingsSession {
   const { id } = server;
-  return createSettingsSession(heardOf(id) ?? settingsOf(server), {
+  return createSettingsSession(storedSettingsOf(id) ?? settingsOf(server), {
     write: (write) => writeSettings(id, write),
     onSaved: () =>
-      tellStored(
+      showSettingsSaved(
         id,
         text('dashboard:serverSettings.settingsSaved'),
         text('dashboard:serverSettings.updated'),
@@ -73,12 +74,15 @@ function useSettingsSession(server: ServerRecord): SettingsSession {
   const [session] = useState(() => beginSession(server));
   const { id } = server;
   useEffect(() => {
-    const hear = () => {
-      const settings = heardOf(id);
-      if (settings) session.hear(settings);
+    const updateStored = () => {
+      const settings = storedSettingsOf(id);
+      if (settings) session.updateStored(settings);
     };
-    hear();
-    const ends = [useServerListStore.subscribe(hear), useServerPropertiesStore.subscribe(hear)];
+    updateStored();
+    const ends = [
+      useServerListStore.subscribe(updateStored),
+      useServerPropertiesStore.subscribe(updateStored),
+    ];
     return () => {
       for (const end of ends) end();
     };

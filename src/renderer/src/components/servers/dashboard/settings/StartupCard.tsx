@@ -11,7 +11,7 @@ import { Switch } from '../../../ui/Switch';
 import { updateServer } from '../../edit/write-properties';
 import { JavaSelect } from '../../wizard/version/JavaSelect';
 import { isWithin, javaOfNextStart } from '../../wizard/version/java-rules';
-import { useFittingJava } from '../../wizard/version/useFittingJava';
+import { useCompatibleJava } from '../../wizard/version/useCompatibleJava';
 import { cleanJvmText, RECORD_FIELDS, type StartupSwitch } from './record-fields';
 import { SettingsCard } from './SettingsCard';
 import { useRecordSetting, useServerSettings } from './settings-context';
@@ -48,7 +48,7 @@ function JavaRow() {
   const { server } = useServerSettings();
   const { value: javaPath, changed, change } = useRecordSetting('javaPath');
   const { value: program } = useRecordSetting('program');
-  const { offered, needs, problem } = useFittingJava(
+  const { offered, needs, problem } = useCompatibleJava(
     { serverType: server.serverType, versionId: program.version, javaPath, isByHand: true },
     () => {},
   );
@@ -56,7 +56,7 @@ function JavaRow() {
   const [refusal, setRefusal] = useState<string>();
   const selectedPath = javaOfNextStart(javaPath, offered ?? [], needs);
   const major = offered?.find(({ path }) => path === selectedPath)?.majorVersion;
-  const isUnfit = major !== undefined && !isWithin(major, needs);
+  const isIncompatible = major !== undefined && !isWithin(major, needs);
 
   const pick = async () => {
     setIsPicking(true);
@@ -100,7 +100,7 @@ function JavaRow() {
         <Button loading={isPicking} onClick={() => void pick()}>
           {t(isPicking ? 'startupJvm.selecting' : 'startupJvm.selectJavaManually')}
         </Button>
-        {isUnfit && problem && (
+        {isIncompatible && problem && (
           <p className="w-full text-xs text-starting">
             {problem}
             {wizardText('setup.java.currentSuffix', { version: major })}

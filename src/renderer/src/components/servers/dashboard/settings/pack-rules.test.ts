@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { formatBytes, packFileProblem, percentOf } from './pack-rules';
 
-it('tells what can be no resource pack, and how large one is', () => {
+it('refuses files that cannot be a resource pack, and formats their size', () => {
   const problemOf = (name: string, size: number) => packFileProblem({ name, size });
   expect(problemOf('Pack.ZIP', 262_144_000)).toBeUndefined();
   expect(problemOf('pack.zip', 262_144_001)).toBe('resourcePackDialog.fileTooLarge');

@@ -4,7 +4,7 @@ import type { PropertyField } from './property-fields';
 
 /* The settings that are stored in the server's record. */
 
-const USUAL_RAM = 2048;
+const DEFAULT_RAM = 2048;
 
 export type SettingsGroup = PropertyField['group'] | 'startup' | 'version';
 
@@ -23,10 +23,11 @@ interface RecordField {
  * Memory arguments have their own setting, and the application manages the arguments that do not begin with
  * -X.
  */
-export const isUsersWord = (word: string): boolean => /^-x/i.test(word) && !/^-xm[sx]/i.test(word);
+export const isUserArgument = (word: string): boolean => /^-x/i.test(word) && !/^-xm[sx]/i.test(word);
 
 /** The user's Java arguments without those that are ignored. */
-export const cleanJvmText = (text: string): string => text.trim().split(/\s+/).filter(isUsersWord).join(' ');
+export const cleanJvmText = (text: string): string =>
+  text.trim().split(/\s+/).filter(isUserArgument).join(' ');
 
 /** A build belongs to one version. Without a build, the newest one of that version is used. */
 interface Program {
@@ -69,7 +70,7 @@ export const RECORD_FIELDS = {
   /** Empty until the user chooses one. */
   javaPath: { read: (server) => server.javaPath ?? '', group: 'startup', write: 'record' },
   /** In megabytes. */
-  ram: { read: (server) => server.ram || USUAL_RAM, group: 'performance', write: 'memory' },
+  ram: { read: (server) => server.ram || DEFAULT_RAM, group: 'performance', write: 'memory' },
   program: {
     read: ({ version, paperBuild }): Program => ({ version: version ?? '', paperBuild }),
     group: 'version',

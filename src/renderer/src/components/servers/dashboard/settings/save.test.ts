@@ -24,8 +24,8 @@ type Step =
   | 'refused'
   | 'reset'
   | { readonly set: Partial<RecordSettings & Record<'pvp' | 'difficulty' | 'motd' | 'hardcore', string>> }
-  /** New values from the host, whoever changed them. */
-  | { readonly hear: Readonly<Record<string, string>> };
+  /** New values from the host, also after changes by other programs. */
+  | { readonly updateStored: Readonly<Record<string, string>> };
 
 interface Outcome {
   /** The writes and the messages to the user, in order. */
@@ -65,7 +65,7 @@ async function play(steps: readonly Step[]): Promise<Outcome> {
     else if (step === 'reset') session.reset();
     else if ('set' in step)
       session.change({ properties: pick(step.set, false), record: pick(step.set, true) });
-    else session.hear({ ...STORED, properties: { ...STORED.properties, ...step.hear } });
+    else session.updateStored({ ...STORED, properties: { ...STORED.properties, ...step.updateStored } });
     await new Promise(setImmediate);
   }
   const outcomes = await Promise.all(saves);
@@ -116,7 +116,13 @@ it.each<readonly [string, readonly Step[], Outcome]>([
   ],
   [
     'keeps a change back to the old value while the new one is written',
-    [{ set: { pvp: 'false' } }, 'save', { set: { pvp: 'true' } }, { hear: { pvp: 'false' } }, 'written'],
+    [
+      { set: { pvp: 'false' } },
+      'save',
+      { set: { pvp: 'true' } },
+      { updateStored: { pvp: 'false' } },
+      'written',
+    ],
     { sent: ['properties: pvp', 'told: saved'], left: ['pvp'], saves: [true] },
   ],
   [
@@ -131,8 +137,8 @@ it.each<readonly [string, readonly Step[], Outcome]>([
   ],
   ['keeps a line that the file lacks', [{ set: { hardcore: 'false' } }], { left: ['hardcore'] }],
   [
-    'forgets what somebody else has written as well',
-    [{ set: { pvp: 'false', motd: 'New' } }, { hear: { pvp: 'false', motd: 'Other' } }],
+    'drops a change that was also made elsewhere',
+    [{ set: { pvp: 'false', motd: 'New' } }, { updateStored: { pvp: 'false', motd: 'Other' } }],
     { left: ['motd'] },
   ],
   ['forgets everything on reset', [EVERYTHING, 'reset', 'save'], { saves: [true] }],

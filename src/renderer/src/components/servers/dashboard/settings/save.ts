@@ -2,8 +2,8 @@ import { isSameData } from '../../../../lib/same-data';
 import { RECORD_FIELDS, type RecordSettings } from './record-fields';
 
 /*
- * The state of unsaved changes and of a running save. A save has several writes in turn, while the user can go on editing.
- * Each successful write removes only the changes that it stored.
+ * The state of unsaved changes and of a running save. A save has several writes in turn, while the user can
+ * go on editing. Each successful write removes only the changes that it stored.
  */
 
 export interface Settings {
@@ -34,7 +34,7 @@ export interface SaveState {
 }
 
 type SaveEvent =
-  | { readonly type: 'heard'; readonly stored: Settings }
+  | { readonly type: 'received'; readonly stored: Settings }
   | { readonly type: 'changed'; readonly changes: Partial<Changes> }
   | { readonly type: 'reset' }
   | { readonly type: 'began' }
@@ -75,7 +75,7 @@ const writesOf = ({ properties, record }: Changes): readonly Write[] =>
 function take(state: SaveState, event: SaveEvent): SaveState {
   const { changes, writes } = state;
   switch (event.type) {
-    case 'heard':
+    case 'received':
       return { ...state, stored: event.stored };
     case 'changed': {
       const { properties, record } = event.changes;

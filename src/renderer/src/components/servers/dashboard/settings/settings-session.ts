@@ -18,7 +18,7 @@ interface Work {
 
 export interface SettingsSession {
   readonly store: StoreApi<SaveState>;
-  readonly hear: (stored: Settings) => void;
+  readonly updateStored: (stored: Settings) => void;
   readonly change: (changes: Partial<Changes>) => void;
   readonly reset: () => void;
   /** Resolves with whether all changes from its start are saved. Only one save runs at a time. */
@@ -50,7 +50,7 @@ export function createSettingsSession(stored: Settings, { write, onSaved, onFail
 
   return {
     store,
-    hear: (settings) => take({ type: 'heard', stored: settings }),
+    updateStored: (settings) => take({ type: 'received', stored: settings }),
     change: (changes) => take({ type: 'changed', changes }),
     reset: () => take({ type: 'reset' }),
     save: () => {

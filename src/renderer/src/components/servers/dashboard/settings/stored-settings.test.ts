@@ -6,7 +6,7 @@ import { recordChange, settingsOf } from './stored-settings';
 const LOG = '-Dlog4j2.formatMsgNoLookups=true';
 const OLD_LOG = '-Dlog4j.configurationFile=log4j2_17-111.xml';
 
-it('leaves the arguments that are not the user’s to those who set them', () => {
+it('keeps Java arguments that the user did not set', () => {
   const present = ['-Xss4M', LOG, '-Da=b'];
   expect(cleanJvmText('  -Xmx4G -XX:+UseG1GC  -Dx=1 -XMS1G -xss2m ')).toBe('-XX:+UseG1GC -xss2m');
   const { record } = settingsOf({ jvmArgs: present } as never);
@@ -26,7 +26,7 @@ it('leaves the arguments that are not the user’s to those who set them', () =>
   expect(recordChange({ program }, [LOG], [])).toEqual({ version: '1.8.9', jvmArgs: [] });
 });
 
-it('writes lines as the game reads them, with what belongs to them', () => {
+it('writes properties in the format of the game, with linked properties', () => {
   expect(typedValue('max-players', '020')).toBe(20);
   expect(typedValue('pvp', 'false')).toBe(false);
   expect([typedValue('motd', '007'), typedValue('motd', 'true')]).toEqual(['007', 'true']);
@@ -41,7 +41,7 @@ it('writes lines as the game reads them, with what belongs to them', () => {
   expect(withCoupled('online-mode', 'false', 'java')).toEqual({ 'online-mode': 'false' });
 });
 
-it('offers each edition and version what it knows', () => {
+it('offers only properties that the edition and version support', () => {
   const keysOf = (...place: Parameters<typeof fieldsOf>) => fieldsOf(...place).map(({ key }) => key);
   expect(keysOf('security', 'java', '1.18.2')).not.toContain('enforce-secure-profile');
   expect(keysOf('security', 'java', '1.19')).toEqual([

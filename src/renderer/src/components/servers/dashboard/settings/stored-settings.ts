@@ -1,7 +1,7 @@
 import { valueOfToday } from '#shared/rules/game-settings';
 import type { PropertyValue } from '#shared/rules/server-properties';
 import type { ServerChange, ServerRecord } from '#shared/types/server-record';
-import { cleanJvmText, isUsersWord, type RecordSettings, recordSettingsOf } from './record-fields';
+import { cleanJvmText, isUserArgument, type RecordSettings, recordSettingsOf } from './record-fields';
 import type { Settings } from './save';
 
 /** The values as text for the fields. */
@@ -22,8 +22,8 @@ export const settingsOf = (
 const isLogArgument = (word: string): boolean => word.startsWith('-Dlog4j');
 
 /**
- * The changes of the server's record. Java arguments that the application set itself are kept, since one of them may
- * protect this computer from code that players send.
+ * The changes of the server's record. Java arguments that the application set itself are kept, since one of
+ * them may protect this computer from code that players send.
  */
 export function recordChange(
   { program, jvmText, ...plain }: Partial<RecordSettings>,
@@ -31,8 +31,8 @@ export function recordChange(
   /** The arguments that protect the chosen version from the Log4j vulnerability. */
   logArguments?: readonly string[],
 ): ServerChange {
-  const users = jvmText === undefined ? jvmArgs.filter(isUsersWord) : cleanJvmText(jvmText).split(' ');
-  const others = jvmArgs.filter((word) => !isUsersWord(word) && !(logArguments && isLogArgument(word)));
+  const users = jvmText === undefined ? jvmArgs.filter(isUserArgument) : cleanJvmText(jvmText).split(' ');
+  const others = jvmArgs.filter((word) => !isUserArgument(word) && !(logArguments && isLogArgument(word)));
   const changesArguments = jvmText !== undefined || logArguments !== undefined;
   return {
     ...plain,

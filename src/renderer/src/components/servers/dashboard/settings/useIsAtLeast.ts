@@ -6,9 +6,9 @@ export function useIsAtLeast(width: number, element: RefObject<HTMLElement | nul
   useLayoutEffect(() => {
     const { current } = element;
     if (!current) return;
-    const look = () => setIsWide(current.clientWidth >= width);
-    look();
-    const observer = new ResizeObserver(look);
+    const measure = () => setIsWide(current.clientWidth >= width);
+    measure();
+    const observer = new ResizeObserver(measure);
     observer.observe(current);
     return () => observer.disconnect();
   }, [element, width]);

@@ -8,8 +8,8 @@ import { host } from '../../../../lib/host';
 type Support = Pick<ModSupportedVersionsAnswer, 'rows' | 'isPublished'>;
 
 /**
- * Whether companion content exists for a server's version; undefined while loading. If the catalogue does not answer, a
- * general rule decides.
+ * Whether companion content exists for a server's version; undefined while loading. If the catalogue does not
+ * answer, a general rule decides.
  */
 export function useIsContentOffered({
   serverType,

@@ -1,13 +1,13 @@
 import { useState } from 'react';
 import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
-import { useFollowed } from '../../../../hooks/useFollowed';
+import { useLiveList } from '../../../../hooks/useLiveList';
 import { host } from '../../../../lib/host';
 import type { TabProps } from '../tab-props';
 import { TaskCreationForm } from './TaskCreationForm';
 import { TaskList } from './TaskList';
 
-const TASKS: Parameters<typeof useFollowed<ScheduledTask>>[1] = {
-  hear: (serverId, take) =>
+const TASKS: Parameters<typeof useLiveList<ScheduledTask>>[1] = {
+  subscribe: (serverId, take) =>
     host().ipc.on('SCHEDULER_TASKS_UPDATED', (update) => {
       if (update.serverId === serverId) take(update.tasks);
     }),
@@ -20,7 +20,7 @@ const TASKS: Parameters<typeof useFollowed<ScheduledTask>>[1] = {
 
 /** The Tasks tab: scheduled tasks of the server. */
 export function SchedulerManagement({ server }: TabProps) {
-  const { items } = useFollowed(server.id, TASKS);
+  const { items } = useLiveList(server.id, TASKS);
   const [form, setForm] = useState<{ readonly task?: ScheduledTask }>();
   return form ? (
     <TaskCreationForm serverId={server.id} task={form.task} onClose={() => setForm(undefined)} />

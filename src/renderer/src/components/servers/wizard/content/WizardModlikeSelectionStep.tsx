@@ -9,8 +9,8 @@ import { useFileDrop } from '../../../content/search/jar-files';
 import { ModSearchDialog } from '../../../content/search/ModSearchDialog';
 import { Button } from '../../../ui/Button';
 import { StepHeading } from '../StepHeading';
-import { AwaitedAdditions } from './AwaitedAdditions';
-import { useAdditionsUnderWay } from './additions-under-way';
+import { RunningAdditionsNotice } from './RunningAdditionsNotice';
+import { useRunningAdditions } from './running-additions';
 import { useWizardContent } from './useWizardContent';
 
 const TEXTS = {
@@ -36,7 +36,7 @@ export function WizardModlikeSelectionStep() {
   const texts = TEXTS[content];
   const config = useServerConfigStore((state) => state.config);
   const { additionalMods = [], curseForgeAdditionalMods = [], customJarFiles = [] } = config;
-  const underWay = useAdditionsUnderWay(({ all }) => all);
+  const underWay = useRunningAdditions(({ all }) => all);
   const [isSearching, setIsSearching] = useState(false);
   const takeFiles = (files: readonly File[]) => void addFiles?.(files);
   const { isOver, place } = useFileDrop(takeFiles);
@@ -64,7 +64,7 @@ export function WizardModlikeSelectionStep() {
           </div>
         }
       />
-      <AwaitedAdditions />
+      <RunningAdditionsNotice />
       <div
         {...place}
         className={cx(

@@ -6,16 +6,16 @@ import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import type { Addition, ContentOwner, ContentPick } from '../../../content/search/content-owner';
+import { type ContentToAdd, withDependencies } from '../../../content/search/dependencies';
 import { newJars } from '../../../content/search/jar-files';
-import { type ContentToAdd, withNeeds } from '../../../content/search/needed-content';
-import { versionOfWorld } from '../version/clash';
-import { keptInSight, withDownloadPage } from './additions-under-way';
+import { versionOfWorld } from '../version/version-conflict';
+import { trackAddition, withDownloadPage } from './running-additions';
 import {
   addedTo,
   addingContent,
+  missingDependencies,
   proposedGameVersion,
   removingContent,
-  stillNeeded,
   wizardSearchLoader,
 } from './wizard-content';
 
@@ -56,7 +56,7 @@ async function add(
 ): Promise<Addition | undefined> {
   const { attempt, config } = useServerConfigStore.getState();
   const isPlugin = SERVER_KINDS[config.serverType].content === 'plugins';
-  const { chosen, needed, missing, problem } = await withNeeds(pick);
+  const { chosen, needed, missing, problem } = await withDependencies(pick);
   const outcome = { missing, problem };
 
   /** Returns false when the user has meanwhile started to plan another server. */
@@ -68,11 +68,12 @@ async function add(
   };
   if (chosen.source === 'modrinth') return write(chosen, needed) ? outcome : undefined;
 
+  addingContent(useServerConfigStore.getState().config, chosen, needed); // throws before anything is downloaded
   const main = await fetchForLater(chosen, isPlugin, askForBrowser);
   if (!main) return undefined;
   const others: ContentToAdd[] = [];
   const notFetched: ContentToAdd[] = [];
-  for (const content of stillNeeded(useServerConfigStore.getState().config, needed)) {
+  for (const content of missingDependencies(useServerConfigStore.getState().config, needed)) {
     const fetched = await fetchForLater(content, isPlugin, askForBrowser).catch(() => undefined);
     if (fetched) others.push(fetched.content);
     else notFetched.push(content);
@@ -95,7 +96,7 @@ export function useWizardContent(): ContentOwner {
     gameVersion: versionOfWorld(config) ?? proposedGameVersion(config, versionByHand),
     isVersionOpen: true,
     added: addedTo(config),
-    add: (pick, askForBrowser) => keptInSight(pick.project, add(pick, askForBrowser)),
+    add: (pick, askForBrowser) => trackAddition(pick.project, add(pick, askForBrowser)),
     remove: (entry) => updateConfig(removingContent(useServerConfigStore.getState().config, entry)),
     addFiles: (files) => {
       const { customJarFiles = [] } = useServerConfigStore.getState().config;

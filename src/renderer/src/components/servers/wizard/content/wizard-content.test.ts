@@ -2,13 +2,13 @@ import { expect, it, test } from 'vitest';
 import { changeWizardConfig, getInitialServerConfig } from '#shared/rules/wizard-config';
 import type { ServerType } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
-import type { ContentToAdd } from '../../../content/search/needed-content';
+import type { ContentToAdd } from '../../../content/search/dependencies';
 import {
   addedTo,
   addingContent,
+  missingDependencies,
   proposedGameVersion,
   removingContent,
-  stillNeeded,
   wizardSearchLoader,
 } from './wizard-content';
 
@@ -34,7 +34,7 @@ const add = (config: WizardConfig, chosen: ContentToAdd, needed: readonly Conten
 const namesIn = (config: WizardConfig) =>
   addedTo(config).map(({ source, projectId, versionId }) => `${source} ${projectId} ${versionId}`);
 
-it('adds a mod with what it needs, and leaves alone what the user has chosen already', () => {
+it('adds a mod with its dependencies, but keeps the versions that the user chose', () => {
   let config = add(start('fabric'), content('Gears', { versionId: 'old' }));
   config = add(config, content('Mill'), [content('Cogs'), content('Gears', { versionId: 'new' })]);
   expect(namesIn(config)).toEqual(['modrinth Gears old', 'modrinth Mill Mill-1', 'modrinth Cogs Cogs-1']);
@@ -43,7 +43,18 @@ it('adds a mod with what it needs, and leaves alone what the user has chosen alr
   expect(namesIn(config)).toEqual(['modrinth Mill Mill-1', 'modrinth Cogs Cogs-1', 'modrinth Gears new']);
 });
 
-it('never has the same mod from both catalogues', () => {
+it('refuses a file with the name of a file from another project', () => {
+  const config = add(start('fabric'), content('Gears', { fileName: 'mod.jar' }));
+  const clash = (name: string) => ({
+    failure: { code: 'fileNameTaken', values: { name, file: 'Mod.jar', other: 'Gears' } },
+  });
+  const mill = content('Mill', { fileName: 'Mod.jar' });
+  expect(() => add(config, mill)).toThrow(expect.objectContaining(clash('Mill')));
+  expect(() => add(config, content('Cogs'), [mill])).toThrow(expect.objectContaining(clash('Mill')));
+  expect(namesIn(add(config, content('Gears', { fileName: 'mod.jar', versionId: 'new' })))).toHaveLength(1);
+});
+
+it('never adds the same mod from both catalogues', () => {
   let config = add(start('forge'), fromCurseForge(7, 'Deep-Caves'));
   config = add(config, content('Caves', { slug: 'deep-caves' }));
   expect(namesIn(config)).toEqual(['modrinth Caves Caves-1']);
@@ -60,7 +71,7 @@ test.each([
   ['paper', ['Vault']],
   ['fabric', ['Vault', 'Floodgate']],
 ] as const)('for %s, %j are needed', (serverType, expected) => {
-  const needed = stillNeeded(start(serverType), [content('Vault'), content('Floodgate')]);
+  const needed = missingDependencies(start(serverType), [content('Vault'), content('Floodgate')]);
   expect(needed.map(({ name }) => name)).toEqual(expected);
 });
 
@@ -69,11 +80,11 @@ test.each<[Partial<WizardConfig>, string]>([
   [{ serverType: 'fabric', loaderType: 'quilt' }, 'quilt'],
   [{ serverType: 'paper' }, 'paper'],
   [{ serverType: 'vanilla' }, 'fabric'],
-])('what is added for %j runs on %s', (change, loader) => {
+])('content for %j must support %s', (change, loader) => {
   expect(wizardSearchLoader({ ...start('vanilla'), ...change })).toBe(loader);
 });
 
-it('proposes the newest version with which everything goes', () => {
+it('proposes the newest version that all content supports', () => {
   let config = start('fabric');
   expect(proposedGameVersion(config)).toBeUndefined();
   config = add(config, content('A', { gameVersions: ['1.20.1', '1.21.10', '1.21.8'] }));

@@ -2,6 +2,7 @@ import { filterSemverMcTags, versionsAllowedBy } from '#shared/rules/content-com
 import { isGeyserOrFloodgate } from '#shared/rules/geyser-compatibility';
 import { compareNewestFirst } from '#shared/rules/loader-versions';
 import { loaderAmong, SERVER_KINDS } from '#shared/rules/server-kinds';
+import type { Failure } from '#shared/texts/failures';
 import type {
   CurseForgeModEntry,
   SelectedModRow,
@@ -9,7 +10,7 @@ import type {
   WizardConfigChange,
 } from '#shared/types/wizard-config';
 import { type AddedContent, addedEntryOf } from '../../../content/search/content-owner';
-import type { ContentToAdd } from '../../../content/search/needed-content';
+import type { ContentToAdd } from '../../../content/search/dependencies';
 
 /** The mod loader or server type that the content must support. */
 export const wizardSearchLoader = ({ loaderType, serverType }: WizardConfig): string =>
@@ -49,10 +50,13 @@ export const removingContent = (
       };
 
 /**
- * The required content that a new server does not have yet. A version that the user chose is kept. On Paper, Geyser and
- * Floodgate are installed separately.
+ * The required content that a new server does not have yet. A version that the user chose is kept. On Paper,
+ * Geyser and Floodgate are installed separately.
  */
-export const stillNeeded = (config: WizardConfig, needed: readonly ContentToAdd[]): readonly ContentToAdd[] =>
+export const missingDependencies = (
+  config: WizardConfig,
+  needed: readonly ContentToAdd[],
+): readonly ContentToAdd[] =>
   needed.filter(
     (content) =>
       !addedEntryOf(addedTo(config), { ...content, id: content.projectId }) &&
@@ -88,9 +92,28 @@ const curseForgeRowOf = (content: ContentToAdd, loader: string): CurseForgeModEn
   icon_url: content.iconUrl,
 });
 
+/** Throws if a file has the name of another project's file: the server's folder can contain only one of them. */
+function checkFileNames(
+  { additionalMods = [], curseForgeAdditionalMods = [] }: WizardConfig,
+  added: readonly ContentToAdd[],
+): void {
+  const files = [
+    ...additionalMods.map(({ name, fileName }) => ({ name, fileName })),
+    ...curseForgeAdditionalMods.map(({ modName, fileName }) => ({ name: modName, fileName })),
+  ];
+  for (const { name, fileName: file } of added) {
+    const same = files.find(({ fileName }) => fileName.toLowerCase() === file.toLowerCase());
+    if (same) {
+      const failure: Failure = { code: 'fileNameTaken', values: { name, file, other: same.name } };
+      throw Object.assign(new Error(failure.code), { failure });
+    }
+    files.push({ name, fileName: file });
+  }
+}
+
 /**
- * The configuration change that adds a file with its dependencies. It replaces another file of the same project, also from
- * the other catalogue, because mod loaders refuse a mod that is installed twice.
+ * The configuration change that adds a file with its dependencies. It replaces another file of the same
+ * project, also from the other catalogue, because mod loaders refuse a mod that is installed twice.
  */
 export function addingContent(
   before: WizardConfig,
@@ -104,7 +127,8 @@ export function addingContent(
     if (!replaced) break;
     config = { ...config, ...removingContent(config, replaced) };
   }
-  const rows = [chosen, ...stillNeeded(config, needed)];
+  const rows = [chosen, ...missingDependencies(config, needed)];
+  checkFileNames(config, rows);
   const { additionalMods = [], curseForgeAdditionalMods = [] } = config;
   return chosen.source === 'modrinth'
     ? { additionalMods: [...additionalMods, ...rows.map(modrinthRowOf)], curseForgeAdditionalMods }
@@ -118,8 +142,8 @@ export function addingContent(
 }
 
 /**
- * The game version to search content for: the user's choice or, without one, the newest version that all added content
- * supports.
+ * The game version to search content for: the user's choice or, without one, the newest version that all
+ * added content supports.
  */
 export function proposedGameVersion(config: WizardConfig, byHand?: string): string | undefined {
   if (byHand && byHand === config.selectedMinecraftVersion) return byHand;

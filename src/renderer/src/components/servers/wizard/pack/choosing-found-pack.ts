@@ -6,8 +6,8 @@ import type { PackVersion } from '../../../content/modpacks/pack-versions';
 import { choosingLoaderVersion, removingPack } from './choosing-pack';
 
 /**
- * The configuration change for a modpack from a catalogue. Later steps offer only the game versions that this pack version
- * names, and propose the newest: packs often name a whole version line before the exact one.
+ * The configuration change for a modpack from a catalogue. Later steps offer only the game versions that this
+ * pack version names, and propose the newest: packs often name a whole version line before the exact one.
  */
 export function choosingFoundPack(project: ContentProject, version: PackVersion): WizardConfigChange {
   const games = filterSemverMcTags(version.gameVersions).toSorted(compareNewestFirst);

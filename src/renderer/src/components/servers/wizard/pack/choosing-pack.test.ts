@@ -7,7 +7,7 @@ import {
   choosingPack,
   correctingLoader,
   correctingVersion,
-  hasWholePack,
+  hasPackRequirements,
   removingPack,
 } from './choosing-pack';
 
@@ -46,21 +46,21 @@ it.each<[tells: Partial<ChosenPack>, config: object, isWhole: boolean]>([
   ],
   [{ loader: 'quilt' }, { serverType: 'quilt', selectedMinecraftVersion: undefined }, false],
   [{ minecraftVersion: '1.21.1' }, { serverType: 'fabric', loaderType: undefined }, false],
-])('a pack that tells %j makes a server of it', (tells, config, isWhole) => {
+])('a modpack with %j selects that server', (tells, config, isWhole) => {
   const chosen = changeWizardConfig(start, choosingPack(pack(tells)));
   expect(chosen).toMatchObject({ isModpack: true, baseServerDirectory: '/servers', ...config });
-  expect(hasWholePack(chosen)).toBe(isWhole);
+  expect(hasPackRequirements(chosen)).toBe(isWhole);
 });
 
-it('can be completed by the user, and be taken away again', () => {
+it('can be completed or removed by the user', () => {
   let config = changeWizardConfig({ ...start, worldSeed: '1' }, choosingPack(pack({})));
   config = changeWizardConfig(config, correctingLoader('forge'));
   config = changeWizardConfig(config, correctingVersion(config, '1.20.1'));
   expect(config).toMatchObject({ serverType: 'forge', modpackPath: '/Caves.zip', worldSeed: '1' });
-  expect(hasWholePack(config)).toBe(true);
+  expect(hasPackRequirements(config)).toBe(true);
   config = changeWizardConfig(config, removingPack());
   expect(config).toMatchObject({ isModpack: true, modpackPath: '', worldSeed: '1' });
-  expect(hasWholePack(config)).toBe(false);
+  expect(hasPackRequirements(config)).toBe(false);
 });
 
 const found: PackVersion = {
@@ -90,7 +90,7 @@ const project = {
   isFlagged: false,
 };
 
-it('runs on what the pack itself names, not on the newest that a catalogue offers it for', async () => {
+it('uses the version named in the modpack, not the newest in the catalogue', async () => {
   const processModpackSelection = vi.fn(async () => ({
     canceled: false,
     analysis: pack({ minecraftVersion: '1.20.1', loader: 'forge', loaderVersion: '47.2.0' }),

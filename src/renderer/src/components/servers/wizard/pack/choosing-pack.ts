@@ -4,7 +4,7 @@ import type { LoaderType } from '#shared/types/server-record';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
 
 /** Clears the data of the previous modpack. */
-const NOTHING_KNOWN = {
+const NO_PACK = {
   isModpack: true,
   isModded: true,
   isModrinth: false,
@@ -29,7 +29,7 @@ const NOTHING_KNOWN = {
   modpackSupportedMcVersions: undefined,
 } as const satisfies WizardConfigChange;
 
-export const removingPack = (): WizardConfigChange => NOTHING_KNOWN;
+export const removingPack = (): WizardConfigChange => NO_PACK;
 
 /** The loader version that the modpack was made with, since its mods may not support another. */
 export function choosingLoaderVersion({
@@ -57,7 +57,7 @@ export function choosingLoaderVersion({
 
 /** The configuration change for a modpack on this computer. */
 export const choosingPack = (pack: ChosenPack): WizardConfigChange => ({
-  ...NOTHING_KNOWN,
+  ...NO_PACK,
   isModrinth: isModrinthFile(pack.path),
   modpackPath: pack.path,
   modpackName: pack.title ?? pack.name,
@@ -83,7 +83,7 @@ export const correctingVersion = (config: WizardConfig, version: string): Wizard
 });
 
 /** Whether the requirements of the chosen modpack are known. */
-export const hasWholePack = ({
+export const hasPackRequirements = ({
   modpackPath,
   modpackProjectId,
   loaderType,

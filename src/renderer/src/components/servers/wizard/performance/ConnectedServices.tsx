@@ -45,10 +45,10 @@ function useIsContentForNewServer(): boolean {
   const { config, updateConfig } = useServerConfigStore();
   const { serverType, selectedMinecraftVersion: version, enableQuorlContent } = config;
   const isOffered = useIsContentOffered({ serverType, version });
-  const isInVain = isOffered === false && enableQuorlContent !== false;
+  const isUnavailable = isOffered === false && enableQuorlContent !== false;
   useEffect(() => {
-    if (isInVain) updateConfig({ enableQuorlContent: false });
-  }, [isInVain, updateConfig]);
+    if (isUnavailable) updateConfig({ enableQuorlContent: false });
+  }, [isUnavailable, updateConfig]);
   return isOffered === true;
 }
 

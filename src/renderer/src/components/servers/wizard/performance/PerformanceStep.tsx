@@ -6,7 +6,7 @@ import { useUserPreferencesSelector } from '../../../../stores/useUserPreference
 import { StepHeading } from '../StepHeading';
 import { ConnectedServices } from './ConnectedServices';
 import { RamAllocation } from './RamAllocation';
-import { LEAST_RAM, recommendedRam } from './ram-rules';
+import { MIN_RAM, recommendedRam } from './ram-rules';
 import { SaveLocation } from './SaveLocation';
 import { ServerNameField } from './ServerNameField';
 
@@ -19,7 +19,7 @@ export function PerformanceStep() {
   const { ram, serverType, isModpack, isModded, baseServerDirectory } = config;
 
   useEffect(() => {
-    if (ram < LEAST_RAM) updateConfig({ ram: recommendedRam({ serverType, isModpack, isModded }) });
+    if (ram < MIN_RAM) updateConfig({ ram: recommendedRam({ serverType, isModpack, isModded }) });
   }, [ram, serverType, isModpack, isModded, updateConfig]);
   useEffect(() => {
     if (!baseServerDirectory && usualFolder) updateConfig({ baseServerDirectory: usualFolder });

@@ -5,7 +5,7 @@ import { useTranslation } from '../../../../locales/useTranslation';
 import { Card } from '../../../ui/Card';
 import { NumberField } from '../../../ui/NumberField';
 import { RamSlider } from './RamSlider';
-import { assessRam, LEAST_RAM, RAM_STEP, roundRam } from './ram-rules';
+import { assessRam, MIN_RAM, RAM_STEP, roundRam } from './ram-rules';
 
 interface Props extends Pick<WizardConfig, 'ram' | 'serverType' | 'isModpack' | 'isModded'> {
   readonly systemInfo: SystemInfo;
@@ -16,7 +16,7 @@ interface Props extends Pick<WizardConfig, 'ram' | 'serverType' | 'isModpack' | 
 /** The memory of a server, with a recommendation and the memory of this computer. */
 export function RamAllocation({ ram, systemInfo, onRamChange, ...server }: Props) {
   const { t } = useTranslation('setup');
-  const bounds = { min: LEAST_RAM, max: Math.max(LEAST_RAM, systemInfo.totalRam), step: RAM_STEP };
+  const bounds = { min: MIN_RAM, max: Math.max(MIN_RAM, systemInfo.totalRam), step: RAM_STEP };
   return (
     <Card className="flex flex-col gap-1.5 p-4">
       <div className="flex items-center justify-between gap-4">

@@ -2,7 +2,7 @@ import type { SystemInfo } from '#shared/types/contract/app/system-info';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Notice } from '../../../ui/Notice';
 import { Slider } from '../../../ui/Slider';
-import { LEAST_RAM, RAM_STEP, type RamAssessment, type RamRating, roundRam } from './ram-rules';
+import { MIN_RAM, RAM_STEP, type RamAssessment, type RamRating, roundRam } from './ram-rules';
 
 const RATINGS = {
   insufficient: { tone: 'error', text: 'insufficient' },
@@ -33,8 +33,8 @@ export function RamSlider({ label, ram, assessment, systemInfo, onRamChange, not
   return (
     <>
       <Slider
-        min={LEAST_RAM}
-        max={Math.max(LEAST_RAM, totalRam)}
+        min={MIN_RAM}
+        max={Math.max(MIN_RAM, totalRam)}
         step={RAM_STEP}
         label={label}
         value={ram}

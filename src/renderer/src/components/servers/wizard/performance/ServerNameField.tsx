@@ -20,7 +20,7 @@ export function ServerNameField() {
   const servers = useNamedServers();
   const written = writtenNameOf(config);
   const isTaken = isServerNameDuplicate(written, servers);
-  const settle = () => {
+  const commit = () => {
     if (written.trim()) updateConfig({ serverName: toServerFolderName(written) });
   };
   const write = ({ currentTarget: field }: ChangeEvent<HTMLInputElement>) => {
@@ -44,7 +44,7 @@ export function ServerNameField() {
         placeholder={generateDefaultServerName(servers)}
         maxLength={60}
         onChange={write}
-        onBlur={settle}
+        onBlur={commit}
       />
     </Field>
   );

@@ -16,8 +16,8 @@ export const writtenNameOf = ({ serverName, worldName }: WizardConfig): string =
 
 /** Rejects with the reason when no server can be created in a folder. */
 export async function checkServerFolder(folder: string): Promise<void> {
-  const verdict = await host().ipc.invoke(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, folder);
-  if (!verdict.ok) throw Object.assign(new Error(verdict.label), { failure: verdict.failure });
+  const validation = await host().ipc.invoke(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, folder);
+  if (!validation.ok) throw Object.assign(new Error(validation.label), { failure: validation.failure });
 }
 
 /** Chooses the final name and folder of a new server. */

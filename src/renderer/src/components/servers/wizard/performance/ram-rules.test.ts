@@ -41,4 +41,4 @@ it.each([
   [1279, 1024],
   [1280, 1536],
   [1300, 1536],
-])('gives memory in whole steps: %i becomes %i', (ram, rounded) => expect(roundRam(ram)).toBe(rounded));
+])('rounds memory to whole steps: %i becomes %i', (ram, rounded) => expect(roundRam(ram)).toBe(rounded));

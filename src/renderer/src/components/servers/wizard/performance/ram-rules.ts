@@ -3,7 +3,7 @@ import type { WizardConfig } from '#shared/types/wizard-config';
 import type { SliderZone } from '../../../ui/Slider';
 
 /** All values are in megabytes. */
-export const LEAST_RAM = 512;
+export const MIN_RAM = 512;
 export const RAM_STEP = 512;
 
 /** The useful range of memory for each kind of server. */
@@ -71,4 +71,4 @@ export function assessRam(
 }
 
 /** Rounds to the nearest valid amount. */
-export const roundRam = (ram: number): number => Math.max(LEAST_RAM, Math.round(ram / RAM_STEP) * RAM_STEP);
+export const roundRam = (ram: number): number => Math.max(MIN_RAM, Math.round(ram / RAM_STEP) * RAM_STEP);

@@ -4,7 +4,7 @@ import { wantsTunnel } from '#shared/rules/wizard-config';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { useBusy } from '../../../../hooks/useBusy';
 import { ROUTES } from '../../../../lib/routes';
-import { waitsForAgreement } from '../../../../stores/useNoticeStore';
+import { requiresAgreement } from '../../../../stores/useNoticeStore';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useServerStartupStore } from '../../../../stores/useServerStartupStore';
 import { tunnelNeedsOf } from '../../creation/tunnel-needs';
@@ -24,8 +24,8 @@ interface Launch {
 }
 
 /**
- * Starts the creation and opens its progress screen. The creation has its own copy of the configuration, so the wizard can
- * be used for the next server at once.
+ * Starts the creation and opens its progress screen. The creation has its own copy of the configuration, so
+ * the wizard can be used for the next server at once.
  */
 export function useLaunch(): Launch {
   const navigate = useNavigate();
@@ -54,7 +54,7 @@ export function useLaunch(): Launch {
     return true;
   };
   const launch = async () => {
-    if (isBegun.current || waitsForAgreement(() => void launch())) return;
+    if (isBegun.current || requiresAgreement(() => void launch())) return;
     isBegun.current = true;
     isBegun.current = (await during(begin)) ?? false;
   };

@@ -20,7 +20,7 @@ export function GeyserSwitch({ label, isWanted, isBusy, change }: Props) {
       <div className="flex items-center gap-2">
         <Smartphone className="size-4 shrink-0 text-muted" aria-hidden />
         <span className="truncate font-medium">{t('setup.version.geyserConfigTitle')}</span>
-        <Badge shortens>{t('setup.version.bedrockSupport')}</Badge>
+        <Badge truncates>{t('setup.version.bedrockSupport')}</Badge>
         <span className="ml-auto shrink-0 font-medium">{t('setup.version.addGeyser')}</span>
         <Switch
           label={t('setup.version.toggleGeyserAria')}

@@ -8,20 +8,20 @@ import { Button } from '../../../ui/Button';
 import { Card } from '../../../ui/Card';
 import { Notice } from '../../../ui/Notice';
 import { JavaSelect } from './JavaSelect';
-import { isToFetch, type OfferedJava } from './java-rules';
-import type { JavaOffer } from './useFittingJava';
+import { isNotDownloaded, type OfferedJava } from './java-rules';
+import type { JavaOffer } from './useCompatibleJava';
 
 interface Props
   extends Pick<JavaOffer, 'offered' | 'needs' | 'problem'>,
     Pick<WizardConfig, 'javaPath' | 'javaMajorVersion'> {
   readonly choose: (java: Omit<OfferedJava, 'isQuorlJava' | 'is32Bit'>) => void;
   /** A way to solve the problem without choosing another Java. */
-  readonly wayOut?: ReactNode;
+  readonly solution?: ReactNode;
 }
 
 /** The Java of a new server, and why it cannot run the server if it does not fit. */
 export function JavaCard(props: Props) {
-  const { offered, needs, problem, javaPath, javaMajorVersion, choose, wayOut } = props;
+  const { offered, needs, problem, javaPath, javaMajorVersion, choose, solution } = props;
   const { t } = useTranslation('setup');
   const [isPicking, setIsPicking] = useState(false);
   const [refusal, setRefusal] = useState<string>();
@@ -55,7 +55,7 @@ export function JavaCard(props: Props) {
         <div className="mt-3">
           <JavaSelect javas={offered} needs={needs} selectedPath={javaPath} onValueChange={choose} />
         </div>
-        {javaPath && !isToFetch(javaPath) && (
+        {javaPath && !isNotDownloaded(javaPath) && (
           <p title={javaPath} className="selectable mt-3 truncate font-mono text-xs text-muted">
             {t('setup.world.javaPath', { path: javaPath })}
           </p>
@@ -81,7 +81,7 @@ export function JavaCard(props: Props) {
             {problem}
             {javaMajorVersion && t('setup.java.currentSuffix', { version: javaMajorVersion })}
           </p>
-          {wayOut && <p className="text-muted">{wayOut}</p>}
+          {solution && <p className="text-muted">{solution}</p>}
         </Notice>
       )}
     </Card>

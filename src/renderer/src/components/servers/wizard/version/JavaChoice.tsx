@@ -11,5 +11,5 @@ export function JavaChoice() {
 
 function WizardJava() {
   const { t } = useTranslation('setup');
-  return <JavaCard {...useJavaChoice()} wayOut={t('setup.world.javaCompatibilityPressHold')} />;
+  return <JavaCard {...useJavaChoice()} solution={t('setup.world.javaCompatibilityPressHold')} />;
 }

@@ -18,14 +18,14 @@ function JavaBadge({ java, needs }: BadgeProps) {
   return (
     <>
       {isQuorlJava ? (
-        <Badge tone="accent" shortens>
+        <Badge tone="accent" truncates>
           {t('setup.javaBadge.quorlProvided')}
         </Badge>
       ) : !COMPATIBLE_JAVA_VERSIONS.includes(majorVersion) ? (
         <Badge tone="danger">{t('setup.javaBadge.javaVersion', { version: majorVersion })}</Badge>
       ) : (
         isWithin(majorVersion, needs) && (
-          <Badge tone="online" shortens>
+          <Badge tone="online" truncates>
             {t('setup.javaBadge.compatible')}
           </Badge>
         )

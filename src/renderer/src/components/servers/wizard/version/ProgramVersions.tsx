@@ -17,7 +17,7 @@ interface Props {
 
 const HEIGHTS = { 1: 'h-7', 2: 'h-15.5 [@media(max-height:700px)]:h-7' } as const;
 /** Some Paper versions have five hundred builds, but users rarely need more than the latest ones. */
-const AT_ONCE = 40;
+const SHOWN_COUNT = 40;
 const PLACEHOLDERS = Array.from({ length: 10 }, (_, index) => index);
 
 /** The builds, loaders or installers for the chosen version. The first is nearly always the right one. */
@@ -27,18 +27,18 @@ export function ProgramVersions({ program, value, onValueChange, rows }: Props) 
   const { label, numberLabel, list } = program;
   const area = useRef<HTMLDivElement>(null);
   const { entries } = list;
-  const [sought, setSought] = useState(AT_ONCE);
+  const [sought, setSought] = useState(SHOWN_COUNT);
   const chosenAt = entries?.findIndex((entry) => entry.value === value) ?? 0;
-  const shown = entries?.slice(0, Math.max(sought, chosenAt + AT_ONCE));
+  const shown = entries?.slice(0, Math.max(sought, chosenAt + SHOWN_COUNT));
 
   useEffect(() => {
     const viewport = area.current;
-    const seekMore = () => {
+    const showMore = () => {
       const left = (viewport?.scrollHeight ?? 0) - (viewport?.scrollTop ?? 0);
-      if (left < 200) setSought((before) => before + AT_ONCE);
+      if (left < 200) setSought((before) => before + SHOWN_COUNT);
     };
-    viewport?.addEventListener('scroll', seekMore);
-    return () => viewport?.removeEventListener('scroll', seekMore);
+    viewport?.addEventListener('scroll', showMore);
+    return () => viewport?.removeEventListener('scroll', showMore);
   }, []);
 
   // Scrolls to an older version that the user has chosen.

@@ -6,16 +6,16 @@ import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 import { Field } from '../../../ui/Field';
-import { clashIn } from './clash';
+import { choosingGame, offersGeyser, problemIn } from './choose-defaults';
 import { GeyserSwitch } from './GeyserSwitch';
-import { choosingGame, offersGeyser, problemIn } from './open-choices';
 import { VERSION_SOURCES } from './sources';
+import { useDefaultChoices } from './useDefaultChoices';
 import { useGeyser } from './useGeyser';
-import { useOpenChoices } from './useOpenChoices';
 import { useGeyserVersions } from './useVersionLists';
 import { VersionField } from './VersionField';
 import { VersionMark } from './VersionMark';
 import { VersionProblem } from './VersionProblem';
+import { findVersionConflict } from './version-conflict';
 
 /** Checks whether the server needs protection from the Log4j vulnerability, and tells the user. */
 function useLog4jNotice(): void {
@@ -41,13 +41,13 @@ function useLog4jNotice(): void {
 const bringIntoSight = (question: HTMLElement | null) => question?.scrollIntoView({ block: 'nearest' });
 
 /**
- * The game version of the wizard's server, with all dependent choices. An imported world proposes its own version, so the
- * user has to choose the world first.
+ * The game version of the wizard's server, with all dependent choices. An imported world proposes its own
+ * version, so the user has to choose the world first.
  */
 export function VersionChoice() {
   const { t } = useTranslation('setup');
   const { updateConfig } = useServerConfigStore();
-  const { config, lists, allows } = useOpenChoices();
+  const { config, lists, allows } = useDefaultChoices();
   const { label: geyserLabel, ...geyser } = useGeyser();
   const geyserVersions = useGeyserVersions();
   useLog4jNotice();
@@ -57,8 +57,8 @@ export function VersionChoice() {
     useVersionSelectorStore.getState().setVersionByHand(next);
     updateConfig(choosingGame(config, next, lists.programs));
   };
-  const clash = clashIn(config);
-  const problem = clash ? ({ kind: 'clash', ...clash } as const) : problemIn(lists, game);
+  const conflict = findVersionConflict(config);
+  const problem = conflict ? ({ kind: 'conflict', ...conflict } as const) : problemIn(lists, game);
   const isImport = selectedTab === 'import';
   if (!VERSION_SOURCES[serverType] || (isImport && !config.importedWorld && !problem)) return null;
   const isAsked = isImport && (problem !== undefined || !importedWorldVersion);

@@ -5,20 +5,20 @@ import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { Button } from '../../../ui/Button';
 import { Notice } from '../../../ui/Notice';
-import type { ListProblem } from './open-choices';
-import { askForVersions } from './useVersionLists';
+import type { ListProblem } from './choose-defaults';
+import { requestVersions } from './useVersionLists';
 
-const MOST_NAMES = 5;
+const MAX_NAMES = 5;
 
 const named = (names: readonly string[]) =>
-  names.slice(0, MOST_NAMES).join(', ') + (names.length > MOST_NAMES ? '…' : '');
+  names.slice(0, MAX_NAMES).join(', ') + (names.length > MAX_NAMES ? '…' : '');
 
 /** Why there is no version to choose, with a button to continue. */
 export function VersionProblem({ problem }: { readonly problem: ListProblem }) {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
   const { serverType, selectedMinecraftVersion: version = '' } = config;
-  if (problem.kind === 'clash') {
+  if (problem.kind === 'conflict') {
     const { version: mostWanted, isOfWorld, fitting, others } = problem;
     if (isOfWorld) {
       const values = { version: mostWanted, others: named(others) };
@@ -58,7 +58,7 @@ export function VersionProblem({ problem }: { readonly problem: ListProblem }) {
               {t('setup.version.switchToVanilla')}
             </Button>
           )}
-          <Button size="small" onClick={() => askForVersions(serverType, version)}>
+          <Button size="small" onClick={() => requestVersions(serverType, version)}>
             {t('setup.version.retry')}
           </Button>
         </div>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { betterJava, javaOfNextStart, type OfferedJava, offeredJavas } from './java-rules';
+import { javaOfNextStart, type OfferedJava, offeredJavas, replacementJava } from './java-rules';
 
 const own = (majorVersion: number): OfferedJava => ({
   path: `/app/jdk-${majorVersion}/bin/java`,
@@ -35,10 +35,10 @@ test.each<[string, string, { fits: boolean; isByHand?: boolean }, string | undef
   ['it runs the version', own(21).path, { fits: true }, undefined],
   ['one of the system was chosen for the server before', foreign(8).path, { fits: false }, own(17).path],
   ['it has been fetched in the meantime', 'jdk-21', { fits: true, isByHand: true }, own(21).path],
-])('Java is chosen anew, or not, where %s', (_case, javaPath, state, path) => {
+])('replaces the chosen Java or keeps it when %s', (_case, javaPath, state, path) => {
   const offered = offeredJavas([own(17), own(21), foreign(8)], 17, javaPath);
   const javaMajorVersion = offered.find((java) => java.path === javaPath)?.majorVersion ?? 21;
-  const better = betterJava({ javaPath, javaMajorVersion }, offered, {
+  const better = replacementJava({ javaPath, javaMajorVersion }, offered, {
     needed: 17,
     isByHand: false,
     ...state,
@@ -52,7 +52,7 @@ test.each([
   ['was chosen before it was fetched', 'jdk-21', own(21).path],
   ['is one of the system', foreign(8).path, foreign(8).path],
   ['was never chosen', '', ''],
-])('the next start takes a Java that fits where the chosen one %s', (_case, javaPath, path) => {
+])('the next start uses a compatible Java when the chosen one %s', (_case, javaPath, path) => {
   const needs = { lowestCompatibleVersion: 21, highestCompatibleVersion: 25 };
   const offered = offeredJavas([own(25), own(17), own(21), foreign(8)], 21, javaPath);
   expect(javaOfNextStart(javaPath, offered, needs)).toBe(path);

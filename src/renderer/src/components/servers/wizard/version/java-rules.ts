@@ -7,9 +7,9 @@ export type OfferedJava = Pick<
   'path' | 'version' | 'majorVersion' | 'isQuorlJava' | 'is32Bit'
 >;
 
-export const isToFetch = (path: string): boolean => /^jdk-\d+$/.test(path);
+export const isNotDownloaded = (path: string): boolean => /^jdk-\d+$/.test(path);
 
-const toFetch = (majorVersion: number): OfferedJava => ({
+const undownloadedJava = (majorVersion: number): OfferedJava => ({
   path: `jdk-${majorVersion}`,
   version: String(majorVersion),
   majorVersion,
@@ -23,8 +23,8 @@ export const isWithin = (major: number, needs: NeededJava | undefined): boolean 
   !needs || (major >= needs.lowestCompatibleVersion && major <= needs.highestCompatibleVersion);
 
 /**
- * The runtime that the server's next start will use. If it is one of the application's own and does not fit, the start uses
- * another one.
+ * The runtime that the server's next start will use. If it is one of the application's own and does not fit,
+ * the start uses another one.
  */
 export function javaOfNextStart(
   javaPath: string,
@@ -32,7 +32,7 @@ export function javaOfNextStart(
   needs: NeededJava | undefined,
 ): string {
   const own = offered.filter(({ isQuorlJava }) => isQuorlJava);
-  const isFetched = ({ path }: OfferedJava) => !isToFetch(path);
+  const isFetched = ({ path }: OfferedJava) => !isNotDownloaded(path);
   const chosen =
     own.find((java) => `jdk-${java.majorVersion}` === javaPath && isFetched(java)) ??
     offered.find(({ path }) => path === javaPath);
@@ -44,31 +44,31 @@ export function javaOfNextStart(
 }
 
 /**
- * All runtimes of this computer, and the required one even if it is not downloaded yet. The application's own runtimes come
- * first.
+ * All runtimes of this computer, and the required one even if it is not downloaded yet. The application's own
+ * runtimes come first.
  */
 export function offeredJavas(
   installed: readonly OfferedJava[],
   needed: number | undefined,
   chosenPath: string,
 ): readonly OfferedJava[] {
-  const chosenMajor = isToFetch(chosenPath) ? Number(chosenPath.slice(4)) : undefined;
+  const chosenMajor = isNotDownloaded(chosenPath) ? Number(chosenPath.slice(4)) : undefined;
   const wanted = [...new Set([needed, chosenMajor])].filter((major) => major !== undefined);
   const missing = wanted.filter(
     (major) => !installed.some((java) => java.isQuorlJava && java.majorVersion === major),
   );
   const rank = ({ isQuorlJava, majorVersion }: OfferedJava) =>
     isQuorlJava ? (majorVersion === needed ? 0 : 1) : 2;
-  return [...installed, ...missing.map(toFetch)].sort(
+  return [...installed, ...missing.map(undownloadedJava)].sort(
     (one, other) => rank(one) - rank(other) || other.majorVersion - one.majorVersion,
   );
 }
 
 /**
- * The runtime that should replace the chosen one; undefined when the user chose it for this server or when it fits. Only the
- * application's own runtimes are chosen automatically.
+ * The runtime that should replace the chosen one; undefined when the user chose it for this server or when it
+ * fits. Only the application's own runtimes are chosen automatically.
  */
-export function betterJava(
+export function replacementJava(
   { javaPath, javaMajorVersion }: Pick<WizardConfig, 'javaPath' | 'javaMajorVersion'>,
   offered: readonly OfferedJava[],
   { needed, fits, isByHand }: { readonly needed: number; readonly fits: boolean; readonly isByHand: boolean },
@@ -76,7 +76,7 @@ export function betterJava(
   const ofMajor = (major: number | undefined) =>
     offered.find((java) => java.isQuorlJava && java.majorVersion === major);
   // The runtime was downloaded meanwhile.
-  if (isToFetch(javaPath)) {
+  if (isNotDownloaded(javaPath)) {
     const fetched = ofMajor(javaMajorVersion);
     if (fetched && fetched.path !== javaPath) return fetched;
   }

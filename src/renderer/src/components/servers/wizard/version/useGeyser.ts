@@ -10,7 +10,7 @@ import {
 } from '#shared/rules/geyser-compatibility';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { failureText, readable } from '../../../../lib/failure-text';
+import { failureText, longTextOptions } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
@@ -46,7 +46,7 @@ export function useGeyser() {
         updateConfig(isFound ? withGeyserMods(currentConfig(), answer.mods) : withoutGeyser(currentConfig()));
         if (isFound) return;
         const why = answer.success ? t('setup.version.noGeyserBuild') : failureText(answer);
-        toast.error(t('setup.version.geyserSetupFailed'), readable(why));
+        toast.error(t('setup.version.geyserSetupFailed'), longTextOptions(why));
       } finally {
         setIsBusy(false);
       }

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import type { OfferedJava } from './java-rules';
-import { useFittingJava } from './useFittingJava';
+import { useCompatibleJava } from './useCompatibleJava';
 
 const choosing = ({ path, version, majorVersion }: Omit<OfferedJava, 'isQuorlJava' | 'is32Bit'>) => ({
   javaPath: path,
@@ -15,7 +15,7 @@ export function useJavaChoice() {
   const { config, updateConfig } = useServerConfigStore();
   const { serverType, selectedMinecraftVersion: versionId, javaPath, javaMajorVersion } = config;
   const isByHand = useVersionSelectorStore((state) => state.isJavaByHand);
-  const offer = useFittingJava({ serverType, versionId, javaPath, javaMajorVersion, isByHand }, (java) =>
+  const offer = useCompatibleJava({ serverType, versionId, javaPath, javaMajorVersion, isByHand }, (java) =>
     updateConfig(choosing(java)),
   );
   const { problem, isChecking } = offer;

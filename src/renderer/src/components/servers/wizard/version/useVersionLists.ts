@@ -43,7 +43,7 @@ async function ask(name: string, load: () => Promise<readonly unknown[]>): Promi
 const nameOf = ({ field, perGame }: ProgramSource, game: string) => (perGame ? `${field} ${game}` : field);
 
 /** Requests all versions of a server type for a game version. */
-export function askForVersions(serverType: ServerType, game: string | undefined): void {
+export function requestVersions(serverType: ServerType, game: string | undefined): void {
   const source = VERSION_SOURCES[serverType];
   if (!source) return;
   void ask(serverType, source.games);
@@ -69,7 +69,7 @@ export function useKnownVersions(serverType: ServerType, game: string | undefine
 
 /** The same, but also requests them when the component mounts and for each version. */
 export function useVersionLists(serverType: ServerType, game: string | undefined): VersionLists {
-  useEffect(() => askForVersions(serverType, game), [serverType, game]);
+  useEffect(() => requestVersions(serverType, game), [serverType, game]);
   return useKnownVersions(serverType, game);
 }
 

@@ -1,5 +1,6 @@
 import { useId } from 'react';
 import { useTranslation } from '../../../../locales/useTranslation';
+import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 import { Card } from '../../../ui/Card';
 import { TabPanel, Tabs } from '../../../ui/Tabs';
@@ -16,6 +17,7 @@ import { WorldImportWarnings } from './WorldImportWarnings';
 export function WorldSetupStep() {
   const { t } = useTranslation('setup');
   const selectedTab = useWorldSetupStore((state) => state.selectedTab);
+  const isBedrock = useServerConfigStore(({ config }) => config.serverType === 'bedrock');
   const panelId = useId();
   const isImport = selectedTab === 'import';
   const worldImport = useWorldImport(isImport);
@@ -24,7 +26,7 @@ export function WorldSetupStep() {
     <>
       <StepHeading
         title={t('setup.world.title')}
-        subtitle={t('setup.world.subtitle')}
+        subtitle={t(isBedrock ? 'setup.world.subtitleBedrock' : 'setup.world.subtitle')}
         end={
           <Tabs
             panelId={panelId}

@@ -42,8 +42,8 @@ const choosingVersion = (config: WizardConfig, version: string | undefined) =>
   config.serverType === 'bedrock' || config.isModpack ? {} : choosingGameVersion(config, version);
 
 /**
- * Applies the choices of the selected tab, and the version that the server had there. The imported world of the other tab
- * is kept for later. A version that the user picked meanwhile also applies here.
+ * Applies the choices of the selected tab, and the version that the server had there. The imported world of
+ * the other tab is kept for later. A version that the user picked meanwhile also applies here.
  */
 export function changeTab(tab: 'create' | 'import'): void {
   const { config, updateConfig } = useServerConfigStore.getState();
@@ -67,10 +67,10 @@ export function changeTab(tab: 'create' | 'import'): void {
 }
 
 /**
- * Selects the version that last played the world, until the user picks another. If the user has switched to a new world
- * meanwhile, the imported one is kept for later.
+ * Selects the version that last played the world, until the user picks another. If the user has switched to a
+ * new world meanwhile, the imported one is kept for later.
  */
-export function takeWorld({
+export function applyWorld({
   worldPath,
   worldName,
   minecraftVersion,
@@ -114,7 +114,7 @@ export function useWorldImport(isShown: boolean): WorldImport {
   }, [isShown, edition]);
 
   /** Resolves with the path of the world, or with undefined if it was not imported. */
-  const bringAlong = async (findSource: () => Promise<string | undefined>): Promise<string | undefined> => {
+  const importFrom = async (findSource: () => Promise<string | undefined>): Promise<string | undefined> => {
     const { isImporting, setIsImporting } = useWorldSetupStore.getState();
     if (isImporting) return undefined;
     const type = wizardServerTypeOf(useServerConfigStore.getState().config);
@@ -129,7 +129,7 @@ export function useWorldImport(isShown: boolean): WorldImport {
       // The user may have gone back and chosen another kind of server.
       if (wizardServerTypeOf(useServerConfigStore.getState().config) !== type) return undefined;
       if (answer.success) {
-        takeWorld(answer);
+        applyWorld(answer);
         return sourcePath;
       }
       setProblem({ title: 'setup.world.worldImportFailed', reason: answer });
@@ -145,10 +145,10 @@ export function useWorldImport(isShown: boolean): WorldImport {
     worlds,
     problem,
     importWorld: async (folderPath) => {
-      await bringAlong(async () => folderPath);
+      await importFrom(async () => folderPath);
     },
     browse: async (source) => {
-      const path = await bringAlong(() => pickSource(source));
+      const path = await importFrom(() => pickSource(source));
       if (path === undefined) return;
       const name = path.split(/[/\\]/).at(-1) || 'New World';
       toast.success(t('setup.world.worldImportedSuccessfully'), {

@@ -2,11 +2,11 @@ import { beforeEach, expect, it } from 'vitest';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
-import { changeTab, takeWorld } from './useWorldImport';
+import { applyWorld, changeTab } from './useWorldImport';
 
 const version = () => useServerConfigStore.getState().config.selectedMinecraftVersion;
 const take = (minecraftVersion?: string) =>
-  takeWorld({ worldPath: '/worlds/a', worldName: 'a', minecraftVersion });
+  applyWorld({ worldPath: '/worlds/a', worldName: 'a', minecraftVersion });
 
 beforeEach(() => {
   useServerConfigStore.getState().reset();
@@ -14,7 +14,7 @@ beforeEach(() => {
   useWorldSetupStore.getState().reset();
 });
 
-it('a world that was looked at for long does not become that of a new server', () => {
+it('a slow check of a world does not affect the next new server', () => {
   useServerConfigStore.getState().updateConfig({ selectedMinecraftVersion: '1.21.4' });
   changeTab('import');
   changeTab('create');
@@ -32,7 +32,7 @@ const pick = (picked: string) => {
 };
 
 it.each(['1.20.6', undefined])(
-  'a new world has the version from before (%s), whatever was looked at',
+  'a new world keeps its earlier version (%s) after an imported one was checked',
   (own) => {
     useServerConfigStore.getState().updateConfig({ selectedMinecraftVersion: own });
     changeTab('import');
@@ -51,7 +51,7 @@ it.each(['1.20.6', undefined])(
   },
 );
 
-it('a world goes onto another version that the user picks, on either tab', () => {
+it('an imported world uses a version that the user picks on either tab', () => {
   useServerConfigStore.getState().updateConfig({ selectedMinecraftVersion: '1.21.1' });
   changeTab('import');
   take('1.20.1');

@@ -1,0 +1,10 @@
+import { sideBySide } from '#node/side-by-side';
+
+const AT_ONCE = 32;
+
+/** Works on several files at a time. After a failure, which is thrown at the end, no further work begins. */
+export const forEachFile = <File>(
+  files: Iterable<File>,
+  work: (file: File) => Promise<unknown>,
+  signal = new AbortController().signal,
+): Promise<unknown> => sideBySide([...files], AT_ONCE, signal, work);

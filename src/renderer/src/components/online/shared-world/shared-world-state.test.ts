@@ -1,0 +1,49 @@
+import { describe, expect, it } from 'vitest';
+import {
+  backupObstacle,
+  downloadObstacle,
+  type SharedWorldState,
+  statusOf,
+  uploadObstacle,
+} from './shared-world-state';
+
+const by = (isCurrentUser: boolean, action = 'hosting') => ({ id: 'mara', isCurrentUser, action });
+
+describe('a shared world', () => {
+  it.each<[string, Partial<SharedWorldState>, status: string, mayDo: string]>([
+    ['is the same in both places', {}, 'synced', 'upload download backup'],
+    ['is newer in the cloud', { relation: 'cloud_ahead' }, 'downloadAvailable', 'download backup'],
+    ['is newer here', { relation: 'local_ahead' }, 'uploadAvailable', 'upload backup'],
+    [
+      'was played on here, and the upload waits',
+      { relation: 'local_ahead', uploadWaits: true },
+      'uploadAvailable',
+      'upload backup',
+    ],
+    ['was never uploaded', { relation: 'no_cloud_upload' }, 'uploadRequired', 'upload'],
+    [
+      'was never uploaded by its owner',
+      { relation: 'no_cloud_upload', waitsForOwner: true },
+      'waitingForHost',
+      '',
+    ],
+    ['is played on here', { holder: by(true) }, 'claimed', 'upload backup'],
+    ['is being uploaded from here', { holder: by(true, 'uploading') }, 'claimed', 'backup'],
+    ['is hosted by another member', { holder: by(false) }, 'claimed', ''],
+    [
+      'is played on before its owner has uploaded it',
+      { holder: by(false), waitsForOwner: true },
+      'claimed',
+      '',
+    ],
+  ])('%s', (_case, change, status, mayDo) => {
+    const worldState: SharedWorldState = { relation: 'synced', waitsForOwner: false, ...change };
+    expect(statusOf(worldState)).toBe(status);
+    const free = [
+      uploadObstacle(worldState) ?? 'upload',
+      downloadObstacle(worldState) ?? 'download',
+      backupObstacle(worldState) ?? 'backup',
+    ].filter((text) => !text.includes('.'));
+    expect(free.join(' ')).toBe(mayDo);
+  });
+});

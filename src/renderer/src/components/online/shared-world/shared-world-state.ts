@@ -1,0 +1,69 @@
+import type { MultihostServerRow } from '#shared/types/backend-rows';
+import type { SyncRelation } from '#shared/types/contract/online/shared-worlds';
+
+/** The state of a shared world: on this computer, in the cloud and with the other members. */
+export interface SharedWorldState {
+  readonly relation: SyncRelation;
+  /** The owner has not uploaded the world yet, and nobody else can. */
+  readonly waitsForOwner: boolean;
+  /** The member who currently hosts or transfers the world. */
+  readonly holder?: { readonly id: string; readonly isCurrentUser: boolean; readonly action: string };
+  /** Changes from this computer are not uploaded yet, and block other hosts until then. */
+  readonly uploadWaits?: boolean;
+  /** A backup was restored in the cloud, which is older than the local copy. */
+  readonly isRestored?: boolean;
+}
+
+export type MultihostStatusState =
+  'claimed' | 'waitingForHost' | 'synced' | 'downloadAvailable' | 'uploadAvailable' | 'uploadRequired';
+
+const STATES = {
+  synced: 'synced',
+  cloud_ahead: 'downloadAvailable',
+  local_ahead: 'uploadAvailable',
+  no_cloud_upload: 'uploadRequired',
+} as const satisfies Record<SyncRelation, MultihostStatusState>;
+
+export function statusOf({
+  relation,
+  waitsForOwner,
+  holder,
+  uploadWaits,
+}: SharedWorldState): MultihostStatusState {
+  if (holder) return 'claimed';
+  if (uploadWaits) return 'uploadAvailable';
+  return waitsForOwner ? 'waitingForHost' : STATES[relation];
+}
+
+/** Includes users who are no longer members: the backend will take the world from them. */
+export function holderOf(
+  row: Pick<MultihostServerRow, 'host_user_id' | 'action'> | undefined,
+  userId: string | undefined,
+): SharedWorldState['holder'] {
+  const id = row?.host_user_id;
+  if (!id) return undefined;
+  return { id, isCurrentUser: id === userId, action: row.action ?? '' };
+}
+
+/** Why the user cannot upload now; undefined if they can. */
+export function uploadObstacle({ relation, waitsForOwner, holder }: SharedWorldState) {
+  if (holder && !(holder.isCurrentUser && holder.action === 'hosting')) return 'serverControl.inUse';
+  if (waitsForOwner) return 'multiHost.toast.waitingHostUploadDesc';
+  return relation === 'cloud_ahead' ? 'multiHost.toast.downloadRequiredDesc' : undefined;
+}
+
+export function downloadObstacle({ relation, waitsForOwner, holder }: SharedWorldState) {
+  if (holder) return 'serverControl.inUse';
+  if (waitsForOwner) return 'multiHost.toast.waitingHostUploadDesc';
+  if (relation === 'no_cloud_upload') return 'multiHost.toast.nothingToDownloadDesc';
+  return relation === 'local_ahead' ? 'multiHost.toast.alreadyUpToDateDesc' : undefined;
+}
+
+export function backupObstacle({ relation, waitsForOwner, holder }: SharedWorldState) {
+  if (relation === 'no_cloud_upload') {
+    return waitsForOwner
+      ? 'multiHost.backups.ownerMustUploadTooltip'
+      : 'multiHost.backups.uploadBeforeBackupTooltip';
+  }
+  return holder && !holder.isCurrentUser ? 'multiHost.backups.hostedByAnotherTooltip' : undefined;
+}
