@@ -13,6 +13,7 @@ const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   console: async () => (await import('./console')).benchConsole(),
   dashboard: async () => (await import('./dashboard')).benchDashboard(),
   latency: async () => (await import('./latency')).benchLatency(),
+  'many-files': async () => (await import('./many-files')).benchManyFiles(),
   mirror: async () => (await import('./mirror')).benchMirror(),
   package: async () => (await import('./package')).benchPackage(),
   packs: async () => (await import('./packs')).benchPacks(),

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 import { setBroadcastRendererWindow } from '../src/main/services/app/broadcast';
 import { mergeFetchedDataIntoCache, updateTableCache } from '../src/main/services/online/mirror';
-import { enterUser } from '../src/main/services/online/mirror/state';
+import { setUser } from '../src/main/services/online/mirror/state';
 import { openStage, until } from '../src/main/shell/window/testing/stage';
 import { type Figure, median } from './figure';
 
@@ -19,7 +19,7 @@ const PAGE = {
 };
 
 function fillMirror(): void {
-  enterUser({
+  setUser({
     id: 'me',
     username: 'Mara',
     email: null,

@@ -52,6 +52,9 @@ it('two users host one world in turns', async () => {
   await button(ilja, 'Stop').waitFor({ timeout: 60_000 });
   await text(mara, 'Server is Active').waitFor();
   expect(await button(mara, 'Start').isDisabled()).toBe(true);
+  await button(mara, 'Remove Ilja').click();
+  await mara.getByRole('dialog').getByText('Let Ilja stop the server first').waitFor();
+  await button(mara, 'Cancel').click();
   // Ilja has no tunnel: only players in his network can join.
   await button(mara, 'Start').locator('..').hover();
   await mara.getByText('To join, ask them to add a tunnel').first().waitFor();

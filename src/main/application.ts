@@ -8,7 +8,7 @@ declare const PACKAGED: boolean | undefined;
 
 const NAME = packageJson.productName;
 
-/** The folder that holds `dist` and `resources`, wherever the code was started from. */
+/** The folder that holds `dist` and `resources`, for built and unbuilt code. */
 function findRoot(): string {
   const here = dirname(fileURLToPath(import.meta.url));
   return resolve(here, here.endsWith('dist') ? '..' : '../..');
@@ -31,17 +31,20 @@ const root = findRoot();
 
 const isPackaged = typeof PACKAGED !== 'undefined' && PACKAGED;
 
-/** What starts the application again. A checkout has none until it runs; an AppImage is unpacked only while it runs. */
+/**
+ * The program that starts the application again. For an AppImage that is the image itself: its contents are
+ * mounted only while it runs.
+ */
 function findLauncher({ APPIMAGE, APPDIR }: NodeJS.ProcessEnv): string {
   const onWindows = process.platform === 'win32';
   if (!isPackaged) return join(root, 'dist', 'bin', onWindows ? 'vezorivarive.cmd' : 'vezorivarive');
   if (APPIMAGE && APPDIR && resolve(APPDIR) === root) return APPIMAGE;
-  // A version that came with an update lies in a folder of its own, and the program stays where the user put it.
+  // Updates are installed in a folder of their own, while the program stays where the user put it.
   const home = root.replace(/\/vezorivarive\.versions\/[^/]+$/, '');
   return join(home, onWindows ? `${NAME}.exe` : 'vezorivarive');
 }
 
-/** What this run of the application is, and the one flag that every part of it watches. */
+/** What the host knows about this run of the application, and whether the application is quitting. */
 export const application = {
   name: NAME,
   version: packageJson.version,
@@ -55,7 +58,7 @@ export const application = {
   resourcesDir: join(root, 'resources'),
   pageDir: join(root, 'dist', 'renderer'),
   bridgeScript: join(root, 'dist', 'bridge.js'),
-  /** Set once, when the application begins to end, and never cleared. */
+  /** Set once, when the application begins to quit, and never cleared. */
   isQuiting: false,
 };
 

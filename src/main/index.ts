@@ -7,17 +7,17 @@ import { mainWindowOptions } from './lifecycle/window-options';
 import { appConsoleLogger } from './services/app/app-log';
 import { acquireInstanceLock, createDesktop, openMainWindow } from './shell';
 
-// Before anything else, so that nothing is said without it.
+// Installed first, so that the log file holds every line.
 appConsoleLogger.initialize();
 
-/** The start of the application, from the command line to the steps of `roads/start`. */
+/** The start of the application, from the command line to the list of start steps. */
 async function start(): Promise<void> {
   if (application.argv.includes('--version')) {
-    await import('./roads/start'); // an update is tried out this way, so everything has to load
+    await import('./roads/start'); // an update is tested this way, so load every module
     console.log(application.version);
     process.exit(0);
   }
-  services(); // a wrong file of addresses ends the start here, with its reason
+  services(); // ends the start here when the file of service addresses is invalid
   const link = extractDeepLinkFromArgv(application.argv);
   // Other users of the computer can read its command line, and the link may hold the tokens of a sign-in.
   if (link) process.title = application.name;
@@ -37,13 +37,13 @@ async function start(): Promise<void> {
   appConsoleLogger.openFile();
 
   const desktop = createDesktop();
-  // The browser takes longest, so it is called first. Most of the host's own code is loaded while it starts.
-  let called = () => {};
-  const browserIsCalled = new Promise<void>((resolve) => {
-    called = resolve;
+  // The browser takes longest to start, so it is launched first, and most of the host's code loads meanwhile.
+  let markBrowserStarted = () => {};
+  const browserStarted = new Promise<void>((resolve) => {
+    markBrowserStarted = resolve;
   });
-  const firstWindow = openMainWindow({ ...mainWindowOptions, called });
-  firstWindow.then(called, called); // without a browser, the step that needs the window hears why
+  const firstWindow = openMainWindow({ ...mainWindowOptions, onBrowserStarted: markBrowserStarted });
+  firstWindow.then(markBrowserStarted, markBrowserStarted); // when no browser can be started, the step that needs the window reports why
   let quitting: Promise<typeof import('./roads/quit')> | undefined;
   const loadQuit = () => {
     quitting ??= import('./roads/quit');
@@ -57,7 +57,7 @@ async function start(): Promise<void> {
     quit: (reason) => void loadQuit().then(({ quit }) => quit(host, reason)),
   };
 
-  // A closed terminal asks in the third way. On Windows the application then has a few seconds left.
+  // Closing a terminal sends SIGHUP. On Windows the application then has only a few seconds left.
   for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
     const isLate = signal === 'SIGHUP' && process.platform === 'win32';
     process.on(signal, () => host.quit(isLate ? 'system' : 'user'));
@@ -65,21 +65,21 @@ async function start(): Promise<void> {
   host.deepLinks.handleDeepLink(link);
 
   try {
-    await browserIsCalled;
+    await browserStarted;
     const { startApplication } = await import('./roads/start');
     await startApplication(host);
-    await loadQuit(); // the application's files may be removed while it runs
+    await loadQuit(); // loaded now, because an uninstaller may remove the application's files while it runs
   } catch (error) {
     if (application.isQuiting) return;
-    // Whoever starts it again must not be sent to this one, which has no window.
+    // The next start must not be redirected to this process, which has no window.
     await lock.release();
-    await tellWhyItEnds(error, desktop);
+    await reportStartFailure(error, desktop);
     process.exit(1);
   }
 }
 
-/** Started by a click, the application has no terminal that anybody reads. */
-async function tellWhyItEnds(error: unknown, desktop = createDesktop()): Promise<void> {
+/** Also shows a dialog: an application started by a click has no terminal. */
+async function reportStartFailure(error: unknown, desktop = createDesktop()): Promise<void> {
   const { message } = errorOf(failureOf(error));
   console.error(message);
   const title = `${application.name} cannot start`;
@@ -87,6 +87,6 @@ async function tellWhyItEnds(error: unknown, desktop = createDesktop()): Promise
 }
 
 start().catch(async (error: unknown) => {
-  await tellWhyItEnds(error);
+  await reportStartFailure(error);
   process.exit(1);
 });

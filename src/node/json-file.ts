@@ -11,6 +11,11 @@ interface JsonFileOptions<Value> {
   /** Returns the part of a damaged text that is still valid. */
   readonly salvage?: (text: string) => string | undefined;
   readonly space?: number;
+  /** Replaces `JSON` for files that are so large that other work would have to wait. */
+  readonly format?: {
+    readonly parse: (text: string) => Promise<unknown>;
+    readonly stringify: (value: unknown) => Promise<string>;
+  };
   /** 0o600 for private files. */
   readonly mode?: number;
 }
@@ -51,8 +56,9 @@ export class JsonFile<Value> {
   }
 
   async #write(value: Value): Promise<void> {
-    const { space, mode } = this.options;
-    await replaceFile(this.path, JSON.stringify(value, null, space), { mode });
+    const { format, space, mode } = this.options;
+    const text = format ? await format.stringify(value) : JSON.stringify(value, null, space);
+    await replaceFile(this.path, text, { mode });
     this.#isOurs = true;
   }
 
@@ -66,7 +72,8 @@ export class JsonFile<Value> {
     }
     let value: Value | undefined;
     try {
-      value = this.options.parse(JSON.parse(text.replace(/^\uFEFF/, '')));
+      const json = text.replace(/^\uFEFF/, '');
+      value = this.options.parse(await (this.options.format ?? JSON).parse(json));
     } catch (error) {
       console.warn(`[Files] ${this.path} is damaged: ${messageOf(error)}`);
     }

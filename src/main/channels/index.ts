@@ -13,7 +13,7 @@ import type {
 } from '#shared/types/core/ipc-contract';
 import type { ShellWindow } from '../shell';
 
-/** Where a request or a message came from. */
+/** The window that sent a request or a message. */
 export interface ChannelEvent {
   readonly window: ShellWindow;
 }
@@ -23,7 +23,7 @@ type Handler = (event: ChannelEvent, ...args: unknown[]) => unknown;
 const handlers = new Map<string, Handler>();
 const listeners = new Map<string, Set<Handler>>();
 
-/** Answers a request of the window. A channel has one handler; a later one takes its place. */
+/** Registers the handler that answers a request of the window. A second handler for a channel replaces the first. */
 export function handle<Channel extends RequestChannel>(
   channel: Channel,
   handler: (
@@ -34,7 +34,7 @@ export function handle<Channel extends RequestChannel>(
   handlers.set(channel, handler as Handler);
 }
 
-/** The requests whose answer may be a plain refusal. */
+/** The requests whose answer can be a refusal without further data. */
 type PlainChannel = {
   [Channel in RequestChannel]: RequestAnswer<Channel> extends { readonly success: boolean }
     ? ReturnType<typeof refusalOf> extends RequestAnswer<Channel>
@@ -43,11 +43,14 @@ type PlainChannel = {
     : never;
 }[RequestChannel];
 
-/** What an answer tells beside its success. */
+/** The fields of an answer besides `success`. */
 type DataOf<Answer> = Answer extends { readonly success: false } ? never : Omit<Answer, 'success'>;
 type PlainWork<Data> = Data | Promise<Data> | (object extends Data ? Promise<void> : never);
 
-/** Answers a request plainly: what the work throws becomes the reason of the refusal. */
+/**
+ * Registers a handler whose result is sent as `success: true`; an error that it throws becomes the
+ * refusal's reason.
+ */
 export const handlePlain = <Channel extends PlainChannel>(
   channel: Channel,
   work: (event: ChannelEvent, ...args: RequestArgs<Channel>) => PlainWork<DataOf<RequestAnswer<Channel>>>,
@@ -57,50 +60,50 @@ export const handlePlain = <Channel extends PlainChannel>(
     (event, ...args) => plainAnswer(() => work(event, ...args) as object) as Promise<RequestAnswer<Channel>>,
   );
 
-/** Hears a message of the window. The returned function ends this subscription. */
+/** Listens to a message of the window. The returned function removes the listener. */
 export function listen<Channel extends MessageChannel>(
   channel: Channel,
   listener: (event: ChannelEvent, ...args: MessageContract[Channel]) => void,
 ): () => void {
-  const ofChannel = listeners.get(channel) ?? new Set();
-  listeners.set(channel, ofChannel);
-  ofChannel.add(listener as Handler);
-  return () => ofChannel.delete(listener as Handler);
+  const channelListeners = listeners.get(channel) ?? new Set();
+  listeners.set(channel, channelListeners);
+  channelListeners.add(listener as Handler);
+  return () => channelListeners.delete(listener as Handler);
 }
 
-/** They carry all that the host knows of something, again after each change of it. */
-const STATES: ReadonlySet<EventChannel> = new Set([IPC_CHANNELS.SUPABASE_CACHE_UPDATED]);
+/** Events that carry the complete current state, and are sent again after each change. */
+const STATE_CHANNELS: ReadonlySet<EventChannel> = new Set([IPC_CHANNELS.SUPABASE_CACHE_UPDATED]);
 
-/** Tells one window. Never throws: an event for a window that is gone is dropped. */
+/** Sends an event to one window. Never throws: an event for a closed window is dropped. */
 export function sendToWindow<Channel extends EventChannel>(
   window: ShellWindow | undefined,
   channel: Channel,
   ...args: EventContract[Channel]
 ): void {
   if (!window || window.destroyed) return;
-  window.post({ kind: 'event', channel, args, ...(STATES.has(channel) && { isState: true }) });
+  window.post({ kind: 'event', channel, args, ...(STATE_CHANNELS.has(channel) && { isState: true }) });
 }
 
-/** Takes everything that the page of a window says; the shell calls it. */
-export async function receiveFromPage(window: ShellWindow, said: FromPage): Promise<void> {
+/** Handles every request and message of a page; the shell calls this function. */
+export async function receiveFromPage(window: ShellWindow, message: FromPage): Promise<void> {
   const event: ChannelEvent = { window };
-  if (said.kind === 'message') {
-    for (const listener of listeners.get(said.channel) ?? []) {
+  if (message.kind === 'message') {
+    for (const listener of listeners.get(message.channel) ?? []) {
       try {
-        await listener(event, ...said.args);
+        await listener(event, ...message.args);
       } catch (error) {
-        console.error(`[Channels] A listener of "${said.channel}" failed:`, error);
+        console.error(`[Channels] A listener of "${message.channel}" failed:`, error);
       }
     }
     return;
   }
-  const handler = handlers.get(said.channel);
+  const handler = handlers.get(message.channel);
   try {
-    if (!handler) throw new Error(`No handler registered for '${said.channel}'`);
-    const value = await handler(event, ...said.args);
-    window.post({ kind: 'answer', id: said.id, value });
+    if (!handler) throw new Error(`No handler registered for '${message.channel}'`);
+    const value = await handler(event, ...message.args);
+    window.post({ kind: 'answer', id: message.id, value });
   } catch (error) {
     const failure = error instanceof FailureError ? error.failure : undefined;
-    window.post({ kind: 'refusal', id: said.id, message: messageOf(error), failure });
+    window.post({ kind: 'refusal', id: message.id, message: messageOf(error), failure });
   }
 }

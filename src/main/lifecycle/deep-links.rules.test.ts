@@ -5,12 +5,12 @@ import { DeepLinks, extractDeepLinkFromArgv } from './deep-links';
 
 const LINK = 'vezorivarive://auth-callback#code=1';
 
-it('finds the link on a command line', () => {
+it('finds the deep link on a command line', () => {
   expect(extractDeepLinkFromArgv(['--hidden', LINK])).toBe(LINK);
   expect(extractDeepLinkFromArgv(['--hidden', 'https://example.com'])).toBeUndefined();
 });
 
-it('keeps links for a page that listens, and takes only an immediate repeat for one', () => {
+it('queues links until a page listens, and ignores a link that is repeated at once', () => {
   const heard: unknown[] = [];
   const window = {
     destroyed: false,
@@ -23,7 +23,7 @@ it('keeps links for a page that listens, and takes only an immediate repeat for 
   links.pageListens(window);
   expect(heard).toEqual([LINK]);
 
-  links.pageListens(undefined); // its browser starts anew
+  links.pageListens(undefined); // the browser restarts
   links.handleDeepLink(LINK, 5000);
   links.handleDeepLink(`${LINK}2`, 5100);
   expect(heard).toEqual([LINK]);
@@ -31,7 +31,7 @@ it('keeps links for a page that listens, and takes only an immediate repeat for 
   expect(heard).toEqual([LINK, LINK, `${LINK}2`]);
 });
 
-it('tells the page of a link with tokens, and keeps the tokens', () => {
+it('gives the page a link without tokens, and keeps the original link', () => {
   const heard: string[] = [];
   const post = (said: ToPage) => void (said.kind === 'event' && heard.push(String(said.args[0])));
   const links = new DeepLinks();
@@ -39,6 +39,6 @@ it('tells the page of a link with tokens, and keeps the tokens', () => {
   const link = 'vezorivarive://auth-callback#access_token=a&refresh_token=secret';
   links.handleDeepLink(link);
   expect(heard).toEqual([expect.stringMatching(/^vezorivarive:\/\/auth-callback\?link=[\w-]+$/)]);
-  expect(heard.map(links.wholeLink)).toEqual([link]);
-  expect(links.wholeLink(LINK)).toBe(LINK);
+  expect(heard.map(links.originalLink)).toEqual([link]);
+  expect(links.originalLink(LINK)).toBe(LINK);
 });

@@ -12,19 +12,20 @@ export function extractDeepLinkFromArgv(argv: readonly string[] | undefined): st
   );
 }
 
-/** Some systems hand one click over twice. Whoever clicks again does so later. */
+/** Some systems deliver one click twice within a moment. */
 const REPEAT_MS = 1000;
 
-/** Hands links to the page, and keeps those that come while no page listens. */
+/** Passes deep links to the page, and queues them until the page listens. */
 export class DeepLinks {
   #last: { readonly url: string; readonly at: number } | undefined;
   #waiting: string[] = [];
   #window: ShellWindow | undefined;
-  /** Links with tokens, by what the page was told in their place. */
-  readonly #secret = new Map<string, string>();
+  /** Links that contain tokens, by the link that the page received instead. */
+  readonly #linksWithTokens = new Map<string, string>();
 
-  /** The link behind what the page was told. */
-  readonly wholeLink = (told: string): string => this.#secret.get(told) ?? told;
+  /** The original link, tokens included, for a link that the page received. */
+  readonly originalLink = (replacement: string): string =>
+    this.#linksWithTokens.get(replacement) ?? replacement;
 
   handleDeepLink(url: string | undefined, now = performance.now()): void {
     if (!url) return;
@@ -35,7 +36,7 @@ export class DeepLinks {
     this.#deliver();
   }
 
-  /** The page of this window listens from now on; without a window, none does. */
+  /** Call with the window once its page listens, and with undefined when its page is gone. */
   pageListens(window: ShellWindow | undefined): void {
     this.#window = window;
     this.#deliver();
@@ -51,7 +52,7 @@ export class DeepLinks {
   #withoutTokens(url: string): string {
     if (!url.includes('refresh_token=')) return url;
     const told = `${DEEP_LINK_SCHEME}://auth-callback?link=${randomUUID()}`;
-    this.#secret.set(told, url);
+    this.#linksWithTokens.set(told, url);
     return told;
   }
 }

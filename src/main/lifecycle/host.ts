@@ -1,16 +1,16 @@
 import type { Desktop, InstanceLock, ShellWindow } from '../shell';
 import type { DeepLinks } from './deep-links';
 
-/** Who asks the application to end: its user, or the system, which ends itself and waits for nobody. */
+/** Who ended the application: the user, or the operating system, which does not wait long for it. */
 export type QuitReason = 'user' | 'system';
 
-/** What exists from the first moment of the application to its last. */
+/** What exists from the application's start until it quits. */
 export interface Host {
   readonly desktop: Desktop;
   readonly lock: InstanceLock & { readonly held: true };
   readonly deepLinks: DeepLinks;
-  /** The browser that is being started for the first window. */
+  /** The window of the first browser, which is starting meanwhile. */
   readonly firstWindow: Promise<ShellWindow>;
-  /** Begins the ordered end of the application. */
+  /** Quits the application in an orderly way. */
   readonly quit: (reason?: QuitReason) => void;
 }

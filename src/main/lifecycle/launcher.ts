@@ -4,13 +4,13 @@ import { replaceFile } from '#node/safe-file';
 import { application } from '../application';
 
 /**
- * The small program that login items and links start. They come without the shell's PATH, so it names Node and the
- * application in full, and is renewed at each start: the application may have been moved, or Node replaced. A drive that
- * never answers keeps a thread for good, so there are more of them than Node's four.
+ * The small program that login items and links start. They run without the shell's PATH, so it contains the
+ * full paths of Node and of the application, and is written again at each start in case either has moved. A
+ * thread blocks forever on a drive that does not answer, so Node gets 16 threads instead of 4.
  */
 export async function writeLauncher(): Promise<void> {
   const { launcher, mainScript, isPackaged } = application;
-  if (isPackaged) return; // it came with the application and finds its own way
+  if (isPackaged) return; // the package contains its own launcher
   const content =
     process.platform === 'win32'
       ? `@set UV_THREADPOOL_SIZE=16\r\n@"${process.execPath}" "${mainScript}" %*\r\n`

@@ -4,61 +4,64 @@ import { listen, receiveFromPage, sendToWindow } from '../channels';
 import { setBroadcastRendererWindow } from '../services/app/broadcast';
 import { engagementService } from '../services/app/engagement';
 import { userPreferencesService } from '../services/app/preferences';
-import { putAway } from '../services/app/tray';
+import { hideToTray } from '../services/app/tray';
 import { cleanupSubscriptionsForWindow } from '../services/online/mirror';
 import { openMainWindow, type ShellWindow } from '../shell';
 import type { DeepLinks } from './deep-links';
 import type { Host } from './host';
 import { openLink } from './page-requests';
-import { forgetUnsavedChanges, quitOrAsk } from './quit-question';
+import { quitOrAsk, resetUnsavedChanges } from './quit-question';
 import { ShowHandshake } from './show-handshake';
 import { mainWindowOptions, startsHidden } from './window-options';
 
 let current: ShellWindow | undefined;
 let handshake: ShowHandshake | undefined;
 let filling: Promise<void> = Promise.resolve();
-/** Nobody can answer a question while the page does not listen. */
+/** While the page does not listen, the host cannot ask the user anything in it. */
 let pageListens = false;
-let untold = () => {};
+let pendingMessage = () => {};
 
-/** Tells the page something that it must not miss, also while it is only coming up. Then the last wish counts. */
-export function tellPage(tell: () => void): void {
+/**
+ * Sends something that the page must not miss. While the page is still loading, only the last message is
+ * kept for it.
+ */
+export function runWhenPageListens(tell: () => void): void {
   if (pageListens) tell();
-  else untold = tell;
+  else pendingMessage = tell;
 }
 
-let settled = () => {};
-const firstPage = new Promise<void>((resolve) => {
-  settled = resolve;
+let markWindowReady = () => {};
+const windowReady = new Promise<void>((resolve) => {
+  markWindowReady = resolve;
 });
 
-/** How long the rest of the start waits for a page that does not come up. */
+/** How long the later start steps wait for the first page. */
 const PAGE_LIMIT_MS = 10_000;
 
-/** The first window stands before the user, or its page has all it needs unseen. Until then the machine is its. */
-export const whenWindowSettled = (): Promise<unknown> =>
-  Promise.race([firstPage, abortableSleep(PAGE_LIMIT_MS)]);
+/** Resolves when the first window is visible, or when its hidden page is loaded. Less urgent work waits for this. */
+export const whenWindowReady = (): Promise<unknown> =>
+  Promise.race([windowReady, abortableSleep(PAGE_LIMIT_MS)]);
 
 export const currentMainWindow = (): ShellWindow | undefined => current;
 
-/** Hears what the page says about itself. Called once, before the first window exists. */
+/** Follows the page's own messages. Call once, before the first window exists. */
 export function listenToPage(deepLinks: DeepLinks, fill: () => Promise<void>): void {
   listen('GLOBAL_LISTENERS_READY', ({ window }) => {
     pageListens = true;
     deepLinks.pageListens(window);
-    // A page that reloads asks again; what it asks for is sent in the order of the asking.
+    // A page that reloads asks again; its requests are answered in order.
     filling = filling.then(async () => {
       await fill();
-      untold();
-      untold = () => {};
+      pendingMessage();
+      pendingMessage = () => {};
       handshake?.filled();
-      if (startsHidden) settled();
+      if (startsHidden) markWindowReady();
     });
   });
   listen('RENDERER_OK_TO_SHOW', () => handshake?.pageReady());
 }
 
-/** Closing the window: quits, hides it, or asks first, as the user has chosen. */
+/** Decides what closing the window does: quit, hide the window, or ask the user first. */
 function mayClose(window: ShellWindow, host: Host): boolean {
   if (application.isQuiting) return true;
   const { closeBehavior } = userPreferencesService.getSnapshot();
@@ -67,7 +70,7 @@ function mayClose(window: ShellWindow, host: Host): boolean {
     return false;
   }
   if (closeBehavior === 'tray') {
-    putAway(window).catch((error) => console.error('[Window] It stays in sight:', error));
+    hideToTray(window).catch((error) => console.error('[Window] Could not hide the window:', error));
     return false;
   }
   quitOrAsk(host, pageListens ? window : undefined);
@@ -79,7 +82,7 @@ export async function createWindow(host: Host, opening = openMainWindow(mainWind
   current = window;
   const pageIsGone = () => {
     pageListens = false;
-    forgetUnsavedChanges();
+    resetUnsavedChanges();
     cleanupSubscriptionsForWindow(window);
     host.deepLinks.pageListens(undefined);
     engagementService.pageLeft();
@@ -89,13 +92,13 @@ export async function createWindow(host: Host, opening = openMainWindow(mainWind
     askPage: () => sendToWindow(window, 'MAIN_REQUEST_SHOW'),
     show: () =>
       void window.show().then(() => {
-        settled();
+        markWindowReady();
         sendToWindow(window, 'MAIN_WINDOW_SHOWN');
       }),
   });
   window.load({
     openLink: (url) =>
-      void openLink(url).catch((error) => console.error('[Window] A link was not opened:', error)),
+      void openLink(url).catch((error) => console.error('[Window] Could not open a link:', error)),
     receive: (from, said) => void receiveFromPage(from, said),
     loaded: (loaded) => setBroadcastRendererWindow(loaded),
     left: pageIsGone,
@@ -109,7 +112,7 @@ export async function createWindow(host: Host, opening = openMainWindow(mainWind
   });
 }
 
-/** Brings the application to the user: a second start, a click on the tray or the dock. */
+/** Shows the window after a second start of the application, or a click on the tray or the dock icon. */
 export async function bringToFront(host: Host): Promise<void> {
   const first = await host.firstWindow;
   if (first.destroyed && !current) await createWindow(host);

@@ -7,12 +7,12 @@ let desktop: Desktop | undefined;
 const isWebAddress = (url: string): boolean =>
   URL.canParse(url) && ['http:', 'https:'].includes(new URL(url).protocol);
 
-/** Opens a web address in the user's browser. Anything else that a page asks for is not opened. */
+/** Opens a web address in the user's browser. Addresses of any other kind are ignored. */
 export async function openLink(url: string): Promise<void> {
   if (isWebAddress(url)) await desktop?.openLink(url);
 }
 
-/** The small things that a page asks of the desktop. */
+/** Registers the handlers for links, the clipboard and the messages that the page logs. */
 export function registerPageRequests(of: Desktop): void {
   desktop = of;
   handle('open-external', async (_event, url) => {
@@ -31,7 +31,7 @@ export function registerPageRequests(of: Desktop): void {
       return { success: false, message: 'Failed to write to clipboard' };
     }
   });
-  // What the user was told belongs into the log beside what the host did.
+  // Notices that the user saw are logged too, so that support can match them with what the host did.
   listen(IPC_CHANNELS.LOG_TOAST_MESSAGE, (_event, text) => {
     if (typeof text !== 'string' || !text.trim()) return;
     process.stdout.write(text.endsWith('\n') ? text : `${text}\n`);

@@ -5,28 +5,28 @@ import type { Host } from './host';
 
 let hasUnsavedChanges = false;
 
-/** The page tells when it holds changes that would go with it, and that the user has decided about them. */
-export function hearAboutUnsavedChanges({ quit }: Host): void {
+/** The page reports whether it holds unsaved changes, and when the user has decided about them. */
+export function listenForUnsavedChanges({ quit }: Host): void {
   listen('UNSAVED_CHANGES', (_event, exist) => {
     hasUnsavedChanges = exist === true;
   });
   listen('QUIT_DECIDED', () => quit());
 }
 
-/** Whether the page holds changes that are lost when the application ends. */
+/** Whether quitting now would lose changes that the user has not saved. */
 export const holdsUnsavedChanges = (): boolean => hasUnsavedChanges;
 
-/** With a page, its changes are gone, and nobody is left to answer for them. */
-export function forgetUnsavedChanges(): void {
+/** Call when the page is gone: its unsaved changes are gone too. */
+export function resetUnsavedChanges(): void {
   hasUnsavedChanges = false;
 }
 
-/** Quits for a user at the desktop. What is not saved in the window is decided about first. */
+/** Quits, but asks the user first when the window holds unsaved changes. */
 export function quitOrAsk({ quit }: Host, window: ShellWindow | undefined): void {
   if (!hasUnsavedChanges || !window || application.isQuiting) {
     quit();
     return;
   }
-  window.show().catch((error) => console.error('[Window] It cannot be shown:', error));
+  window.show().catch((error) => console.error('[Window] Could not show the window:', error));
   sendToWindow(window, 'ASK_BEFORE_QUIT');
 }

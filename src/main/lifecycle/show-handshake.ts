@@ -1,16 +1,16 @@
-/** How long a page may take to say that it can be looked at, once everything was sent to it. */
+/** How long the host waits for the page to paint after all its data was sent. */
 export const SHOW_GRACE_MS = 2500;
 
 interface Parts {
-  /** Started in the background: the window waits until the user asks for it. */
+  /** The application was started in the background, so the window stays hidden until the user opens it. */
   readonly hidden: boolean;
   readonly askPage: () => void;
   readonly show: () => void;
 }
 
 /**
- * Shows the window once, when it is filled and its page has painted, so that nobody sees it half ready. A page
- * that never answers is shown after a short grace.
+ * Shows the window once, after its page has its data and has painted, so that the user never sees a half-
+ * drawn page. If the page does not answer, the window is shown after `SHOW_GRACE_MS`.
  */
 export class ShowHandshake {
   #done = false;
@@ -20,7 +20,7 @@ export class ShowHandshake {
 
   constructor(private readonly parts: Parts) {}
 
-  /** Everything that the page needs was sent, or could not be. */
+  /** All data for the page was sent, or could not be loaded. */
   filled(): void {
     if (this.parts.hidden || this.#done) return;
     this.#filled = true;
@@ -29,13 +29,13 @@ export class ShowHandshake {
     else this.#grace ??= setTimeout(() => this.#show(), SHOW_GRACE_MS);
   }
 
-  /** The page says that it may be shown; that can come before it was asked. */
+  /** The page has painted. This can happen before the host asks for it. */
   pageReady(): void {
     this.#pageReady = true;
     if (this.#filled) this.#show();
   }
 
-  /** The window was shown or is gone: nothing is left to do. */
+  /** The window was shown or closed, so no timer may show it any more. */
   end(): void {
     this.#done = true;
     clearTimeout(this.#grace);

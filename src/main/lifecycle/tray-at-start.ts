@@ -4,10 +4,10 @@ import type { Host } from './host';
 import { bringToFront } from './main-window';
 import { startsHidden } from './window-options';
 
-/** At login, the desktop's panel may come up after us. */
+/** At login, the desktop's panel may start after this application. */
 const PAUSES_MS = [2000, 5000, 10_000];
 
-/** Puts the application into the tray. One that started unseen and finds no tray shows its window instead. */
+/** Creates the tray icon. When the application started hidden and the desktop has no tray, its window is shown. */
 export async function openTray(parts: TrayParts, host: Host): Promise<void> {
   await createTray(parts);
   if (!startsHidden) return;

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { application } from '../application';
 import type { MainWindowOptions } from '../shell';
 
-/** Started in the background, as at login: the window waits until it is asked for. */
+/** Started in the background, as at login: the window stays hidden until the user opens it. */
 export const startsHidden = application.argv.includes('--hidden') || application.argv.includes('--minimized');
 
 export const mainWindowOptions: MainWindowOptions = {

@@ -46,17 +46,17 @@ async function openHost(userData?: string) {
   process.argv = userData ? [...argv, `--user-data=${userData}`] : [...argv];
   const stage = await stageServers();
   const { receiveFromPage } = await import('../channels');
-  const { announceLastAccount, registerAccountHandlers, takeUpSession } = await import(
+  const { announceStoredAccount, registerAccountHandlers, resumeSession } = await import(
     '../services/online/account'
   );
   const { registerMirrorHandlers, getSupabaseCache } = await import('../services/online/mirror');
-  const { followRemovals } = await import('../services/online/server-rows');
+  const { deleteRowsOfRemovedServers } = await import('../services/online/server-rows');
   const { ensureFreshSupabaseAuth } = await import('../services/online/backend');
   const { accountRoads } = await import('.');
   const { quitSteps } = await import('./quit');
   const opened: string[] = [];
   registerMirrorHandlers();
-  followRemovals();
+  deleteRowsOfRemovedServers();
   registerAccountHandlers({
     roads: accountRoads,
     desktop: {
@@ -65,7 +65,7 @@ async function openHost(userData?: string) {
         opened.push(url);
       },
     },
-    wholeLink: (told) => told,
+    originalLink: (told) => told,
   });
   const { ask } = stage.page;
   const host = {
@@ -73,8 +73,8 @@ async function openHost(userData?: string) {
     ask: ask.bind(stage.page),
     opened,
     hasBrowser: true,
-    announceLastAccount,
-    takeUpSession,
+    announceStoredAccount,
+    resumeSession,
     ensureFreshSupabaseAuth,
     userData: userData ?? join(stage.folder, 'user-data'),
     user: () => getSupabaseCache().user,
@@ -91,7 +91,7 @@ async function openHost(userData?: string) {
       });
     },
     async goodbyes() {
-      const step = quitSteps.find(({ name }) => name === 'goodbyes');
+      const step = quitSteps.find(({ name }) => name === 'publish offline state');
       await step?.run({ hurry: new AbortController().signal } as never, new AbortController().signal);
     },
   };
@@ -132,9 +132,9 @@ it('signs in with a mailed code, is there for friends, and leaves nothing behind
   expect(await statusOf(MARA)).toBe('offline');
 
   const next = await openHost(host.userData);
-  await next.announceLastAccount();
+  await next.announceStoredAccount();
   expect(next.known()).toMatchObject({ account: user });
-  await next.takeUpSession();
+  await next.resumeSession();
   await vi.waitFor(() => expect(next.user()?.id).toBe(user.id), 5000);
   expect(next.page.heard('AUTH_SIGNED_IN')).toEqual([]);
   await vi.waitFor(async () => expect(await statusOf(MARA)).toBe('online'), 5000);
@@ -257,7 +257,7 @@ it('shows the servers of this computer to others, and deletes nothing when the l
     cloud.requests.filter(({ method, path }) => method !== 'GET' && !path.includes('/rpc/'));
   const before = writes().length;
   const next = await openHost(host.userData);
-  await next.takeUpSession();
+  await next.resumeSession();
   await next.list.readServerList();
   await next.runtime.startWatchers('cove');
   await vi.waitFor(async () => expect(await statusOf(OWEN)).toBe('online'), 5000);
@@ -272,7 +272,7 @@ it('shows the servers of this computer to others, and deletes nothing when the l
     writeFileSync(join(host.userData, name), '[{"id":');
   }
   const damaged = await openHost(host.userData);
-  await damaged.takeUpSession();
+  await damaged.resumeSession();
   await damaged.list.readServerList();
   await vi.waitFor(async () => expect(await statusOf(OWEN)).toBe('online'), 5000);
   await damaged.goodbyes();
@@ -355,7 +355,7 @@ it('stays signed in while the sign-in service cannot be reached, and not when it
   expire(first.userData);
   cloud.behave({ refuse: 403 }); // as the page of a hotel's network does
   const host = await openHost(first.userData);
-  await host.takeUpSession();
+  await host.resumeSession();
   await sleep(500);
   expect(host.user()).toBeUndefined();
   expect(host.known().account).toEqual({ id: userIdOf(MARA), email: MARA });
@@ -375,7 +375,7 @@ it('lets somebody sign out who is out of reach', async () => {
   expire(first.userData);
   cloud.behave({ refuse: 'connection' });
   const host = await openHost(first.userData);
-  await host.takeUpSession();
+  await host.resumeSession();
   expect(host.known().account?.email).toBe(MARA);
   await vi.waitFor(() => expect(host.known().isOutOfReach).toBe(true), 5000);
   const before = performance.now();

@@ -23,6 +23,6 @@ it('no step of quitting waits for ever, and only worlds and the lock count when 
   expect(games?.name).toBe('games and creations'); // each of its own has a limit
   expect(others.filter(({ limitMs }) => limitMs === undefined)).toEqual([]);
   expect(others.filter(({ notFor }) => !notFor?.includes('system')).map(({ name }) => name)).toEqual([
-    'way free',
+    'release instance lock',
   ]);
 });

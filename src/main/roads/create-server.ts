@@ -5,128 +5,133 @@ import { keepPackOfPlayers } from '../services/game/instances';
 import { tellPlayersOfVoiceChat } from '../services/network/voice-chat';
 import { establishLedger } from '../services/online/world-files';
 import {
-  addOwnJars,
   addToList,
+  addUserJars,
+  applyLog4jFix,
   beginFolder,
   type Creation,
-  checkOwnFiles,
+  checkUserFiles,
   chooseVersion,
-  endPrograms,
+  createTunnels,
   fillFolder,
   findJava,
-  giveTunnels,
-  noteListedMods,
-  protectLog,
   removeFolder,
   startFirstTime,
+  stopPrograms,
   trackSuccess,
+  updateRunningGameMods,
   writeSettings,
 } from '../services/servers/creation';
 import { saveDefaultServerIcon } from '../services/servers/icons';
 import { startWatchers } from '../services/servers/live';
 import { releaseListenPort } from '../services/servers/running';
 
-/** Lists mods for the players of a server that runs already. */
+/** Updates the list of required mods while the new server runs. */
 const listed =
   (list: (serverId: string) => Promise<void>) =>
   async (creation: Creation): Promise<void> => {
     await list(creation.server.id);
-    await noteListedMods(creation);
+    await updateRunningGameMods(creation);
   };
 
-/** Fills the folder of a new server. */
+/** The steps that prepare the folder of a new server. */
 export const prepareServer: readonly Step<Creation>[] = [
-  { name: 'files of the user', run: checkOwnFiles, limitMs: 10_000, onFailure: 'ends' },
-  // Its own look at the drive is limited, and says which folder does not answer.
-  { name: 'folder', run: beginFolder, undo: removeFolder, onFailure: 'ends' },
-  { name: 'game version', run: chooseVersion, after: ['folder'], onFailure: 'ends' },
-  { name: 'Java', run: findJava, after: ['folder'], onFailure: 'ends' },
+  { name: 'check user files', run: checkUserFiles, limitMs: 10_000, onFailure: 'ends' },
+  // No time limit here: the step has its own, and its failure names the folder that does not respond.
+  { name: 'begin server folder', run: beginFolder, undo: removeFolder, onFailure: 'ends' },
+  { name: 'choose game version', run: chooseVersion, after: ['begin server folder'], onFailure: 'ends' },
+  { name: 'find Java', run: findJava, after: ['begin server folder'], onFailure: 'ends' },
   {
-    name: 'server files',
+    name: 'prepare server files',
     run: fillFolder,
-    undo: endPrograms,
-    after: ['folder', 'game version', 'Java'],
+    undo: stopPrograms,
+    after: ['begin server folder', 'choose game version', 'find Java'],
     onFailure: 'ends',
   },
   {
-    // Before anything is added that another computer would not make itself, should the world be shared one day.
-    name: 'list of prepared files',
+    // Runs before user files are added: other computers can prepare only the files in this list themselves.
+    name: 'record prepared files',
     run: ({ server }) => establishLedger(server.serverPath, server),
-    after: ['server files'],
+    after: ['prepare server files'],
     limitMs: 60_000,
   },
   {
-    // Its owner plays with it, and nobody else has it.
-    name: 'pack for the owner',
+    // The owner needs this modpack to play, and the chosen file may be deleted later.
+    name: 'keep modpack for owner',
     run: ({ config: { modpackPath }, server }, signal) =>
       modpackPath?.trim() && keepPackOfPlayers(server.serverPath, modpackPath.trim(), signal),
-    after: ['server files'],
+    after: ['prepare server files'],
   },
-  { name: 'protection of the log', run: protectLog, after: ['server files'], onFailure: 'ends' },
-  // Both change what is known of the server.
-  { name: 'jars of the user', run: addOwnJars, after: ['protection of the log'], onFailure: 'ends' },
+  { name: 'apply Log4j fix', run: applyLog4jFix, after: ['prepare server files'], onFailure: 'ends' },
+  // This step and the one before change the server record.
+  { name: 'add user jars', run: addUserJars, after: ['apply Log4j fix'], onFailure: 'ends' },
   {
-    name: 'icon',
+    name: 'save icon',
     run: ({ server }) => saveDefaultServerIcon(server.serverPath, server.serverType),
     limitMs: 10_000,
   },
 ];
 
 /**
- * From the wish for a server to its place in the list. What fails or is cancelled before that leaves nothing behind;
- * from there on somebody may have played, and nothing takes the server back.
+ * The steps that create a server. A failure or a cancellation removes everything, until the server is in the list: from
+ * then on players may have joined, and the server stays.
  */
 export const createServer: readonly Step<Creation>[] = [
   ...prepareServer,
-  { name: 'files are told', run: ({ progress }) => progress.finishStep() },
+  { name: 'report files ready', run: ({ progress }) => progress.finishStep() },
   {
-    name: 'settings',
+    name: 'write settings',
     run: writeSettings,
     undo: ({ server }) => releaseListenPort(server.id),
-    after: ['server files'],
+    after: ['prepare server files'],
     limitMs: 10_000,
     onFailure: 'ends',
   },
   {
     name: 'first start',
     run: startFirstTime,
-    undo: endPrograms, // a server that has started keeps its port until it stops
-    after: ['protection of the log', 'settings'],
+    undo: stopPrograms, // also releases the port
+    after: ['apply Log4j fix', 'write settings'],
     limitMs: 30 * 60_000,
     onFailure: 'ends',
   },
-  { name: 'place in the list', run: addToList, after: ['first start'], onFailure: 'ends', cancel: 'after' },
+  { name: 'add to server list', run: addToList, after: ['first start'], onFailure: 'ends', cancel: 'after' },
   {
-    name: 'library of the loader',
+    name: 'list loader API',
     run: listed(listLoaderApi),
-    after: ['place in the list'],
+    after: ['add to server list'],
     limitMs: 10_000,
     cancel: 'no',
   },
   {
-    name: 'files to follow',
+    name: 'watch files',
     run: ({ server }) => startWatchers(server.id),
-    after: ['place in the list'],
+    after: ['add to server list'],
     cancel: 'no',
   },
   {
-    name: 'pack of the players',
+    name: 'complete modpack details',
     run: listed(completePackRows),
-    after: ['place in the list'],
+    after: ['add to server list'],
     waited: 'no',
     limitMs: 60_000,
     cancel: 'no',
   },
-  { name: 'start is told', run: ({ progress }) => progress.finishStep(), cancel: 'no' },
-  // A cancellation ends it at once, and leaves the server.
-  { name: 'tunnels', run: giveTunnels, after: ['place in the list', 'start is told'], cancel: 'no' },
+  { name: 'report server started', run: ({ progress }) => progress.finishStep(), cancel: 'no' },
+  // Cancelling this step keeps the server.
   {
-    name: 'voice chat of the players',
+    name: 'create tunnels',
+    run: createTunnels,
+    after: ['add to server list', 'report server started'],
+    cancel: 'no',
+  },
+  {
+    name: 'list voice chat mod for players',
     run: (creation) => hasVoiceChat(creation.server) && listed(tellPlayersOfVoiceChat)(creation),
-    after: ['place in the list'],
+    after: ['add to server list'],
     waited: 'no',
     limitMs: 60_000,
     cancel: 'no',
   },
-  { name: 'analytics', run: trackSuccess, waited: 'no', cancel: 'no' },
+  { name: 'track creation', run: trackSuccess, waited: 'no', cancel: 'no' },
 ];

@@ -1,11 +1,11 @@
 import { type Step, walk } from '#node/steps';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { whenWindowSettled } from '../lifecycle/main-window';
+import { whenWindowReady } from '../lifecycle/main-window';
 import { sendToRenderer } from '../services/app/broadcast';
 import { userPreferencesService } from '../services/app/preferences';
 import { sendMinecraftAccounts } from '../services/game/accounts';
 import { sendClientLaunch } from '../services/game/launch';
-import { broadcastTunnels, closeStrayTunnels } from '../services/network/tunnels';
+import { broadcastTunnels, closeStaleTunnels } from '../services/network/tunnels';
 import { broadcastSnapshot } from '../services/online/mirror';
 import { sendWait } from '../services/online/shared-worlds';
 import { sendEarlyNotes } from '../services/online/world-transfer';
@@ -51,13 +51,13 @@ export const serverSteps: readonly Step[] = [
   { name: 'games of an earlier run', run: cleanServerProcesses, after: ['statuses'] },
   {
     name: 'tunnels that lead nowhere',
-    run: closeStrayTunnels,
+    run: closeStaleTunnels,
     after: ['games of an earlier run'],
     waited: 'no',
   },
-  { name: 'window before the user', run: whenWindowSettled },
+  { name: 'window before the user', run: whenWindowReady },
   // The tasks of a server are taken in with its files.
-  { name: 'files of the servers', run: followFiles, waited: 'no' },
+  { name: 'files of the servers', run: watchServerFiles, waited: 'no' },
   { name: 'backup schedules', run: followBackupSchedules },
   {
     name: 'servers that start with the application',
@@ -108,7 +108,7 @@ async function readProperties(): Promise<void> {
 }
 
 /** One server after another: many at once would keep the page from being answered. */
-async function followFiles(): Promise<void> {
+async function watchServerFiles(): Promise<void> {
   for (const { id } of getServerListSnapshot()) {
     await startWatchers(id).catch((error) => console.error(`[Servers] Files of ${id}:`, error));
   }

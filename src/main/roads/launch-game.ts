@@ -6,7 +6,7 @@ import {
   ensureNarratorDisabled,
   findJava,
   findLauncher,
-  findWay,
+  chooseAddress,
   type Launch,
   openSession,
   prepareMods,
@@ -22,7 +22,7 @@ export const launchGame: readonly Step<Launch>[] = [
   // Before anything is fetched for somebody who may not play there.
   { name: 'bans and whitelist', run: checkAccess, after: ['session of the player'], onFailure: 'ends' },
   { name: 'mods of the server', run: prepareMods, onFailure: 'ends' },
-  { name: 'way to the server', run: findWay, after: ['mods of the server'], onFailure: 'ends' },
+  { name: 'way to the server', run: chooseAddress, after: ['mods of the server'], onFailure: 'ends' },
   // A modpack may bring settings of its own.
   { name: 'silent narrator', run: ensureNarratorDisabled, after: ['mods of the server'] },
   { name: 'version of the loader', run: chooseLoader, after: ['mods of the server'] },

@@ -7,13 +7,13 @@ import { analyticsService } from '../services/app/analytics';
 import { engagementService } from '../services/app/engagement';
 import { errorRingBufferService } from '../services/app/failures';
 import { shutdownDiscordRPC } from '../services/app/presence';
-import { installWaitingUpdate } from '../services/app/updates';
+import { installPreparedUpdate } from '../services/app/updates';
 import { endLaunchPreparation } from '../services/game/launch';
 import { stopTunnelAgent } from '../services/network/agent';
 import { exposuresClosed } from '../services/network/exposure';
 import { tunnelsClosed } from '../services/network/tunnels';
 import { endPresence } from '../services/online/account';
-import { showServers } from '../services/online/server-rows';
+import { publishServers } from '../services/online/server-rows';
 import { areWorldsMoving, worldsSettled } from '../services/online/shared-worlds';
 import { stopAllMcServers } from '../services/servers/control-service';
 import { endCreations } from '../services/servers/creation';
@@ -67,8 +67,8 @@ export const quitSteps: readonly Step<Quit>[] = [
     notFor,
   }),
   unlessInHurry({
-    name: 'goodbyes',
-    run: () => Promise.all([tunnelsClosed(), exposuresClosed(), showServers(), endPresence()]),
+    name: 'publish offline state',
+    run: () => Promise.all([tunnelsClosed(), exposuresClosed(), publishServers(), endPresence()]),
     after: ['games and creations'],
     limitMs: 5000,
     notFor,
@@ -92,9 +92,15 @@ export const quitSteps: readonly Step<Quit>[] = [
   { name: 'window', run: () => currentMainWindow()?.destroy(), limitMs: 6000, notFor },
   { name: 'desktop', run: ({ desktop }) => desktop.close(), limitMs: 5000, notFor },
   // Last: whoever starts now must not find files that this run still writes.
-  { name: 'way free', run: ({ lock }) => lock.release(), limitMs: 5000 },
+  { name: 'release instance lock', run: ({ lock }) => lock.release(), limitMs: 5000 },
   // The new version takes the lock as soon as it runs.
-  { name: 'new version', run: installWaitingUpdate, after: ['way free'], limitMs: 30_000, notFor },
+  {
+    name: 'new version',
+    run: installPreparedUpdate,
+    after: ['release instance lock'],
+    limitMs: 30_000,
+    notFor,
+  },
 ];
 
 /** Whoever quits from the tray sees what is waited for, and can do without it. */

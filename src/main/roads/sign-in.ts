@@ -1,21 +1,21 @@
 import type { Step } from '#node/steps';
 import { linkMinecraftAccount } from '../services/game/accounts';
-import { closeStrayWays, handleTunnelExposure } from '../services/network/exposure';
+import { closeStaleConnections, handleTunnelExposure } from '../services/network/exposure';
 import { serverPortOf } from '../services/network/tunnels';
 import {
   type Account,
-  checkWanted,
-  dropSession,
-  enterSignedIn,
+  confirmSignIn,
+  endLateSession,
+  openSignedInAccount,
   mergeGuestPins,
   openSession,
-  readAccount,
+  waitForAccountData,
   replacesAccount,
   type SignIn,
-  tellSignedIn,
+  sendSignedIn,
 } from '../services/online/account';
 import { refreshRecentlyJoinedServers } from '../services/online/invitations';
-import { followServers } from '../services/online/server-rows';
+import { publishServerChanges } from '../services/online/server-rows';
 import { followSharedSettings } from '../services/online/shared-settings';
 import { stopSharedServers, takeUpWorlds, worldsSettled } from '../services/online/shared-worlds';
 import { getServerListSnapshot } from '../services/servers/list';
@@ -24,26 +24,26 @@ import { getCachedServerStatus } from '../services/servers/live';
 /** From what the user has in hand (a code, a link) to an account whose rows are there. */
 export const signIn: readonly Step<SignIn>[] = [
   // Before any token is used: every web page can open a link of the application.
-  { name: 'wanted here', run: checkWanted, limitMs: 15_000, onFailure: 'ends' },
+  { name: 'wanted here', run: confirmSignIn, limitMs: 15_000, onFailure: 'ends' },
   // Their worlds can only be uploaded with the session that the next step replaces.
   { name: 'shared servers of the account before', run: leaveSharedServers, after: ['wanted here'] },
   {
     name: 'session',
     run: openSession,
-    undo: dropSession,
+    undo: endLateSession,
     after: ['shared servers of the account before'],
     limitMs: 15_000,
     onFailure: 'ends',
   },
-  { name: 'account', run: enterSignedIn, after: ['session'], onFailure: 'tells' },
-  { name: 'window is told', run: tellSignedIn, after: ['account'] },
+  { name: 'account', run: openSignedInAccount, after: ['session'], onFailure: 'tells' },
+  { name: 'window is told', run: sendSignedIn, after: ['account'] },
   { name: 'pins of a guest', run: mergeGuestPins, after: ['window is told'], waited: 'no' },
   { name: "friends' access to running servers", run: openToFriends, after: ['session'], waited: 'no' },
 ];
 
 /** What begins with an account, also with one that was signed in when the application last ran. */
 export const openAccount: readonly Step<Account>[] = [
-  { name: "account's data", run: readAccount, onFailure: 'tells' },
+  { name: "account's data", run: waitForAccountData, onFailure: 'tells' },
   {
     name: 'presence',
     run: async ({ data, presence }) => {
@@ -54,7 +54,7 @@ export const openAccount: readonly Step<Account>[] = [
   },
   {
     name: "friends' access of an earlier run",
-    run: ({ user }) => closeStrayWays(user.id),
+    run: ({ user }) => closeStaleConnections(user.id),
     waited: 'no',
   },
   { name: 'unsent play and old claims', run: takeUpWorlds, waited: 'no' },
@@ -63,7 +63,7 @@ export const openAccount: readonly Step<Account>[] = [
     // What somebody has changed on another computer meanwhile must not be taken back.
     run: async (account) => {
       await followSharedSettings(account);
-      await followServers(account);
+      await publishServerChanges(account);
     },
     waited: 'no',
   },

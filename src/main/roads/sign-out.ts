@@ -1,6 +1,6 @@
 import type { Step } from '#node/steps';
 import { exposuresClosed } from '../services/network/exposure';
-import { type Account, endSession, forgetAccount } from '../services/online/account';
+import { type Account, endSession, removeAccount } from '../services/online/account';
 import { stopSharedServers, worldsSettled } from '../services/online/shared-worlds';
 
 /** First whatever needs the session, all of it together within a few seconds; then nothing of the account is left here. */
@@ -11,5 +11,5 @@ export const signOut: readonly Step<Account | undefined>[] = [
   { name: "friends' access", run: exposuresClosed, waited: 'in time', limitMs: 2000 },
   { name: 'presence', run: (account) => account?.presence.end(), waited: 'in time', limitMs: 2000 },
   { name: 'session', run: endSession, after: ["friends' access", 'presence'], waited: 'in time' },
-  { name: 'stored sign-in and rows', run: forgetAccount, after: ['session'], onFailure: 'tells' },
+  { name: 'stored sign-in and rows', run: removeAccount, after: ['session'], onFailure: 'tells' },
 ];

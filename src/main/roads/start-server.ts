@@ -2,14 +2,14 @@ import type { Step } from '#node/steps';
 import { stageOf, wordStage } from '#shared/texts/stages';
 import { analyticsService } from '../services/app/analytics';
 import { listLoaderApi } from '../services/content/installed';
-import { handleTunnelExposure, placePublicAddress } from '../services/network/exposure';
-import { placeGeyser } from '../services/network/geyser';
+import { handleTunnelExposure, writePublicAddress } from '../services/network/exposure';
+import { configureGeyser } from '../services/network/geyser';
 import { startPublicStatusPollingForServer } from '../services/network/reachability';
 import { openHostTunnels, openTunnels, serverPortOf } from '../services/network/tunnels';
-import { placeVoiceChat } from '../services/network/voice-chat';
-import { showServers } from '../services/online/server-rows';
+import { configureVoiceChat } from '../services/network/voice-chat';
+import { publishServers } from '../services/online/server-rows';
 import { hostsForOthers, hostWorld, keepUploading } from '../services/online/shared-worlds';
-import { keepBackingUp } from '../services/servers/backups';
+import { runDueBackups } from '../services/servers/backups';
 import { relayPerformanceWs, spawnMcServerForDir } from '../services/servers/control-service';
 import { buildServerContentProps } from '../services/servers/creation';
 import { updateServerInList } from '../services/servers/list';
@@ -17,26 +17,26 @@ import {
   addLogLineToCache,
   broadcastPerformanceUpdate,
   clearLogCacheForServer,
-  warnInConsole,
+  showWarningInConsole,
 } from '../services/servers/live';
 import { reconcileResourcePack } from '../services/servers/resource-packs';
 import {
   addFloodgate,
-  bringFolderInLine,
   checkFolder,
   checkMods,
+  claimServerPorts,
   endLeftoverGame,
   ensureCleanLogs,
   findJava,
-  greet,
   launchGame,
-  noteGame,
-  noteVersion,
-  noteWhatRan,
   type Run,
+  recordRunningGame,
+  reportStage,
   type StartReason,
-  takePorts,
-  tellStage,
+  saveGameVersion,
+  savePlayedVersion,
+  sendGreeting,
+  syncServerFolder,
 } from '../services/servers/running';
 import { runTasksOn } from '../services/servers/tasks';
 import { placeLog4jSettings } from '../services/servers/versions';
@@ -45,143 +45,156 @@ import { followGameRules, mapServerPropertiesToLevelDat } from '../services/serv
 const notFor = (...reasons: readonly StartReason[]) => reasons;
 
 /**
- * From the wish to play to a launched game. Nothing is written into the folder before it is certain that no game runs
- * there. Whatever ends or cancels this leads into the end of the run.
+ * The steps that launch a game. No step writes into the folder before a game that may still run there has ended. A
+ * failure or a cancellation leads to the steps of `stopServer`.
  */
 export const startServer: readonly Step<Run>[] = [
-  { name: 'folder', run: checkFolder, limitMs: 10_000, onFailure: 'ends' },
-  { name: 'empty console', run: ({ serverId }) => clearLogCacheForServer(serverId) },
-  // It would hold its port, and write the same world.
-  { name: 'left-over game', run: endLeftoverGame, after: ['folder', 'empty console'], onFailure: 'ends' },
+  { name: 'check server folder', run: checkFolder, limitMs: 10_000, onFailure: 'ends' },
+  { name: 'clear console', run: ({ serverId }) => clearLogCacheForServer(serverId) },
+  // A leftover game would keep the port and write to the same world.
   {
-    // Of a world that a group hosts in turns. It may bring another port, version or Java along.
-    name: 'host claim and newer world',
+    name: 'end leftover game',
+    run: endLeftoverGame,
+    after: ['check server folder', 'clear console'],
+    onFailure: 'ends',
+  },
+  {
+    // A newer copy of a shared world can change the port, the version or the Java.
+    name: 'claim shared world',
     run: hostWorld,
-    after: ['left-over game'],
+    after: ['end leftover game'],
     onFailure: 'ends',
     notFor: notFor('creation'),
   },
   {
-    name: 'port',
-    run: takePorts,
-    after: ['left-over game', 'host claim and newer world'],
+    name: 'claim ports',
+    run: claimServerPorts,
+    after: ['end leftover game', 'claim shared world'],
     limitMs: 10_000,
     onFailure: 'ends',
   },
-  { name: 'Java', run: findJava, onFailure: 'ends' },
-  { name: 'stage', run: ({ serverId }) => tellStage(serverId, stageOf('startingServer')) },
+  { name: 'find Java', run: findJava, onFailure: 'ends' },
+  { name: 'report start', run: ({ serverId }) => reportStage(serverId, stageOf('startingServer')) },
   {
-    name: 'empty log',
+    name: 'rotate log',
     run: ({ record }) => ensureCleanLogs(record.serverPath ?? ''),
-    after: ['left-over game'],
+    after: ['end leftover game'],
     limitMs: 10_000,
   },
   {
-    // Some old versions let players take the server over through its log, and silently, where these files are missing.
-    name: 'log settings',
+    // Without these files, players can take over old versions through the Log4j vulnerability.
+    name: 'place Log4j settings',
     run: ({ record }) => placeLog4jSettings(record.serverPath ?? '', record.jvmArgs ?? []),
-    after: ['left-over game'],
+    after: ['end leftover game'],
     onFailure: 'ends',
   },
   {
-    name: 'control service',
+    name: 'start control service',
     run: async (run) => {
       const { serverPath = '', javaPath = 'java' } = run.record;
       run.service = await spawnMcServerForDir(serverPath, javaPath);
     },
-    after: ['folder', 'Java'],
+    after: ['check server folder', 'find Java'],
     onFailure: 'ends',
     cancel: 'after',
   },
-  { name: 'Floodgate beside Geyser', run: addFloodgate },
+  { name: 'add Floodgate', run: addFloodgate },
   {
-    name: 'folder in line with the record',
-    run: bringFolderInLine,
-    after: ['port', 'control service', 'Floodgate beside Geyser'],
+    name: 'sync server folder',
+    run: syncServerFolder,
+    after: ['claim ports', 'start control service', 'add Floodgate'],
     onFailure: 'tells',
-    // A server that comes back by itself runs on the same files as before.
+    // After a crash, the server restarts with unchanged files.
     notFor: notFor('crash'),
   },
   {
-    name: 'library of the loader',
+    name: 'list loader API',
     run: ({ serverId }) => listLoaderApi(serverId),
-    after: ['folder in line with the record'],
+    after: ['sync server folder'],
     limitMs: 10_000,
     notFor: notFor('creation', 'crash'), // a new server is not in the list yet
   },
   {
-    name: 'Geyser',
-    run: placeGeyser,
-    // Its configuration is there by now, and names the port of the server.
-    after: ['port', 'folder in line with the record'],
+    name: 'configure Geyser',
+    run: configureGeyser,
+    // The sync creates Geyser's configuration, which contains the port of the server.
+    after: ['claim ports', 'sync server folder'],
     limitMs: 10_000,
     onFailure: 'tells',
     notFor: notFor('crash'),
   },
   {
-    name: 'voice chat',
-    run: placeVoiceChat,
-    after: ['port', 'folder in line with the record'],
+    name: 'configure voice chat',
+    run: configureVoiceChat,
+    after: ['claim ports', 'sync server folder'],
     limitMs: 10_000,
     onFailure: 'tells',
     notFor: notFor('crash'),
   },
   {
-    name: 'public address of a Bedrock server',
-    run: ({ record }, signal) => placePublicAddress(record, signal),
-    after: ['port', 'folder in line with the record'],
+    name: 'set public Bedrock address',
+    run: ({ record }, signal) => writePublicAddress(record, signal),
+    after: ['claim ports', 'sync server folder'],
     limitMs: 10_000,
   },
   {
-    name: 'ports of a copy',
-    // From now on it has its own, and keeps them.
+    name: 'confirm ports of copy',
+    // The copy has ports of its own now.
     run: ({ serverId, record }) =>
       record.isFreshCopy && updateServerInList(serverId, { isFreshCopy: undefined }),
-    after: ['port', 'Geyser', 'voice chat'],
+    after: ['claim ports', 'configure Geyser', 'configure voice chat'],
     limitMs: 10_000,
   },
-  { name: 'mods complete', run: checkMods, after: ['folder in line with the record'], onFailure: 'ends' },
+  { name: 'check required mods', run: checkMods, after: ['sync server folder'], onFailure: 'ends' },
   {
-    name: 'level.dat',
+    name: 'update level.dat',
     run: ({ record }, signal) => mapServerPropertiesToLevelDat(record, signal),
-    // After the last one that writes properties, and before the game opens the world.
-    after: ['left-over game', 'folder in line with the record'],
+    // Runs after all changes to server.properties and before the game opens the world.
+    after: ['end leftover game', 'sync server folder'],
     limitMs: 10_000,
     onFailure: 'tells',
   },
   {
-    name: 'what others are told of the game',
-    run: noteGame,
-    after: ['port', 'folder in line with the record', 'library of the loader'],
+    name: 'record running game',
+    run: recordRunningGame,
+    after: ['claim ports', 'sync server folder', 'list loader API'],
     limitMs: 10_000,
   },
   {
-    name: 'game',
+    name: 'launch game',
     run: launchGame,
-    after: ['port', 'Java', 'empty log', 'log settings', 'control service', 'mods complete', 'level.dat'],
+    after: [
+      'claim ports',
+      'find Java',
+      'rotate log',
+      'place Log4j settings',
+      'start control service',
+      'check required mods',
+      'update level.dat',
+    ],
     onFailure: 'ends',
   },
 ];
 
-/** What begins when a server is ready for players. None of it can fail the start. */
+/** Steps that run once a server is ready for players. Their failures do not fail the start. */
 export const serverIsOnline: readonly Step<Run>[] = [
   {
-    name: 'times',
+    name: 'save start time',
     run: ({ serverId }) => {
       const now = Date.now();
       return updateServerInList(serverId, { lastActive: now, lastStartedAt: now });
     },
   },
-  { name: 'game version', run: noteVersion, limitMs: 2000 },
-  { name: 'what ran', run: noteWhatRan, after: ['game version'] },
+  { name: 'save game version', run: saveGameVersion, limitMs: 2000 },
+  { name: 'save last played version', run: savePlayedVersion, after: ['save game version'] },
   {
-    name: 'game rules',
+    name: 'sync game rules',
     run: ({ record, signal }) => followGameRules(record, signal),
-    after: ['game version'],
+    after: ['save game version'],
     waited: 'no',
   },
   {
-    name: 'analytics',
+    name: 'track start',
     run: async ({ serverId, record }) =>
       analyticsService.track('server_start_succeeded', {
         serverId,
@@ -190,32 +203,31 @@ export const serverIsOnline: readonly Step<Run>[] = [
     waited: 'no',
   },
   {
-    // Before this they would lead to whatever listens there.
-    name: 'tunnels on',
+    // Before the game listens, a tunnel could lead players to another program on that port.
+    name: 'open tunnels',
     run: async ({ serverId, record }, signal) => {
       const open = (await hostsForOthers(record)) ? openHostTunnels : openTunnels;
       const notice = await open(serverId, signal);
       if (!notice) return;
-      if ('failure' in notice) warnInConsole(serverId, notice.failure);
+      if ('failure' in notice) showWarningInConsole(serverId, notice.failure);
       else addLogLineToCache(serverId, wordStage(notice), notice);
     },
     waited: 'no',
     notFor: notFor('creation'),
   },
   {
-    // Only a running game can let anybody in.
-    name: "friends' access",
+    name: 'open friend access',
     run: ({ record }) => handleTunnelExposure(record, serverPortOf(record)),
     waited: 'no',
   },
-  { name: 'shown online', run: showServers, waited: 'no' },
+  { name: 'publish online state', run: publishServers, waited: 'no' },
   {
-    name: 'reachability',
+    name: 'check reachability',
     run: ({ serverId, signal }) => startPublicStatusPollingForServer(serverId, signal),
-    after: ['tunnels on'],
+    after: ['open tunnels'],
   },
   {
-    name: 'performance',
+    name: 'stream performance',
     run: (run) => {
       const { service, serverId } = run;
       if (!service) return;
@@ -225,18 +237,18 @@ export const serverIsOnline: readonly Step<Run>[] = [
     },
   },
   {
-    name: 'resource pack',
+    name: 'sync resource pack',
     run: ({ serverId }) => reconcileResourcePack(serverId),
     waited: 'no',
     notFor: notFor('creation'),
   },
-  { name: 'regular uploads', run: keepUploading, waited: 'no' },
-  { name: 'missed backup', run: keepBackingUp, waited: 'no' },
-  { name: 'greeting', run: greet },
+  { name: 'schedule world uploads', run: keepUploading, waited: 'no' },
+  { name: 'schedule backups', run: runDueBackups, waited: 'no' },
+  { name: 'send greeting', run: sendGreeting },
   {
-    name: '"on start" tasks',
+    name: 'run "on start" tasks',
     run: ({ serverId }, signal) => runTasksOn(serverId, 'on_start', signal),
-    after: ['greeting'],
+    after: ['send greeting'],
     waited: 'no',
     notFor: notFor('creation'),
   },

@@ -10,11 +10,11 @@ import {
   createWindow,
   currentMainWindow,
   listenToPage,
-  tellPage,
-  whenWindowSettled,
+  runWhenPageListens,
+  whenWindowReady,
 } from '../lifecycle/main-window';
 import { registerPageRequests } from '../lifecycle/page-requests';
-import { hearAboutUnsavedChanges, quitOrAsk } from '../lifecycle/quit-question';
+import { listenForUnsavedChanges, quitOrAsk } from '../lifecycle/quit-question';
 import { openTray } from '../lifecycle/tray-at-start';
 import { analyticsService } from '../services/app/analytics';
 import { removeOldLogs, shortenTunnelLog } from '../services/app/app-log';
@@ -34,7 +34,7 @@ import { initializeDiscordRPC } from '../services/app/presence';
 import { registerProductStatusHandlers } from '../services/app/product-status';
 import { registerSeasonalIconHandlers } from '../services/app/seasonal-icon';
 import { registerSystemInfoHandler } from '../services/app/system-info';
-import { followUpdates, registerUpdateHandlers } from '../services/app/updates';
+import { registerUpdateHandlers, startUpdateChecks } from '../services/app/updates';
 import { registerCatalogueHandlers } from '../services/content/catalogues';
 import { registerCurseForgeHandlers } from '../services/content/curseforge';
 import { finishRemovals, registerInstalledContentHandlers } from '../services/content/installed';
@@ -50,16 +50,16 @@ import { registerPlayitPingHandlers } from '../services/network/latency';
 import { registerReachabilityHandlers } from '../services/network/reachability';
 import { registerTunnelHandlers } from '../services/network/tunnels';
 import { registerVoiceChatHandlers } from '../services/network/voice-chat';
-import { announceLastAccount, registerAccountHandlers, takeUpSession } from '../services/online/account';
+import { announceStoredAccount, registerAccountHandlers, resumeSession } from '../services/online/account';
 import { registerFriendsHandlers } from '../services/online/friends';
 import { registerInvitationHandlers } from '../services/online/invitations';
 import { registerMirrorHandlers } from '../services/online/mirror';
 import { registerPublicServersHandlers } from '../services/online/public-servers';
-import { followRemovals } from '../services/online/server-rows';
+import { deleteRowsOfRemovedServers } from '../services/online/server-rows';
 import { registerLocalSetupHandlers } from '../services/online/shared-settings';
 import { registerSharedWorldHandlers } from '../services/online/shared-worlds';
 import { registerBackupHandlers } from '../services/servers/backups';
-import { registerMinecraftHandlers, settleFolderWork } from '../services/servers/creation';
+import { finishInterruptedFolderWork, registerMinecraftHandlers } from '../services/servers/creation';
 import { registerServerIconHandlers } from '../services/servers/icons';
 import { cleanupTempFiles, registerJavaHandlers } from '../services/servers/java';
 import { registerServerDirectoryHandler, registerServerListHandlers } from '../services/servers/list';
@@ -76,10 +76,10 @@ import { followPropertiesFiles } from '../services/servers/properties';
 import { registerResourcePackHandlers } from '../services/servers/resource-packs';
 import {
   endServiceOfFolder,
+  finishInterruptedRestore,
   isServerActive,
   registerServerRunHandlers,
   serversForTray,
-  settleRestore,
   stopExistingServer,
   syncSettings,
 } from '../services/servers/running';
@@ -97,7 +97,7 @@ const mainWindow = currentMainWindow;
 /** Every family answers its part of what the window asks. One that fails takes no other with it. */
 const handlerFamilies: readonly Step<Host>[] = [
   { name: 'page requests', run: ({ desktop }) => registerPageRequests(desktop) },
-  { name: 'unsaved changes', run: hearAboutUnsavedChanges },
+  { name: 'unsaved changes', run: listenForUnsavedChanges },
   {
     name: 'requests for preferences',
     run: (host) => {
@@ -114,7 +114,7 @@ const handlerFamilies: readonly Step<Host>[] = [
         isServerActive,
         stopExistingServer,
         endServiceOfFolder,
-        settleRestore,
+        finishInterruptedRestore,
         startWatchers,
         stopWatchersAsync,
         syncSettings,
@@ -164,13 +164,13 @@ const handlerFamilies: readonly Step<Host>[] = [
   { name: 'public servers', run: registerPublicServersHandlers },
   {
     name: 'account',
-    run: ({ desktop, deepLinks: { wholeLink } }) =>
-      registerAccountHandlers({ desktop, wholeLink, roads: accountRoads }),
+    run: ({ desktop, deepLinks: { originalLink } }) =>
+      registerAccountHandlers({ desktop, originalLink, roads: accountRoads }),
   },
   { name: 'accounts of the game', run: registerMinecraftAccountIpcHandlers },
   { name: 'launching the game', run: () => registerClientLauncherHandlers({ road: launchGame }) },
   { name: 'worlds hosted in turns', run: registerSharedWorldHandlers },
-  { name: 'rows of removed servers', run: followRemovals },
+  { name: 'rows of removed servers', run: deleteRowsOfRemovedServers },
   { name: 'this computer', run: () => registerSystemInfoHandler() },
   { name: 'report for support', run: registerDiagnosticsHandlers },
   { name: 'analytics of the page', run: registerAnalyticsHandlers },
@@ -183,12 +183,12 @@ export const startSteps: readonly Step<Host>[] = [
   { name: 'failure log', run: () => errorRingBufferService.initialize(), waited: 'no' },
   { name: 'preferences', run: () => userPreferencesService.initialize(), limitMs: 2000 },
   // A start, a move or a removal waits for its own folder.
-  { name: 'cut-short folder work', run: settleFolderWork, waited: 'no' },
+  { name: 'cut-short folder work', run: finishInterruptedFolderWork, waited: 'no' },
   { name: 'cut-short removals of mods', run: finishRemovals, waited: 'no' },
   { name: 'left-over downloads', run: removeDownloads, waited: 'no' },
   { name: 'left-over sign-in of the launcher', run: removeAccountFile, waited: 'no' },
   ...handlerFamilies,
-  { name: 'who was signed in', run: announceLastAccount, waited: 'no' },
+  { name: 'who was signed in', run: announceStoredAccount, waited: 'no' },
   { name: 'messages of the page', run: ({ deepLinks }) => listenToPage(deepLinks, fillWindow) },
   {
     name: 'window',
@@ -197,9 +197,9 @@ export const startSteps: readonly Step<Host>[] = [
     onFailure: 'ends',
   },
   // Until then the machine is the window's.
-  { name: 'window before the user', run: whenWindowSettled, after: ['window'] },
+  { name: 'window before the user', run: whenWindowReady, after: ['window'] },
   { name: 'servers', run: setServersGoing, waited: 'no' },
-  { name: 'account of the last run', run: takeUpSession, after: ['account'], waited: 'no' },
+  { name: 'account of the last run', run: resumeSession, after: ['account'], waited: 'no' },
   {
     name: 'game accounts are still signed in',
     run: checkMinecraftAccounts,
@@ -219,7 +219,7 @@ export const startSteps: readonly Step<Host>[] = [
     name: 'tray',
     run: (host) => {
       const quit = () => quitOrAsk(host, mainWindow());
-      return openTray({ ...host, quit, mainWindow, tellPage, servers: serversForTray }, host);
+      return openTray({ ...host, quit, mainWindow, runWhenPageListens, servers: serversForTray }, host);
     },
     waited: 'no',
   },
@@ -244,7 +244,7 @@ export const startSteps: readonly Step<Host>[] = [
   { name: 'analytics', run: () => analyticsService.initialize(), waited: 'no' },
   { name: 'engagement', run: () => engagementService.init(), waited: 'no' },
   { name: 'Discord', run: initializeDiscordRPC, waited: 'no' },
-  { name: 'updates', run: followUpdates, waited: 'no' },
+  { name: 'updates', run: startUpdateChecks, waited: 'no' },
 ];
 
 export async function startApplication(host: Host): Promise<void> {

@@ -1,7 +1,7 @@
 import type { Step } from '#node/steps';
 import { cleanupTunnelExposure } from '../services/network/exposure';
 import { closeTunnels } from '../services/network/tunnels';
-import { showServers } from '../services/online/server-rows';
+import { publishServers } from '../services/online/server-rows';
 import { leaveWorld } from '../services/online/shared-worlds';
 import { killJavaProcessesForDir, stopMcServerForDir } from '../services/servers/control-service';
 import { classifyServerError } from '../services/servers/creation';
@@ -11,54 +11,54 @@ import {
   clearOnlinePlayersForServer,
   forgetRunningGame,
   getLogCacheForServer,
-  noteServerEnd,
+  saveServerEnd,
 } from '../services/servers/live';
-import { blameJava, endOf, type Run } from '../services/servers/running';
+import { detectIncompatibleJava, type Run, runOutcome } from '../services/servers/running';
 import { runTasksOn } from '../services/servers/tasks';
 
-/** What happens while players are still there. */
+/** Steps that run before the game is stopped. */
 export const beforeServerStops: readonly Step<Run>[] = [
   {
-    name: '"on stop" tasks',
+    name: 'run "on stop" tasks',
     run: ({ serverId }, signal) => runTasksOn(serverId, 'on_stop', signal),
     limitMs: 5 * 60_000,
   },
 ];
 
 /**
- * From the end of the game until nothing is left of its run on this computer. The next run waits for that. What others
- * are told, and may answer late, is not waited for.
+ * The steps that clean up after a game has ended. The next run waits for them, except for requests to other services,
+ * which may answer late.
  */
 export const stopServer: readonly Step<Run>[] = [
-  { name: 'streams', run: (run) => run.closeStreams() },
-  { name: 'tunnels off', run: ({ serverId }) => closeTunnels(serverId), waited: 'no' },
+  { name: 'close streams', run: (run) => run.closeStreams() },
+  { name: 'close tunnels', run: ({ serverId }) => closeTunnels(serverId), waited: 'no' },
   {
-    name: "friends' access off",
+    name: 'close friend access',
     run: ({ serverId }) => cleanupTunnelExposure(serverId),
     waited: 'no',
   },
-  { name: 'shown offline', run: showServers, waited: 'no' },
-  { name: 'mark of a running server', run: ({ serverId }) => activeProcesses.delete(serverId) },
-  { name: 'what the game was started with', run: ({ serverId }) => forgetRunningGame(serverId) },
+  { name: 'publish offline state', run: publishServers, waited: 'no' },
+  { name: 'clear running mark', run: ({ serverId }) => activeProcesses.delete(serverId) },
+  { name: 'forget running game', run: ({ serverId }) => forgetRunningGame(serverId) },
   {
-    name: 'control service',
-    // After a crash it stays a while: it still knows what happened. One that makes a backup ends by itself afterwards.
+    name: 'stop control service',
+    // After a crash the service stays available for its logs. A service that is making a backup ends by itself.
     run: ({ server, isStopWanted }) =>
       isStopWanted &&
       server?.serverPath &&
       !isBackupUnderWay(server.id) &&
       stopMcServerForDir(server.serverPath),
-    after: ['streams'],
+    after: ['close streams'],
     limitMs: 10_000,
   },
   {
-    name: 'Java below a script',
+    name: 'end Java started by script',
     run: ({ server }) => server?.serverPath && killJavaProcessesForDir(server.serverPath),
-    after: ['control service'],
+    after: ['stop control service'],
     limitMs: 10_000,
   },
   {
-    name: 'record',
+    name: 'save stop time',
     run: ({ serverId, isLaunched }) => {
       const now = Date.now();
       return (
@@ -67,17 +67,21 @@ export const stopServer: readonly Step<Run>[] = [
     },
     limitMs: 10_000,
   },
-  { name: 'players', run: ({ serverId }) => clearOnlinePlayersForServer(serverId) },
-  // Begins when a server that comes back at once would have done so.
-  { name: 'last upload and claim back', run: leaveWorld, after: ['control service', 'Java below a script'] },
+  { name: 'clear online players', run: ({ serverId }) => clearOnlinePlayersForServer(serverId) },
+  // Runs late, so that a restart can keep the claim.
   {
-    name: 'Java that does not fit',
+    name: 'upload world and release claim',
+    run: leaveWorld,
+    after: ['stop control service', 'end Java started by script'],
+  },
+  {
+    name: 'detect incompatible Java',
     run: (run) => {
       const lines = getLogCacheForServer(run.serverId);
       const isLikely = classifyServerError(lines, '').categories.includes('java_version_mismatch');
-      return run.isLaunched && !run.wasOnline && run.failure && isLikely && blameJava(run);
+      return run.isLaunched && !run.wasOnline && run.failure && isLikely && detectIncompatibleJava(run);
     },
     limitMs: 10_000,
   },
-  { name: 'why it ended', run: (run) => run.server && noteServerEnd(run.serverId, endOf(run)) },
+  { name: 'save end reason', run: (run) => run.server && saveServerEnd(run.serverId, runOutcome(run)) },
 ];

@@ -3,9 +3,9 @@ import { application } from '../application';
 import type { Host } from '../lifecycle/host';
 import { currentMainWindow } from '../lifecycle/main-window';
 import { holdsUnsavedChanges } from '../lifecycle/quit-question';
-import { screenInView } from '../services/app/engagement';
+import { getVisibleScreen } from '../services/app/engagement';
 import {
-  checkOrigin,
+  checkUpdateSignature,
   downloadUpdate,
   prepareUpdate,
   type Update,
@@ -14,12 +14,12 @@ import {
 import { isGameLaunching } from '../services/game/launch';
 import { areWorldsMoving } from '../services/online/shared-worlds';
 import { folderJournal } from '../services/servers/folders';
-import { getServerListSnapshot, isBackupUnderWay, isServerFolderHeld } from '../services/servers/list';
+import { getServerListSnapshot, isBackupUnderWay, isServerFolderLocked } from '../services/servers/list';
 import { isServerActive } from '../services/servers/running';
 
 /** How a newer version comes to lie ready. Until the application is closed, nothing of the present one changes. */
 export const updateRoad: readonly Step<Update>[] = [
-  { name: 'signature of the makers', run: checkOrigin, onFailure: 'ends' },
+  { name: 'signature of the makers', run: checkUpdateSignature, onFailure: 'ends' },
   { name: 'download', run: downloadUpdate, onFailure: 'ends' },
   // Unpacked and tried out, so that a version that cannot run here never takes the place of one that does.
   { name: 'new version made ready', run: prepareUpdate, after: ['download'], onFailure: 'ends' },
@@ -29,16 +29,16 @@ export const updateRoad: readonly Step<Update>[] = [
 const inTheWay: Readonly<Record<string, () => boolean | Promise<boolean>>> = {
   'a running server': () => getServerListSnapshot().some(({ id }) => isServerActive(id)),
   'work on the folder of a server': async () =>
-    getServerListSnapshot().some(({ id }) => isServerFolderHeld(id)) ||
+    getServerListSnapshot().some(({ id }) => isServerFolderLocked(id)) ||
     (await folderJournal.folders()).length > 0, // new servers, too
   'a backup': () => isBackupUnderWay(),
   'a world on its way': areWorldsMoving,
   'a game that is being started': isGameLaunching,
   'unsaved changes': holdsUnsavedChanges,
-  'an open wizard': () => screenInView() === 'setup_wizard',
+  'an open wizard': () => getVisibleScreen() === 'setup_wizard',
 };
 
-async function isInTheWay(): Promise<boolean> {
+async function wouldInterrupt(): Promise<boolean> {
   for (const [what, isThere] of Object.entries(inTheWay)) {
     if (!(await isThere())) continue;
     console.log(`[Updates] The new version waits until the application is closed, because of ${what}`);
@@ -57,7 +57,7 @@ export const updateParts = ({ quit }: Host): UpdaterParts => {
   let wanted: readonly string[] = [];
   return {
     road: updateRoad,
-    isInTheWay,
+    wouldInterrupt,
     quit: () => {
       wanted = startArguments(); // the window is gone when they are needed
       quit();

@@ -1,26 +1,26 @@
 import type { FromPage, ToPage } from '#shared/types/core/bridge-protocol';
 
-/*
- * What the host asks of the desktop. Everything behind these types differs from system to system; nothing in
- * front of them does.
- */
+/* What the host needs from the desktop. The implementations differ between operating systems, these types do not. */
 
-/** The one window with the user interface. It stays the same object when its browser had to be started anew. */
+/** The main window. The object stays the same when its browser is restarted. */
 export interface ShellWindow {
   readonly id: number;
   readonly destroyed: boolean;
   readonly visible: boolean;
-  /** Sends to the page. What is sent before the page listens, or after the window is gone, is dropped. */
+  /** Sends a message to the page. Dropped when the page does not listen yet or the window is closed. */
   post(message: ToPage): void;
-  /** Shows, restores and focuses the window and puts it back into the taskbar. */
+  /** Shows, restores and focuses the window, and adds it to the taskbar. */
   show(): Promise<void>;
-  /** Takes the window off the screen and out of the taskbar; the page goes on. */
+  /** Removes the window from the screen and the taskbar. The page keeps running. */
   hide(): Promise<void>;
   minimize(): Promise<void>;
   setIcon(pngPath: string): Promise<void>;
-  /** Closes the window for good, without asking. */
+  /** Closes the window for good, without asking the user. */
   destroy(): Promise<void>;
-  /** Loads the page. The window is called before the host is ready to answer one, since a browser takes long to start. */
+  /**
+   * Loads the page. Separate from opening the window, because the browser starts before the host is ready
+   * to answer the page.
+   */
   load(host: PageHost): void;
 }
 
@@ -29,41 +29,41 @@ export interface MainWindowOptions {
   readonly iconPath: string;
   readonly backgroundColor: string;
   readonly minimumSize: { readonly width: number; readonly height: number };
-  /** The folder whose files are the page; `index.html` is the start. */
+  /** The folder with the page's files; `index.html` is loaded first. */
   readonly pageDir: string;
-  /** The script that publishes `hostBridge`, run before the page's own. */
+  /** The script that publishes `hostBridge`. Runs before the page's own scripts. */
   readonly bridgeScript: string;
   readonly developerTools: boolean;
-  /** Where the browser keeps its profile. */
+  /** The folder of the browser's profile. */
   readonly profileDir: string;
-  /** Started in the background: nobody is about to look at it. */
+  /** Starts hidden, because the application runs in the background. */
   readonly startsHidden?: boolean;
-  /** The first browser was called; it takes a while to come up. */
-  called?(): void;
+  /** Called when the first browser process was started, before its window exists. */
+  onBrowserStarted?(): void;
 }
 
-/** What the window needs of the host once there is a page in it. */
+/** The callbacks of the window's page. */
 export interface PageHost {
-  /** Everything that the page says. */
+  /** Called with each message of the page. */
   receive(window: ShellWindow, said: FromPage): void;
-  /** The page has loaded: the first time, after a reload, and after the browser was started anew. */
+  /** The page has loaded: at first, after a reload, and after a restart of the browser. */
   loaded(window: ShellWindow): void;
-  /** The page is gone, with everything that was sent to it and not read yet: it reloads, or its browser has ended. */
+  /** The page has closed or reloads. Messages that it has not read are lost. */
   left(window: ShellWindow): void;
-  /** The page asks for a new window with this web address. It never gets one. */
+  /** The page wants to open a web address in a new window, which the host must open elsewhere. */
   openLink(url: string): void;
-  /** The user closes the window. Answered at once: true lets it go, false keeps it. */
+  /** Called when the user closes the window. Returns whether it may close. */
   mayClose(window: ShellWindow): boolean;
-  /** The window is closed for good. Browsers that die are replaced, so they do not lead here. */
+  /** The window is closed for good. Not called when a crashed browser is replaced. */
   closed(window: ShellWindow): void;
 }
 
-/** A further window, for a page of the web. It shares nothing with the application's own page and reaches no host. */
+/** A separate window for a web page. It shares no data with the application's page and cannot call the host. */
 export interface ForeignWindow {
   readonly closed: Promise<void>;
-  /** Tells of each download that the page starts; the files land in the folder given when the window was opened. */
+  /** Calls the listener for each download. Files are saved to `downloadDir`. */
   onDownload(listener: (download: WindowDownload) => void): () => void;
-  /** Tells of each address that the window is led to, before anything of it is loaded. */
+  /** Calls the listener with each address before it is loaded. */
   onPage(listener: (url: string) => void): () => void;
   /** Restores the window and brings it to the front. */
   show(): Promise<void>;
@@ -74,11 +74,11 @@ export interface ForeignWindowOptions {
   readonly url: string;
   readonly width: number;
   readonly height: number;
-  /** Where downloads go; without it, the page may not download. */
+  /** The folder for downloads. Without it, downloads are blocked. */
   readonly downloadDir?: string;
-  /** The window follows links only to these hosts and the hosts below them. */
+  /** The window opens only links to these hosts and their subdomains. */
   readonly allowedHosts: readonly string[];
-  /** A file for the cookies of these hosts, which last until the next window with it. Without it, all is forgotten. */
+  /** A file that stores the cookies of these hosts for the next window. Without it, cookies are deleted. */
   readonly cookieFile?: string;
 }
 
@@ -89,11 +89,11 @@ export interface WindowDownload {
   readonly state: 'running' | 'completed' | 'cancelled';
   readonly receivedBytes: number;
   readonly totalBytes: number;
-  /** Where the finished file lies. */
+  /** The path of the finished file. */
   readonly path?: string;
 }
 
-/** A square picture in memory: 4 bytes a pixel, in the order blue, green, red, alpha. */
+/** A square picture in memory, with 4 bytes per pixel: blue, green, red, alpha. */
 export interface PixelImage {
   readonly size: number;
   readonly pixels: Uint8Array;
@@ -105,7 +105,7 @@ export type MenuEntry =
       readonly kind: 'item';
       readonly label: string;
       readonly enabled?: boolean;
-      /** A PNG file, or a picture in memory. */
+      /** The path of a PNG file, or a picture in memory. */
       readonly icon?: string | PixelImage;
       readonly shortcut?: string;
       readonly click?: () => void;
@@ -123,7 +123,7 @@ export interface TrayOptions {
   readonly id: string;
   readonly title: string;
   readonly imagePath: string;
-  /** macOS: draw the picture in the colour of the menu bar. */
+  /** On macOS, draws the picture in the colour of the menu bar. */
   readonly template?: boolean;
   readonly click?: () => void;
 }
@@ -142,7 +142,7 @@ export interface MessageDialogOptions {
   readonly kind: 'info' | 'warning' | 'error' | 'question';
   readonly title: string;
   readonly message: string;
-  /** From left to right; the first one is the answer to Enter, the last one to Escape. */
+  /** From left to right. Enter presses the first button, Escape the last one. */
   readonly buttons: readonly string[];
 }
 
@@ -159,66 +159,66 @@ export interface LoginItem {
   readonly args: readonly string[];
 }
 
-/**
- * "shutdown": the computer is about to be switched off or started anew. "lock": the screen is locked until "unlock", and
- * nobody sees what is on it.
- */
+/** "shutdown": the computer is about to switch off or restart. "lock": the screen is locked until "unlock". */
 export type PowerEvent = 'suspend' | 'resume' | 'shutdown' | 'lock' | 'unlock';
 
-/** A Windows shortcut file. */
+/** A shortcut file of Windows. */
 export interface ShortcutFile {
   readonly target: string;
   readonly icon?: string;
   readonly iconIndex?: number;
 }
 
-/** The parts of the desktop that are not a window of the application. One adapter for each operating system. */
+/** The desktop's features apart from the main window. Each operating system has its own implementation. */
 export interface Desktop {
-  /** Fails when the desktop has no place for tray icons. */
+  /** Throws when the desktop does not support tray icons. */
   createTray(options: TrayOptions): Promise<Tray>;
-  /** The chosen paths; none when the user gave up. */
+  /** The chosen paths; empty when the user cancels. */
   chooseFiles(options: FileDialogOptions): Promise<readonly string[]>;
-  /** The index of the pressed button; closing the dialog counts as the last one. */
+  /** The index of the pressed button. Closing the dialog counts as the last button. */
   showMessage(options: MessageDialogOptions): Promise<number>;
   notify(options: NotificationOptions): Promise<void>;
-  /** Opens a web address in the user's browser. The caller has checked that it is one. */
+  /** Opens a web address in the user's browser. The caller must check the address. */
   openLink(url: string): Promise<void>;
-  /** Opens a folder or file with the program that the user has for it. */
+  /** Opens a folder or file with the user's default program. */
   openPath(path: string): Promise<void>;
-  /** Makes the application the one that opens links of this scheme. */
+  /** Makes a program the handler for links of this scheme. */
   registerUrlScheme(scheme: string, program: string): Promise<void>;
-  /** Starts a program at login, or (without an item) no longer. Windows and macOS. */
+  /** Starts a program at login; without an item, no longer. Windows and macOS only. */
   setLoginItem(name: string, item: LoginItem | undefined): Promise<void>;
-  /** The end of the session waits for the end of the application; Windows tells the user the reason, if it takes long. */
+  /**
+   * Calls the listener with power events. The session's end waits for the application's end; Windows shows
+   * the user `reasonToWait` if that takes long.
+   */
   onPower(listener: (event: PowerEvent) => void, reasonToWait: string): () => void;
-  /** Windows only; elsewhere there is no such file. */
+  /** Reads a shortcut. Undefined on other systems than Windows. */
   readShortcut(path: string): Promise<ShortcutFile | undefined>;
   writeShortcutIcon(path: string, icon: string, iconIndex: number): Promise<void>;
-  /** Ends whatever runs behind the adapter. */
+  /** Ends the helper processes and connections. */
   close(): Promise<void>;
 }
 
 export type InstanceLock =
   | {
       readonly held: true;
-      /** Hears of later starts of the application, with their command lines. */
+      /** Calls the listener with the command line of each later start. */
       onSecondStart(listener: (argv: readonly string[]) => void): void;
       release(): Promise<void>;
     }
-  /** Another instance runs and has this start's command line now; `ending` when it is about to end. */
+  /** Another instance runs and has received this command line. `ending`: that instance is about to quit. */
   | { readonly held: false; readonly ending: boolean };
 
-/** The browser's window as the system's window manager knows it: what the browser itself offers no call for. */
+/** The browser's window, controlled through the window manager, because the browser offers no such functions. */
 export interface NativeWindow {
   hide(): Promise<void>;
-  /** Shows, restores and focuses. */
+  /** Shows, restores and focuses the window. */
   show(): Promise<void>;
   setIcon(pngPath: string): Promise<void>;
   setMinimumSize(width: number, height: number): Promise<void>;
 }
 
 export interface WindowSystem {
-  /** The window with this title that belongs to the browser process or one of its children; waits for it a moment. */
+  /** Waits briefly for the window with this title that belongs to the browser's processes. */
   find(browserPid: number, title: string): Promise<NativeWindow | undefined>;
   close(): Promise<void>;
 }

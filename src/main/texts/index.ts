@@ -3,7 +3,7 @@ import { CATALOGUES, type ENGLISH } from './catalogue';
 
 let chosenLanguage: () => string | undefined = () => undefined;
 
-/** Tells where the user's language is found; any that the host does not speak is answered in English. */
+/** Sets the function that returns the user's language. Unsupported languages fall back to English. */
 export function findLanguageWith(find: () => string | undefined): void {
   chosenLanguage = find;
 }
@@ -14,14 +14,14 @@ type Placeholders<Text extends string> = Text extends `${string}{{${infer Name}}
   ? Name | Placeholders<Rest>
   : never;
 
-/** The values that a text needs: a lookup that leaves one out does not compile. */
+/** The values that a text needs, so that a missing one does not compile. */
 type Values<Key extends TextKey> = [Placeholders<(typeof ENGLISH)[Key]>] extends [never]
   ? []
   : [values: Readonly<Record<Placeholders<(typeof ENGLISH)[Key]>, string | number>>];
 
 /**
- * What the host itself says to the user, outside the window: the tray, native dialogs, folder checks. Look a text
- * up each time it is shown.
+ * Texts that the host shows outside the window: tray, native dialogs, folder checks. Call it each time a
+ * text is shown, because the user may change the language.
  */
 export function text<Key extends TextKey>(key: Key, ...[values]: Values<Key>): string {
   const given: Readonly<Record<string, string | number>> = values ?? {};

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { findLanguageWith, text } from '.';
 import { CATALOGUES } from './catalogue';
 
-it('puts the values into a text as they are', () => {
+it('inserts values unchanged', () => {
   expect(text('main.tray.quit')).toBe('Quit');
   expect(text('main.tray.serversOnlineOther', { count: 3 })).toBe('3 Servers Online');
 
@@ -11,7 +11,7 @@ it('puts the values into a text as they are', () => {
   expect(blocked).toContain(`app folders (blocked: ${label}). Please`);
 });
 
-it('speaks the language of the moment, and English for any other', () => {
+it('uses the current language, and English for unsupported ones', () => {
   let language: string | undefined = 'es';
   findLanguageWith(() => language);
   expect(text('main.serverDirectory.selectServerFolder')).toBe('Seleccionar Carpeta de Servidor');
@@ -19,7 +19,7 @@ it('speaks the language of the moment, and English for any other', () => {
   expect(text('main.tray.quit')).toBe('Quit');
 });
 
-it('asks for the same values in every language', () => {
+it('uses the same placeholders in every language', () => {
   const placeholders = (catalogue: object) =>
     Object.entries(catalogue).map(([key, value]) => [key, String(value).match(/\{\{.*?\}\}/g)]);
   for (const catalogue of Object.values(CATALOGUES)) {

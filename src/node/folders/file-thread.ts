@@ -149,7 +149,8 @@ function serve(): void {
     if (task.kind === 'gunzip') {
       let end = 0;
       return task.files.map(({ size, to }) => {
-        const packed = task.packed.subarray(end, (end += size));
+        end += size;
+        const packed = task.packed.subarray(end - size, end);
         return attempt(() => gunzip(packed, to));
       });
     }

@@ -50,7 +50,7 @@ export const HOSTING_FAILURES = {
   sharedNotFetchedYet:
     'The world of {{server}} has not been downloaded to this computer yet. Start the server once, then copy it.',
   safetyCopyLeft:
-    'Restoring a cloud backup was cut short. The server folder as it was before is kept in {{folder}}',
+    'A cloud backup was not completely restored. The server folder as it was before is kept in {{folder}}',
   sharedNeverFetched:
     'This world is not shared with you any more, and it was never downloaded to this computer. You can delete this server.',
 } as const;

@@ -42,18 +42,20 @@ export async function openHost(email: string) {
   const stage = await stageServers();
   const account = await import('../../services/online/account');
   const { registerMirrorHandlers } = await import('../../services/online/mirror');
-  const { followRemovals } = await import('../../services/online/server-rows');
+  const { deleteRowsOfRemovedServers } = await import('../../services/online/server-rows');
   const { registerLocalSetupHandlers } = await import('../../services/online/shared-settings');
   const { registerSharedWorldHandlers, worldsSettled } = await import('../../services/online/shared-worlds');
+  const { registerBackupHandlers } = await import('../../services/servers/backups');
   const { accountRoads } = await import('..');
   registerMirrorHandlers();
-  followRemovals();
+  deleteRowsOfRemovedServers();
   registerLocalSetupHandlers();
   registerSharedWorldHandlers();
+  registerBackupHandlers();
   account.registerAccountHandlers({
     roads: accountRoads,
     desktop: { openLink: async () => {} },
-    wholeLink: (told) => told,
+    originalLink: (told) => told,
   });
   const ask = <Answer>(channel: string, ...args: readonly unknown[]) =>
     stage.page.ask(channel, ...args) as Promise<Answer>;

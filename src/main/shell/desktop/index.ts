@@ -6,7 +6,7 @@ async function load(platform: NodeJS.Platform): Promise<Desktop> {
   return (await import('./linux')).createLinuxDesktop();
 }
 
-/** The desktop of this system. Its adapter is loaded when something of it is first used. */
+/** The desktop of this system. Its implementation is loaded at the first use. */
 export function createDesktop(platform: NodeJS.Platform = process.platform): Desktop {
   let loaded: Promise<Desktop> | undefined;
   const adapter = () => {
@@ -31,7 +31,7 @@ export function createDesktop(platform: NodeJS.Platform = process.platform): Des
         (desktop) => {
           if (!stopped) stop = desktop.onPower(listener, reasonToWait);
         },
-        (error) => console.error('[Desktop] The adapter cannot be loaded:', error),
+        (error) => console.error("[Desktop] Could not load the desktop's implementation:", error),
       );
       return () => {
         stopped = true;

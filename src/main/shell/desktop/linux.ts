@@ -9,17 +9,17 @@ import { createTray } from './linux/tray';
 import { registerUrlScheme } from './linux/url-scheme';
 
 /**
- * The desktops of Linux. What they share speaks D-Bus; a session without it keeps everything else, and the
- * connection is made when something first needs it.
+ * The desktop on Linux, mostly controlled over D-Bus. Without D-Bus only those features fail. The
+ * connection is opened at the first use.
  */
 export function createLinuxDesktop(): Desktop {
   const end = new AbortController();
   const session = new SharedBus(sessionBus);
   const notifications = new Notifications(session);
 
-  /** The desktop's own dialog where there is one, else that of a program. */
+  /** Uses the desktop's own dialog if there is one, or else a dialog program. */
   const chooseFiles = async (wanted: FileDialogOptions) => {
-    // No dialog here offers both, and a folder leads to every file in it.
+    // No dialog on Linux offers files and folders together, so a folder is chosen.
     const options: FileDialogOptions = { ...wanted, kind: wanted.kind === 'file' ? 'file' : 'folder' };
     const bus = await session.get().catch(() => undefined);
     if (bus && (await portalChooses(bus, options))) return chooseWithPortal(bus, options);

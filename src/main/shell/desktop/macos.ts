@@ -13,7 +13,7 @@ import { MAC_NAMES } from '../window/find-browser';
 const LAUNCH_SERVICES =
   'System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister';
 
-/** `root` holds the system's own programs, `home` and `dataDir` what is written. */
+/** `root` contains the system's programs. Files are written to `home` and `dataDir`. */
 export function createMacDesktop({
   root = '/',
   home = homedir(),
@@ -28,7 +28,7 @@ export function createMacDesktop({
     async openLink(url) {
       const { href } = new URL(url);
       const browser = await companion.ask('browser').catch(() => undefined);
-      // The system could hand the address to the browser that shows our window.
+      // macOS could pass the address to the browser process that shows the application's window.
       const isLikeOurs = typeof browser === 'string' && MAC_NAMES.includes(basename(browser, '.app'));
       if (isLikeOurs) await openWith(browser, href, join(root, 'usr/bin/open'));
       else await tool('open', href).catch(withoutAddress);
@@ -36,8 +36,8 @@ export function createMacDesktop({
     openPath: (path) => tool('open', resolve(path)),
 
     /**
-     * macOS reads the schemes of an application from its bundle and hands links over as events, which Node never gets. A
-     * small bundle is built that starts the program with the link.
+     * Builds a small application bundle that starts the program with the link, because macOS passes links
+     * only to bundles and as events, which Node does not receive.
      */
     async registerUrlScheme(scheme, program) {
       const bundle = join(dataDir, 'links', `${APP_BRANDING.NAME}.app`);
@@ -52,17 +52,17 @@ export function createMacDesktop({
       await tool('osacompile', '-o', bundle, '-e', script);
       await tool('plutil', '-replace', 'CFBundleIdentifier', '-string', `${scheme}.links`, info);
       await tool('plutil', '-replace', 'CFBundleURLTypes', '-json', types, info);
-      await tool('plutil', '-replace', 'LSUIElement', '-bool', 'true', info); // not in the dock
-      await tool('codesign', '--force', '--sign', '-', bundle); // the changes broke its seal
+      await tool('plutil', '-replace', 'LSUIElement', '-bool', 'true', info); // keeps the bundle out of the dock
+      await tool('codesign', '--force', '--sign', '-', bundle); // the changes above have invalidated its signature
       await runTool(join(root, LAUNCH_SERVICES), ['-f', bundle]);
-      await replaceFile(source, script); // last: a half-built bundle is built again
+      await replaceFile(source, script); // written last, so that an incomplete bundle is built again
     },
 
     async setLoginItem(name, item) {
       const path = join(home, 'Library', 'LaunchAgents', `${loginLabel(name)}.plist`);
       if (!item) return rm(path, { force: true });
       const agent = launchAgent(item);
-      // macOS tells the user of each new file.
+      // Only when changed, because macOS notifies the user of each new file.
       if ((await readFile(path, 'utf8').catch(() => '')) !== agent) await replaceFile(path, agent);
     },
 

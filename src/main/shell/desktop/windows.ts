@@ -21,20 +21,20 @@ export function createWindowsDesktop(): Desktop {
     ...companionDesktop(companion),
 
     async openLink(url) {
-      // A parsed address holds no blanks or quotes, so that it reaches the handler as it stands.
+      // `href` contains no spaces or quotes, so the handler receives it unchanged.
       const args = ['url.dll,FileProtocolHandler', new URL(url).href];
       const rundll = systemProgram('System32', 'rundll32.exe');
-      // It shows the browser as it was started itself.
+      // The browser's window appears in the same way as this process's window.
       await runProgram(rundll, args, { hasWindow: true }).catch((error) => {
-        // It carries the arguments along into the log, and the address may sign its reader in.
+        // The original error contains the address, which must not be logged because it may sign its reader in.
         throw new Error(messageOf(error));
       });
     },
 
     async openPath(path) {
       const full = resolve(path);
-      await access(full); // the Explorer opens some other folder instead of one that is missing
-      // Without quotes it takes a comma for the end of the path. It answers 1 when all went well.
+      await access(full); // without this check, Explorer opens another folder when the path does not exist
+      // Quoted, because Explorer treats a comma as the end of a path. Its exit code is 1 even after success.
       const explorer = startProgram(systemProgram('explorer.exe'), [`"${full}"`], {
         windowsVerbatimArguments: true,
         stdio: 'ignore',

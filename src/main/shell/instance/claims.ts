@@ -5,35 +5,35 @@ import { dirname, join, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
 
 /*
- * A folder with numbered claims, each with the address at which their process listens for later starts. The
- * highest number is the lock. A claim is good while its address takes a connection, which the system sees to as
- * long as the process lives, however busy it is, and no longer. When nobody is there, the next number is free to
- * take, and only one can take it.
+ * The lock is a folder with numbered claims. Each claim contains the address at which its process listens for
+ * later starts, and the claim with the highest number holds the lock. A claim is valid while its address accepts
+ * connections, which the operating system guarantees for exactly as long as the process lives. When no process
+ * answers, the next number can be taken, by one process only.
  *
- * Numbers are never used twice. A start that was delayed between looking and taking therefore pushes nobody out:
- * it finds that the claim it wanted to follow is gone.
+ * Numbers are never reused. A start that was delayed before taking a number notices that the claim it wanted to
+ * replace is gone, and so cannot replace a running instance.
  */
 
-/** Longer paths of sockets are cut off on some systems. */
+/** Some systems cut off longer socket paths. */
 const MAX_SOCKET_PATH = 103;
 
 export interface Claim {
   readonly number: number;
-  /** A socket in the folder by its name, so that a copy of the folder does not lead to the original. */
+  /** A file name in the folder, so that a copied folder does not refer to the original one. */
   readonly address: string;
 }
 
-/** A name that nobody else uses, and that is never a number. */
+/** A unique name that is never a number. */
 const newName = (kind: string) => `${kind}-${randomBytes(6).toString('hex')}`;
 
 export const addressOf = (folder: string, claim: Claim): string => resolve(folder, claim.address);
 
 /**
- * Creates a claim with its content at once; false when the name is taken. Links hold their text in the folder itself,
- * so that a full disk keeps nobody from starting the application and making room. Windows lets only some users make
- * them, and keeps files as small as these in the folder anyway.
+ * Creates a claim together with its content; returns false when the name is taken. A symbolic link stores
+ * its text in the folder itself, so this works on a full disk too. On Windows most users may not create
+ * links, and small files need no extra space there anyway.
  */
-async function createWhole(folder: string, name: string, content: string): Promise<boolean> {
+async function createClaim(folder: string, name: string, content: string): Promise<boolean> {
   const path = join(folder, name);
   try {
     if (process.platform === 'win32') await createFile(folder, path, content);
@@ -46,16 +46,16 @@ async function createWhole(folder: string, name: string, content: string): Promi
 }
 
 async function createFile(folder: string, path: string, content: string): Promise<void> {
-  const aside = join(folder, newName('new'));
-  await writeFile(aside, content, { flag: 'wx', mode: 0o600 });
+  const temporaryPath = join(folder, newName('new'));
+  await writeFile(temporaryPath, content, { flag: 'wx', mode: 0o600 });
   try {
-    await link(aside, path);
+    await link(temporaryPath, path);
   } finally {
-    await rm(aside, { force: true }).catch(() => {}); // a virus scanner may hold it; it does no harm
+    await rm(temporaryPath, { force: true }).catch(() => {}); // a virus scanner may block the deletion, which does no harm
   }
 }
 
-/** Earlier versions wrote files everywhere. */
+/** Earlier versions wrote files instead of links. */
 const contentOf = (path: string): Promise<string> => readlink(path).catch(() => readFile(path, 'utf8'));
 
 const claimNumbers = async (folder: string): Promise<number[]> =>
@@ -64,7 +64,7 @@ const claimNumbers = async (folder: string): Promise<number[]> =>
     .map(Number)
     .sort((a, b) => a - b);
 
-/** Undefined when the claim is gone, or (on Windows) on its way out. */
+/** Undefined when the claim is deleted, or is being deleted on Windows. */
 async function readClaim(folder: string, number: number): Promise<Claim | undefined> {
   try {
     return { number, address: await contentOf(join(folder, String(number))) };
@@ -74,23 +74,30 @@ async function readClaim(folder: string, number: number): Promise<Claim | undefi
   }
 }
 
-/** The claim that counts; undefined when it is just changing. A new folder begins with one that nobody answers for. */
+/**
+ * The claim that holds the lock; undefined while it is changing. In a new folder, creates a claim without a
+ * process.
+ */
 export async function latestClaim(folder: string): Promise<Claim | undefined> {
   const number = (await claimNumbers(folder)).at(-1);
-  if (number === undefined) await createWhole(folder, '0', newName('none'));
+  if (number === undefined) await createClaim(folder, '0', newName('none'));
   return readClaim(folder, number ?? 0);
 }
 
-/** Takes the number after a claim that nobody answers for. Undefined when somebody else was quicker. */
-export async function follow(folder: string, dead: Claim, address: string): Promise<Claim | undefined> {
+/** Takes the next number after a claim whose process has ended. Undefined when another process was faster. */
+export async function takeNextNumber(
+  folder: string,
+  dead: Claim,
+  address: string,
+): Promise<Claim | undefined> {
   const mine: Claim = { number: dead.number + 1, address };
-  if (!(await createWhole(folder, String(mine.number), address))) return undefined;
+  if (!(await createClaim(folder, String(mine.number), address))) return undefined;
   if ((await readClaim(folder, dead.number))?.address === dead.address) return mine;
-  await rm(join(folder, String(mine.number)), { force: true }).catch(() => {}); // the next holder removes it
+  await rm(join(folder, String(mine.number)), { force: true }).catch(() => {}); // if this fails, the next holder of the lock deletes it
   return undefined;
 }
 
-/** Removes a socket, with the folder that was made for it alone. */
+/** Deletes a socket, and the folder that was created only for it. */
 export async function removeAddress(folder: string, claim: Claim): Promise<void> {
   if (process.platform === 'win32') return;
   const address = addressOf(folder, claim);
@@ -98,7 +105,7 @@ export async function removeAddress(folder: string, claim: Claim): Promise<void>
   if (dirname(address) !== resolve(folder)) await rmdir(dirname(address)).catch(() => {});
 }
 
-/** Removes the claims before this one, the oldest first, and what their processes left behind. */
+/** Deletes older claims, oldest first, and the sockets of their processes. */
 export async function removeBefore(folder: string, latest: Claim): Promise<void> {
   for (const number of await claimNumbers(folder)) {
     if (number >= latest.number) return;
@@ -108,7 +115,7 @@ export async function removeBefore(folder: string, latest: Claim): Promise<void>
   }
 }
 
-/** An address that only this user can reach, and that nobody can know in advance. */
+/** An address that only this user can reach and other processes cannot guess. */
 export async function newAddress(folder: string): Promise<string> {
   if (process.platform === 'win32') return `\\\\.\\pipe\\vezorivarive-${randomBytes(16).toString('hex')}`;
   const name = newName('line');

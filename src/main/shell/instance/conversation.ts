@@ -1,16 +1,16 @@
 import { createConnection, createServer, type Server, type Socket } from 'node:net';
 import { codeOf } from '#node/errors';
 
-/** More than any command line that a system accepts in practice. */
+/** Longer than any command line in practice. */
 const MAX_MESSAGE = 4 * 1024 * 1024;
 
 /**
- * What became of a command line that was handed to another instance: it was answered; the instance lives but
- * says nothing; it hung up, because it ends or has lost the lock itself; or nobody is there.
+ * The result of passing a command line to another instance: its answer; 'silent' when it runs but does not
+ * answer; 'hung up' when it is quitting or has lost the lock; 'gone' when no process listens.
  */
 export type Outcome = { readonly ending: boolean } | 'silent' | 'hung up' | 'gone';
 
-/** One message is one line of JSON. */
+/** A message is one line of JSON. */
 function readMessage(socket: Socket, take: (message: unknown) => void): void {
   let text = '';
   socket.setEncoding('utf8');
@@ -27,8 +27,12 @@ function readMessage(socket: Socket, take: (message: unknown) => void): void {
   });
 }
 
-/** Hands a command line to whoever listens at the address. */
-export function handOver(address: string, argv: readonly string[], patienceMs: number): Promise<Outcome> {
+/** Passes a command line to the instance at an address. */
+export function passCommandLine(
+  address: string,
+  argv: readonly string[],
+  timeoutMs: number,
+): Promise<Outcome> {
   return new Promise((resolve) => {
     const socket = createConnection(address);
     const finish = (outcome: Outcome) => {
@@ -36,7 +40,7 @@ export function handOver(address: string, argv: readonly string[], patienceMs: n
       socket.destroy();
       resolve(outcome);
     };
-    const timer = setTimeout(() => finish('silent'), patienceMs);
+    const timer = setTimeout(() => finish('silent'), timeoutMs);
     let connected = false;
     socket.on('connect', () => {
       connected = true;
@@ -48,9 +52,9 @@ export function handOver(address: string, argv: readonly string[], patienceMs: n
     socket.on('close', () => finish('hung up'));
     socket.on('error', (error) => {
       if (connected) return finish('hung up');
-      // Anything else, such as a full queue, comes from somebody who is there.
-      const nobody = ['ECONNREFUSED', 'ENOENT', 'ENOTSOCK'].includes(codeOf(error) ?? '');
-      finish(nobody ? 'gone' : 'silent');
+      // Any other error, such as a full queue, means that a process listens.
+      const isGone = ['ECONNREFUSED', 'ENOENT', 'ENOTSOCK'].includes(codeOf(error) ?? '');
+      finish(isGone ? 'gone' : 'silent');
     });
   });
 }
@@ -59,13 +63,13 @@ const isCommandLine = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every((argument) => typeof argument === 'string');
 
 export interface Listener {
-  /** Hangs up on everybody and frees the address. */
+  /** Closes all connections and frees the address. */
   close(): Promise<void>;
 }
 
 /**
- * Listens for the command lines of later starts. `answer` may take its time; without an answer the line is hung
- * up.
+ * Listens for the command lines of later starts. When `answer` resolves with undefined, the connection is
+ * closed without an answer.
  */
 export async function listen(
   address: string,
@@ -87,7 +91,7 @@ export async function listen(
     server.once('error', reject);
     server.listen(address, resolve);
   });
-  server.on('error', (error) => console.error('[Instance] The line for later starts failed:', error));
+  server.on('error', (error) => console.error('[Instance] Cannot receive later starts any more:', error));
   return {
     close: () =>
       new Promise((resolve) => {

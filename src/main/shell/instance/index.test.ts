@@ -7,7 +7,7 @@ import { build } from 'esbuild';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { acquireInstanceLock } from './index';
 
-/** A start of the application, as far as the lock is concerned: says what came of it, then whom it hears. */
+/** A start of the application, reduced to the lock: prints the result, then the command lines of later starts. */
 const PROGRAM = `
   import { acquireInstanceLock } from './index';
   const say = (what) => process.stdout.write(JSON.stringify(what) + '\\n');
@@ -38,7 +38,7 @@ afterAll(() => rm(home, { recursive: true, force: true }));
 
 interface Start {
   readonly child: ChildProcess;
-  /** The next thing that the process says. */
+  /** The next line that the process prints. */
   next(): Promise<unknown>;
 }
 
@@ -52,7 +52,7 @@ function start(folder: string, argument: string): Start {
   return { child, next: async () => JSON.parse((await lines.next()).value ?? 'null') };
 }
 
-test('of ten starts at the same moment one runs and hears the others, also after a crash', async () => {
+test("runs one of ten simultaneous starts, which receives the others' command lines, also after a crash", async () => {
   const folder = join(home, 'race');
   for (const round of ['first run', 'after a crash']) {
     const starts = Array.from({ length: 10 }, (_, index) => start(folder, `${round} ${index}`));
@@ -69,11 +69,11 @@ test('of ten starts at the same moment one runs and hears the others, also after
     starts[winner]?.child.kill('SIGKILL');
   }
   expect((await stat(join(folder, 'instance'))).mode & 0o777).toBe(0o700);
-  // The claim and the socket of the last winner; everything older was tidied up.
+  // The claim and the socket of the last winner. Older files were deleted.
   expect(await readdir(join(folder, 'instance'))).toHaveLength(2);
 });
 
-test('a frozen instance keeps its lock, and hears of the start when it wakes up', async () => {
+test('keeps the lock of a frozen instance, which receives the start when it continues', async () => {
   const folder = join(home, 'frozen');
   const first = start(folder, 'first');
   expect(await first.next()).toEqual({ held: true });
@@ -86,7 +86,7 @@ test('a frozen instance keeps its lock, and hears of the start when it wakes up'
 test.each([
   ['in the folder', 'plain'],
   ['elsewhere, for a folder with a long path', `long-${'x'.repeat(120)}`],
-])('an instance that ends keeps the lock until it lets go: %s', async (_, name) => {
+])('keeps the lock of a quitting instance until it releases it: %s', async (_, name) => {
   const folder = join(home, name);
   let ending = false;
   const first = await acquireInstanceLock(folder, [], () => ending);
@@ -109,7 +109,7 @@ test.each([
   expect(await readdir(join(folder, 'instance'))).toHaveLength(1);
 });
 
-test('says which folder cannot be written', async () => {
+test('names the folder that is not writable', async () => {
   const file = join(home, 'a file');
   await writeFile(file, '');
   await expect(acquireInstanceLock(file, [], () => false)).rejects.toMatchObject({

@@ -7,20 +7,20 @@ import type { InstanceLock } from '../types';
 import {
   addressOf,
   type Claim,
-  follow,
   latestClaim,
   newAddress,
   removeAddress,
   removeBefore,
+  takeNextNumber,
 } from './claims';
-import { handOver, listen } from './conversation';
+import { listen, passCommandLine } from './conversation';
 
 /** How long a running instance may take to answer. */
-const PATIENCE_MS = 5000;
+const TIMEOUT_MS = 5000;
 
 type CommandLine = readonly string[];
 
-/** The command lines of later starts, kept until somebody listens. */
+/** Stores the command lines of later starts until a listener is set. */
 class SecondStarts {
   #waiting: CommandLine[] = [];
   #listener: ((argv: CommandLine) => void) | undefined;
@@ -41,20 +41,21 @@ class SecondStarts {
       try {
         this.#listener(argv);
       } catch (error) {
-        console.error('[Instance] A second start could not be handled:', error);
+        console.error('[Instance] Could not handle a second start:', error);
       }
     }
   }
 }
 
-/** Takes the lock after a claim that nobody answers for; undefined when another start took it. */
-async function takeAfter(
+/** Takes the lock from a claim whose process has ended. Undefined when another start was faster. */
+async function replaceDeadClaim(
   folder: string,
   dead: Claim,
   isEnding: () => boolean,
 ): Promise<InstanceLock | undefined> {
   const starts = new SecondStarts();
-  // The address answers before the claim names it. Who calls in between waits until the lock is decided.
+  // The address accepts connections before the claim is written. Callers wait until it is known whether this
+  // process has the lock.
   let decide: (held: boolean) => void = () => {};
   const held = new Promise<boolean>((resolve) => {
     decide = resolve;
@@ -74,21 +75,22 @@ async function takeAfter(
 
   let claim: Claim | undefined;
   try {
-    claim = await follow(folder, dead, address);
+    claim = await takeNextNumber(folder, dead, address);
   } finally {
     if (!claim) await leave();
   }
   if (!claim) return undefined;
   decide(true);
   await removeBefore(folder, claim).catch((error) =>
-    console.warn('[Instance] Traces of earlier runs could not be removed:', messageOf(error)),
+    console.warn('[Instance] Could not remove files of earlier runs:', messageOf(error)),
   );
   return { held: true, onSecondStart: (take) => starts.listen(take), release: leave };
 }
 
 /**
- * Makes this process the one application for the user-data folder, or hands its command line to the one that
- * runs. While that one ends, it keeps the lock and says so: two must never write the same files.
+ * Makes this process the only instance for the user-data folder, or passes its command line to the running
+ * instance. An instance that is quitting keeps the lock until the end, because two instances must never
+ * write the same files.
  */
 export async function acquireInstanceLock(
   userDataDir: string,
@@ -106,15 +108,15 @@ export async function acquireInstanceLock(
   const started = performance.now();
   for (;;) {
     const latest = await latestClaim(folder);
-    const outcome = latest ? await handOver(addressOf(folder, latest), argv, PATIENCE_MS) : 'hung up';
+    const outcome = latest ? await passCommandLine(addressOf(folder, latest), argv, TIMEOUT_MS) : 'hung up';
     if (typeof outcome === 'object') return { held: false, ending: outcome.ending };
     if (latest && outcome === 'gone') {
-      const lock = await takeAfter(folder, latest, isEnding);
+      const lock = await replaceDeadClaim(folder, latest, isEnding);
       if (lock) return lock;
-    } else if (outcome === 'silent' || performance.now() - started > PATIENCE_MS) {
+    } else if (outcome === 'silent' || performance.now() - started > TIMEOUT_MS) {
       return { held: false, ending: false };
     } else {
-      await abortableSleep(20); // it hung up: it is about to be gone, or another start is taking the lock
+      await abortableSleep(20); // the instance is quitting, or another start is taking the lock
     }
   }
 }

@@ -21,7 +21,7 @@ async function play(limits: Partial<CompanionLimits>, ...exchanges: readonly Exc
   companion = new Companion(() => program, { pauseMs: 10, ...limits });
 }
 
-test('matches answers to requests, tells events and passes over nonsense', async () => {
+test('matches answers to requests, emits events and ignores invalid lines', async () => {
   await play(
     {},
     {
@@ -55,7 +55,7 @@ test('matches answers to requests, tells events and passes over nonsense', async
   expect((await stage.log()).filter((entry) => entry.started)).toHaveLength(1);
 });
 
-test('says why it died, comes back by itself and restores what is to last', async () => {
+test('reports why the companion has crashed, restarts it and repeats lasting requests', async () => {
   const choose = [{ dies: 'Out of memory' }];
   await play({}, { choose }, { choose, icon: [{ ok: false, error: 'The window is gone' }] }, {});
   await companion.keep('tray', 'tray', { menu: 1 });
@@ -64,7 +64,7 @@ test('says why it died, comes back by itself and restores what is to last', asyn
   await companion.keep('tray', 'tray', { menu: 2 });
   companion.forget('forgotten');
 
-  /** Lets the companion die; answers what the next one is asked for. */
+  /** Crashes the companion and returns the requests to the next one. */
   const dieAndRestore = async (count: number) => {
     await expect(companion.ask('choose', {}, { patient: true })).rejects.toThrow('Out of memory');
     return vi.waitFor(async () => {
@@ -75,11 +75,11 @@ test('says why it died, comes back by itself and restores what is to last', asyn
     });
   };
   expect(await dieAndRestore(2)).toEqual([{ do: 'tray', menu: 2 }, { do: 'icon' }]);
-  await companion.ask('later'); // by then the refusal has arrived
+  await companion.ask('later'); // the refusal has arrived by then
   expect(await dieAndRestore(1)).toEqual([{ do: 'tray', menu: 2 }]);
 });
 
-test('replaces a companion that does not answer, but lets the user take their time', async () => {
+test('replaces a companion that does not answer, but waits for the user', async () => {
   const never: Exchange = {
     tray: [{ ok: true }],
     hang: [{ pauseMs: 60_000 }],
@@ -92,7 +92,7 @@ test('replaces a companion that does not answer, but lets the user take their ti
   await vi.waitFor(async () => expect(await stage.requests('tray')).toHaveLength(2));
 });
 
-test('fails when the program cannot be started, and does not try again by itself', async () => {
+test('throws when the program cannot be started, and does not retry by itself', async () => {
   const program = vi.fn(() => ({ command: '/nowhere/powershell.exe', args: [] }));
   companion = new Companion(program, { pauseMs: 10 });
   await expect(companion.keep('tray', 'tray')).rejects.toThrow('ENOENT');
@@ -100,7 +100,7 @@ test('fails when the program cannot be started, and does not try again by itself
   expect(program).toHaveBeenCalledTimes(1);
 });
 
-test('leaves by itself when it is closed', async () => {
+test('exits when it is closed', async () => {
   await play({}, {});
   await companion.keep('tray', 'tray');
   await companion.close();

@@ -3,7 +3,7 @@ import { abortableSleep, TimeoutError } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { endGroup, startProgram } from '#node/processes';
 
-/** What goes along with a request, and what an event tells: data only, never text that the other side runs. */
+/** The data of a request or an event. Never code that the other side runs. */
 export type Details = Readonly<Record<string, unknown>>;
 
 export interface CompanionProgram {
@@ -12,20 +12,20 @@ export interface CompanionProgram {
 }
 
 export interface CompanionLimits {
-  /** How long a start may take. Windows compiles the companion first. */
+  /** The time limit for the start. On Windows it includes compiling the companion. */
   readonly startMs: number;
-  /** How long an answer may take that does not wait for the user. */
+  /** The time limit for answers that do not depend on the user. */
   readonly answerMs: number;
-  /** The pause before the companion is started again after it died; doubled while it dies at once. */
+  /** The pause before a crashed companion is restarted; doubled after each immediate crash. */
   readonly pauseMs: number;
 }
 
 const LIMITS: CompanionLimits = { startMs: 120_000, answerMs: 30_000, pauseMs: 500 };
-const LONGEST_PAUSE_MS = 60_000;
-/** Who ran this long did not die of its start. */
-const STEADY_MS = 60_000;
+const MAX_PAUSE_MS = 60_000;
+/** A companion that ran this long did not crash because of its start. */
+const STABLE_AFTER_MS = 60_000;
 
-/** The companion runs and says no. */
+/** The companion has answered a request with an error. */
 class Refusal extends Error {}
 
 interface Waiting {
@@ -41,13 +41,13 @@ interface Request {
   readonly details: Details;
 }
 
-type Said =
+type CompanionMessage =
   | { readonly id: number; readonly value: unknown }
   | { readonly id: number; readonly error: string }
   | { readonly event: string; readonly details: Details };
 
-/** Undefined for everything that is not an answer or an event. */
-function understand(line: string): Said | undefined {
+/** Parses a line of output. Undefined when it is neither an answer nor an event. */
+function parseMessage(line: string): CompanionMessage | undefined {
   let said: unknown;
   try {
     said = JSON.parse(line);
@@ -64,19 +64,19 @@ function understand(line: string): Said | undefined {
 
 const escaped = (character: string): string => `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`;
 
-/** ASCII alone: whatever code page a system reads with, it reads the same. */
+/** Only ASCII, so that the system's code page does not matter. */
 const asLine = (message: Details): string =>
   `${JSON.stringify(message).replace(/[\u0080-\uffff]/g, escaped)}\n`;
 
 /**
- * The program that does for the host what only the system's own script language can: started when it is first
- * needed, started again when it died or hangs, ended with the host.
+ * A helper process for functions that are available only to the system's own script language. It is started
+ * at the first request, restarted when it crashes or hangs, and ended with the host.
  */
 export class Companion {
   readonly #limits: CompanionLimits;
   readonly #waiting = new Map<number, Waiting>();
-  /** In the order in which they were first asked for. */
-  readonly #kept = new Map<string, Request>();
+  /** Requests that are repeated after a restart, in their original order. */
+  readonly #lastingRequests = new Map<string, Request>();
   readonly #listeners = new Map<string, Set<(details: Details) => void>>();
   #child: ChildProcessWithoutNullStreams | undefined;
   #ready = false;
@@ -93,27 +93,27 @@ export class Companion {
     this.#pauseMs = this.#limits.pauseMs;
   }
 
-  /** A `patient` request waits for the user and has no time-out. */
+  /** Sends a request. With `patient` there is no time limit, because the answer depends on the user. */
   ask(what: string, details: Details = {}, { patient = false } = {}): Promise<unknown> {
     return this.#send(this.#running(), { what, details }, patient);
   }
 
   /**
-   * Asks for something that is to last: it is asked for again whenever the companion had to be started anew, until
-   * it is forgotten or something else is kept under the same key.
+   * Sends a request that must stay in effect. It is repeated after each restart of the companion, until
+   * `forget` is called or the key is used again.
    */
   keep(key: string, what: string, details: Details = {}): Promise<unknown> {
     const child = this.#running();
     const request = { what, details };
-    this.#kept.set(key, request);
+    this.#lastingRequests.set(key, request);
     return this.#send(child, request, false);
   }
 
   forget(key: string): void {
-    this.#kept.delete(key);
+    this.#lastingRequests.delete(key);
   }
 
-  /** Nothing needs undoing in a companion that does not run. */
+  /** Whether the companion runs. If not, there is nothing to undo. */
   get runs(): boolean {
     return this.#child !== undefined;
   }
@@ -125,12 +125,12 @@ export class Companion {
   }
 
   async close(): Promise<void> {
-    this.#kept.clear();
+    this.#lastingRequests.clear();
     clearTimeout(this.#restart);
     const child = this.#child;
     if (!child) return;
     const gone = new Promise<void>((resolve) => child.once('close', () => resolve()));
-    child.stdin.end(); // its sign to take the icon out of the tray and leave
+    child.stdin.end(); // tells the companion to remove the tray icon and exit
     await Promise.race([gone, abortableSleep(2000)]);
     await endGroup(child, { graceMs: 0 });
   }
@@ -139,10 +139,10 @@ export class Companion {
     if (this.#child) return this.#child;
     clearTimeout(this.#restart);
     const child = this.#start();
-    for (const [key, request] of this.#kept) {
+    for (const [key, request] of this.#lastingRequests) {
       this.#send(child, request, false).catch((error) => {
-        if (!(error instanceof Refusal) || this.#kept.get(key) !== request) return;
-        this.#kept.delete(key);
+        if (!(error instanceof Refusal) || this.#lastingRequests.get(key) !== request) return;
+        this.#lastingRequests.delete(key);
         console.warn(`[Desktop] "${request.what}" could not be restored:`, error.message);
       });
     }
@@ -153,24 +153,24 @@ export class Companion {
     const { command, args } = this.program();
     const child = startProgram(command, args);
     const startedAt = performance.now();
-    let complaints = '';
+    let errorOutput = '';
     let rest = '';
     this.#child = child;
     this.#ready = false;
     this.#startTimer = setTimeout(() => this.#replace(child), this.#limits.startMs);
 
-    child.stdin.on('error', () => {}); // its end is told below
+    child.stdin.on('error', () => {}); // the exit is handled below
     child.stdout.setEncoding('utf8').on('data', (chunk: string) => {
       const lines = (rest + chunk).split('\n');
       rest = lines.pop() ?? '';
-      for (const line of lines) if (line.trim()) this.#hear(child, line);
+      for (const line of lines) if (line.trim()) this.#handleLine(child, line);
     });
     child.stderr.setEncoding('utf8').on('data', (chunk: string) => {
-      complaints = (complaints + chunk).slice(-2000);
+      errorOutput = (errorOutput + chunk).slice(-2000);
     });
     child.once('error', (error) => this.#ended(child, messageOf(error), startedAt));
     child.once('close', (code, signal) => {
-      this.#ended(child, complaints.trim() || `exit ${code ?? signal}`, startedAt);
+      this.#ended(child, errorOutput.trim() || `exit ${code ?? signal}`, startedAt);
     });
     return child;
   }
@@ -180,13 +180,13 @@ export class Companion {
     return new Promise<unknown>((resolve, reject) => {
       const waiting: Waiting = { what, patient, resolve, reject };
       this.#waiting.set(id, waiting);
-      if (this.#ready) this.#limit(child, waiting);
+      if (this.#ready) this.#startTimeout(child, waiting);
       child.stdin.write(asLine({ ...details, id, do: what }));
     });
   }
 
-  /** Begins when the companion can hear, not when it is started. */
-  #limit(child: ChildProcessWithoutNullStreams, waiting: Waiting): void {
+  /** Starts the time limit of a request. The companion's own start does not count. */
+  #startTimeout(child: ChildProcessWithoutNullStreams, waiting: Waiting): void {
     if (waiting.patient) return;
     waiting.timer = setTimeout(() => {
       waiting.reject(new TimeoutError(`The desktop did not answer "${waiting.what}" in time`));
@@ -194,26 +194,26 @@ export class Companion {
     }, this.#limits.answerMs);
   }
 
-  /** Who does not answer in time hangs, and takes the tray icon with it: a new one does better. */
+  /** Ends a companion that does not answer, so that a new one can show the tray icon again. */
   #replace(child: ChildProcessWithoutNullStreams): void {
     endGroup(child, { graceMs: 0 }).catch((error) => console.warn('[Desktop]', messageOf(error)));
   }
 
-  #begin(child: ChildProcessWithoutNullStreams): void {
+  #markReady(child: ChildProcessWithoutNullStreams): void {
     this.#ready = true;
     clearTimeout(this.#startTimer);
-    for (const waiting of this.#waiting.values()) this.#limit(child, waiting);
+    for (const waiting of this.#waiting.values()) this.#startTimeout(child, waiting);
   }
 
-  #hear(child: ChildProcessWithoutNullStreams, line: string): void {
-    const said = understand(line);
+  #handleLine(child: ChildProcessWithoutNullStreams, line: string): void {
+    const said = parseMessage(line);
     if (!said) {
-      console.warn('[Desktop] The companion said something else:', line.slice(0, 200));
+      console.warn('[Desktop] The companion printed an unexpected line:', line.slice(0, 200));
       return;
     }
     if ('event' in said) {
-      if (said.event === 'ready') this.#begin(child);
-      this.#tell(said.event, said.details);
+      if (said.event === 'ready') this.#markReady(child);
+      this.#emit(said.event, said.details);
       return;
     }
     const waiting = this.#waiting.get(said.id);
@@ -224,12 +224,12 @@ export class Companion {
     else waiting.resolve(said.value);
   }
 
-  #tell(event: string, details: Details): void {
+  #emit(event: string, details: Details): void {
     for (const listener of [...(this.#listeners.get(event) ?? [])]) {
       try {
         listener(details);
       } catch (error) {
-        console.error(`[Desktop] "${event}" could not be handled:`, error);
+        console.error(`[Desktop] "${event}" failed in a listener:`, error);
       }
     }
   }
@@ -243,12 +243,12 @@ export class Companion {
       reject(new Error(`The desktop's companion ended: ${why}`));
     }
     this.#waiting.clear();
-    // One that never got as far as listening would not do so now either; the next request tries.
-    if (this.#kept.size === 0 || !this.#ready) return;
-    console.warn('[Desktop] The companion ended and is started again:', why);
-    if (performance.now() - startedAt > STEADY_MS) this.#pauseMs = this.#limits.pauseMs;
+    // A companion that failed to start would fail again, so only the next request restarts it.
+    if (this.#lastingRequests.size === 0 || !this.#ready) return;
+    console.warn('[Desktop] The companion has ended and will be restarted:', why);
+    if (performance.now() - startedAt > STABLE_AFTER_MS) this.#pauseMs = this.#limits.pauseMs;
     this.#restart = setTimeout(() => this.#running(), this.#pauseMs);
     this.#restart.unref();
-    this.#pauseMs = Math.min(2 * this.#pauseMs, LONGEST_PAUSE_MS);
+    this.#pauseMs = Math.min(2 * this.#pauseMs, MAX_PAUSE_MS);
   }
 }

@@ -12,13 +12,13 @@ import type {
 } from '../types';
 import type { Companion, Details } from './companion';
 
-/** Menus whose clicks still count: the user may have an older one open. */
-const REMEMBERED = 20;
+/** How many old menus still accept clicks, because the user may have one open. */
+const MAX_REMEMBERED = 20;
 
-/** Keeps the latest few under their numbers. */
-function remember<Value>(all: Map<number, Value>, number: number, value: Value): void {
+/** Stores a value and removes the oldest one. */
+function storeLatest<Value>(all: Map<number, Value>, number: number, value: Value): void {
   all.set(number, value);
-  all.delete(number - REMEMBERED);
+  all.delete(number - MAX_REMEMBERED);
 }
 
 function asPng({ size, pixels }: PixelImage): string {
@@ -30,7 +30,7 @@ function asPng({ size, pixels }: PixelImage): string {
   return encodePng({ width: size, height: size, rgba }).toString('base64');
 }
 
-/** A companion takes a picture as a file or as the content of one. */
+/** A picture as the companion expects it: a file, or PNG data. */
 const pictureOf = (icon: string | PixelImage): Details =>
   typeof icon === 'string' ? { file: resolve(icon) } : { data: asPng(icon) };
 
@@ -41,7 +41,7 @@ function menuDetails(entry: MenuEntry): Details {
   return { label, enabled, shortcut, picture: icon ? pictureOf(icon) : undefined };
 }
 
-/** Each change sends the whole icon, so that a new companion needs no more than the last one was sent. */
+/** Every change sends the complete icon, so that a restarted companion needs only the last request. */
 class CompanionTray implements Tray {
   destroyed = false;
   #image: string;
@@ -60,7 +60,7 @@ class CompanionTray implements Tray {
     const isMine = ({ tray }: Details) => tray === options.id;
     this.#unlisten = [
       companion.listen('tray.click', (said) => isMine(said) && options.click?.()),
-      companion.listen('tray.menu', (said) => isMine(said) && this.#chosen(said)),
+      companion.listen('tray.menu', (said) => isMine(said) && this.#handleClick(said)),
     ];
   }
 
@@ -88,7 +88,7 @@ class CompanionTray implements Tray {
 
   setMenu(entries: readonly MenuEntry[]): void {
     this.#menu = entries;
-    remember(this.#menus, ++this.#revision, entries);
+    storeLatest(this.#menus, ++this.#revision, entries);
     this.#change();
   }
 
@@ -106,10 +106,10 @@ class CompanionTray implements Tray {
 
   #change(): void {
     if (this.destroyed) return;
-    this.put().catch((error) => console.warn('[Tray] The icon stays as it was:', messageOf(error)));
+    this.put().catch((error) => console.warn('[Tray] Could not update the tray icon:', messageOf(error)));
   }
 
-  #chosen({ revision, index }: Details): void {
+  #handleClick({ revision, index }: Details): void {
     const entry = this.#menus.get(Number(revision))?.[Number(index)];
     if (entry?.kind === 'item') entry.click?.();
   }
@@ -133,7 +133,7 @@ function fileDetails({
     kind,
     multiple,
     startIn: startIn && resolve(startIn),
-    /** Windows offers one kind after another, macOS all of them at once. */
+    /** Windows lists the filters separately, macOS combines them. */
     filters: filters.map((filter) => ({
       name: filter.name,
       pattern: filter.extensions.map((extension) => `*.${extension}`).join(';'),
@@ -144,7 +144,7 @@ function fileDetails({
 
 const POWER_EVENTS: readonly PowerEvent[] = ['suspend', 'resume', 'shutdown', 'lock', 'unlock'];
 
-/** What the companions of Windows and macOS do in the same way. */
+/** The functions that are identical on Windows and macOS. */
 export function companionDesktop(
   companion: Companion,
 ): Pick<Desktop, 'createTray' | 'chooseFiles' | 'showMessage' | 'notify' | 'onPower' | 'close'> {
@@ -177,14 +177,14 @@ export function companionDesktop(
 
     async notify({ title, body, click }) {
       const notification = ++lastNotification;
-      remember(notifications, notification, click);
+      storeLatest(notifications, notification, click);
       await companion.ask('notify', { notification, title, body });
     },
 
     onPower(listener, reasonToWait) {
       companion
         .keep('power', 'power', { reasonToWait })
-        .catch((error) => console.warn('[Desktop] Sleep goes unnoticed:', messageOf(error)));
+        .catch((error) => console.warn('[Desktop] Cannot follow power events:', messageOf(error)));
       return companion.listen('power', ({ state }) => {
         const event = POWER_EVENTS.find((known) => known === state);
         if (event) listener(event);

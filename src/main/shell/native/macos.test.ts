@@ -28,7 +28,7 @@ afterEach(async () => {
   await stage.strike();
 });
 
-test('starts the application at login, and no longer', async () => {
+test('adds and removes the login item', async () => {
   const agents = join(stage.dir, 'Library', 'LaunchAgents');
   const item = { name: 'My App', program: '/Apps/Tom & <Jerry>/app', args: ['--hidden'] };
   await desktop.setLoginItem('My App', item);
@@ -41,7 +41,7 @@ test('starts the application at login, and no longer', async () => {
     'Interactive',
     'com.vezorivarive.app',
   ]);
-  // macOS tells the user of each new file, also when it equals the last one.
+  // macOS notifies the user of each new file, even an unchanged one.
   const { ino } = await stat(join(agents, 'my-app.login.plist'));
   await desktop.setLoginItem('My App', item);
   expect((await stat(join(agents, 'my-app.login.plist'))).ino).toBe(ino);
@@ -50,7 +50,7 @@ test('starts the application at login, and no longer', async () => {
   expect(await readdir(agents)).toEqual([]);
 });
 
-test('builds a bundle for links, once for each program', async () => {
+test('builds a bundle for links, once per program', async () => {
   const bundle = join(stage.dir, 'links', 'VezorIvarive.app');
   await desktop.registerUrlScheme('vezorivarive', '/apps/a');
   const calls = await stage.calls();
@@ -73,12 +73,12 @@ test('builds a bundle for links, once for each program', async () => {
   expect(await stage.calls()).toHaveLength(2 * calls.length);
 });
 
-test('writes the program into the script as a text that ends where it should', () => {
+test("quotes the program's path in the script", () => {
   const script = linkOpener('/apps/"; do shell script "rm \\');
   expect(script.split('\n')[1]).toBe('  set theProgram to "/apps/\\"; do shell script \\"rm \\\\"');
 });
 
-test('opens links and folders, and fails as the system does', async () => {
+test("opens links and folders, and reports the system's errors", async () => {
   await mkdir(join(stage.dir, 'a b'));
   const url = 'https://example.com/?a=%221%22&b';
   await desktop.openLink('https://example.com/?a="1"&b');
@@ -87,7 +87,7 @@ test('opens links and folders, and fails as the system does', async () => {
   desktop = createMacDesktop({ root: stage.dir, companion: silent });
   await desktop.openLink(url);
   expect(await stage.calls()).toEqual([
-    // Otherwise the browser that shows the window could get it.
+    // Otherwise the browser that shows the window could receive the link.
     ['open', '-n', '-a', '/Applications/Google Chrome.app', '--args', url],
     ['open', join(stage.dir, 'a b')],
     ['open', url],
@@ -100,7 +100,7 @@ test('opens links and folders, and fails as the system does', async () => {
   await expect(desktop.openLink(link)).rejects.toThrow(/^No application opens the address here$/);
 });
 
-test('speaks with the script that macOS runs', async () => {
+test('controls macOS through the real script', async () => {
   const mac = companionDesktop(companion);
   const power: string[] = [];
   try {
@@ -137,7 +137,7 @@ test('speaks with the script that macOS runs', async () => {
       ['displayNotification', 'is online', { withTitle: 'Server' }],
       ['hide'],
       ['unhide'],
-      ['ends', 2], // "later": as soon as the companion has gone
+      ['ends', 2], // "later": as soon as the companion has exited
       ['removeStatusItem', '…'],
     ]),
   );

@@ -11,12 +11,13 @@ export const macCompanion = new Companion(() => ({
 }));
 
 /**
- * Opens a web address with the user's own browser of a certain make, although another one of that make shows our window:
- * a new start hands the address on to the one with the user's profile, or becomes that one.
+ * Opens a web address in the user's browser, although a browser of the same kind shows the application's
+ * window. A new process either passes the address to the one with the user's profile or uses that profile
+ * itself.
  */
 export async function openWith(program: string, url: string, open = '/usr/bin/open'): Promise<void> {
   const bundle = program.replace(/(\.app)\/.*/, '$1');
-  // The tool repeats the address in its complaint, which may sign its reader in and must not get into a log.
+  // The tool's error message contains the address, which must not be logged because it may sign its reader in.
   await runTool(open, ['-n', '-a', bundle, '--args', url]).catch(withoutAddress);
 }
 
@@ -29,17 +30,18 @@ const ENTITIES: Readonly<Record<string, string>> = { '&': '&amp;', '<': '&lt;', 
 const plistText = (text: string): string =>
   `<string>${text.replace(/[&<>]/g, (character) => ENTITIES[character] ?? '')}</string>`;
 
-/** A file name out of a name that people read. */
+/** Makes a file name from a display name. */
 export const loginLabel = (name: string): string => `${name.toLowerCase().replace(/[^a-z0-9]+/g, '-')}.login`;
 
-/** The application's own, as its package names it. */
+/** The bundle id of the packaged application. */
 const BUNDLE = 'com.vezorivarive.app';
-/** As long as worlds may take to be saved at the end of the application, and a little more. */
+/** Slightly longer than saving worlds at the end of the application may take. */
 const EXIT_SECONDS = 330;
 
 /**
- * What launchd starts at login. Unless it is told otherwise, it slows the program and its servers down, forces the program
- * soon after it has asked it to end, and ends what it leaves behind, such as a server that still saves its world.
+ * The launchd entry that starts the application at login. Without these settings, launchd slows down the
+ * program and its servers, kills it soon after asking it to end, and kills processes that it leaves behind,
+ * such as a server that is still saving.
  */
 export const launchAgent = ({
   name,
@@ -70,8 +72,8 @@ ${[program, ...args].map((argument) => `    ${plistText(argument)}`).join('\n')}
 `;
 
 /**
- * The link itself is never part of the script: it arrives as a value and is quoted for the shell. The application gets a
- * process group of its own, since macOS ends what is left in that of a program.
+ * The link is passed as a value and quoted for the shell, never inserted into the script. `set -m` gives
+ * the application its own process group, because macOS ends the remaining processes of the script's group.
  */
 export const linkOpener = (program: string): string =>
   [

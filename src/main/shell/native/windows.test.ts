@@ -25,7 +25,7 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
-  // Windows cannot be asked here, but its side must at least know every request.
+  // The Windows program does not run here, but it must at least contain every request.
   const program = await readFile(join(application.resourcesDir, 'native', 'windows.cs'), 'utf8');
   for (const request of await stage.log()) {
     if (request.do) expect(program).toContain(`case "${request.do}":`);
@@ -50,7 +50,7 @@ test.each([
   expect(quoteArgument(argument)).toBe(quoted);
 });
 
-test('starts the application without the command interpreter, which would carry out parts of a link', () => {
+test('starts the application without the command interpreter, which would evaluate parts of a link', () => {
   const direct = [
     systemProgram('System32', 'conhost.exe'),
     '--headless',
@@ -64,10 +64,10 @@ test('starts the application without the command interpreter, which would carry 
   expect(linkCommand('C:\\100%1 fun\\app.exe')).toBe('"C:\\100%%1 fun\\app.exe" "%1"');
 });
 
-test('registers links and the start at login, and takes the latter back', async () => {
+test('registers links and the login item, and removes the login item', async () => {
   const program = 'C:\\Program Files\\App\\app.exe';
   await desktop.registerUrlScheme('vezorivarive', program);
-  await desktop.setLoginItem('App & Co', undefined); // nothing to take back yet
+  await desktop.setLoginItem('App & Co', undefined); // no login item exists yet
   await desktop.setLoginItem('App & Co', { name: 'App & Co', program, args: ['--hidden'] });
   const scheme = 'HKCU\\Software\\Classes\\vezorivarive';
   const links = {
@@ -81,7 +81,7 @@ test('registers links and the start at login, and takes the latter back', async 
   expect(await stage.registry()).toEqual(links);
 });
 
-test('opens links and folders, and says when a folder is missing', async () => {
+test('opens links and folders, and reports a missing folder', async () => {
   await desktop.openLink('https://example.com/a b?x="1"&y=%20#%PATH%');
   await desktop.openPath(join(stage.dir, 'System32'));
   await expect(desktop.openPath(join(stage.dir, 'missing'))).rejects.toThrow('ENOENT');
@@ -93,9 +93,9 @@ test('opens links and folders, and says when a folder is missing', async () => {
   });
 });
 
-test('shows a tray icon whose clicks reach the menu that the user saw', async () => {
+test('applies clicks to the menu that the user saw', async () => {
   await play({
-    // The user opens the first menu and chooses from it when the second one has already been set.
+    // The user opens the first menu and chooses from it after the second one was set.
     notify: [
       { event: 'tray.menu', tray: 'app', revision: 1, index: 2 },
       { ok: true, value: null },
@@ -152,13 +152,13 @@ test('shows a tray icon whose clicks reach the menu that the user saw', async ()
   expect(await stage.requests('tray')).toHaveLength(shown.length);
 });
 
-test('fails to create a tray icon when Windows does', async () => {
+test('throws when Windows cannot create the tray icon', async () => {
   await play({ tray: [{ ok: false, error: 'No tray here' }] });
   const options = { id: 'app', title: 'App', imagePath: 'a.png' };
   await expect(desktop.createTray(options)).rejects.toThrow('No tray here');
 });
 
-test('asks the user', async () => {
+test("shows dialogs and returns the user's answers", async () => {
   await play({
     choose: [{ ok: true, value: ['C:\\Größe\\a.zip'] }],
     message: [{ ok: true, value: 1 }],
@@ -194,7 +194,7 @@ test('reads shortcuts and changes their icon', async () => {
   expect(await desktop.readShortcut('/Desktop/Web.lnk')).toBeUndefined();
 });
 
-test("finds the browser's window when it has opened, and cares for it again after a new start", async () => {
+test("finds the browser's window, and restores its settings after a restart of the companion", async () => {
   const found = { 'window.find': [{ pauseMs: 20 }, { ok: true, value: 65_792 }] };
   await play({ ...found, choose: [{ dies: 'gone' }] }, {});
   const window = await createWindowSystem().find(4711, 'App v1');
@@ -225,7 +225,7 @@ test("finds the browser's window when it has opened, and cares for it again afte
 });
 
 const COMPILER = '/usr/bin/mcs';
-/** Mono has no such library on its own. */
+/** A library that Mono does not include. */
 const JSON_LIBRARY = `namespace System.Web.Script.Serialization {
   public class JavaScriptSerializer {
     public int MaxJsonLength { get; set; }
@@ -234,11 +234,14 @@ const JSON_LIBRARY = `namespace System.Web.Script.Serialization {
   }
 }`;
 
-test.runIf(existsSync(COMPILER))('the compiler that Windows brings takes the companion', async () => {
-  const source = join(stage.dir, 'json.cs');
-  await writeFile(source, JSON_LIBRARY);
-  const companion = join(application.resourcesDir, 'native', 'windows.cs');
-  const libraries = ['-r:System.Windows.Forms.dll', '-r:System.Drawing.dll'];
-  const args = ['-langversion:5', '-target:library', `-out:${join(stage.dir, 'companion.dll')}`];
-  expect(await runProgram(COMPILER, [...args, ...libraries, source, companion])).toMatchObject({ code: 0 });
-});
+test.runIf(existsSync(COMPILER))(
+  'compiles the companion with the compiler that Windows includes',
+  async () => {
+    const source = join(stage.dir, 'json.cs');
+    await writeFile(source, JSON_LIBRARY);
+    const companion = join(application.resourcesDir, 'native', 'windows.cs');
+    const libraries = ['-r:System.Windows.Forms.dll', '-r:System.Drawing.dll'];
+    const args = ['-langversion:5', '-target:library', `-out:${join(stage.dir, 'companion.dll')}`];
+    expect(await runProgram(COMPILER, [...args, ...libraries, source, companion])).toMatchObject({ code: 0 });
+  },
+);

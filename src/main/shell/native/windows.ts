@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { application } from '../../application';
 import { Companion } from './companion';
 
-/** In full, so that no program of the same name elsewhere is taken for it. */
+/** The full path of a system program, so that no other program with the same name is run. */
 export const systemProgram = (...path: readonly string[]): string =>
   join(process.env.SystemRoot ?? 'C:\\Windows', ...path);
 
@@ -16,33 +16,33 @@ export const windowsCompanion = new Companion(() => ({
     '-ExecutionPolicy',
     'Bypass',
     '-InputFormat',
-    'None', // or PowerShell reads our lines itself
+    'None', // otherwise PowerShell itself reads the input
     '-File',
     join(application.resourcesDir, 'native', 'windows.ps1'),
   ],
 }));
 
-/** One argument of a command line, as programs of Windows take it apart. */
+/** Quotes an argument as Windows programs expect it. */
 export const quoteArgument = (argument: string): string =>
   `"${argument.replace(/(\\*)"/g, '$1$1\\"').replace(/\\+$/, '$&$&')}"`;
 
 /**
- * Starts the application itself in place of its batch file. That would run in the command interpreter, which carries
- * out what a link brings along ("%…%" and "&"). Node is a program of the console, whose window this host leaves out.
+ * Starts the application directly instead of through its batch file, because the command interpreter would
+ * evaluate "%…%" and "&" in a link. `conhost --headless` hides Node's console window.
  */
-const direct = (program: string): readonly string[] =>
+const getStartCommand = (program: string): readonly string[] =>
   /\.(cmd|bat)$/i.test(program)
     ? [systemProgram('System32', 'conhost.exe'), '--headless', process.execPath, application.mainScript]
     : [program];
 
 export const startCommand = (program: string, args: readonly string[]): string =>
-  [...direct(program), ...args].map(quoteArgument).join(' ');
+  [...getStartCommand(program), ...args].map(quoteArgument).join(' ');
 
-/** Windows puts the link in place of "%1"; every other percent sign must be doubled to stand for itself. */
+/** Windows replaces "%1" with the link. Other percent signs are doubled. */
 export const linkCommand = (program: string): string =>
   `${startCommand(program, []).replaceAll('%', '%%')} "%1"`;
 
-/** What `reg.exe` needs to write a text; without a name it is the key's own. */
+/** The arguments of `reg.exe` for writing a text. Without a name, the default value of the key is written. */
 export const addText = (key: string, name: string | undefined, text: string): readonly string[] => [
   'add',
   key,

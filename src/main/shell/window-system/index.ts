@@ -1,6 +1,6 @@
 import type { WindowSystem } from '../types';
 
-/** On macOS a window is on the screen before the host can find it, and leaves it at once. */
+/** On macOS a window is visible before the host can find it, so it is hidden at once. */
 const hiddenWhenFound = (system: WindowSystem): WindowSystem => ({
   async find(browserPid, title) {
     const window = await system.find(browserPid, title);
@@ -11,8 +11,8 @@ const hiddenWhenFound = (system: WindowSystem): WindowSystem => ({
 });
 
 /**
- * The window system of this machine, loaded when it is needed. The colour ("#rrggbb") fills a browser's window until
- * its page is drawn, where another program can set that.
+ * The window system of this computer. The colour ("#rrggbb") fills the browser's window until the page is
+ * drawn, where that is supported.
  */
 export async function createWindowSystem(
   backgroundColor: string,

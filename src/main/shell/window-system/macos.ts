@@ -10,13 +10,13 @@ export function createWindowSystem(): WindowSystem {
       return {
         hide: async () => void (await companion.ask('window.hide', { window })),
         show: async () => void (await companion.ask('window.show', { window })),
-        // macOS lets no program change another one's icon in the dock or set limits to its windows.
+        // macOS does not allow changing another program's dock icon or window limits.
         setIcon: async () => {},
         setMinimumSize: async () => {},
       };
     },
 
-    // The menu bar needs the companion longer than the window does; the desktop closes it.
+    // The companion is closed by the desktop, because the menu bar needs it longer.
     close: async () => {},
   };
 }

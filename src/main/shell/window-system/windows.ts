@@ -13,7 +13,7 @@ export function createWindowSystem(): WindowSystem {
         hide: async () => void (await companion.ask('window.hide', { window })),
         show: async () => void (await companion.ask('window.show', { window })),
         async setIcon(pngPath) {
-          // The icon is the companion's and is gone with it.
+          // The icon belongs to the companion process and disappears with it.
           await companion.keep(`icon ${window}`, 'window.icon', {
             window,
             picture: { file: resolve(pngPath) },
@@ -25,7 +25,7 @@ export function createWindowSystem(): WindowSystem {
       };
     },
 
-    // The tray needs the companion longer than the window does; the desktop closes it.
+    // The companion is closed by the desktop, because the tray needs it longer.
     close: async () => {},
   };
 }

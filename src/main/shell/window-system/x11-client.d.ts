@@ -1,4 +1,7 @@
-/** As much of the X client as we use. Requests without an answer may fail silently: windows come and go. */
+/**
+ * The parts of the X client that are used here. Requests without an answer may fail silently, because
+ * windows can close at any time.
+ */
 declare module 'x11' {
   type Answer<Value> = (error: Error | null | undefined, value: Value) => void;
 
@@ -89,7 +92,7 @@ declare module 'x11' {
   }
 
   export interface XDisplay {
-    /** The bits of a number that tell one thing of a program from another. */
+    /** The bits of an id that differ between the resources of one program. */
     readonly resource_mask: number;
     readonly client: XClient;
     readonly screen: readonly { readonly root: number }[];

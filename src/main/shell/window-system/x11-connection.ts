@@ -3,14 +3,14 @@ import x11, { type XClient, type XDisplay, type XEvent, type XResources } from '
 const REPLACE = 0;
 const APPEND = 2;
 const ANY_TYPE = 0;
-/** Of the things by which a program can be told: its process. */
+/** The mask that asks for a client's process id. */
 const PROCESS = 2;
-/** More than any property we read whole. */
+/** Longer than any property that is read here. */
 const MAX_WORDS = 4096;
-/** What surely fits into one request. */
+/** The size that always fits into one request. */
 const MAX_BYTES = 128 * 1024;
 
-/** A connection to the X server, by the names of things. What concerns a window that is gone answers undefined. */
+/** A connection to the X server. Requests about a closed window return undefined. */
 export class XConnection {
   readonly #atoms = new Map<string, number>();
   readonly #listeners = new Set<(event: XEvent) => void>();
@@ -21,7 +21,7 @@ export class XConnection {
     private readonly resourceMask: number,
     private readonly resources: XResources,
   ) {
-    // Windows come and go while we speak of them.
+    // Errors about closed windows are expected.
     client.on('error', () => {});
     client.on('event', (event) => {
       for (const listener of this.#listeners) listener(event);
@@ -54,12 +54,12 @@ export class XConnection {
     return new Promise((resolve) => request((error, value) => resolve(error ? undefined : value)));
   }
 
-  /** The part of a window's number that is the same for all windows of a program. */
+  /** The part of a window's id that is the same for all windows of a program. */
   programOf(window: number): number {
     return window - (window & this.resourceMask);
   }
 
-  /** The process that a window belongs to, when it runs on this machine. */
+  /** The process id of a window's program, if it runs on this computer. */
   async pidOf(window: number): Promise<number | undefined> {
     const wanted = [{ client: window, mask: PROCESS }];
     const ids = await this.ask<readonly { readonly value: readonly number[] }[]>((answer) =>
@@ -76,7 +76,7 @@ export class XConnection {
     return atom;
   }
 
-  /** The numbers of a property; none when the window has no such property. */
+  /** The values of a property; empty when the window does not have it. */
   async numbers(window: number, name: string): Promise<readonly number[]> {
     const atom = await this.atom(name);
     const property = await this.ask<{ readonly data: Buffer }>((answer) =>
@@ -86,7 +86,7 @@ export class XConnection {
     return Array.from({ length: data.length >> 2 }, (_, index) => data.readUInt32LE(index * 4));
   }
 
-  /** Sets a property to these numbers of 4 bytes each. */
+  /** Sets a property to a list of 32-bit values. */
   async setNumbers(
     window: number,
     name: string,

@@ -8,24 +8,24 @@ import type { NativeWindow, WindowSystem } from '../types';
 import { XConnection } from './x11-connection';
 
 /** How long a browser may take to open its window. */
-const PATIENCE_MS = 10_000;
-/** How long a window manager may take to show or hide a window before we go on without it. */
-const MANAGER_PATIENCE_MS = 1000;
+const TIMEOUT_MS = 10_000;
+/** How long to wait for the window manager to show or hide a window. */
+const MANAGER_TIMEOUT_MS = 1000;
 
-/** The browser's helper windows, which are never shown, are narrower. */
-const SMALLEST_WIDTH = 100;
+/** The browser's invisible helper windows are narrower than this. */
+const MIN_WIDTH = 100;
 
 const VIEWABLE = 2;
-/** In WM_NORMAL_HINTS: the bit that a smallest size is given, where it stands, and how many numbers there are. */
+/** In WM_NORMAL_HINTS: the flag for a minimum size, the position of the size, and the number of values. */
 const HAS_MINIMUM = 16;
 const MINIMUM_AT = 5;
 const HINTS_LENGTH = 18;
-/** What a request to change _NET_WM_STATE wants. */
+/** The action in a request that changes _NET_WM_STATE. */
 const REMOVE = 0;
-/** Says that the user asked for the window, not a program that pushes itself forward. */
+/** Marks a request as caused by the user, so that the window manager allows the focus. */
 const FROM_USER = 2;
 
-/** Whether a process is the browser or one of those it started: they share the process group that it leads. */
+/** Whether a process belongs to the browser: all its processes are in the process group of the first one. */
 function isOfBrowser(pid: number | undefined, browserPid: number): boolean {
   if (pid === browserPid) return true;
   try {
@@ -37,15 +37,15 @@ function isOfBrowser(pid: number | undefined, browserPid: number): boolean {
 }
 
 /**
- * `held`: inside a window of ours that is never shown, and unknown to the window manager. The browser takes it for
- * shown and draws the page, so that it is complete when it appears.
- * `away`: taken from the window manager, as programs do with their own windows.
+ * `held`: inside an invisible window of this program and unknown to the window manager. The browser then
+ * considers its window visible and draws the page, which is complete when the window appears. `away`:
+ * withdrawn from the window manager, as programs do with their own windows.
  */
 type Place = 'held' | 'away' | 'managed';
 
 class X11Window implements NativeWindow {
   #place: Place = 'managed';
-  /** Maximised, always on top …: what the window manager is told when it gets the window. */
+  /** States such as maximised or always on top, which the window manager gets when the window is shown. */
   #states: readonly number[] = [];
   #icon: Buffer | undefined;
   #minimum: readonly [width: number, height: number] | undefined;
@@ -54,25 +54,25 @@ class X11Window implements NativeWindow {
   constructor(
     private readonly x: XConnection,
     private readonly id: number,
-    /** Never shown, and so is what stands in it. */
+    /** The invisible parent of held windows. */
     private readonly holder: number,
   ) {
     const { StructureNotify, PropertyChange } = x11.eventMask;
     x.client.ChangeWindowAttributes(id, { eventMask: StructureNotify | PropertyChange });
     const stopListening = x.onEvent((event) => {
       if (event.wid !== id) return;
-      if (event.name === 'DestroyNotify') stopListening(); // its number may soon be another window's
-      void this.#heard(event);
+      if (event.name === 'DestroyNotify') stopListening(); // the id may be reused for another window
+      void this.#handleEvent(event);
     });
   }
 
-  /** Takes a new window aside before the window manager can put it on the screen. */
+  /** Moves a new window into the holder before the window manager can show it. */
   hold(left: number, top: number): void {
     this.#place = 'held';
     this.x.client.ReparentWindow(this.id, this.holder, left, top);
   }
 
-  /** Sets what is seen of the window before the browser has drawn it. */
+  /** Sets the window's background until the browser has drawn the page. */
   fill(color: number): void {
     const opaque = 0xff000000;
     this.x.client.ChangeWindowAttributes(this.id, { backgroundPixel: opaque + color });
@@ -93,13 +93,13 @@ class X11Window implements NativeWindow {
       this.#place = 'away';
       this.#states = (await x.numbers(id, '_NET_WM_STATE')).filter((state) => state !== hidden);
       x.client.UnmapWindow(id);
-      // A minimised window is unmapped already: only this tells the window manager to let go of it.
+      // A minimised window is unmapped already, so the window manager must be told separately to release it.
       const toManager = x11.eventMask.SubstructureRedirect | x11.eventMask.SubstructureNotify;
       const unmapped = { name: 'UnmapNotify', event: x.root, wid: id, fromConfigure: false };
       x.client.SendEvent(x.root, 0, toManager, unmapped);
-      await this.#until(async () => !(await x.numbers(id, 'WM_STATE'))[0]);
+      await this.#waitFor(async () => !(await x.numbers(id, 'WM_STATE'))[0]);
     }
-    // The browser stops drawing a page that nobody sees.
+    // Marked as hidden, so that the browser stops drawing.
     await x.setNumbers(id, '_NET_WM_STATE', 'ATOM', [...this.#states, hidden]);
   }
 
@@ -117,7 +117,7 @@ class X11Window implements NativeWindow {
     }
     x.client.MapWindow(id);
     x.client.SendClientMessage(x.root, id, activate, 32, [FROM_USER, 0, 0]);
-    await this.#until(() => this.#isViewable());
+    await this.#waitFor(() => this.#isViewable());
   }
 
   async setIcon(pngPath: string): Promise<void> {
@@ -126,7 +126,7 @@ class X11Window implements NativeWindow {
     icon.writeUInt32LE(width, 0);
     icon.writeUInt32LE(height, 4);
     icon.set(rgba, 8);
-    // From red, green, blue to blue, green, red. The window is about to be shown, so this has to be quick.
+    // From red, green, blue to blue, green, red. This must be fast, because the window is about to be shown.
     for (let at = 8; at < icon.length; at += 4) {
       const red = icon[at] as number;
       icon[at] = icon[at + 2] as number;
@@ -138,28 +138,28 @@ class X11Window implements NativeWindow {
 
   async setMinimumSize(width: number, height: number): Promise<void> {
     this.#minimum = [width, height];
-    await this.#keepMinimumSize();
+    await this.#applyMinimumSize();
   }
 
-  async #heard({ name, atom, message_type: type, data, parent }: XEvent): Promise<void> {
+  async #handleEvent({ name, atom, message_type: type, data, parent }: XEvent): Promise<void> {
     const { x } = this;
     if (name === 'ReparentNotify' && parent !== this.holder && this.#place === 'held') {
       this.#place = 'managed'; // the window manager was faster
       await this.hide();
     }
     if (name === 'ClientMessage' && type === (await x.atom('_NET_WM_STATE')) && this.#place !== 'managed') {
-      // The browser asks the window manager, which does not know the window now.
+      // The browser sends its requests to the window manager, which does not manage the window at the moment.
       const [action, ...changed] = data.slice(0, 3);
       const others = this.#states.filter((state) => !changed.includes(state));
       this.#states = action === REMOVE ? others : [...others, ...changed.filter(Boolean)];
     }
-    // The browser sets these anew when the page or the window's size changes.
-    if (name === 'PropertyNotify' && atom === (await x.atom('_NET_WM_ICON'))) await this.#keepIcon();
+    // The browser overwrites these when the page or the window's size changes.
+    if (name === 'PropertyNotify' && atom === (await x.atom('_NET_WM_ICON'))) await this.#restoreIcon();
     if (name === 'PropertyNotify' && atom === (await x.atom('WM_NORMAL_HINTS')))
-      await this.#keepMinimumSize();
+      await this.#applyMinimumSize();
   }
 
-  async #keepIcon(): Promise<void> {
+  async #restoreIcon(): Promise<void> {
     const { x, id } = this;
     const icon = this.#icon;
     const atom = await x.atom('_NET_WM_ICON');
@@ -171,7 +171,7 @@ class X11Window implements NativeWindow {
     }
   }
 
-  async #keepMinimumSize(): Promise<void> {
+  async #applyMinimumSize(): Promise<void> {
     if (!this.#minimum) return;
     const hints = [...(await this.x.numbers(this.id, 'WM_NORMAL_HINTS'))];
     const flags = hints[0] ?? 0;
@@ -189,13 +189,13 @@ class X11Window implements NativeWindow {
     return attributes?.mapState === VIEWABLE;
   }
 
-  async #until(isSo: () => Promise<boolean>): Promise<void> {
-    const end = performance.now() + MANAGER_PATIENCE_MS;
-    while (!(await isSo()) && performance.now() < end) await abortableSleep(5);
+  async #waitFor(condition: () => Promise<boolean>): Promise<void> {
+    const end = performance.now() + MANAGER_TIMEOUT_MS;
+    while (!(await condition()) && performance.now() < end) await abortableSleep(5);
   }
 }
 
-/** Waits for the browser's window and takes it aside in the moment in which it is made. */
+/** Waits for the browser's window and moves it into the holder as soon as it is created. */
 async function holdNewWindow(
   x: XConnection,
   browserPid: number,
@@ -207,14 +207,14 @@ async function holdNewWindow(
       stopListening();
       resolve(window);
     };
-    const timer = setTimeout(finish, PATIENCE_MS);
-    // The browser makes small windows for itself first, so it is known by the time of the real one.
+    const timer = setTimeout(finish, TIMEOUT_MS);
+    // The browser creates small windows first, so its program is known before the real window appears.
     const isBrowser = new Map<number, boolean>();
     const stopListening = x.onEvent(async ({ name, wid, x: left, y: top, width, overrideRedirect }) => {
       if (name !== 'CreateNotify') return;
       const program = x.programOf(wid);
       if (!isBrowser.has(program)) isBrowser.set(program, isOfBrowser(await x.pidOf(wid), browserPid));
-      if (!isBrowser.get(program) || overrideRedirect || width < SMALLEST_WIDTH) return;
+      if (!isBrowser.get(program) || overrideRedirect || width < MIN_WIDTH) return;
       const window = new X11Window(x, wid, holder);
       window.hold(left, top);
       finish(window);
@@ -223,7 +223,7 @@ async function holdNewWindow(
   });
 }
 
-/** Fails when the X server does not answer. */
+/** Throws when the X server does not answer. */
 export async function createWindowSystem(backgroundColor: string): Promise<WindowSystem> {
   const x = await XConnection.open();
   let holder: number | undefined;

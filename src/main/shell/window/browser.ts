@@ -7,34 +7,35 @@ import { DevTools } from './devtools';
 import { ANOTHER_BROWSER } from './find-browser';
 import { withTemporaryFolder } from './temporary-folder';
 
-/** How long a browser may take to write its profile and end. */
+/** How long a browser may take to save its profile and exit. */
 const CLOSE_GRACE_MS = 5000;
-const KEPT_OUTPUT = 4000;
-/** How long a browser may take to open its window, on a slow disk and for the first time. */
+const MAX_OUTPUT = 4000;
+/** How long a browser may take to open its window, including a first start on a slow disk. */
 const START_LIMIT_MS = 30_000;
-/** Organisations can forbid what we steer browsers with. Such a browser opens a window all the same, and never answers. */
+/** A company policy can forbid remote debugging. The browser then opens a window but never answers. */
 const FORBIDDEN = /remote debugging is disallowed/i;
 
-/** A running browser of ours. It ends with us: when its pipe closes, it has nobody left to serve. */
+/** A running browser process. It exits when its pipe to the host closes. */
 export interface Browser {
   readonly pid: number;
   readonly devTools: DevTools;
-  /** Resolves when it has ended, with what it last complained of. */
+  /** Resolves with the last error output when the browser has exited. */
   readonly ended: Promise<string>;
-  /** Waits for the first sign that it obeys. Ends it, and says why, when it does not. */
-  comesUp(firstSign: Promise<unknown>): Promise<void>;
-  /** Closes it in order, so that the page's storage reaches the disk. */
+  /** Waits until the browser responds. Otherwise ends the browser and throws the reason. */
+  waitUntilReady(firstResponse: Promise<unknown>): Promise<void>;
+  /** Closes the browser properly, so that the page's storage is saved. */
   close(): Promise<void>;
 }
 
-/** What a browser finds around it; the way to it leads past the disk. */
+/** The environment for the browser process. Checks the disk, so it is asynchronous. */
 export function browserEnvironment(): Promise<NodeJS.ProcessEnv> {
-  // Windows sets it for programs that an installer has started. Edge would start itself anew, and not hear us any more.
+  // Windows sets this variable for programs that an installer has started. Edge would restart itself and lose
+  // the connection.
   const { __COMPAT_LAYER: _layer, ...environment } = unicodeEnvironment();
   return withTemporaryFolder(environment);
 }
 
-/** Fails when the program cannot be started at all. */
+/** Throws when the program cannot be started. */
 export async function startBrowser(
   program: string,
   switches: readonly string[],
@@ -45,7 +46,7 @@ export async function startBrowser(
     env,
     hasWindow: true,
   });
-  const [, , complaints, toBrowser, fromBrowser] = child.stdio;
+  const [, , errorOutput, toBrowser, fromBrowser] = child.stdio;
   await new Promise<void>((resolve, reject) => {
     child.once('spawn', resolve);
     child.once('error', (error) => reject(new Error(`${program} cannot be started: ${messageOf(error)}`)));
@@ -56,9 +57,9 @@ export async function startBrowser(
 
   let output = '';
   const forbidden = deferred<never>();
-  forbidden.promise.catch(() => {}); // heard only while it comes up
-  complaints?.on('data', (chunk) => {
-    output = `${output}${chunk}`.slice(-KEPT_OUTPUT);
+  forbidden.promise.catch(() => {}); // used only by `waitUntilReady`, so it may stay unhandled
+  errorOutput?.on('data', (chunk) => {
+    output = `${output}${chunk}`.slice(-MAX_OUTPUT);
     if (!FORBIDDEN.test(output)) return;
     const reason = `A policy of your organisation keeps ${program} from showing the window.`;
     forbidden.reject(new Error(`${reason} ${ANOTHER_BROWSER}`));
@@ -70,13 +71,13 @@ export async function startBrowser(
     await exited;
     clearTimeout(timer);
   };
-  void devTools.closed.then(end); // without its pipe it cannot be reached any more, even when it hangs
+  void devTools.closed.then(end); // a browser without its pipe cannot be controlled, so it is ended even if it hangs
   const ended = Promise.all([exited, devTools.closed]).then(() => output);
   return {
     pid: child.pid,
     devTools,
     ended,
-    async comesUp(firstSign) {
+    async waitUntilReady(firstSign) {
       const early = ended.then((said) => {
         throw new Error(
           `${program} ended before it showed a window. ${said.trim().split('\n').at(-1)}`.trim(),
@@ -96,7 +97,7 @@ export async function startBrowser(
       }
     },
     async close() {
-      devTools.send('Browser.close', {}).catch(() => {}); // it ends before it answers
+      devTools.send('Browser.close', {}).catch(() => {}); // the browser exits before it answers
       await end();
     },
   };

@@ -4,10 +4,10 @@ import { chromium } from 'playwright-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { openStage, until } from './testing/stage';
 
-// The command line of the application, read when it is loaded. Zero leaves the choice to the browser.
+// The command line is read when the application is loaded. With port 0 the browser chooses a free port.
 vi.hoisted(() => process.argv.push('--remote-debugging-port=0'));
 
-test('a test client drives the real window beside the host', async () => {
+test('lets a test client control the real window at the same time as the host', async () => {
   const stage = await openStage({
     'index.html': '<!doctype html><input><script src="/app.js"></script>',
     'app.js': `document.querySelector('input').oninput = (event) => bridge.say('typed', event.target.value)`,

@@ -4,7 +4,7 @@ export interface Deferred<Value> {
   readonly reject: (error: Error) => void;
 }
 
-/** A promise that is settled from outside. */
+/** A promise with its `resolve` and `reject` functions. */
 export function deferred<Value>(): Deferred<Value> {
   let settle: Omit<Deferred<Value>, 'promise'> | undefined;
   const promise = new Promise<Value>((resolve, reject) => {

@@ -20,9 +20,9 @@ interface Waiting {
   readonly reject: (error: Error) => void;
 }
 
-/** Answers whole messages out of a stream in which each is ended by a NUL byte. */
+/** Splits a stream into messages, which end with a NUL byte. */
 function readMessages(stream: Readable, take: (text: string) => void): void {
-  // Joined as bytes, since a chunk may end within a character, and only once a message is complete.
+  // Joined as bytes, because a chunk may end within a character.
   let parts: Buffer[] = [];
   stream.on('data', (chunk: Buffer) => {
     let from = 0;
@@ -37,34 +37,34 @@ function readMessages(stream: Readable, take: (text: string) => void): void {
   });
 }
 
-/** The conversation with one browser over its pipe. */
+/** The DevTools connection to one browser, over its pipe. */
 export class DevTools {
   readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Map<string, Set<Listener>>();
   #lastId = 0;
   #closed = false;
-  /** Resolves when the browser has hung up. */
+  /** Resolves when the browser has closed the connection. */
   readonly closed: Promise<void>;
 
   constructor(
     private readonly toBrowser: Writable,
     fromBrowser: Readable,
   ) {
-    readMessages(fromBrowser, (text) => this.#take(JSON.parse(text) as Incoming));
+    readMessages(fromBrowser, (text) => this.#handleMessage(JSON.parse(text) as Incoming));
     this.closed = new Promise((resolve) => {
-      const hangUp = () => {
+      const handleClose = () => {
         this.#closed = true;
         for (const { method, reject } of this.#waiting.values())
           reject(new Error(`${method}: the browser is gone`));
         this.#waiting.clear();
         resolve();
       };
-      fromBrowser.on('close', hangUp).on('error', hangUp);
-      toBrowser.on('error', hangUp);
+      fromBrowser.on('close', handleClose).on('error', handleClose);
+      toBrowser.on('error', handleClose);
     });
   }
 
-  /** Speaks to the browser, or to one page through its session. */
+  /** Sends a command to the browser, or to a page if `sessionId` is given. */
   send<Name extends Method>(
     method: Name,
     params: Commands[Name]['takes'],
@@ -78,7 +78,7 @@ export class DevTools {
     });
   }
 
-  /** Hears what the browser, or one page, tells. The returned function ends it. */
+  /** Listens to events of the browser or of one page. The returned function removes the listener. */
   on<Name extends EventName>(
     name: Name,
     listener: (told: Events[Name]) => void,
@@ -94,7 +94,7 @@ export class DevTools {
     };
   }
 
-  #take({ id, method, params, result, error, sessionId }: Incoming): void {
+  #handleMessage({ id, method, params, result, error, sessionId }: Incoming): void {
     if (id === undefined) {
       for (const listener of this.#listeners.get(`${sessionId ?? ''} ${method}`) ?? [])
         listener(params as never);
@@ -107,7 +107,7 @@ export class DevTools {
   }
 }
 
-/** The conversation with one page. */
+/** The DevTools connection to one page. */
 export class PageSession {
   constructor(
     readonly devTools: DevTools,

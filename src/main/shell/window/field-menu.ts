@@ -1,4 +1,4 @@
-/* As much of the page's world as this menu touches; the host is compiled without it. */
+/* The parts of the DOM that this menu uses. The host is compiled without DOM types. */
 interface Style {
   cssText: string;
 }
@@ -51,8 +51,8 @@ interface Page {
 }
 
 /**
- * The menu of single-line fields, in place of the browser's, which offers to import passwords there and can be told
- * by nothing to leave that out. Runs in the page, as text: it reaches nothing outside itself.
+ * Replaces the browser's context menu of single-line fields, which offers to import passwords. Runs in the
+ * page as text, so it cannot use anything outside this function.
  */
 export function fieldMenu(): void {
   const page = globalThis as unknown as Page;
@@ -69,7 +69,7 @@ export function fieldMenu(): void {
   const open = (field: Field, left: number, top: number): void => {
     const { selectionStart: start, selectionEnd: end, type, readOnly } = field;
     const isSecret = type === 'password';
-    // Fields for numbers do not tell what is selected in them.
+    // Number fields do not report their selection.
     const canCopy = !isSecret && field.value !== '' && (start === null || start !== end);
     const paste = async () => {
       document.execCommand('insertText', false, await page.navigator.clipboard.readText());
@@ -77,7 +77,7 @@ export function fieldMenu(): void {
     const actions: readonly (readonly [isPossible: boolean, run: () => unknown])[] = [
       [canCopy && !readOnly, () => document.execCommand('cut')],
       [canCopy, () => document.execCommand('copy')],
-      [!readOnly, () => paste().catch(() => {})], // the clipboard holds no text
+      [!readOnly, () => paste().catch(() => {})], // ignored when the clipboard contains no text
       [field.value !== '', () => document.execCommand('selectAll')],
     ];
 
@@ -109,7 +109,7 @@ export function fieldMenu(): void {
     };
     for (const entry of possible) entry.addEventListener('pointerenter', () => choose(entry));
 
-    // The page's own dialogs and shortcuts must not take the keys that belong to the menu.
+    // While the menu is open, its keys must not trigger shortcuts or dialogs of the page.
     const onKey = (event: PageEvent) => {
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -125,14 +125,14 @@ export function fieldMenu(): void {
       field.focus({ preventScroll: true });
     };
     menu.addEventListener('toggle', ({ newState }) => {
-      if (newState !== 'closed') return; // a click elsewhere
+      if (newState !== 'closed') return; // closed by a click outside the menu
       page.removeEventListener('keydown', onKey, true);
       menu.remove();
     });
     menu.addEventListener('contextmenu', (event) => event.preventDefault());
 
     menu.append(...entries);
-    // Inside a dialog, which takes what lies elsewhere for a reason to close.
+    // Added inside the dialog, because a click outside would close the dialog.
     (field.closest('[role=dialog], [role=alertdialog]') ?? document.body).append(menu);
     menu.style.cssText = SURFACE;
     menu.showPopover();

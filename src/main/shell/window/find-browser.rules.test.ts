@@ -13,7 +13,7 @@ const MAC_BRAVE = '/Users/me/Applications/Brave Browser.app/Contents/MacOS/Brave
 
 test.each<[string, NodeJS.Platform, NodeJS.ProcessEnv, string[], string[]]>([
   [
-    'the one that is named',
+    'the one in the setting',
     'linux',
     { ...LINUX, VEZORIVARIVE_BROWSER: '/x/b' },
     ['/usr/bin/chromium', '/x/b'],
@@ -28,7 +28,7 @@ test.each<[string, NodeJS.Platform, NodeJS.ProcessEnv, string[], string[]]>([
   ],
   ['one without PATH', 'linux', {}, ['/opt/microsoft/msedge/msedge'], ['/opt/microsoft/msedge/msedge']],
   [
-    'confined ones last',
+    'snaps and Flatpaks last',
     'linux',
     { ...LINUX, HOME: '/home/me' },
     ['/snap/bin/chromium', '/usr/bin/chromium-browser', CHROME_FLATPAK, '/usr/bin/brave'],
@@ -40,7 +40,7 @@ test.each<[string, NodeJS.Platform, NodeJS.ProcessEnv, string[], string[]]>([
   expect(findBrowsers({ platform, env, exists: (path) => installed.includes(path) })).toEqual(expected);
 });
 
-test('says what to install, or which setting is wrong', () => {
+test('names the browsers to install, or the wrong setting', () => {
   const nothing = { platform: 'linux', exists: () => false } as const;
   expect(() => findBrowsers({ ...nothing, env: LINUX })).toThrow(
     /install Chromium, Google Chrome, .* Edge or Brave/,
@@ -54,7 +54,7 @@ test.each([
   ['/usr/bin/chromium', /^\/data\/window$/],
   ['/snap/bin/chromium', /^\/home\/me\/snap\/chromium\/common\/vezorivarive-[0-9a-f]{12}$/],
   [CHROME_FLATPAK, /^\/home\/me\/\.var\/app\/com\.google\.Chrome\/data\/vezorivarive-[0-9a-f]{12}$/],
-])('%s keeps its profile where it may write', (program, expected) => {
+])('stores the profile of %s in a writable folder', (program, expected) => {
   const machine = { env: { HOME: '/home/me' }, exists: () => true };
   expect(profileDirOf(program, '/data/window', machine)).toMatch(expected);
 });

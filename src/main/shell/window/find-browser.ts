@@ -10,7 +10,7 @@ interface Machine {
 const SETTING = 'VEZORIVARIVE_BROWSER';
 export const ANOTHER_BROWSER = `Please install Chromium, Google Chrome, Microsoft Edge or Brave, or set ${SETTING} to the path of one.`;
 
-/** Under their names on PATH, the best first. */
+/** The names of the programs on PATH, in order of preference. */
 const LINUX_NAMES = [
   'chromium',
   'google-chrome-stable',
@@ -29,7 +29,7 @@ const LINUX_PROGRAMS = [
   '/usr/lib/chromium/chromium',
   '/usr/lib64/chromium-browser/chromium-browser',
 ];
-/** What Flatpak calls them; it puts a program of that name beside its packages. */
+/** The names of the Flatpak packages, which are also the names of their start programs. */
 const FLATPAK_NAMES = [
   'org.chromium.Chromium',
   'com.google.Chrome',
@@ -74,15 +74,15 @@ function candidates(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): readonly
   return [...named, ...LINUX_PROGRAMS, ...flatpaks];
 }
 
-/** The package system that keeps a program from most of the user's files. */
+/** The package system that restricts a browser's access to files, if any. */
 function confinementOf(program: string, exists: Machine['exists']): 'snap' | 'flatpak' | undefined {
   if (program.includes('/flatpak/exports/')) return 'flatpak';
-  // Ubuntu's program of this name only starts the package.
+  // Ubuntu's program of this name only starts the snap.
   const startsSnap = program.endsWith('/chromium-browser') && exists('/snap/bin/chromium');
   return program.startsWith('/snap/') || startsSnap ? 'snap' : undefined;
 }
 
-/** The browsers that can show our windows, the best first: the one that the user names, or all that are installed. */
+/** The browsers that can show the window, best first: the one in the user's setting, or all installed ones. */
 export function findBrowsers({ platform, env, exists }: Machine): readonly string[] {
   const wanted = env[SETTING];
   if (wanted) {
@@ -98,8 +98,8 @@ export function findBrowsers({ platform, env, exists }: Machine): readonly strin
 }
 
 /**
- * Where a browser keeps our profile: in the folder wanted, unless its package may only write to one of its own. The
- * name then tells apart the user-data folders.
+ * The folder for the browser's profile: `wanted`, unless the browser's package may write only to its own
+ * folder. The name then contains a hash of the user-data folder.
  */
 export function profileDirOf(
   program: string,

@@ -16,11 +16,11 @@ test.each([
   ['https://evil.net/?https://example.com/', false],
   ['file://example.com/etc/passwd', false],
   ['no address', false],
-])('a foreign window may go to %s: %s', (url, may) => {
+])('a foreign window may open %s: %s', (url, may) => {
   expect(isWithin(['Example.com'], url)).toBe(may);
 });
 
-/** A site that remembers its visitors, leads them elsewhere and has a file for them. */
+/** A site that sets cookies, redirects to other hosts and offers a download. */
 const visits: string[] = [];
 const site = createServer((request, response) => {
   visits.push(`${request.headers.host?.split(':')[0]}${request.url} ${request.headers.cookie ?? 'unknown'}`);
@@ -52,7 +52,7 @@ afterAll(async () => {
   site.close();
 });
 
-test('a foreign window finds the cookies of its site again, and no others', async () => {
+test('restores the cookies of a site in the next window, and no others', async () => {
   const { port } = site.address() as AddressInfo;
   const cookieFile = join(stage.home, 'cookies.json');
   const visit = async (host: string, more: object) => {
@@ -61,7 +61,7 @@ test('a foreign window finds the cookies of its site again, and no others', asyn
     const allowedHosts = ['shop.localhost', 'elsewhere.localhost'];
     const window = await openForeignWindow({ url, width: 500, height: 500, allowedHosts, ...more });
     const seen = await until(() => visits.find((one) => one.includes('/plain')));
-    // Its address is already there before its answer, which brings the cookies.
+    // The address arrives before the response, which sets the cookies.
     await until(async () => (await stage.titles()).includes('/plain'));
     await window.close();
     return seen;
@@ -70,14 +70,14 @@ test('a foreign window finds the cookies of its site again, and no others', asyn
   expect((await stat(cookieFile)).mode & 0o777).toBe(0o600);
   expect(await visit('shop.localhost', { cookieFile })).toContain('visitor=known');
   expect(await visit('shop.localhost', {})).toContain('unknown');
-  // What a site that it no longer may show has left goes.
+  // Cookies of hosts that are no longer allowed are deleted.
   await visit('elsewhere.localhost', { cookieFile });
   expect(await readFile(cookieFile, 'utf8')).toContain('tracker');
   await visit('shop.localhost', { cookieFile, allowedHosts: ['shop.localhost'] });
   expect(await readFile(cookieFile, 'utf8')).not.toContain('tracker');
 });
 
-test('a foreign window keeps to its hosts, brings its downloads, and forgets everything when it closes', async () => {
+test('stays on the allowed hosts, reports downloads, and deletes all data when it closes', async () => {
   const { port } = site.address() as AddressInfo;
   const open = () =>
     openForeignWindow({

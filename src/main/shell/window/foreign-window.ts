@@ -10,7 +10,7 @@ type Listener = (download: WindowDownload) => void;
 
 const STATES = { inProgress: 'running', completed: 'completed', canceled: 'cancelled' } as const;
 
-/** Whether a web address belongs to one of the hosts or to a host below one. */
+/** Whether an address belongs to one of the hosts or their subdomains. */
 export function isWithin(hosts: readonly string[], url: string): boolean {
   if (!URL.canParse(url)) return false;
   const { protocol, hostname } = new URL(url);
@@ -19,7 +19,7 @@ export function isWithin(hosts: readonly string[], url: string): boolean {
   );
 }
 
-/** Tells of the downloads of one page; each file is named by the number that the browser gives it. */
+/** Reports the downloads of a page. The browser names each file by the download's id. */
 function followDownloads(page: PageSession, folder: string): (listener: Listener) => () => void {
   const listeners = new Set<Listener>();
   const begun = new Map<string, Events['Browser.downloadWillBegin']>();
@@ -45,8 +45,11 @@ function followDownloads(page: PageSession, folder: string): (listener: Listener
   };
 }
 
-/** Opens a page of the web beside the application's own, which sees nothing of its cookies. */
-export async function openForeign(devTools: DevTools, options: ForeignWindowOptions): Promise<ForeignWindow> {
+/** Opens a web page in a separate browser context, with its own cookies. */
+export async function openForeignPage(
+  devTools: DevTools,
+  options: ForeignWindowOptions,
+): Promise<ForeignWindow> {
   const { url, downloadDir } = options;
   if (!isWithin(options.allowedHosts, url)) throw new Error(`${url} is not among the allowed hosts`);
   if (downloadDir) await mkdir(downloadDir, { recursive: true });
@@ -67,7 +70,7 @@ async function openIn(
   const cookies = cookieFile ? new SiteCookies(devTools, browserContextId, cookieFile) : undefined;
   await cookies
     ?.restore()
-    .catch((error) => console.warn('[Window] Cookies cannot be read:', messageOf(error)));
+    .catch((error) => console.warn('[Window] Could not read cookies:', messageOf(error)));
   const stops: (() => void)[] = [];
   const attached = new Promise<PageSession>((resolve) => {
     let first = true;
@@ -95,10 +98,10 @@ async function openIn(
   });
   const closed = gone.then(async () => {
     for (const stop of stops) stop();
-    // Whoever opens the next window at once finds them there.
+    // Saved before `closed` resolves, so that the next window finds the cookies.
     await cookies
       ?.keep((host) => isWithin(allowedHosts, `https://${host}`))
-      .catch((error) => console.warn('[Window] Cookies cannot be kept:', messageOf(error)));
+      .catch((error) => console.warn('[Window] Could not store cookies:', messageOf(error)));
     devTools.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {});
   });
 
@@ -107,7 +110,7 @@ async function openIn(
   };
   const pages = new Set<(url: string) => void>();
   page.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
-    // Frames inside the page are its own affair: sign-in pages and advertisements are full of them.
+    // Only the page itself is restricted. Sign-in pages load many frames from other hosts.
     const follow = frameId !== targetId || isWithin(allowedHosts, request.url);
     const answer = follow
       ? page.send('Fetch.continueRequest', { requestId })
@@ -145,7 +148,7 @@ async function openIn(
     async close() {
       const ask = () => void devTools.send('Target.closeTarget', { targetId }).catch(() => {});
       ask();
-      // The browser may lose it while the page is on its way to another address.
+      // Repeated, because the browser may ignore the command while a page loads.
       const again = setInterval(ask, 500);
       await closed;
       clearInterval(again);

@@ -7,7 +7,7 @@ import { build } from 'esbuild';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { isAlive } from '#node/processes';
 import { findBrowsers } from './find-browser';
-import { pauseAfter } from './main-window';
+import { getRestartPause } from './main-window';
 import { openStage, until } from './testing/stage';
 
 type Stage = Awaited<ReturnType<typeof openStage>>;
@@ -19,19 +19,19 @@ const open = async (...args: Parameters<typeof openStage>) => {
 };
 afterEach(async () => {
   vi.restoreAllMocks();
-  for (const stage of stages.splice(0).reverse()) await stage.end(); // a later one may use a former's profile
+  for (const stage of stages.splice(0).reverse()) await stage.end(); // a later stage may use the profile of an earlier one
 });
 
 const PAGE = { 'index.html': '<!doctype html><p>Hello' };
 const pidOf = (stage: Stage): number => stage.window.browser?.pid ?? 0;
 const loads = (stage: Stage): number => stage.log.filter((entry) => entry === '(loaded)').length;
 
-test('the host decides about closing, also of a page that nobody has touched; a reload asks nobody', async () => {
+test('asks the host before closing, even on an untouched page, but not before a reload', async () => {
   const stage = await open(PAGE);
-  // What the window manager's cross does; nothing has run in the page on behalf of a user.
+  // Closes the window like a click on its close button. The user has not touched the page.
   void stage.command('Page.close').catch(() => {});
   await until(() => stage.log.includes('(close?)'));
-  await stage.evaluate('1'); // answered once the browser has taken the refusal in
+  await stage.evaluate('1'); // answered once the browser has processed the refusal
   void stage.command('Page.reload');
   await until(() => loads(stage) === 2);
   await stage.evaluate('void location.reload()');
@@ -51,7 +51,7 @@ test('the host decides about closing, also of a page that nobody has touched; a 
   expect(await next.evaluate(`localStorage.getItem('kept')`)).toBe('yes');
 });
 
-test('a window outlives its page and its browser, however often browsers die', async () => {
+test('survives crashes of its page and its browser', async () => {
   const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});
   let left = 0;
   const stage = await open(PAGE, { left: () => void left++ });
@@ -65,17 +65,17 @@ test('a window outlives its page and its browser, however often browsers die', a
     expect([await stage.evaluate('1 + 1'), stage.window.visible]).toEqual([2, true]);
   }
   process.kill(pidOf(stage), 'SIGKILL');
-  await until(() => warnings.mock.calls.some(([said]) => String(said).includes('opens again in 5 s')));
+  await until(() => warnings.mock.calls.some(([said]) => String(said).includes('restarted in 5 s')));
   expect([stage.window.destroyed, stage.log.at(-1)]).toEqual([false, '(loaded)']);
-  await stage.window.show(); // whoever asks for the window does not wait
+  await stage.window.show(); // opening the window ends the pause
   await until(() => loads(stage) === 6, 30_000);
 });
 
-test('the pauses between browsers that die grow, up to a limit', () => {
-  expect([1, 3, 4, 5, 6, 50].map(pauseAfter)).toEqual([0, 0, 5000, 10_000, 20_000, 300_000]);
+test('increases the pause between crashes, up to a limit', () => {
+  expect([1, 3, 4, 5, 6, 50].map(getRestartPause)).toEqual([0, 0, 5000, 10_000, 20_000, 300_000]);
 });
 
-test('a browser that was killed before the computer got another name keeps no window from opening', async () => {
+test('opens with the profile of a killed browser after a change of the host name', async () => {
   const profileDir = await mkdtemp(join(tmpdir(), 'window-test-'));
   onTestFinished(() => rm(profileDir, { recursive: true, force: true, maxRetries: 5 }));
   await symlink(`former-name.example-${2 ** 22 + 1}`, join(profileDir, 'SingletonLock'));
@@ -83,7 +83,7 @@ test('a browser that was killed before the computer got another name keeps no wi
   expect(await stage.evaluate('1 + 1')).toBe(2);
 });
 
-/** A browser that behaves in some way of its own before it becomes, or does not become, the real one. */
+/** Creates a script that replaces the browser, or runs before the real one. */
 async function pretend(script: string): Promise<string> {
   const folder = await mkdtemp(join(tmpdir(), 'window-test-'));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
@@ -92,7 +92,7 @@ async function pretend(script: string): Promise<string> {
   return program;
 }
 
-test('a browser that may not be steered makes way for the next one, or is named when there is none', async () => {
+test('tries the next browser when one forbids remote control, or names it when there is no other', async () => {
   const forbidden = await pretend(
     'echo "DevTools remote debugging is disallowed by the system admin." >&2; exec sleep 60',
   );
@@ -106,9 +106,9 @@ test('a browser that may not be steered makes way for the next one, or is named 
   );
 });
 
-test('under Wayland alone, hiding closes the browser and showing starts another', async () => {
+test('closes the browser to hide the window on Wayland, and starts another one to show it', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  // Nothing here shows Wayland windows, so the real browser is told to do without.
+  // Wayland windows cannot be shown here, so the real browser runs in headless mode.
   const browser = await pretend(
     `for each do shift; case $each in --ozone*) ;; *) set -- "$@" "$each";; esac; done; exec ${findBrowsers({ ...process, exists: existsSync })[0]} --headless=new "$@"`,
   );
@@ -127,7 +127,7 @@ test('under Wayland alone, hiding closes the browser and showing starts another'
   await until(() => loads(stage) === 2);
 });
 
-/** A host that only opens a window, and says which process the browser is. */
+/** A host that only opens a window and prints the process id of the browser. */
 const HOST = `
   import { openMainWindow } from './index';
   const [pageDir, bridgeScript, profileDir] = process.argv.slice(2);
@@ -141,7 +141,7 @@ const HOST = `
     loaded: () => console.log('pid', window.browser.pid),
   });`;
 
-test('a browser ends with its host; one that hangs then makes way for the next start', async () => {
+test('ends the browser with its host, and replaces one that hangs at the next start', async () => {
   const home = await mkdtemp(join(tmpdir(), 'window-test-'));
   onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }));
   const program = join(home, 'host.mjs');
@@ -149,7 +149,7 @@ test('a browser ends with its host; one that hangs then makes way for the next s
     stdin: { contents: HOST, resolveDir: import.meta.dirname, loader: 'ts' },
     outfile: program,
     bundle: true,
-    minify: true, // as users get it
+    minify: true, // like the released build
     platform: 'node',
     format: 'esm',
     banner: {

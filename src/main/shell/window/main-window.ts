@@ -10,7 +10,7 @@ import { type Browser, browserEnvironment, startBrowser } from './browser';
 import { deferred } from './deferred';
 import { PageSession } from './devtools';
 import { findBrowsers, profileDirOf } from './find-browser';
-import { minimising, Screen } from './native-window';
+import { createMinimisingWindow, Screen } from './native-window';
 import { Page } from './page';
 import { contentSecurityPolicy, PageServer, unencryptedOrigins } from './page-server';
 import { freeProfile, prepareProfile } from './profile';
@@ -18,33 +18,33 @@ import { openStartPage, type StartPage } from './start-page';
 import { browserSwitches } from './switches';
 import { type OpenedPage, onlyPage } from './targets';
 
-/** A browser that lived longer than this did not end because of how it was started. */
-const QUICK_DEATH_MS = 30_000;
-/** So many quick deaths in a row may be an accident. After them, each pause is twice as long as the one before. */
-const DEATHS_WITHOUT_PAUSE = 3;
+/** A browser that ran longer than this did not exit because of how it was started. */
+const QUICK_EXIT_MS = 30_000;
+/** This many quick exits in a row restart the browser without a pause. After that, each pause is twice as long. */
+const EXITS_WITHOUT_PAUSE = 3;
 const FIRST_PAUSE_MS = 5000;
-const LONGEST_PAUSE_MS = 5 * 60_000;
-/** A page that crashes more often than this in one browser gets another browser. */
+const MAX_PAUSE_MS = 5 * 60_000;
+/** After more crashes of the page in one browser process, the browser is restarted. */
 const MAX_CRASHES = 3;
 
 let lastId = 0;
 
-export const pauseAfter = (deaths: number): number =>
-  deaths <= DEATHS_WITHOUT_PAUSE
+export const getRestartPause = (quickExits: number): number =>
+  quickExits <= EXITS_WITHOUT_PAUSE
     ? 0
-    : Math.min(FIRST_PAUSE_MS * 2 ** (deaths - DEATHS_WITHOUT_PAUSE - 1), LONGEST_PAUSE_MS);
+    : Math.min(FIRST_PAUSE_MS * 2 ** (quickExits - EXITS_WITHOUT_PAUSE - 1), MAX_PAUSE_MS);
 
-/** What a browser complained of last; all of them complain of the session bus. */
-const lastComplaint = (output: string): string =>
+/** The last error that a browser printed, without the usual messages about D-Bus. */
+const getLastError = (output: string): string =>
   output.split('\n').findLast((line) => line.trim() && !line.includes('dbus')) ?? '';
 
-/** Hands a link to the user's own browser of the same make. */
+/** Opens a link in the user's own browser of the same kind. */
 async function openInOwnBrowser(program: string, url: string): Promise<void> {
   const { openWith } = await import('../native/macos');
-  await openWith(program, url).catch((error) => console.error('[Window] A link was not opened:', error));
+  await openWith(program, url).catch((error) => console.error('[Window] Could not open a link:', error));
 }
 
-/** One browser with the page in it. Another one follows when it dies. */
+/** A browser process with its page. It is replaced when it exits. */
 interface Run {
   readonly browser: Browser;
   readonly target: Promise<OpenedPage>;
@@ -61,21 +61,21 @@ export class MainWindow implements ShellWindow {
   visible = false;
   #run: Run | undefined;
   #isFirst = true;
-  /** Closed on purpose: when the browser ends, so does the window. */
+  /** Whether the window is being closed for good, so that its browser is not restarted. */
   #closing = false;
-  /** Hidden where that takes closing the browser. */
-  #away = false;
+  /** Whether the window is hidden by closing its browser. */
+  #isClosedToHide = false;
   #icon: string;
   #bridge = '';
-  /** The one that last came up stands first. */
+  /** The installed browsers. The last one that worked comes first. */
   #programs: readonly string[] = [];
   #screen: Screen | undefined;
   readonly #server: PageServer;
-  /** Showing and hiding follow one another. */
+  /** Showing and hiding run one after another. */
   readonly #queue = new SerialQueue();
-  /** Ends the pause before the next browser. */
-  #wake: () => void = () => {};
-  /** Settled by `load`. */
+  /** Ends the pause before the browser is restarted. */
+  #endPause: () => void = () => {};
+  /** Resolved by `load`. */
   readonly #host = deferred<PageHost>();
   readonly #finished = deferred<void>();
 
@@ -84,7 +84,7 @@ export class MainWindow implements ShellWindow {
     this.#server = new PageServer(options.pageDir, contentSecurityPolicy(unencryptedOrigins(services())));
   }
 
-  /** Answers when a browser has come up, and fails when none does. The page comes with `load`. */
+  /** Resolves when a browser runs, and throws when none can be started. `load` then loads the page. */
   async open(): Promise<void> {
     const { options } = this;
     const { platform, env } = process;
@@ -92,11 +92,11 @@ export class MainWindow implements ShellWindow {
     const bridge = readFile(options.bridgeScript, 'utf8');
     this.#screen = await Screen.open(options.backgroundColor);
     const { display } = this.#screen;
-    if (display === 'none') console.log('[Window] There is no display: the window runs unseen.');
-    this.#away = display === 'wayland' && options.startsHidden === true;
+    if (display === 'none') console.log('[Window] There is no display, so the window runs in headless mode.');
+    this.#isClosedToHide = display === 'wayland' && options.startsHidden === true;
     try {
       this.#bridge = await bridge;
-      void this.#stayOpen(this.#away ? undefined : await this.#start());
+      void this.#stayOpen(this.#isClosedToHide ? undefined : await this.#start());
     } catch (error) {
       this.destroyed = true;
       this.#finished.resolve();
@@ -109,7 +109,7 @@ export class MainWindow implements ShellWindow {
     this.#host.resolve(host);
   }
 
-  /** The browser, while there is one. */
+  /** The current browser process. */
   get browser(): Browser | undefined {
     return this.#run?.browser;
   }
@@ -126,8 +126,8 @@ export class MainWindow implements ShellWindow {
 
   show(): Promise<void> {
     this.visible = true;
-    this.#away = false;
-    this.#wake();
+    this.#isClosedToHide = false;
+    this.#endPause();
     return this.#queue.run(() => this.#applyVisibility());
   }
 
@@ -138,7 +138,7 @@ export class MainWindow implements ShellWindow {
 
   async minimize(): Promise<void> {
     const run = this.#run;
-    if (run) await minimising(run.browser, (await run.target).id).hide();
+    if (run) await createMinimisingWindow(run.browser, (await run.target).id).hide();
   }
 
   async setIcon(pngPath: string): Promise<void> {
@@ -148,13 +148,13 @@ export class MainWindow implements ShellWindow {
 
   async destroy(): Promise<void> {
     this.#closing = true;
-    this.#wake();
+    this.#endPause();
     if (this.destroyed) return;
     await this.#run?.browser.close();
     await this.#finished.promise;
   }
 
-  /** Starts the first of the browsers that comes up. */
+  /** Starts the installed browsers in turn until one works. */
   async #start(): Promise<Run> {
     let failure: unknown;
     for (const program of this.#programs) {
@@ -163,7 +163,7 @@ export class MainWindow implements ShellWindow {
         this.#programs = [program, ...this.#programs.filter((other) => other !== program)];
         return run;
       } catch (error) {
-        failure ??= error; // that of the best one tells most
+        failure ??= error; // the first browser is the preferred one, so its error is reported
         if (this.#closing) break;
       }
     }
@@ -197,48 +197,50 @@ export class MainWindow implements ShellWindow {
     void browser.ended.then(startPage.close);
     const target = onlyPage(browser.devTools, {
       developerTools: options.developerTools,
-      // Only macOS takes our browser for that of the user.
+      // Only macOS passes links of other programs to this browser process.
       ...(platform === 'darwin' && { linkArrived: (url) => void openInOwnBrowser(program, url) }),
     });
     const native = screen.windowOf(browser, target, application.name);
-    // The rest of the host keeps this thread busy while it loads: by then somebody must be looking for the window.
-    void screen.looksForWindows().then(options.called);
+    // Loading the rest of the host blocks this thread, so the search for the window must start first.
+    void screen.waitUntilSearching().then(options.onBrowserStarted);
     const run: Run = { browser, target, native, startPage, crashes: 0, shown: false };
     this.#run = run;
     if (this.#closing) void browser.close();
-    this.#dress(run).catch((error) => {
+    this.#applyIconAndMinimumSize(run).catch((error) => {
       if (run === this.#run)
-        console.warn('[Window] The window lacks its icon or its limits:', messageOf(error));
+        console.warn("[Window] Could not set the window's icon or minimum size:", messageOf(error));
     });
-    await browser.comesUp(target);
-    // This fails when the browser ends, which is noticed elsewhere.
+    await browser.waitUntilReady(target);
+    // Fails only when the browser exits, which `#stayOpen` handles.
     this.#openPage(run).catch(() => {});
     return run;
   }
 
   /**
-   * Keeps a browser running until the window is closed for good. Servers run on whatever becomes of browsers, so one
-   * that keeps ending is tried again after longer and longer pauses, or as soon as somebody wants to see the window.
+   * Restarts the browser until the window is closed for good, because servers keep running without it.
+   * After repeated quick exits there are growing pauses, which end when the user opens the window.
    */
   async #stayOpen(first: Run | undefined): Promise<void> {
     let run = first;
-    let deaths = 0;
+    let quickExits = 0;
     while (!this.#closing) {
-      if (this.#away) await this.#rest();
+      if (this.#isClosedToHide) await this.#pauseRestart();
       if (this.#closing) break;
       const startedAt = performance.now();
-      const complaint = await this.#live(run);
+      const lastError = await this.#runBrowser(run);
       run = undefined;
       this.#run = undefined;
       this.#isFirst = false;
       if (this.#closing || application.isQuiting) break;
       void this.#host.promise.then((host) => host.left(this));
-      if (this.#away) continue;
-      deaths = performance.now() - startedAt < QUICK_DEATH_MS ? deaths + 1 : 1;
-      const pauseMs = pauseAfter(deaths);
-      const when = pauseMs ? `opens again in ${pauseMs / 1000} s, or when it is asked for` : 'opens again';
-      console.warn(`[Window] The window broke off and ${when}. ${complaint}`.trim());
-      if (pauseMs) await this.#rest(pauseMs);
+      if (this.#isClosedToHide) continue;
+      quickExits = performance.now() - startedAt < QUICK_EXIT_MS ? quickExits + 1 : 1;
+      const pauseMs = getRestartPause(quickExits);
+      const when = pauseMs
+        ? `will be restarted in ${pauseMs / 1000} s, or when the user opens the window`
+        : 'will be restarted';
+      console.warn(`[Window] The browser has ended and ${when}. ${lastError}`.trim());
+      if (pauseMs) await this.#pauseRestart(pauseMs);
     }
     this.destroyed = true;
     this.visible = false;
@@ -247,20 +249,20 @@ export class MainWindow implements ShellWindow {
     void this.#host.promise.then((host) => host.closed(this));
   }
 
-  /** Answers when the browser has ended, or could not be started, with the reason. */
-  async #live(run: Run | undefined): Promise<string> {
+  /** Resolves with the reason when the browser has exited or could not be started. */
+  async #runBrowser(run: Run | undefined): Promise<string> {
     try {
       const { browser } = run ?? (await this.#start());
-      return lastComplaint(await browser.ended);
+      return getLastError(await browser.ended);
     } catch (error) {
       return messageOf(error);
     }
   }
 
-  /** Waits until somebody wants to see the window, or until the time is over. */
-  async #rest(ms?: number): Promise<void> {
+  /** Waits until the user opens the window, or until the time is over. */
+  async #pauseRestart(ms?: number): Promise<void> {
     const { promise, resolve } = deferred<void>();
-    this.#wake = resolve;
+    this.#endPause = resolve;
     const timer = ms === undefined ? undefined : setTimeout(resolve, ms);
     await promise;
     clearTimeout(timer);
@@ -270,7 +272,7 @@ export class MainWindow implements ShellWindow {
     const { options } = this;
     const { devTools } = run.browser;
     const { id, sessionId } = await run.target;
-    // Another window of the same browser would keep it alive without the page.
+    // Another window of the same browser would keep the process running without the page.
     devTools.on('Target.detachedFromTarget', (detached) => {
       if (detached.sessionId === sessionId) void run.browser.close();
     });
@@ -280,12 +282,12 @@ export class MainWindow implements ShellWindow {
       server: this.#server,
       bridge: this.#bridge,
       developerTools: options.developerTools,
-      said: (message) => host.receive(this, message),
+      onMessage: (message) => host.receive(this, message),
       openLink: (url) => host.openLink(url),
       loaded: () => {
         run.startPage.close();
         host.loaded(this);
-        if (application.isPackaged && process.platform === 'darwin') this.#holdPage();
+        if (application.isPackaged && process.platform === 'darwin') this.#cachePage();
         if (this.visible && !run.shown) void this.show();
       },
       left: () => host.left(this),
@@ -296,7 +298,7 @@ export class MainWindow implements ShellWindow {
       },
       crashed: () => {
         run.crashes += 1;
-        console.warn('[Window] The page crashed and loads again.');
+        console.warn('[Window] The page has crashed and will be reloaded.');
         if (run.crashes > MAX_CRASHES) void run.browser.close();
         else void run.page?.load().catch(() => {});
       },
@@ -304,17 +306,20 @@ export class MainWindow implements ShellWindow {
     await run.page.open();
   }
 
-  /** Homebrew replaces the application's files while the application runs. */
-  #holdPage(): void {
+  /** Keeps the page's files in memory, because Homebrew replaces them while the application runs. */
+  #cachePage(): void {
     this.#server
-      .hold()
-      .catch((error) => console.warn('[Window] The page is not in memory:', messageOf(error)));
+      .cacheFiles()
+      .catch((error) =>
+        console.warn("[Window] Could not load the page's files into memory:", messageOf(error)),
+      );
   }
 
-  async #dress(run: Run): Promise<void> {
-    // The first window is about to be shown, unless it starts in the background; later ones are as the one before.
+  async #applyIconAndMinimumSize(run: Run): Promise<void> {
+    // The first window is shown soon, unless the application starts hidden. Later windows are shown or hidden
+    // like the previous one.
     const isHidden = () => !this.visible && (this.options.startsHidden || !this.#isFirst);
-    // Windows takes seconds until it can hide a window altogether.
+    // Minimised first, because on Windows it takes seconds until a window can be hidden.
     if (process.platform === 'win32' && isHidden()) await this.minimize();
     const native = await run.native;
     if (isHidden()) await native.hide();
@@ -322,14 +327,14 @@ export class MainWindow implements ShellWindow {
     await Promise.all([native.setIcon(this.#icon), native.setMinimumSize(width, height)]);
   }
 
-  /** Does to the window what was asked for last. */
+  /** Shows or hides the window, according to the last request. */
   async #applyVisibility(): Promise<void> {
     const run = this.#run;
-    if (!run) return; // the next browser's window gets it
+    if (!run) return; // applied when the next browser has started
     try {
       if (!this.visible && this.#screen?.display === 'wayland') {
-        // A minimised window could only be brought back by hand, and stays in sight of the user until then.
-        this.#away = true;
+        // A minimised window could only be restored by hand, so the browser is closed instead.
+        this.#isClosedToHide = true;
         return await run.browser.close();
       }
       const native = await run.native;
@@ -338,7 +343,7 @@ export class MainWindow implements ShellWindow {
       await native.show();
       await run.page?.focus();
     } catch (error) {
-      if (run === this.#run) console.warn('[Window] Showing or hiding failed:', messageOf(error));
+      if (run === this.#run) console.warn('[Window] Could not show or hide the window:', messageOf(error));
     }
   }
 }

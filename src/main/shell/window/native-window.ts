@@ -5,18 +5,18 @@ import type { Browser } from './browser';
 import type { Display } from './switches';
 import type { OpenedPage } from './targets';
 
-/** Without a screen there is nothing to show; the page runs all the same. */
-const unseen: NativeWindow = {
+/** Used without a display, where the page runs in headless mode. */
+const headlessWindow: NativeWindow = {
   hide: async () => {},
   show: async () => {},
   setIcon: async () => {},
   setMinimumSize: async () => {},
 };
 
-/** What the browser can do itself, where no other program may touch its window: hiding means minimising. */
-export function minimising({ devTools }: Browser, targetId: string): NativeWindow {
+/** Minimises the window through the browser, for desktops where other programs cannot hide it. */
+export function createMinimisingWindow({ devTools }: Browser, targetId: string): NativeWindow {
   return {
-    ...unseen,
+    ...headlessWindow,
     async hide() {
       const { windowId } = await devTools.send('Browser.getWindowForTarget', { targetId });
       await devTools.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } });
@@ -29,7 +29,7 @@ export function minimising({ devTools }: Browser, targetId: string): NativeWindo
   };
 }
 
-/** Where this machine shows windows, and the windows that browsers open there. */
+/** The display of this computer, and access to the windows on it. */
 export class Screen {
   #system: Promise<WindowSystem> | undefined;
 
@@ -39,8 +39,8 @@ export class Screen {
   ) {}
 
   /**
-   * Under Wayland no program may take another one's window off the screen or put it back. Most such desktops also run
-   * an X server, where that works, so it comes first; its name alone does not say that it answers.
+   * Under Wayland, a program cannot hide or show another program's window. Most Wayland desktops also run
+   * an X server, where that works, so X is preferred if it answers.
    */
   static async open(backgroundColor: string, { platform, env }: NodeJS.Process = process): Promise<Screen> {
     if (platform === 'linux' && !env.DISPLAY) return new Screen(env.WAYLAND_DISPLAY ? 'wayland' : 'none');
@@ -51,30 +51,30 @@ export class Screen {
     return isUsable ? screen : new Screen('wayland');
   }
 
-  /** Loaded while the browser starts, which would otherwise wait for it. */
+  /** Loaded while the browser starts, to save time. */
   async #windows(): Promise<WindowSystem | undefined> {
     this.#system ??= this.createSystem?.();
     return this.#system;
   }
 
-  /** Resolves when a window that was asked for cannot be missed any more, or when none can be found here. */
-  looksForWindows(): Promise<void> {
+  /** Resolves when the search for new windows is active, or when it is not available. */
+  waitUntilSearching(): Promise<void> {
     return this.#windows().then(
       () => {},
       () => {},
     );
   }
 
-  /** The window of a browser that has just been started, out of sight wherever that is possible. */
+  /** The window of a browser that was just started, hidden if possible. */
   async windowOf(browser: Browser, page: Promise<OpenedPage>, title: string): Promise<NativeWindow> {
-    if (this.display === 'none') return unseen;
+    if (this.display === 'none') return headlessWindow;
     try {
       const found = await (await this.#windows())?.find(browser.pid, title);
       if (found) return found;
     } catch (error) {
-      console.warn('[Window] Hiding only minimises:', messageOf(error));
+      console.warn('[Window] Could not find the window, so hiding it only minimises it:', messageOf(error));
     }
-    return minimising(browser, (await page).id);
+    return createMinimisingWindow(browser, (await page).id);
   }
 
   async close(): Promise<void> {

@@ -33,17 +33,17 @@ test.each([
   expect(answer.headers['content-security-policy']).toBe('the policy');
 });
 
-test('a page that is held stays whole without its files', async () => {
+test('serves a page from memory after its files were deleted', async () => {
   const folder = join(home, 'replaced');
   await mkdir(join(folder, 'assets'), { recursive: true });
   await writeFile(join(folder, 'assets', 'dialog.js'), 'dialog');
   const server = new PageServer(folder, '');
-  await server.hold();
+  await server.cacheFiles();
   await rm(folder, { recursive: true });
   expect(String((await server.answer(`${ORIGIN}/assets/dialog.js`)).body)).toBe('dialog');
 });
 
-test('the page reaches unencrypted services only where somebody set them', () => {
+test('allows unencrypted services only if they are in the settings', () => {
   const settings = {
     backend: { url: 'http://127.0.0.1:5000/api', key: '' },
     probes: ['https://a.b', 'http://c:1/'],

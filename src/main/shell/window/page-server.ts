@@ -1,7 +1,7 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { extname, join, resolve, sep } from 'node:path';
 
-/** The page's own address. Names below "localhost" count as secure, and none of them is ever looked up outside. */
+/** The page's address. Names below "localhost" count as secure and are never looked up on the internet. */
 export const ORIGIN = 'http://vezorivarive.localhost';
 
 const CONTENT_TYPES: Readonly<Record<string, string>> = {
@@ -28,7 +28,7 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   '.woff2': 'font/woff2',
 };
 
-/** The origins in these settings that are reached without encryption: services that somebody runs for a trial. */
+/** The origins in the settings that use no encryption, such as test services. */
 export function unencryptedOrigins(settings: unknown): readonly string[] {
   if (typeof settings === 'string') return settings.startsWith('http://') ? [new URL(settings).origin] : [];
   if (typeof settings !== 'object' || settings === null) return [];
@@ -36,9 +36,9 @@ export function unencryptedOrigins(settings: unknown): readonly string[] {
 }
 
 /**
- * What the page may do. Scripts come from its own files only. Libraries add style elements, so those may be inline.
- * Pictures and services come from the web over encrypted connections; `services` are those that a trial reaches
- * without. The sandbox leaves out new windows: the page can ask for one, and hears that there is none.
+ * The page's Content-Security-Policy. Scripts come only from the page's own files. Inline styles are
+ * allowed, because libraries need them. Pictures and services require encryption, except those in
+ * `services`. The sandbox blocks new windows.
  */
 export function contentSecurityPolicy(services: readonly string[] = []): string {
   const plain = services.map((origin) => ` ${origin}`).join('');
@@ -65,11 +65,11 @@ export interface PageAnswer {
   readonly body: Buffer;
 }
 
-/** Answers the page's requests with the files of one folder. */
+/** Answers the page's requests with files from one folder. */
 export class PageServer {
   readonly #root: string;
-  /** Files in memory, by their paths. */
-  readonly #held = new Map<string, Buffer>();
+  /** Cached files by path. */
+  readonly #cachedFiles = new Map<string, Buffer>();
 
   constructor(
     folder: string,
@@ -78,17 +78,17 @@ export class PageServer {
     this.#root = resolve(folder) + sep;
   }
 
-  /** Keeps all files in memory: the page stays whole when a package manager replaces them. */
-  async hold(): Promise<void> {
+  /** Loads all files into memory, so that the page keeps working when a package manager replaces them. */
+  async cacheFiles(): Promise<void> {
     for (const entry of await readdir(this.#root, { recursive: true, withFileTypes: true })) {
       const path = join(entry.parentPath, entry.name);
-      if (entry.isFile()) this.#held.set(path, await readFile(path));
+      if (entry.isFile()) this.#cachedFiles.set(path, await readFile(path));
     }
   }
 
   async answer(url: string): Promise<PageAnswer> {
     const path = this.#pathOf(url);
-    const body = path && (this.#held.get(path) ?? (await readFile(path).catch(() => undefined)));
+    const body = path && (this.#cachedFiles.get(path) ?? (await readFile(path).catch(() => undefined)));
     const type = body ? CONTENT_TYPES[extname(path).toLowerCase()] : CONTENT_TYPES['.txt'];
     return {
       status: body ? 200 : 404,

@@ -21,12 +21,12 @@ const APP = `window.ran = 'yes';
 
 const SMALL_PNG =
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
-/** The size stands behind a fill byte and a smaller one in a comment. */
+/** The real size follows a fill byte and a smaller size in a comment. */
 const LARGE_JPEG = 'ffd8fffe000dffc0000b0800200020010111ffffc0000b0859d859d801011100ffd9';
 const DRAWING = '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>';
 const PICTURES: Readonly<Record<string, Buffer>> = {
   'small.png': Buffer.from(SMALL_PNG, 'base64'),
-  // Larger than a piece of it that is read at once.
+  // Larger than one piece of a stream.
   'long.png': Buffer.concat([Buffer.from(SMALL_PNG, 'base64'), Buffer.alloc(3_000_000)]),
   'endless.png': Buffer.concat([Buffer.from(SMALL_PNG, 'base64'), Buffer.alloc(35_000_000)]),
   'large.jpg': Buffer.from(LARGE_JPEG, 'hex'),
@@ -55,7 +55,7 @@ beforeAll(async () => {
 });
 afterAll(() => Promise.all([stage.end(), pictures.stop()]));
 
-/** A point inside an element. */
+/** The position of an element. */
 async function placeOf(id: string): Promise<{ x: number; y: number }> {
   const { x, y } = await stage.evaluate<{ x: number; y: number }>(`${id}.getBoundingClientRect().toJSON()`);
   return { x: x + 3, y: y + 3 };
@@ -68,7 +68,7 @@ async function drag(what: object, event: object): Promise<void> {
   }
 }
 
-test('the page runs under its own address, with the bridge and without a trace of how it reaches the host', async () => {
+test('runs the page under its own address with the bridge, and hides the connection to the host', async () => {
   expect(stage.log.slice(0, 2)).toEqual(['hello 1', '(loaded)']);
   expect(
     await stage.evaluate(`({
@@ -89,7 +89,7 @@ test('the page runs under its own address, with the bridge and without a trace o
   });
 });
 
-test('messages reach the page in their order, also after it cleared the console', async () => {
+test('delivers messages in order, even after the page has cleared the console', async () => {
   await stage.evaluate('console.clear()');
   for (const args of [[1], ['"é\u2028\0'], [{ deep: [null] }]]) {
     stage.window.post({ kind: 'event', channel: 'news', args });
@@ -102,7 +102,7 @@ test('messages reach the page in their order, also after it cleared the console'
   expect(heard).toEqual([1, '"é\u2028\0', { deep: [null] }]);
 });
 
-test('a message that is too long for the browser ends neither the window nor the host', async () => {
+test('survives a message that is too long for the browser', async () => {
   const post = (length: number) =>
     stage.window.post({ kind: 'event', channel: 'news', args: ['x'.repeat(length)] });
   await stage.evaluate('bridge.heard.length = 0');
@@ -118,7 +118,7 @@ test('a message that is too long for the browser ends neither the window nor the
   await stage.evaluate('bridge.heard.length = 0');
 });
 
-test('pictures from the web are shown when their size is moderate, and drawings never', async () => {
+test('shows pictures of moderate size from the web, but no SVG files', async () => {
   const load = (name: string) =>
     stage.evaluate<number>(`new Promise((resolve) => {
       const picture = new Image();
@@ -141,7 +141,7 @@ test('pictures from the web are shown when their size is moderate, and drawings 
   expect(widths).toEqual([1, 1, 1, 1, 0, 0, 0, 0, 0, 9]);
 });
 
-test('nothing leads the page away or opens a window; links go to the browser of the user', async () => {
+test("prevents navigation and new windows, and opens links in the user's browser", async () => {
   const file = join(stage.home, 'dropped.html');
   await writeFile(file, 'dropped');
   const nowhere = { x: 300, y: 400 };
@@ -188,7 +188,7 @@ test('nothing leads the page away or opens a window; links go to the browser of 
   ]);
 });
 
-test('files that the user picks or drops have their path at once; those that a script makes have none', async () => {
+test('provides the paths of files that the user chooses or drops, but not of files that a script creates', async () => {
   const files = ['one.jar', 'zwei ü.jar'].map((name) => join(stage.home, name));
   for (const file of files) await writeFile(file, 'content');
   await stage.evaluate(`{
@@ -222,7 +222,7 @@ test('files that the user picks or drops have their path at once; those that a s
   expect(await stage.evaluate(`bridge.path(new File(['x'], 'one.jar'))`)).toBe('');
 });
 
-test('the page may write the clipboard and notify, but neither see nor hear', async () => {
+test('allows clipboard and notifications, but not camera and microphone', async () => {
   await writeClipboard('Grüße');
   expect(
     await stage.evaluate(`(async () => ({
@@ -238,7 +238,7 @@ test('the page may write the clipboard and notify, but neither see nor hear', as
   });
 });
 
-test('single-line fields have a menu of ours, by mouse and keyboard, and the browser keeps its keys to itself', async () => {
+test("shows its own menu in single-line fields, and disables the browser's shortcuts", async () => {
   const stage = await openStage({
     'index.html': '<!doctype html><html lang="es"><input value="hello"><textarea>',
   });
@@ -257,7 +257,7 @@ test('single-line fields have a menu of ours, by mouse and keyboard, and the bro
   await press('ArrowDown', 'ArrowUp', 'Enter');
   expect(await stage.evaluate(`[document.querySelector('input').value, ${labels}.length]`)).toEqual(['', 0]);
   await stage.evaluate(ask);
-  await press('Enter'); // pastes what was cut
+  await press('Enter'); // pastes the text that was cut
   await until(() => stage.evaluate(`document.querySelector('input').value === 'hello'`));
   await stage.evaluate(ask);
   await press('Escape');

@@ -4,12 +4,12 @@ import { services } from '#node/services';
 import type { FromPage, ToPage } from '#shared/types/core/bridge-protocol';
 import type { PageSession } from './devtools';
 import { ORIGIN, type PageServer } from './page-server';
-import { type PageEnd, preambleSource } from './preamble';
+import { type PageReceiver, preambleSource } from './preamble';
 import type { Events, RemoteObject } from './protocol';
 import { SentRows } from './sent-rows';
 import { passPicture } from './web-pictures';
 
-/** All that a page may ask the user for, but the camera, the microphone and the screen. */
+/** All browser permissions except camera, microphone and screen capture. */
 const PERMISSIONS = [
   'backgroundSync',
   'clipboardReadWrite',
@@ -25,47 +25,50 @@ const PERMISSIONS = [
   'wakeLockScreen',
   'windowManagement',
 ];
-/** Younger browsers also ask before a page reaches this machine and its neighbours. */
+/** Newer browsers also ask before a page connects to the local network. */
 const NETWORK_PERMISSIONS = ['localNetworkAccess', 'localNetwork', 'loopbackNetwork'];
 
-/** Letters. The browser hangs up on a host that sends a hundred megabytes at once. */
-const MOST_AT_ONCE = 40_000_000;
+/** In characters. The browser closes the connection when it receives about a hundred megabytes at once. */
+const MAX_MESSAGE_LENGTH = 40_000_000;
 
 export interface PageOptions {
   readonly title: string;
   readonly server: PageServer;
-  /** The content of the script that publishes the bridge. */
+  /** The script that publishes the bridge. */
   readonly bridge: string;
   readonly developerTools: boolean;
-  said(message: FromPage): void;
+  onMessage(message: FromPage): void;
   loaded(): void;
-  /** The document that listened is gone. */
+  /** The loaded document is gone. */
   left(): void;
   crashed(): void;
   openLink(url: string): void;
-  /** The user closes the window. Answered at once. */
+  /** Called when the user closes the window. Returns whether it may close. */
   mayClose(): boolean;
 }
 
-/** The application's page in one run of the browser: serves it, speaks with it and keeps it where it is. */
+/**
+ * The application's page in one browser process: serves its files, exchanges messages with it and prevents
+ * navigation.
+ */
 export class Page {
   readonly #secret = `host${randomBytes(12).toString('hex')}`;
-  /** The scripts of the page itself; those of frames and developer tools are not heard. */
+  /** The id of the page's own script context. Messages from frames and developer tools are ignored. */
   #context: number | undefined;
-  /** The page's end of the line; without it nobody listens there. */
-  #end: string | undefined;
+  /** The id of the page's object that receives messages. Undefined while the page does not listen. */
+  #receiver: string | undefined;
   #outbox: string[] = [];
   #outboxLength = 0;
   #sent = new SentRows();
-  /** What the browser is doing when it asks the page whether it may go; nothing of these when the user closes it. */
-  #leaving: 'reload' | 'elsewhere' | undefined;
+  /** Why the page is about to unload. Undefined when the user closes the window. */
+  #unloadReason: 'reload' | 'elsewhere' | undefined;
 
-  /** The browser knows all that a document needs from its beginning. It asks for the first one while it learns that. */
+  /** Resolves when the browser has received all settings for new documents. The page's first request waits for it. */
   #prepared: Promise<unknown> = Promise.resolve();
 
   constructor(
     private readonly session: PageSession,
-    /** The browser names its main frame in the same way. */
+    /** The id of the main frame too. */
     private readonly targetId: string,
     private readonly options: PageOptions,
   ) {}
@@ -90,11 +93,11 @@ export class Page {
         { urlPattern: 'http*', resourceType: 'Image', requestStage: 'Response' },
       ],
     });
-    // These wait for the empty document of the start, which takes a while.
+    // These commands are answered only after the empty start document has loaded, which takes a while.
     this.#prepared = Promise.all([
       session.send('Page.enable', {}),
       session.send('Runtime.enable', {}),
-      // For each error that a script makes, thrown or not, the browser would otherwise read the whole script again.
+      // Without this, the browser reads the whole script again for each error that is created.
       session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }).catch(() => {}),
       session.send('Inspector.enable', {}),
       session.send('Runtime.addBinding', { name: this.#secret }),
@@ -103,7 +106,7 @@ export class Page {
       }),
       this.#grant([...PERMISSIONS, ...NETWORK_PERMISSIONS]).catch(() => this.#grant(PERMISSIONS)),
     ]);
-    this.#prepared.catch(() => {}); // heard by whoever answers the page's requests
+    this.#prepared.catch(() => {}); // the error is handled where the page's requests are answered
     await intercepted;
     await this.load();
   }
@@ -112,11 +115,11 @@ export class Page {
     await this.session.send('Page.navigate', { url: `${ORIGIN}/` });
   }
 
-  /** Sends what was posted in one turn of the event loop together, in its order. */
+  /** Sends all messages of one turn of the event loop together, in order. */
   post(message: ToPage): void {
     const text = this.#textOf(message);
     if (!text) return;
-    if (this.#outboxLength + text.length > MOST_AT_ONCE) this.#sendOutbox();
+    if (this.#outboxLength + text.length > MAX_MESSAGE_LENGTH) this.#sendOutbox();
     if (this.#outbox.push(text) === 1) setImmediate(() => this.#sendOutbox());
     this.#outboxLength += text.length;
   }
@@ -126,19 +129,19 @@ export class Page {
     const messages = this.#outbox;
     this.#outbox = [];
     this.#outboxLength = 0;
-    this.#call('deliver', `[${messages}]`).catch(() => {}); // the page is gone, and with it who listened
+    this.#call('deliver', `[${messages}]`).catch(() => {}); // the page is gone
   }
 
-  /** Throws for an answer that is too long, so that its request is refused. Such an event is left out. */
+  /** Throws for an answer that is too long, so that the request is refused. An event that is too long is dropped. */
   #textOf(message: ToPage): string | undefined {
     try {
-      const text = JSON.stringify(this.#end ? this.#sent.shorten(message) : message);
-      if (text.length > MOST_AT_ONCE) throw new Error('This is more than the window can take at once');
+      const text = JSON.stringify(this.#receiver ? this.#sent.shorten(message) : message);
+      if (text.length > MAX_MESSAGE_LENGTH) throw new Error('This is more than the window can take at once');
       return text;
     } catch (error) {
-      this.#sent = new SentRows(); // the page does not have what was noted as sent
+      this.#sent = new SentRows(); // the page has not received the rows that were marked as sent
       if (message.kind !== 'event') throw error;
-      console.error(`[Window] "${message.channel}" was not sent:`, messageOf(error));
+      console.error(`[Window] "${message.channel}" could not be sent:`, messageOf(error));
       return undefined;
     }
   }
@@ -148,7 +151,7 @@ export class Page {
   }
 
   async copy(text: string): Promise<void> {
-    // The clipboard takes text only from a page that has the focus.
+    // The clipboard accepts text only from a focused page.
     await this.session.send('Emulation.setFocusEmulationEnabled', { enabled: true });
     try {
       await this.#call('copy', text);
@@ -171,39 +174,40 @@ export class Page {
 
     session.on('Runtime.executionContextCreated', ({ context: { id, origin, auxData } }) => {
       if (!auxData?.isDefault || auxData.frameId !== targetId) return;
-      if (this.#end) options.left();
+      if (this.#receiver) options.left();
       this.#sent = new SentRows();
       this.#context = origin === ORIGIN ? id : undefined;
-      this.#end = undefined;
+      this.#receiver = undefined;
     });
     session.on('Runtime.consoleAPICalled', ({ args, executionContextId }) => {
       if (executionContextId === this.#context && args[0]?.value === this.#secret)
-        this.#handed(args.slice(1));
+        this.#handleObjects(args.slice(1));
     });
     session.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== this.#secret || executionContextId !== this.#context) return;
-      if (payload !== 'loaded') return options.said(JSON.parse(payload) as FromPage);
-      // Nothing to go back to: before the page there was only the empty window.
+      if (payload !== 'loaded') return options.onMessage(JSON.parse(payload) as FromPage);
+      // Removes the empty start document from the history, so that the user cannot go back to it.
       session.send('Page.resetNavigationHistory', {}).catch(() => {});
       options.loaded();
     });
 
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
-      if (frameId === targetId) this.#leaving = navigationType.startsWith('reload') ? 'reload' : 'elsewhere';
+      if (frameId === targetId)
+        this.#unloadReason = navigationType.startsWith('reload') ? 'reload' : 'elsewhere';
     });
     session.on('Page.frameRequestedNavigation', ({ frameId, reason, disposition }) => {
       if (frameId !== targetId || disposition !== 'currentTab') return;
-      this.#leaving = reason === 'reload' ? 'reload' : 'elsewhere';
+      this.#unloadReason = reason === 'reload' ? 'reload' : 'elsewhere';
     });
     const stays = (frameId: string) => {
-      if (frameId === targetId) this.#leaving = undefined;
+      if (frameId === targetId) this.#unloadReason = undefined;
     };
     session.on('Page.frameNavigated', ({ frame }) => stays(frame.id));
     session.on('Page.frameStoppedLoading', ({ frameId }) => stays(frameId));
     session.on('Page.frameClearedScheduledNavigation', ({ frameId }) => stays(frameId));
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return;
-      const accept = this.#leaving ? this.#leaving === 'reload' : options.mayClose();
+      const accept = this.#unloadReason ? this.#unloadReason === 'reload' : options.mayClose();
       session.send('Page.handleJavaScriptDialog', { accept }).catch(() => {});
     });
   }
@@ -213,7 +217,7 @@ export class Page {
     const { requestId, request, responseStatusCode } = paused;
     if (responseStatusCode !== undefined) return passPicture(session, paused);
     if (!request.url.startsWith(`${ORIGIN}/`)) {
-      // The page stays where it is, whoever tries to lead it away.
+      // The application's page must not be replaced by any other page.
       await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     }
@@ -229,28 +233,28 @@ export class Page {
     });
   }
 
-  /** Takes objects that the preamble hands over: first its end of the line, then questions for the paths of files. */
-  #handed([first, ...files]: readonly RemoteObject[]): void {
-    if (first?.objectId && !this.#end) {
-      this.#end = first.objectId;
-      void this.#keepEnd(first.objectId).catch(() => {});
+  /** Receives objects from the preamble: first the object that takes messages, later files whose paths are needed. */
+  #handleObjects([first, ...files]: readonly RemoteObject[]): void {
+    if (first?.objectId && !this.#receiver) {
+      this.#receiver = first.objectId;
+      void this.#keepReceiver(first.objectId).catch(() => {});
     } else if (typeof first?.value === 'number') {
       void this.#tellPaths(first.value, files).catch(() => {});
     }
   }
 
   /**
-   * The page could end what it logged by clearing the console, so the object is taken into a group of its own. Under a
-   * user's gesture: without one, the browser closes a page that nobody has touched yet without asking.
+   * Keeps the page's object in its own group, because clearing the console would release it. `userGesture`
+   * is needed: without a gesture, the browser closes an untouched page without asking.
    */
-  async #keepEnd(objectId: string): Promise<void> {
+  async #keepReceiver(objectId: string): Promise<void> {
     const { result } = await this.session.send('Runtime.callFunctionOn', {
       objectId,
       functionDeclaration: 'function () { return this }',
       objectGroup: this.#secret,
       userGesture: true,
     });
-    if (this.#end === objectId) this.#end = result.objectId;
+    if (this.#receiver === objectId) this.#receiver = result.objectId;
   }
 
   async #tellPaths(question: number, files: readonly RemoteObject[]): Promise<void> {
@@ -267,10 +271,13 @@ export class Page {
     );
   }
 
-  async #call<Name extends keyof PageEnd>(name: Name, ...args: Parameters<PageEnd[Name]>): Promise<void> {
-    if (!this.#end) throw new Error('The page does not listen');
+  async #call<Name extends keyof PageReceiver>(
+    name: Name,
+    ...args: Parameters<PageReceiver[Name]>
+  ): Promise<void> {
+    if (!this.#receiver) throw new Error('The page does not listen');
     const { exceptionDetails, result } = await this.session.send('Runtime.callFunctionOn', {
-      objectId: this.#end,
+      objectId: this.#receiver,
       functionDeclaration: `function (first, second) { return this.${name}(first, second) }`,
       arguments: args.map((value) => ({ value })),
       awaitPromise: name === 'copy',

@@ -1,7 +1,7 @@
-/** Decoding more than this takes so long that the window stands still. */
-const MOST_PIXELS = 40_000_000;
+/** Decoding a larger picture blocks the window. */
+const MAX_PIXELS = 40_000_000;
 
-/** A decoder finds the size in any place of the file, so the largest one counts that could be meant. */
+/** The largest size in the file, because a decoder may find the size at any position. */
 function pixelsOfJpeg(bytes: Buffer): number {
   let most = 0;
   for (
@@ -17,7 +17,7 @@ function pixelsOfJpeg(bytes: Buffer): number {
   return most || Number.POSITIVE_INFINITY;
 }
 
-/** The first frame may be larger than the size at the beginning. */
+/** The first frame can be larger than the size in the header. */
 function pixelsOfGif(bytes: Buffer): number {
   const colours = bytes.readUInt8(10);
   let at = 13 + (colours & 0x80 ? 3 * 2 ** ((colours & 7) + 1) : 0);
@@ -47,11 +47,14 @@ function pixelsOf(bytes: Buffer): number {
   return Number.POSITIVE_INFINITY;
 }
 
-/** Whether a picture from the web can be shown. A drawing (SVG) cannot: a few letters of it can be endless work. */
+/**
+ * Whether a picture from the web can be decoded quickly. SVG is refused, because a small file can take
+ * forever to draw.
+ */
 export function isShowable(bytes: Buffer): boolean {
   try {
-    return pixelsOf(bytes) <= MOST_PIXELS;
+    return pixelsOf(bytes) <= MAX_PIXELS;
   } catch {
-    return false; // it ends too early
+    return false; // the file is incomplete
   }
 }

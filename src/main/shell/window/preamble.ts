@@ -3,27 +3,27 @@ import type { HostTransport, PageFile, ToPage } from '#shared/types/core/bridge-
 import { fieldMenu } from './field-menu';
 
 export interface PreambleOptions {
-  /** The name of the browser's function that reaches the host, which nobody can guess. */
+  /** The unguessable name of the function that sends messages to the host. */
   readonly secret: string;
   readonly origin: string;
   readonly title: string;
   readonly platform: string;
   readonly arch: string;
   readonly developerTools: boolean;
-  /** The page knows the usual ones; others may be in force. */
+  /** The service addresses in use, which may differ from the defaults. */
   readonly addresses: PageAddresses;
 }
 
-/** What the host calls in the page; it alone holds this object. */
-export interface PageEnd {
-  /** Takes a list of messages as JSON. */
+/** The object in the page that the host calls. No script of the page can reach it. */
+export interface PageReceiver {
+  /** Delivers a JSON list of messages. */
   deliver(messages: string): void;
-  /** Answers a question for the paths of files. */
+  /** Answers a request for file paths. */
   tellPaths(question: number, paths: readonly string[]): void;
   copy(text: string): Promise<void>;
 }
 
-/* As much of the page's world as the preamble touches; the host is compiled without it. */
+/* The parts of the DOM that the preamble uses. The host is compiled without DOM types. */
 interface Element {
   readonly href?: string;
   readonly files?: ArrayLike<PageFile> | null;
@@ -77,8 +77,8 @@ interface Page {
 }
 
 /**
- * Runs in the page, before any script of its own, as text: it reaches nothing outside itself. The page may replace
- * every built-in function later, so what leads to the host is taken now.
+ * Runs in the page before its own scripts, as text, so it cannot use anything outside this function. It
+ * saves the built-in functions that lead to the host, because the page could replace them later.
  */
 function preamble(
   options: PreambleOptions,
@@ -106,7 +106,7 @@ function preamble(
   const questions: Record<number, ((paths: readonly string[]) => void) | undefined> = Object.create(null);
   let lastQuestion = 0;
 
-  const pageEnd: PageEnd = {
+  const receiver: PageReceiver = {
     deliver(text) {
       const messages: readonly ToPage[] = parse(text);
       for (let at = 0; at < messages.length; at += 1) listener(messages[at] as ToPage);
@@ -118,8 +118,8 @@ function preamble(
     },
     copy: (text) => apply(writeText, clipboard, [text]) as Promise<void>,
   };
-  // The host hears of what is logged as the object itself: the only way to hand it one that no script can find.
-  debug(secret, pageEnd);
+  // The host receives logged objects by reference: the only way to pass it an object that no script can find.
+  debug(secret, receiver);
 
   startBridge({
     post: (message) => say(stringify(message)),
@@ -135,7 +135,7 @@ function preamble(
   const isFilePicker = (element: Element): boolean => isIn(element, 'input[type=file]');
   const isTextField = (element: Element): boolean => isIn(element, 'input, textarea, [contenteditable]');
 
-  /** Holds an event back until the paths of its files are known. */
+  /** Delays an event until the paths of its files are known. */
   const holdBack = (event: PageEvent, files: ArrayLike<PageFile>, repeat: () => void): void => {
     event.preventDefault();
     event.stopImmediatePropagation();
@@ -160,7 +160,7 @@ function preamble(
   const onDrop = (event: PageEvent): void => {
     const { target, dataTransfer } = event;
     if (!event.isTrusted || !dataTransfer.files.length || isFilePicker(target)) return;
-    // What was dropped can be read only while this event lasts.
+    // Copied, because dropped data can be read only during the event.
     const dropped = new DataTransfer();
     for (let at = 0; at < dataTransfer.files.length; at += 1) {
       dropped.items.add(dataTransfer.files[at] as PageFile);
@@ -175,7 +175,7 @@ function preamble(
   };
   page.addEventListener('drop', onDrop, true);
 
-  // A file or link that is dropped where nothing takes it would be opened in place of the page.
+  // Without this, the browser opens a dropped file or link in place of the page.
   const keepPage = (event: PageEvent): void => {
     const isFile = event.dataTransfer.types.includes('Files');
     if (isFile ? !isFilePicker(event.target) : !isTextField(event.target)) event.preventDefault();
@@ -192,12 +192,12 @@ function preamble(
     event.preventDefault();
     if (event.userInitiated) open(destination.url);
   });
-  // Makes the browser ask before the page goes; the host answers.
+  // Makes the browser ask before the page closes; the host answers.
   page.addEventListener('beforeunload', (event) => {
     if (!reloads) event.preventDefault();
   });
 
-  // What would open a tab or window: the host hears of the address and opens it in the user's browser.
+  // Links that would open a tab or window are passed to the host, which opens them in the user's browser.
   const onClick = (event: PageEvent): void => {
     const link = event.target.closest?.('a[href]')?.href;
     const elsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
@@ -209,15 +209,15 @@ function preamble(
   page.addEventListener('auxclick', onClick);
 
   addFieldMenu();
-  // The browser's own menu and shortcuts lead to things that are no part of the application.
+  // Disables the browser's own menu and shortcuts, which do not belong to the application.
   page.addEventListener('contextmenu', (event) => {
     if (!developerTools && !isTextField(event.target)) event.preventDefault();
   });
-  // Tabs, printing, saving, its search bar, caret browsing, reloading and clearing its data; the page has heard the
-  // key before.
+  // Shortcuts for tabs, printing, saving, search, caret browsing, reloading and clearing data. The page's own
+  // handlers run first.
   const browserKeys = ['f1', 'f3', 'f5', 'f7'];
   page.addEventListener('keydown', (event) => {
-    const key = event.key?.toLowerCase() ?? ''; // a field that the browser fills in sends none
+    const key = event.key?.toLowerCase() ?? ''; // autofill sends key events without a key
     const command = options.platform === 'darwin' ? event.metaKey : event.ctrlKey;
     const isBrowsers = command && (event.shiftKey ? 'ntobamgr' : 'ntopsjdfgrh').includes(key);
     const clearsData = command && event.shiftKey && (key === 'delete' || key === 'backspace');
@@ -232,6 +232,6 @@ function preamble(
   page.addEventListener('load', () => say('loaded'));
 }
 
-/** The script for every new document. `bridge` is run with the host's transport as its parameter. */
+/** The script that runs in each new document. `bridge` gets the host's transport as its parameter. */
 export const preambleSource = (options: PreambleOptions, bridge: string): string =>
   `(${preamble})(${JSON.stringify(options)}, function (hostTransport) { 'use strict'; ${bridge}\n}, ${fieldMenu});`;

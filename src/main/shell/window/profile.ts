@@ -7,7 +7,7 @@ import { endGroup, isAlive, runPs } from '#node/processes';
 import { renameWhenFree } from '#node/safe-file';
 import { ORIGIN } from './page-server';
 
-/** The questions of the browser that no switch turns off: whether to keep a password, an address or a card. */
+/** Features that no command-line switch disables: storing passwords, addresses and cards. */
 const FIRST_SETTINGS = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
   credentials_enable_service: false,
@@ -21,9 +21,9 @@ interface Settings {
 }
 
 /**
- * The browser keeps a window's size and place under a name that begins with the page's host. It takes a dot in there
- * for a step in a path when it writes, and for a part of the name when it reads. So what it wrote last is put where it
- * looks.
+ * Restores the window's size and position. The browser stores them under a name that contains the page's
+ * host, but treats the dot in it as a path separator when it writes and not when it reads. So the last
+ * values are copied to where it reads them.
  */
 async function restorePlacement(settings: string): Promise<void> {
   const stored = JSON.parse(await readFile(settings, 'utf8')) as Settings;
@@ -40,27 +40,27 @@ async function restorePlacement(settings: string): Promise<void> {
   await renameWhenFree(temporary, settings);
 }
 
-/** Makes a profile if there is none. Answers whether it is new, so that no window has left its size and place in it. */
+/** Creates a profile if there is none. Returns whether it is new and so contains no window position. */
 export async function prepareProfile(profileDir: string): Promise<boolean> {
   const settings = join(profileDir, 'Default', 'Preferences');
   if (existsSync(settings)) {
     await restorePlacement(settings).catch((error) =>
-      console.warn('[Window] Its last size is not known:', messageOf(error)),
+      console.warn("[Window] Could not restore the window's size:", messageOf(error)),
     );
     return false;
   }
   try {
     await mkdir(dirname(settings), { recursive: true, mode: 0o700 });
-    // The window waits for this, and the disk need not have it: what is lost here the browser makes anew.
+    // Not flushed to the disk, because the window waits for this and the browser can recreate the file.
     await writeFile(settings, JSON.stringify(FIRST_SETTINGS), { mode: 0o600 });
   } catch (error) {
-    // On a full disk the window matters more than its settings: servers can be deleted there.
-    console.warn('[Window] The profile could not be prepared:', messageOf(error));
+    // On a full disk the window must still open, because the user can delete servers there.
+    console.warn("[Window] Could not prepare the browser's profile:", messageOf(error));
   }
   return true;
 }
 
-/** The command line of a process; a blank stands between its arguments. */
+/** The command line of a process, with spaces between its arguments. */
 async function commandLineOf(pid: number): Promise<string> {
   if (process.platform === 'linux') {
     return (await readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => '')).replaceAll('\0', ' ');
@@ -68,7 +68,7 @@ async function commandLineOf(pid: number): Promise<string> {
   return runPs('-o', 'args=', '-p', String(pid));
 }
 
-/** What a browser that was killed leaves in the folder for temporary files. */
+/** Deletes the temporary files of a killed browser. */
 async function removeTraces(profileDir: string): Promise<void> {
   const socket = await readlink(join(profileDir, 'SingletonSocket'));
   const folder = dirname(socket);
@@ -77,20 +77,22 @@ async function removeTraces(profileDir: string): Promise<void> {
 }
 
 /**
- * Ends a browser of an earlier run that still holds the profile: a new one would hand its window over to it and leave.
- * Such a browser ends by itself when its host is gone, unless it hangs. Windows keeps no name of the holder.
+ * Ends a browser of an earlier run that still uses the profile, because a new one would pass its window to
+ * it and exit. Usually such a browser exits with its host, unless it hangs. Windows does not record the
+ * process that uses a profile.
  */
 export async function freeProfile(profileDir: string): Promise<void> {
   if (process.platform === 'win32') return;
   const holder = await readlink(join(profileDir, 'SingletonLock')).catch(() => '');
   if (!holder) return;
   const pid = Number(holder.slice(holder.lastIndexOf('-') + 1));
-  // The number may belong to another program by now.
+  // The process id may belong to another program now.
   if (isAlive(pid) && `${await commandLineOf(pid)} `.includes(` --user-data-dir=${profileDir} `)) {
     console.log('[Window] Ending the browser that an earlier run left behind.');
     await endGroup(pid, { graceMs: 2000 });
   }
   await removeTraces(profileDir).catch(() => {});
-  // It names this computer, too, which other networks may name anew: a browser then takes it for that of another one.
+  // Deleted, because the file contains this computer's host name: if that changes, the browser thinks that
+  // another computer uses the profile.
   await rm(join(profileDir, 'SingletonLock'), { force: true });
 }

@@ -1,7 +1,4 @@
-/*
- * As much of the browser's DevTools protocol as we speak: each command with what it takes and what it answers, each
- * event with what it tells.
- */
+/* The parts of the DevTools protocol that are used here: commands with their parameters and answers, and events. */
 
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen';
 
@@ -43,11 +40,11 @@ interface CookieFields {
 
 export interface Cookie extends CookieFields {
   readonly domain: string;
-  /** In seconds; -1 for one that ends with the session. */
+  /** In seconds; -1 for a session cookie. */
   readonly expires: number;
 }
 
-/** With a host and those below it, or with an address for that host alone. */
+/** `domain` includes subdomains; `url` means this host only. */
 export type CookieToSet = CookieFields & {
   readonly expires?: number;
   readonly domain?: string;
@@ -166,7 +163,7 @@ export interface Events {
     readonly requestId: string;
     readonly request: { readonly url: string };
     readonly frameId: string;
-    /** Only when the answer is there. */
+    /** Set only at the response stage. */
     readonly responseStatusCode?: number;
     readonly responseHeaders?: readonly Header[];
   };

@@ -19,11 +19,11 @@ const ICONIC = 3;
 const WIDTH = 1200;
 const MINIMUM_SIZE = [800, 600];
 
-/** A desktop of our own: a screen in memory with a window manager. */
+/** A separate display in memory with a window manager. */
 describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name}`)))('on a screen', () => {
   const programs: ChildProcess[] = [];
   let x: XConnection;
-  /** Windows that came onto the screen. */
+  /** Windows that were shown. */
   const appeared: number[] = [];
   const formerDisplay = process.env.DISPLAY;
 
@@ -50,7 +50,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     process.env.DISPLAY = formerDisplay;
   });
 
-  test('under Wayland, windows go to the X server beside it if that answers', async () => {
+  test('uses the X server on a Wayland desktop if it answers', async () => {
     onTestFinished(() => void vi.unstubAllEnvs());
     vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0');
     const displays: string[] = [];
@@ -65,7 +65,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
 
   const inTaskbar = () => x.numbers(x.root, '_NET_CLIENT_LIST');
 
-  test('the window is seen only when it is shown, and then in front, whatever it was before', async () => {
+  test('shows the window only on request, and then in front', async () => {
     const stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
     onTestFinished(() => stage.end());
     const { window } = stage;
@@ -80,9 +80,9 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     };
     const inFront = { state: 1, hasFocus: true, width: WIDTH };
     const comesToFront = () => vi.waitFor(async () => expect(await state()).toEqual(inFront), 5000);
-    await comesToFront(); // as wide as the screen at the first start
+    await comesToFront(); // at the first start, the window is as wide as the screen
     expect(others).toEqual([]);
-    expect((await x.numbers(id, '_NET_WM_ICON')).slice(0, 2)).toEqual([512, 512]); // that of icon.png
+    expect((await x.numbers(id, '_NET_WM_ICON')).slice(0, 2)).toEqual([512, 512]); // the size of icon.png
     expect((await x.numbers(id, 'WM_NORMAL_HINTS')).slice(5, 7)).toEqual(MINIMUM_SIZE);
 
     x.client.SendClientMessage(x.root, id, await x.atom('_NET_CLOSE_WINDOW'), 32, [0, 2]);
@@ -102,7 +102,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     expect(await inTaskbar()).toEqual([]);
   });
 
-  test('the window has the size and the place again that its user gave it last', async () => {
+  test('restores the size and position that the user gave the window', async () => {
     const profiles = await mkdtemp(join(tmpdir(), 'window-test-'));
     onTestFinished(() => rm(profiles, { recursive: true, force: true }));
     const open = async () => {
@@ -115,7 +115,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     const { windowId } = await first.command<{ windowId: number }>('Browser.getWindowForTarget');
     const standing = (stage: typeof first) =>
       stage.evaluate<number[]>('[innerWidth, innerHeight, screenX, screenY]');
-    // A window that is just leaving its largest size takes no other yet.
+    // A window that is just being unmaximised does not accept another size yet.
     await until(async () => {
       for (const bounds of [{ windowState: 'normal' }, { left: 150, top: 80, width: 900, height: 650 }]) {
         await first.command('Browser.setWindowBounds', { windowId, bounds });
@@ -129,7 +129,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     await vi.waitFor(async () => expect(await standing(second)).toEqual(last), 5000);
   });
 
-  test('a link that the system hands to our browser is passed on, and nothing of it is loaded', async () => {
+  test('passes on a link that the system gives to this browser, without loading it', async () => {
     const visits: (string | undefined)[] = [];
     const site = createServer((request, response) => {
       visits.push(request.url);
@@ -161,7 +161,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
       ...command: readonly [method: string, params: object, sessionId: string]
     ) => Promise<unknown>;
     await command('Page.navigate', { url: `${url}/own` }, page.sessionId);
-    // What the page itself wants to open is heard elsewhere.
+    // Addresses that the page itself opens are reported elsewhere.
     const expression = `open('/wish', '', 'noopener')`;
     await command('Runtime.evaluate', { expression, userGesture: true }, page.sessionId);
 
@@ -177,7 +177,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     ]);
   });
 
-  test('after its browser was killed the window is as it was: hidden or shown', async () => {
+  test('shows or hides the window as before after its browser was killed', async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
     const stage = await openStage({ 'index.html': '<!doctype html><p>Hello' }, { startsHidden: true });
     onTestFinished(() => stage.end());

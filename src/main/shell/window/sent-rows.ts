@@ -1,7 +1,7 @@
 import { type State, withoutKnownRows } from '#shared/rules/known-rows';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 
-/** Remembers what one document of the page was told of the host's states, so that no row is sent to it again. */
+/** Remembers which state rows a document of the page has received, so that only changes are sent. */
 export class SentRows {
   readonly #states = new Map<string, State>();
 

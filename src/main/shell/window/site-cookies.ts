@@ -2,7 +2,7 @@ import { JsonFile } from '#node/json-file';
 import type { DevTools } from './devtools';
 import type { Cookie, CookieToSet } from './protocol';
 
-/** Whoever can read them is signed in as the user. */
+/** Cookies grant access to the user's accounts. */
 const OWNER_ALONE = 0o600;
 
 const files = new Map<string, JsonFile<readonly Cookie[]>>();
@@ -19,7 +19,7 @@ function fileAt(path: string): JsonFile<readonly Cookie[]> {
   return file;
 }
 
-/** A cookie without a dot before its host is for that host alone, which only an address can say. */
+/** A cookie without a leading dot in its domain is valid for that host only, which must be set by URL. */
 const asGiven = ({ domain, path, expires, ...cookie }: Cookie): CookieToSet => ({
   name: cookie.name,
   value: cookie.value,
@@ -34,7 +34,7 @@ const asGiven = ({ domain, path, expires, ...cookie }: Cookie): CookieToSet => (
   ...(expires > 0 && { expires }),
 });
 
-/** The cookies of some hosts, kept in a file while no window shows them. */
+/** Stores the cookies of some hosts in a file between windows. */
 export class SiteCookies {
   constructor(
     private readonly devTools: DevTools,
@@ -46,13 +46,13 @@ export class SiteCookies {
     const { devTools, browserContextId } = this;
     const cookies = await fileAt(this.path).read();
     const given = cookies.map((cookie) =>
-      // One that the browser no longer takes keeps no other away.
+      // Set one by one, so that an invalid cookie does not affect the others.
       devTools.send('Storage.setCookies', { cookies: [asGiven(cookie)], browserContextId }).catch(() => {}),
     );
     await Promise.all(given);
   }
 
-  /** Other sites, such as those of advertisements, are forgotten. */
+  /** Stores the wanted cookies. Those of other sites, such as advertisers, are dropped. */
   async keep(isWanted: (host: string) => boolean): Promise<void> {
     const { browserContextId } = this;
     const { cookies } = await this.devTools.send('Storage.getCookies', { browserContextId });

@@ -3,25 +3,28 @@ import { application } from '../../application';
 import { ORIGIN } from './page-server';
 import type { Display } from './switches';
 
-/** What a browser opens by itself, until it is told where the page is. */
+/** The document that the browser loads at its start, before the page. */
 export interface StartPage {
   readonly url: string;
-  /** Called when the page has taken its place. */
+  /** Call when the page has replaced the start page. */
   close(): void;
 }
 
-/** Where a window can be seen before the page is there, it has the page's colour, and the name that it is found by. */
-const coloured = (color: string): StartPage => ({
+/**
+ * Shown where the window is visible before the page has loaded: it has the page's colour, and the title by
+ * which the window is found.
+ */
+const createColouredPage = (color: string): StartPage => ({
   url: `data:text/html,<title>${application.name}</title><body bgcolor="${encodeURIComponent(color)}">`,
   close: () => {},
 });
 
 /**
- * An address on the page's own host that takes the browser's question and never answers. The page comes before any
- * other document then, in the process that the browser has already started for this host. After a document from
- * elsewhere it would start a second one.
+ * An address on the page's own host that accepts connections but never answers. The page then loads as the
+ * first document, in the process that the browser has already started for this host. After a document of
+ * another host, the browser would start a second process.
  */
-async function silent(): Promise<StartPage> {
+async function createSilentPage(): Promise<StartPage> {
   const { createServer } = await import('node:net');
   const sockets = new Set<Socket>();
   const server = createServer((socket) => {
@@ -44,5 +47,5 @@ async function silent(): Promise<StartPage> {
 
 export async function openStartPage(display: Display, color: string): Promise<StartPage> {
   const isUnseen = display === 'x11' || display === 'none';
-  return isUnseen ? silent().catch(() => coloured(color)) : coloured(color);
+  return isUnseen ? createSilentPage().catch(() => createColouredPage(color)) : createColouredPage(color);
 }

@@ -34,7 +34,7 @@ test.each<[string, Partial<Launch>, string[]]>([
     { ...NATIVE, isRoot: true, debuggingPort: '9222' },
     [...ONE_EDGE, ...ROOT, ...PORT],
   ],
-])('the browser gets the switches it needs: %s', (_, launch, expected) => {
+])("creates the browser's switches: %s", (_, launch, expected) => {
   const switches = browserSwitches({
     platform: 'linux',
     display: 'none',
@@ -49,7 +49,7 @@ test.each<[string, Partial<Launch>, string[]]>([
   expect(ALL.filter((each) => switches.includes(each)).sort()).toEqual([...expected].sort());
 });
 
-test('Edge is not led to start itself anew after an installer has started the application', async () => {
+test('keeps Edge from restarting itself after an installer has started the application', async () => {
   onTestFinished(() => void vi.unstubAllEnvs());
   vi.stubEnv('__COMPAT_LAYER', 'DetectorsAppHealth');
   expect(await browserEnvironment()).not.toHaveProperty('__COMPAT_LAYER');

@@ -1,22 +1,22 @@
-/** What the browser's switches depend on. */
+/** The settings that determine the browser's command line. */
 export interface Launch {
   readonly platform: NodeJS.Platform;
   readonly display: Display;
   readonly isRoot: boolean;
   readonly profileDir: string;
-  /** No run has left its window's size and place in the profile yet. */
+  /** Whether the profile contains no window size and position yet. */
   readonly isFirst: boolean;
-  /** What stands in the window until the page is there. */
+  /** The address that the window shows until the page is loaded. */
   readonly startPage: string;
-  /** What the desktop knows our windows by. */
+  /** The window class, by which the desktop identifies the application. */
   readonly windowClass: string;
-  /** The browser also takes test clients on this port. */
+  /** A port for test clients, in addition to the pipe. */
   readonly debuggingPort?: string;
 }
 
 export type Display = 'none' | 'x11' | 'wayland' | 'native';
 
-/** What a browser would do in the background or show of its own, and no user of ours asked for. */
+/** Background activity and features of the browser that the application does not need. */
 const UNWANTED_FEATURES = [
   'AimEnabled',
   'CalculateNativeWinOcclusion',
@@ -29,7 +29,7 @@ const UNWANTED_FEATURES = [
   'NetworkTimeServiceQuerying',
   'OptimizationHints',
   'PreconnectToSearch',
-  // Keeps a process ready for the next site. There is none, and at the start it takes time from the page's own.
+  // Prepares a process for the next site, which never comes, and slows down the start.
   'SpareRendererForSitePerProcess',
   'Translate',
   'msForceBrowserSignIn',
@@ -56,16 +56,16 @@ const QUIET = [
   '--disable-updater-scheduler',
   '--hide-crash-restore-bubble',
   '--metrics-recording-only',
-  // What still calls home finds nobody there.
+  // Remaining requests to the browser's maker go to an unused local port.
   '--component-updater=url-source=http://127.0.0.1:9/',
   '--gaia-config-contents={"urls":{"gaia_url":{"url":"http://127.0.0.1:9"}}}',
-  // The profile holds no password, so nobody has to unlock a key ring for it.
+  // The profile contains no passwords, so the user must not be asked to unlock the key ring.
   '--password-store=basic',
   '--use-mock-keychain',
 ];
 
-/** A hidden window goes on working, as one that is covered does. */
-const AWAKE = [
+/** Keeps a hidden or covered window running at full speed. */
+const KEEP_RUNNING = [
   '--disable-background-timer-throttling',
   '--disable-backgrounding-occluded-windows',
   '--disable-renderer-backgrounding',
@@ -86,14 +86,14 @@ export function browserSwitches(launch: Launch): readonly string[] {
     `--app=${launch.startPage}`,
     `--class=${launch.windowClass}`,
     ...QUIET,
-    ...AWAKE,
+    ...KEEP_RUNNING,
     `--disable-features=${UNWANTED_FEATURES.join(',')}`,
     ...(launch.platform === 'linux' ? linuxSwitches(display) : []),
-    // Edge would start itself anew and lose its connection to us.
+    // Otherwise Edge restarts itself and loses the connection.
     ...(launch.platform === 'win32' ? ['--edge-skip-compat-layer-relaunch'] : []),
     ...(launch.isFirst ? ['--start-maximized'] : []),
     ...(display === 'none' ? ['--headless=new', '--window-size=1280,800'] : []),
-    // Root has no sandbox; the second switch keeps the browser from warning of that in the window.
+    // The sandbox does not work for root. The second switch hides the browser's warning about that.
     ...(launch.isRoot ? ['--no-sandbox', '--test-type'] : []),
   ];
 }

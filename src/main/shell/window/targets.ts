@@ -9,15 +9,15 @@ export interface OpenedPage {
 interface PageOptions {
   readonly developerTools: boolean;
   /**
-   * Called with each web address that the system hands to the browser from outside. Nothing of it is loaded: a link that
-   * signs the user in works only once.
+   * Called with each web address that the system passes to this browser. The address is not loaded, because
+   * a sign-in link works only once.
    */
   readonly linkArrived?: (url: string) => void;
 }
 
 /**
- * The page that the browser opens at its start. It stays the only one: the application has one window, and what the
- * browser's own menus and shortcuts open beside it is closed. Pages of other contexts belong to foreign windows.
+ * Returns the page that the browser opens at its start, and closes any other page that the browser's menus
+ * and shortcuts open. Pages of other browser contexts belong to separate windows.
  */
 export function onlyPage(
   devTools: DevTools,

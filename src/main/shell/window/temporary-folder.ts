@@ -2,10 +2,10 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-/** More than some file systems keep within the entry of a file, for which a full disk still has room. */
+/** Larger than a file that some file systems can store without free space. */
 const PROBE = Buffer.alloc(8192);
 
-async function takesFiles(folder: string): Promise<boolean> {
+async function isWritable(folder: string): Promise<boolean> {
   let own: string | undefined;
   try {
     own = await mkdtemp(join(folder, 'vezorivarive-'));
@@ -19,13 +19,13 @@ async function takesFiles(folder: string): Promise<boolean> {
 }
 
 /**
- * The environment for a browser, which makes a socket in the folder for temporary files and ends when it cannot. Where
- * the disk of that folder is full, it gets one in memory.
+ * Returns an environment for the browser, which exits when it cannot create a socket in the temporary
+ * folder. If that folder's disk is full, a folder in memory is used.
  */
 export async function withTemporaryFolder(environment: NodeJS.ProcessEnv): Promise<NodeJS.ProcessEnv> {
-  if (process.platform !== 'linux' || (await takesFiles(tmpdir()))) return environment;
+  if (process.platform !== 'linux' || (await isWritable(tmpdir()))) return environment;
   for (const folder of [environment.XDG_RUNTIME_DIR, '/dev/shm']) {
-    if (folder && (await takesFiles(folder))) return { ...environment, TMPDIR: folder };
+    if (folder && (await isWritable(folder))) return { ...environment, TMPDIR: folder };
   }
   return environment;
 }

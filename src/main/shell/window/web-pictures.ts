@@ -2,20 +2,20 @@ import type { PageSession } from './devtools';
 import { isShowable } from './picture-size';
 import type { Events } from './protocol';
 
-const MOST_BYTES = 30_000_000;
-const PIECE = 1_000_000;
+const MAX_BYTES = 30_000_000;
+const PIECE_BYTES = 1_000_000;
 
-/** Reads a picture to its end. Returns nothing of one that is too long. */
+/** Reads a complete picture. Undefined when it is too large. */
 async function readAll(session: PageSession, handle: string): Promise<Buffer | undefined> {
   const pieces: Buffer[] = [];
   let length = 0;
   try {
     for (;;) {
-      const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: PIECE });
+      const { data, base64Encoded, eof } = await session.send('IO.read', { handle, size: PIECE_BYTES });
       const piece = Buffer.from(data, base64Encoded ? 'base64' : 'utf8');
       pieces.push(piece);
       length += piece.length;
-      if (length > MOST_BYTES) return undefined;
+      if (length > MAX_BYTES) return undefined;
       if (eof) return Buffer.concat(pieces);
     }
   } finally {
@@ -23,12 +23,12 @@ async function readAll(session: PageSession, handle: string): Promise<Buffer | u
   }
 }
 
-/** Hands a picture from the web to the page if showing it cannot stop the window. */
+/** Passes a picture from the web to the page, unless decoding it could block the window. */
 export async function passPicture(
   session: PageSession,
   { requestId, responseStatusCode = 200, responseHeaders = [] }: Events['Fetch.requestPaused'],
 ): Promise<void> {
-  const taken = await session.send('Fetch.takeResponseBodyAsStream', { requestId }).catch(() => undefined); // the way to another address has no body
+  const taken = await session.send('Fetch.takeResponseBodyAsStream', { requestId }).catch(() => undefined); // a redirect has no body
   if (!taken && responseStatusCode >= 300 && responseStatusCode < 400) {
     await session.send('Fetch.continueRequest', { requestId });
     return;
@@ -41,7 +41,7 @@ export async function passPicture(
   await session.send('Fetch.fulfillRequest', {
     requestId,
     responseCode: responseStatusCode,
-    // It is unpacked already.
+    // The body is already decompressed.
     responseHeaders: responseHeaders.filter(({ name }) => !/^content-(?:encoding|length)$/i.test(name)),
     body: body.toString('base64'),
   });

@@ -17,21 +17,21 @@ export interface EventClient {
     readonly uuid?: string;
   }): void;
   identify(distinctId: string, properties: Properties): void;
-  /** Sends what is queued, for a few seconds at most, and ends. */
+  /** Sends the queued events, for a few seconds at most, and closes the client. */
   close(): Promise<void>;
-  /** Ends, and what is queued never leaves the machine. */
+  /** Closes the client without sending the queued events. */
   discard(): Promise<void>;
 }
 
 const SHUTDOWN_MS = 3000;
 const WARNING_PAUSE_MS = 300_000;
 
-/** Opens the way to the analytics service. `delivered` hears which events have arrived there. */
+/** Connects to the analytics service. `delivered` is called with the ids of the events that the service received. */
 export async function openEventClient(
   { endpoint, projectKey }: AnalyticsSettings,
   delivered: (uuids: readonly string[]) => void,
 ): Promise<EventClient> {
-  // Loaded here, because most of what it holds is needed only by those who send something.
+  // Loaded here, because users who send no analytics do not need this library.
   const { CaptureError, PostHog } = await import('posthog-node');
   let discarded = false;
   let lastWarning = Number.NEGATIVE_INFINITY;
@@ -60,14 +60,14 @@ export async function openEventClient(
       try {
         return await fetch(url, options);
       } catch (error) {
-        // The client keeps these events for its next try and says nothing.
+        // The client retries these events by itself and logs nothing.
         warn(error);
         throw error;
       }
     },
   });
 
-  // The client reports a batch that the service refused as an error first, and then as sent all the same.
+  // For a batch that the service refused, the client first emits an error and then reports it as sent.
   const lost = new Set<string>();
   client.on('error', (error: unknown) => {
     if (error instanceof CaptureError) for (const uuid of error.retryExhausted) lost.add(uuid);

@@ -5,12 +5,12 @@ import { replaceFile } from '#node/safe-file';
 
 export interface AnalyticsIds {
   readonly installId: string;
-  /** The name under which events are sent; never the install id, which the backend knows. */
+  /** The id that events are sent under. Never the install id, which the backend knows. */
   readonly distinctId: string;
 }
 
-/** The id in a file; a new one where there is none that can be used. One that cannot be kept lasts for this run. */
-async function idIn(path: string, isTaken: (id: string) => boolean = () => false): Promise<string> {
+/** Reads the id in a file, or creates one. If the new id cannot be stored, it is valid for this run only. */
+async function readOrCreateId(path: string, isTaken: (id: string) => boolean = () => false): Promise<string> {
   const stored = (await readFile(path, 'utf8').catch(() => '')).trim();
   if (stored && !isTaken(stored)) return stored;
   const id = randomUUID();
@@ -19,23 +19,27 @@ async function idIn(path: string, isTaken: (id: string) => boolean = () => false
 }
 
 /**
- * The id of this installation. User data that were copied to another computer get a new one: two installations with one
- * id would host a shared world at the same time. A copied file has another number in its file system.
+ * The id of this installation. User data copied to another computer get a new id, because two installations
+ * with one id could host a shared world at the same time. A copied file has another inode number.
  */
-async function installIdIn(userDataDir: string): Promise<string> {
+async function readInstallId(userDataDir: string): Promise<string> {
   const path = join(userDataDir, 'install_id.txt');
-  const mark = join(userDataDir, 'install_id_file.txt');
-  const numberOf = async () => String((await stat(path, { bigint: true }).catch(() => undefined))?.ino ?? '');
-  const known = await readFile(mark, 'utf8').catch(() => '');
-  const isCopied = known !== '' && known !== (await numberOf());
-  const id = await idIn(path, () => isCopied);
-  const number = await numberOf();
-  if (number !== known) await replaceFile(mark, number).catch(() => {});
+  const inodePath = join(userDataDir, 'install_id_file.txt');
+  const readInode = async () =>
+    String((await stat(path, { bigint: true }).catch(() => undefined))?.ino ?? '');
+  const known = await readFile(inodePath, 'utf8').catch(() => '');
+  const isCopied = known !== '' && known !== (await readInode());
+  const id = await readOrCreateId(path, () => isCopied);
+  const number = await readInode();
+  if (number !== known) await replaceFile(inodePath, number).catch(() => {});
   return id;
 }
 
 export async function loadIds(userDataDir: string): Promise<AnalyticsIds> {
-  const installId = await installIdIn(userDataDir);
-  const distinctId = await idIn(join(userDataDir, 'analytics_distinct_id.txt'), (id) => id === installId);
+  const installId = await readInstallId(userDataDir);
+  const distinctId = await readOrCreateId(
+    join(userDataDir, 'analytics_distinct_id.txt'),
+    (id) => id === installId,
+  );
   return { installId, distinctId };
 }

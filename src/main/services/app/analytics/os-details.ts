@@ -5,7 +5,7 @@ export interface OsDetails {
   /** The runtime's name of the platform: "linux", "win32", "darwin" … */
   readonly platform: string;
   readonly name: string;
-  /** The name with the version, as people write it. */
+  /** The name with the version, as in "Ubuntu 24.04". */
   readonly distro: string;
   readonly version: string;
   /** The release of the kernel. */
@@ -29,7 +29,7 @@ const DARWIN_MACOS_NAMES: Readonly<Record<number, string>> = {
   16: 'macOS 10.12 (Sierra)',
 };
 
-/** The versions between 7 and 10, by the kernel's number. */
+/** Windows versions between 7 and 10, by kernel version. */
 const EARLIER_WINDOWS: Readonly<Record<string, readonly [name: string, version: string]>> = {
   '6.3': ['Windows 8.1', '8.1'],
   '6.2': ['Windows 8', '8.0'],
@@ -84,7 +84,10 @@ function describeMac(kernel: string): Description {
   return { name: 'macOS', distro: `macOS ${kernel}`, version: kernel, distroId };
 }
 
-/** Reads a system's description out of what it says about itself; `osRelease` is the text of that file on Linux. */
+/**
+ * Describes an operating system from what it reports about itself; `osRelease` is the text of /etc/os-
+ * release on Linux.
+ */
 export function describeOs(platform: string, kernel: string, osType: string, osRelease = ''): Description {
   if (platform === 'linux') return describeLinux(kernel, osRelease);
   if (platform === 'win32') return describeWindows(kernel);
@@ -107,7 +110,7 @@ async function readOsRelease(): Promise<string> {
 
 let details: Promise<OsDetails> | undefined;
 
-/** What this machine runs; found out once. */
+/** The operating system of this computer, read once. */
 export function getDetailedOsInfo(): Promise<OsDetails> {
   details ??= (async () => {
     const { platform } = process;

@@ -3,7 +3,7 @@ import { EventRateLimit } from './rate-limit';
 
 const MINUTE = 60_000;
 
-it('admits ten events a minute, counted from the first one', () => {
+it('allows ten events per minute, counted from the first one', () => {
   const limit = new EventRateLimit();
   const admitted = [0, 1, 2, 3, 4, 5, 6, 7, 8, 59_998, 59_999, MINUTE, MINUTE + 1].map((at) =>
     limit.admit('a', at),
@@ -12,7 +12,7 @@ it('admits ten events a minute, counted from the first one', () => {
   expect(limit.admit('b', 59_999)).toBe(true);
 });
 
-it('admits 120 events a day, and a refused one counts nowhere', () => {
+it('allows 120 events per day, and does not count refused ones', () => {
   const limit = new EventRateLimit();
   const admittedIn = (minute: number) =>
     Array.from({ length: 11 }, () => limit.admit('a', minute * MINUTE)).filter(Boolean).length;

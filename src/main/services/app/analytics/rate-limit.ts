@@ -8,11 +8,11 @@ const LIMITS = [
   { kind: 'day', max: MAX_EVENTS_PER_DAY, length: RATE_LIMIT_DAY_MS },
 ] as const;
 
-/** Counts events in windows that begin with their first event. */
+/** Limits events per minute and per day, each counted from the first event of the period. */
 export class EventRateLimit {
   readonly #windows = new Map<string, { count: number; readonly resetAt: number }>();
 
-  /** Counts an event, unless one of the windows is full. */
+  /** Counts an event and returns true, or returns false when a limit is reached. */
   admit(id: string, now: number): boolean {
     const windows = LIMITS.map(({ kind, max, length }) => {
       const key = `${id}:${kind}`;

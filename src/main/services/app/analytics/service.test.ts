@@ -36,7 +36,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-/** The events that callers mean, without those that describe the machine. */
+/** The events of callers, without the description of the computer. */
 const tracked = () => standIn.events.filter(({ event }) => event !== '$identify');
 
 const agree = () => preferences.set('initialSetupCompleted', true);
@@ -57,7 +57,7 @@ it('sends nothing before the user has agreed', async () => {
   expect(await analytics.track('after the end')).toBe(false);
 });
 
-it('says of each event where it comes from, whatever the caller says', async () => {
+it("adds the computer and the application to each event, and overrides the caller's values", async () => {
   await agree();
   await preferences.set('updateChannel', 'beta');
   const timestamp = new Date('2026-01-02T03:04:05.678Z');
@@ -98,7 +98,7 @@ it('says of each event where it comes from, whatever the caller says', async () 
   });
 });
 
-it('limits events that come at once, except those that were counted before', async () => {
+it('limits simultaneous events, except those that were counted before', async () => {
   await agree();
   const answers = await Promise.all(Array.from({ length: 12 }, () => analytics.track('many')));
   expect(answers.filter(Boolean)).toHaveLength(10);
@@ -107,7 +107,7 @@ it('limits events that come at once, except those that were counted before', asy
   expect(tracked()).toHaveLength(11);
 });
 
-it('forgets what is queued when the user opts out, and begins anew when they opt in', async () => {
+it('drops queued events when the user opts out, and sends new ones after an opt-in', async () => {
   await agree();
   const heard: boolean[] = [];
   analytics.onEnabledChange((enabled) => heard.push(enabled));
@@ -121,7 +121,7 @@ it('forgets what is queued when the user opts out, and begins anew when they opt
   expect(tracked().map(({ event }) => event)).toEqual(['after']);
 });
 
-it('reports events as delivered only when they are', async () => {
+it('reports only confirmed events as delivered', async () => {
   await agree();
   const delivered: string[] = [];
   analytics.onFlushed(() => {
@@ -147,13 +147,13 @@ it('reports events as delivered only when they are', async () => {
   expect(delivered).toEqual(standIn.events.map(({ uuid }) => uuid));
 });
 
-it('needs a key of its own', async () => {
+it('sends nothing without a project key', async () => {
   await agree();
   const keyless = newService('');
   expect(await keyless.track('event')).toBe(false);
 });
 
-it('tells of changed update settings', async () => {
+it('sends an event when update settings change', async () => {
   await agree();
   await preferences.set('autoUpdatesEnabled', true);
   await preferences.set('autoUpdatesEnabled', false);
@@ -167,7 +167,7 @@ it('tells of changed update settings', async () => {
   ]);
 });
 
-it('gives user data that were copied to another computer an id of their own, once', async () => {
+it('creates a new install id, once, for user data copied to another computer', async () => {
   const { installId } = await analytics.ensureIdsLoaded();
   const copy = `${folder}-copy`;
   await cp(folder, copy, { recursive: true });
@@ -178,7 +178,7 @@ it('gives user data that were copied to another computer an id of their own, onc
   await rm(copy, { recursive: true });
 });
 
-it('keeps two ids that differ, and replaces those that cannot be used', async () => {
+it('keeps two different ids, and replaces invalid ones', async () => {
   const ids = await analytics.ensureIdsLoaded();
   expect(ids.installId).toMatch(/^[0-9a-f-]{36}$/);
   expect(await newService().ensureIdsLoaded()).toEqual(ids);

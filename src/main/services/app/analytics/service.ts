@@ -8,7 +8,7 @@ import { getDetailedOsInfo, type OsDetails, osFamilyFor } from './os-details';
 import { EventRateLimit } from './rate-limit';
 
 export interface TrackOptions {
-  /** For events that were counted before they were stored: neither limited nor counted. */
+  /** For events that were already counted when they were stored: they are not limited again. */
   readonly bypassRateLimit?: boolean;
   readonly timestamp?: Date;
   readonly uuid?: string;
@@ -41,8 +41,8 @@ const osProperties = (os: OsDetails) => ({
 });
 
 /**
- * Everything that the application tells about its use leaves through here: nothing before the user has agreed,
- * nothing after they switched it off. Apart from storing the switch, no operation fails.
+ * Sends every analytics event of the application. Nothing is sent before the user has agreed or after the
+ * user has switched analytics off. Only storing that setting can fail; no other method throws.
  */
 export class AnalyticsService {
   readonly #flushed = new Listeners<[uuids: readonly string[]]>('Analytics');
@@ -68,7 +68,7 @@ export class AnalyticsService {
     return this.#started;
   }
 
-  /** Answers whether the event is on its way. */
+  /** Returns whether the event was handed to the client. */
   async track(event: string, properties: Properties = {}, options: TrackOptions = {}): Promise<boolean> {
     try {
       await this.initialize();
@@ -76,7 +76,7 @@ export class AnalyticsService {
       const os = await getDetailedOsInfo();
       const client = await this.#openClient();
       const distinctId = this.getDistinctId() === UNKNOWN_ID ? 'anonymous' : this.getDistinctId();
-      // From here to the capture nothing waits: events of the same moment are counted one after another.
+      // No `await` between the count and the capture, so that simultaneous events cannot pass the limit together.
       if (client && !options.bypassRateLimit && !this.#rateLimit.admit(distinctId, Date.now())) return false;
       const { timestamp, uuid } = options;
       const { install_id: _installId, installId: _sameId, ...given } = properties;
@@ -104,7 +104,7 @@ export class AnalyticsService {
     }
   }
 
-  /** Describes the machine, so that events need not be searched for it. */
+  /** Sends a description of this computer once, for all events. */
   async identify(): Promise<void> {
     await this.initialize();
     await this.#sendIdentity();
@@ -128,7 +128,7 @@ export class AnalyticsService {
     return (await this.parts.preferences.get('analyticsEnabled')) !== false;
   }
 
-  /** False while the first-launch dialog is still due, and while nobody can tell. */
+  /** False while the first-launch dialog is not answered, and while the preferences cannot be read. */
   async isAnalyticsConsentConfirmed(): Promise<boolean> {
     return (await this.parts.preferences.get('initialSetupCompleted')) === true;
   }
@@ -144,7 +144,7 @@ export class AnalyticsService {
     };
   }
 
-  /** Hears the uuids of events that have arrived at the service. */
+  /** Calls the listener with the ids of events that the service received. */
   onFlushed(listener: (uuids: readonly string[]) => void): () => void {
     return this.#flushed.add(listener);
   }
@@ -157,12 +157,12 @@ export class AnalyticsService {
     return this.#consentConfirmed.add(listener);
   }
 
-  /** Fails when the switch was not stored: who opted out must not be told so in vain. */
+  /** Throws when the setting was not stored, so that a user who opts out learns of it. */
   setAnalyticsEnabled(enabled: boolean): Promise<void> {
     return this.parts.preferences.set('analyticsEnabled', enabled);
   }
 
-  /** Sends what is queued, for the last time. */
+  /** Sends the queued events and closes the client for good. */
   async shutdown(): Promise<void> {
     this.#ended = true;
     const client = this.#client;
@@ -207,11 +207,11 @@ export class AnalyticsService {
       const client = await this.#openClient();
       client?.identify(this.#ids.distinctId, { ...os, app_version: this.parts.appVersion });
     } catch {
-      // The next start describes the machine again.
+      // The next start sends the description again.
     }
   }
 
-  /** The one client, opened for the first event that may be sent; none without a key. */
+  /** Opens the client for the first event that may be sent. Undefined when no project key is set. */
   #openClient(): Promise<EventClient | undefined> {
     if (this.#ended) return Promise.resolve(undefined);
     this.#client ??= (async () => {

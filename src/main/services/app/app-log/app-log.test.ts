@@ -30,7 +30,7 @@ const write = (name: string, content: string | Buffer) => writeFileSync(join(fol
 const live = () => readFileSync(join(folder, 'app-console.log'), 'utf8');
 const sizeOf = (name: string) => statSync(join(folder, name)).size;
 
-/** A process that keeps what it says while it does this. */
+/** Starts a process that logs its output while it runs `deeds`. */
 async function startHost(deeds: string) {
   const contents = `
     import { rmdirSync } from 'node:fs';
@@ -51,8 +51,8 @@ async function runHost(deeds: string) {
   return { out, err };
 }
 
-describe('what the host says', () => {
-  it('is kept in its order and without secrets, up to the last word before a crash', async () => {
+describe('the console log', () => {
+  it('keeps the output in order and without secrets, up to the last line before a crash', async () => {
     const { out, err } = await runHost(`
       log.initialize();
       console.log('one hunter2');
@@ -66,12 +66,12 @@ describe('what the host says', () => {
     expect(err).toContain('zwei ü\n');
   });
 
-  it('is not kept by a start that gives way to the running application', async () => {
+  it('is not written by a second start of the application', async () => {
     await runHost(`console.log('The application runs already');`);
     expect(readdirSync(folder)).toEqual(['host.mjs']);
   });
 
-  it('begins a new file where the old one is full', async () => {
+  it('starts a new file when the current one is full', async () => {
     write('app-console.log', 'x'.repeat(LIMIT - 2));
     write('app-console.old.log', 'older');
     await runHost(`
@@ -83,7 +83,7 @@ describe('what the host says', () => {
     expect(live()).toBe('2\n');
   });
 
-  it('never takes more of the disk than two full files', async () => {
+  it('never uses more disk space than two full files', async () => {
     await runHost(`
       log.openFile();
       for (let line = 0; line < 13_000; line++) {
@@ -101,7 +101,7 @@ describe('what the host says', () => {
     expect(live()).toBe('new\n');
   });
 
-  it('waits while the file refuses, and the host goes on', async () => {
+  it('keeps text pending while the file cannot be written, without stopping the host', async () => {
     mkdirSync(join(folder, 'app-console.log'));
     const { out, err } = await runHost(`
       log.openFile();
@@ -115,7 +115,7 @@ describe('what the host says', () => {
     expect(err).toMatch(/^\[AppConsoleLogger Error\] EISDIR.*\n$/);
   });
 
-  it('ends nobody when there is nobody left who reads it', async () => {
+  it('does not end the host when its terminal is closed', async () => {
     const host = await startHost(`
       log.openFile();
       for (let line = 0; line < 5; line++) {
@@ -137,14 +137,14 @@ describe('a report', () => {
     ['blanks', undefined, ' \n', 'No console output recorded.'],
     ['one run', undefined, 'b\n', `${CURRENT}\nb\n`],
     ['two runs', 'a\n', 'b\n', `${PREVIOUS}\na\n\n\n${CURRENT}\nb\n`],
-    ['an old file that is none of ours', 'a'.repeat(LIMIT), 'b\n', `${CURRENT}\nb\n`],
-  ])('of %s', async (_, old, current, report) => {
+    ['an old file above the size limit', 'a'.repeat(LIMIT), 'b\n', `${CURRENT}\nb\n`],
+  ])('contains %s', async (_, old, current, report) => {
     if (old !== undefined) write('app-console.old.log', old);
     if (current !== undefined) write('app-console.log', current);
     expect(await new AppConsoleLogger(folder, String).getConsoleOutput()).toBe(report);
   });
 
-  it('has at most 10 MiB, the newest, and no broken character', async () => {
+  it('contains at most the latest 10 MiB, without broken characters', async () => {
     write('app-console.log', `${'ü'.repeat(LIMIT)}12345`);
     const report = await new AppConsoleLogger(folder, String).getConsoleOutput();
     expect(Buffer.byteLength(report)).toBe(2 * LIMIT - 1);
@@ -152,7 +152,7 @@ describe('a report', () => {
   });
 });
 
-it('old logs go, the tunnel agent keeps the end of its own, and nothing else is touched', async () => {
+it("deletes old logs, shortens the tunnel agent's log and changes no other file", async () => {
   const now = Math.floor(Date.now() / 1000) * 1000;
   const weekAgo = now - 7 * 24 * 60 * 60 * 1000;
   const ages: Readonly<Record<string, number>> = {

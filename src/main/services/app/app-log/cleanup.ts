@@ -7,10 +7,10 @@ const MAX_AGE_MS = 7 * 24 * 60 * 60 * 1000;
 const MAX_TUNNEL_LOG_BYTES = 10 * 1024 * 1024;
 const KEPT_TUNNEL_LOG_BYTES = 2 * 1024 * 1024;
 
-const OF_LOGS = /\.(log|log\.old|tmp)$|\.old\.log/i;
-const KEPT = /^(app-console|playit)\.log$/i;
+const LOG_NAMES = /\.(log|log\.old|tmp)$|\.old\.log/i;
+const KEPT_LOGS = /^(app-console|playit)\.log$/i;
 
-/** Keeps the end of the tunnel agent's log, to which the agent only ever adds. The agent must not be running. */
+/** Cuts the tunnel agent's log to its last part. Call only while the agent is not running. */
 export async function shortenTunnelLog(userDataPath: string): Promise<void> {
   const name = (await readdir(userDataPath)).find((entry) => entry.toLowerCase() === 'playit.log');
   if (!name) return;
@@ -28,15 +28,15 @@ export async function shortenTunnelLog(userDataPath: string): Promise<void> {
   await replaceFile(path, end);
 }
 
-/** Removes the logs of a folder that have not changed for a week. What cannot be removed stays. */
+/** Deletes logs that have not changed for a week. A file that cannot be deleted is logged and skipped. */
 export async function removeOldLogs(userDataPath: string, now = Date.now()): Promise<void> {
   for (const entry of await readdir(userDataPath, { withFileTypes: true })) {
-    if (!entry.isFile() || !OF_LOGS.test(entry.name) || KEPT.test(entry.name)) continue;
+    if (!entry.isFile() || !LOG_NAMES.test(entry.name) || KEPT_LOGS.test(entry.name)) continue;
     const path = join(userDataPath, entry.name);
     try {
       if (now - (await stat(path)).mtimeMs > MAX_AGE_MS) await rm(path);
     } catch (error) {
-      console.warn(`[AppLog] ${entry.name} stays as it is:`, messageOf(error));
+      console.warn(`[AppLog] ${entry.name} could not be removed:`, messageOf(error));
     }
   }
 }

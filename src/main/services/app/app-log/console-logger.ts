@@ -8,12 +8,12 @@ import { SerialQueue } from '#node/serial-queue';
 
 const MAX_FILE_SIZE_BYTES = 5 * 1024 * 1024;
 const MAX_OUTPUT_BYTES = 2 * MAX_FILE_SIZE_BYTES;
-/** In characters, of which each becomes at most three bytes: what waits always finds room in an empty file. */
-const MOST_WAITING = MAX_FILE_SIZE_BYTES / 4;
+/** In characters of at most three bytes each, so that the pending text always fits into an empty file. */
+const MAX_PENDING_LENGTH = MAX_FILE_SIZE_BYTES / 4;
 const PAUSE_MS = 100;
 const PAUSE_AFTER_FAILURE_MS = 10_000;
 
-/** The end of a text, without a character that the cut would break. */
+/** The last bytes of a text, cut between characters. */
 function lastBytes(text: string, most: number): string {
   const bytes = Buffer.from(text);
   let start = Math.max(0, bytes.length - most);
@@ -22,19 +22,20 @@ function lastBytes(text: string, most: number): string {
 }
 
 /**
- * Keeps for support what the host says: all that goes to its two outputs goes into `app-console.log` as well, without
- * secrets. The host never waits for it and hears of no failure here; the two files together stay below 10 MiB.
+ * Copies everything that the host writes to stdout and stderr into `app-console.log`, without secrets, for
+ * support. Callers never wait for the file and never see its errors. The current and the old file together
+ * stay below 10 MiB.
  */
 export class AppConsoleLogger {
   readonly #path: string;
   readonly #oldPath: string;
-  /** What was said and is not in the file yet. The newest stays when the file refuses for long. */
-  #waiting = '';
+  /** Text that is not in the file yet. If the file cannot be written for long, only the newest text is kept. */
+  #pending = '';
   #mayStore = false;
   #next: NodeJS.Timeout | undefined;
   readonly #stores = new SerialQueue();
-  /** The error output itself, past this log. */
-  #terminal: ((text: string) => boolean) | undefined;
+  /** Writes to stderr without copying the text into this log. */
+  #writeToTerminal: ((text: string) => boolean) | undefined;
 
   constructor(
     folder: string,
@@ -44,34 +45,34 @@ export class AppConsoleLogger {
     this.#oldPath = join(folder, 'app-console.old.log');
   }
 
-  /** Listens from now on. */
+  /** Starts to copy the output. */
   initialize(): void {
-    if (this.#terminal) return;
-    this.#terminal = process.stderr.write.bind(process.stderr);
+    if (this.#writeToTerminal) return;
+    this.#writeToTerminal = process.stderr.write.bind(process.stderr);
     for (const stream of [process.stdout, process.stderr]) {
       const write = stream.write.bind(stream) as (...args: unknown[]) => boolean;
       stream.write = (chunk: string | Uint8Array, ...rest: unknown[]) => {
-        this.#take(chunk);
+        this.#record(chunk);
         return write(chunk, ...rest);
       };
-      // Whoever read along may be gone while servers run.
+      // The terminal that reads the output may close while servers run.
       stream.on('error', () => {});
     }
-    // The runtime tells this past the two outputs.
-    process.on('uncaughtExceptionMonitor', (error) => this.#take(`Uncaught ${inspect(error)}\n`));
-    process.on('exit', () => this.#storeLast());
+    // Node prints uncaught errors without going through `stream.write`.
+    process.on('uncaughtExceptionMonitor', (error) => this.#record(`Uncaught ${inspect(error)}\n`));
+    process.on('exit', () => this.#storeAtExit());
   }
 
   /**
-   * What was said goes into the file, now and from now on. Only the running application may do this: another start of
-   * it, which gives way at once, would get into its files.
+   * Starts to write to the file. Only the running application may call this: a second start, which exits at
+   * once, would write into the same files.
    */
   openFile(): void {
     this.#mayStore = true;
-    this.#storeSoon();
+    this.#scheduleStore();
   }
 
-  /** All that is known of this run and the one before, for a report. */
+  /** The output of this run and the previous one, for a support report. */
   async getConsoleOutput(): Promise<string> {
     await this.#store();
     const { size = 0 } = await stat(this.#oldPath).catch(() => ({ size: 0 }));
@@ -81,65 +82,66 @@ export class AppConsoleLogger {
     const parts = [
       old && `=== PREVIOUS RUN CONSOLE OUTPUT (app-console.old.log) ===\n${old}`,
       current.trim() && `=== CURRENT RUN CONSOLE OUTPUT (app-console.log) ===\n${current}`,
-      this.#waiting,
+      this.#pending,
     ];
     const output = parts.filter(Boolean).join('\n\n');
     return output.trim() ? lastBytes(output, MAX_OUTPUT_BYTES) : 'No console output recorded.';
   }
 
-  #take(chunk: string | Uint8Array): void {
+  #record(chunk: string | Uint8Array): void {
     try {
       const text = typeof chunk === 'string' ? chunk : Buffer.from(chunk).toString();
-      // Cut at its end: without its beginning, a secret would not be known for one.
-      this.#keep(this.redact(text.slice(0, MOST_WAITING)));
-      this.#storeSoon();
+      // Cut before redaction and at the end: a secret without its beginning would not be recognised.
+      this.#addPending(this.redact(text.slice(0, MAX_PENDING_LENGTH)));
+      this.#scheduleStore();
     } catch {
-      // What cannot be kept is still said.
+      // The text is still printed.
     }
   }
 
-  #keep(text: string): void {
-    this.#waiting += text;
-    // By half, so that a flood is not cut at each of its lines.
-    if (this.#waiting.length > MOST_WAITING) this.#waiting = this.#waiting.slice(-MOST_WAITING / 2);
+  #addPending(text: string): void {
+    this.#pending += text;
+    // Cut to half, so that a flood of output does not cause a cut at every line.
+    if (this.#pending.length > MAX_PENDING_LENGTH)
+      this.#pending = this.#pending.slice(-MAX_PENDING_LENGTH / 2);
   }
 
-  #storeSoon(pauseMs = PAUSE_MS): void {
-    if (!this.#mayStore || !this.#waiting) return;
+  #scheduleStore(pauseMs = PAUSE_MS): void {
+    if (!this.#mayStore || !this.#pending) return;
     this.#next ??= setTimeout(async () => {
       const isStored = await this.#store();
       this.#next = undefined;
-      this.#storeSoon(isStored ? PAUSE_MS : PAUSE_AFTER_FAILURE_MS);
+      this.#scheduleStore(isStored ? PAUSE_MS : PAUSE_AFTER_FAILURE_MS);
     }, pauseMs).unref();
   }
 
-  /** False when the file refuses; then everything goes on waiting. */
+  /** Returns false when the file could not be written; the text stays pending. */
   async #store(): Promise<boolean> {
     if (!this.#mayStore) return false;
     try {
       await this.#stores.run(() => this.#append());
       return true;
     } catch (error) {
-      this.#terminal?.(`[AppConsoleLogger Error] ${messageOf(error)}\n`);
+      this.#writeToTerminal?.(`[AppConsoleLogger Error] ${messageOf(error)}\n`);
       return false;
     }
   }
 
   async #append(): Promise<void> {
-    if (!this.#waiting) return;
+    if (!this.#pending) return;
     const file = await open(this.#path, 'a');
     try {
       const { size } = await file.stat();
-      // From here to the writing, nothing more can be said: what is measured is what is written.
-      if (size === 0 || size + Buffer.byteLength(this.#waiting) <= MAX_FILE_SIZE_BYTES) {
-        const text = this.#waiting;
-        this.#waiting = '';
+      // No `await` until the write, so that exactly the measured text is written.
+      if (size === 0 || size + Buffer.byteLength(this.#pending) <= MAX_FILE_SIZE_BYTES) {
+        const text = this.#pending;
+        this.#pending = '';
         try {
           return await file.appendFile(text);
         } catch (error) {
-          const since = this.#waiting;
-          this.#waiting = '';
-          this.#keep(text + since);
+          const since = this.#pending;
+          this.#pending = '';
+          this.#addPending(text + since);
           throw error;
         }
       }
@@ -151,20 +153,20 @@ export class AppConsoleLogger {
   }
 
   async #rotate(): Promise<void> {
-    // A file that cannot be moved away is emptied. It would fill the disk otherwise.
+    // When the file cannot be renamed, it is emptied, or it would fill the disk.
     await renameWhenFree(this.#path, this.#oldPath).catch(() => truncate(this.#path));
   }
 
-  /** The last words tell most about an end that nobody wanted. */
-  #storeLast(): void {
-    if (!this.#mayStore || !this.#waiting) return;
+  /** Writes the last lines at exit, because they explain a crash best. */
+  #storeAtExit(): void {
+    if (!this.#mayStore || !this.#pending) return;
     try {
       const size = statSync(this.#path, { throwIfNoEntry: false })?.size ?? 0;
-      if (size + Buffer.byteLength(this.#waiting) > MAX_FILE_SIZE_BYTES)
+      if (size + Buffer.byteLength(this.#pending) > MAX_FILE_SIZE_BYTES)
         renameSync(this.#path, this.#oldPath);
-      appendFileSync(this.#path, this.#waiting);
+      appendFileSync(this.#path, this.#pending);
     } catch {
-      // There is nobody left to tell.
+      // The process is ending, so the error cannot be reported.
     }
   }
 }

@@ -3,7 +3,7 @@ import type { ToPage } from '#shared/types/core/bridge-protocol';
 import type { ShellWindow } from '../../../shell';
 import { sendToRenderer, setBroadcastRendererWindow } from '.';
 
-it('reaches the window there is, and never fails its caller', () => {
+it('sends to the current window, and never throws', () => {
   const heard: ToPage[] = [];
   const send = () => sendToRenderer('preferences:updated', { analyticsEnabled: true });
   send();

@@ -7,15 +7,12 @@ import type { ShellWindow } from '../../../shell';
 
 let rendererWindow: ShellWindow | undefined;
 
-/** The window that hears of changes from now on. */
+/** Sets the window that receives change events. */
 export function setBroadcastRendererWindow(window: ShellWindow | undefined): void {
   rendererWindow = window;
 }
 
-/**
- * Tells the window about a change. Never throws, so that whoever changed something need not care whether anybody
- * looks: without a window, the event is dropped.
- */
+/** Sends a change event to the window. Never throws, so that services can call it whether or not a window is open. */
 export function sendToRenderer<Channel extends EventChannel>(
   channel: Channel,
   ...args: EventContract[Channel]
@@ -23,11 +20,11 @@ export function sendToRenderer<Channel extends EventChannel>(
   try {
     sendToWindow(rendererWindow, channel, ...args);
   } catch (error) {
-    console.error(`[Broadcast] "${channel}" was not sent:`, messageOf(error));
+    console.error(`[Broadcast] "${channel}" could not be sent:`, messageOf(error));
   }
 }
 
-/** Tells the window which servers there are now. */
+/** Sends the current list of servers to the window. */
 export function broadcastServerListUpdated(servers: readonly ServerRecord[]): void {
   sendToRenderer(IPC_CHANNELS.SERVER_LIST_UPDATED, servers.length > 0 ? servers : 'NONE');
 }

@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => host.leave());
 
-it('answers the window with a report that does not tell who the user is', async () => {
+it('reports diagnostics without identifying the user', async () => {
   const { folder, page } = host;
   const { errorRingBufferService } = await import('../failures');
   const { upsertServerInList } = await import('../../servers/list');
@@ -70,11 +70,11 @@ it.each([
   ['/mnt/disk/Ana/servers', '/mnt/disk/[user]/servers'],
   ['D:\\ana', 'D:\\[user]'],
   ['/opt/banana/java', '/opt/banana/java'],
-])('%s reads %s in a report', (path, redacted) => {
+])('replaces %s with %s in a report', (path, redacted) => {
   expect(withoutUser(path, 'ana', '/home/ana')).toBe(redacted);
 });
 
-it('lists a runtime once, as the first that knows it', () => {
+it('lists a runtime once, with the details of its first source', () => {
   const cached = {
     path: '/b',
     version: '1.8.0_392',

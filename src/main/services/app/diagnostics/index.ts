@@ -6,7 +6,7 @@ import { collectSystemDiagnosticsReport as collect } from './report';
 
 const flights = new SingleFlight<'report', SystemDiagnosticsReport>();
 
-/** What support needs to know of this installation, gathered once for all who ask meanwhile. Never fails. */
+/** Collects the diagnostics report for support. Simultaneous callers share one run. Never fails. */
 export const collectSystemDiagnosticsReport = (): Promise<SystemDiagnosticsReport> =>
   flights.run('report', collect);
 

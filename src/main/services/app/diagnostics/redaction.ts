@@ -6,13 +6,13 @@ function userName(): string {
   try {
     return userInfo().username;
   } catch {
-    return ''; // a system may know no name for its user
+    return ''; // the system may have no name for the user
   }
 }
 
 /**
- * Takes the user's name and secrets out of a path or a message. Besides the home folder, people name folders on other
- * drives after themselves.
+ * Removes the user's name and secrets from a path or a message, also where a folder outside the home folder
+ * bears the user's name.
  */
 export function withoutUser(text: string, name = userName(), home = homedir()): string {
   const redacted = redactText(text, home);

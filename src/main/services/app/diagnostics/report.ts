@@ -18,16 +18,20 @@ import { withoutUser } from './redaction';
 import { mergeRuntimes } from './runtimes';
 import { describeServer, isRunning } from './servers';
 
-const PATIENCE_MS = 8000;
-const MOST_FAILURES = 50;
+const TIMEOUT_MS = 8000;
+const MAX_FAILURES = 50;
 const UNKNOWN = 'Unknown';
 
 const inMegabytes = (bytes: number): number => Math.round(bytes / 1024 / 1024);
 
-/** What cannot be found out, or not soon, is left out: whoever asks for a report has trouble already. */
-async function orElse<Value>(otherwise: Value, what: string, find: () => Promise<Value>): Promise<Value> {
+/** Returns `otherwise` when a value cannot be read or takes too long, so that the report is always made. */
+async function withFallback<Value>(
+  otherwise: Value,
+  what: string,
+  find: () => Promise<Value>,
+): Promise<Value> {
   try {
-    return await abortable(find(), AbortSignal.timeout(PATIENCE_MS));
+    return await abortable(find(), AbortSignal.timeout(TIMEOUT_MS));
   } catch (error) {
     console.warn(`[Diagnostics] Failed to ${what}:`, messageOf(error));
     return otherwise;
@@ -46,17 +50,17 @@ function describeMemory(): SystemDiagnosticsReport['memory'] {
 }
 
 async function describeJava(): Promise<SystemDiagnosticsReport['java']> {
-  const [byDefault, cached, managed] = await Promise.all([
-    orElse(undefined, 'get default Java', getDefaultJava),
-    orElse([], 'read cached Javas', readCachedJavas),
-    orElse([], 'find managed Javas', findInstalledJavas),
+  const [defaultJava, cached, managed] = await Promise.all([
+    withFallback(undefined, 'get default Java', getDefaultJava),
+    withFallback([], 'read cached Javas', readCachedJavas),
+    withFallback([], 'find managed Javas', findInstalledJavas),
   ]);
   return {
-    ...(byDefault && {
-      defaultJavaPath: withoutUser(byDefault.path),
-      defaultJavaVersion: byDefault.version,
+    ...(defaultJava && {
+      defaultJavaPath: withoutUser(defaultJava.path),
+      defaultJavaVersion: defaultJava.version,
     }),
-    installations: mergeRuntimes(byDefault, cached, managed).map((java) => ({
+    installations: mergeRuntimes(defaultJava, cached, managed).map((java) => ({
       ...java,
       path: withoutUser(java.path),
     })),
@@ -64,12 +68,12 @@ async function describeJava(): Promise<SystemDiagnosticsReport['java']> {
 }
 
 async function describeStorage(folder: string): Promise<SystemDiagnosticsReport['storage']> {
-  const space = await orElse(undefined, 'query disk space', () => diskSpaceAt(folder));
+  const space = await withFallback(undefined, 'query disk space', () => diskSpaceAt(folder));
   return { defaultServerDirectory: withoutUser(folder), ...space };
 }
 
 async function describeServers(): Promise<SystemDiagnosticsReport['servers']> {
-  const allServers = await orElse([], 'read server list', async () =>
+  const allServers = await withFallback([], 'read server list', async () =>
     Promise.all((await readServerList()).map(describeServer)),
   );
   const runningServers = allServers.filter(isRunning);
@@ -82,12 +86,12 @@ async function describeServers(): Promise<SystemDiagnosticsReport['servers']> {
 }
 
 async function describeAgent(): Promise<SystemDiagnosticsReport['playit']> {
-  const agent = await orElse(undefined, 'read Playit diagnostics', agentDiagnostics);
+  const agent = await withFallback(undefined, 'read Playit diagnostics', agentDiagnostics);
   if (!agent) return { isRunning: false, tunnelCount: 0 };
   return { ...agent, lastError: agent.lastError ? withoutUser(agent.lastError) : null };
 }
 
-/** Where the user lives on the internet is not support's business. */
+/** Removes the user's IP address, which support does not need. */
 const withoutAddress = (summary: PlayitPingSummary): PlayitPingSummary => ({ ...summary, clientIp: '' });
 
 function describePings(): SystemDiagnosticsReport['playitPing'] {
@@ -100,20 +104,20 @@ function describePings(): SystemDiagnosticsReport['playitPing'] {
   };
 }
 
-/** Gathers what support needs to know of this installation. Never fails. */
+/** Collects what support needs to know about this installation. Never fails. */
 export async function collectSystemDiagnosticsReport(): Promise<SystemDiagnosticsReport> {
-  const preferences = await orElse({ analyticsEnabled: false }, 'read user preferences', () =>
+  const preferences = await withFallback({ analyticsEnabled: false }, 'read user preferences', () =>
     userPreferencesService.getAll(),
   );
   const folder = preferences.defaultServerDirectory || userPreferencesService.getRecommendedLocalPath();
   const [details, browser, storage, java, playit, servers] = await Promise.all([
-    orElse(undefined, 'read system details', getDetailedOsInfo),
-    orElse(undefined, 'ask the browser', browserVersion),
+    withFallback(undefined, 'read system details', getDetailedOsInfo),
+    withFallback(undefined, 'ask the browser', browserVersion),
     describeStorage(folder),
     describeJava(),
     describeAgent(),
     describeServers(),
-    orElse(undefined, 'read earlier failures', () => errorRingBufferService.initialize()),
+    withFallback(undefined, 'read earlier failures', () => errorRingBufferService.initialize()),
   ]);
   const processors = cpus();
   return {
@@ -144,7 +148,7 @@ export async function collectSystemDiagnosticsReport(): Promise<SystemDiagnostic
     playitPing: describePings(),
     playit,
     servers,
-    recentErrors: errorRingBufferService.getRecentErrors(MOST_FAILURES),
+    recentErrors: errorRingBufferService.getRecentErrors(MAX_FAILURES),
     timestamp: new Date().toISOString(),
   };
 }

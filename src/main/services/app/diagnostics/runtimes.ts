@@ -3,7 +3,10 @@ import { roughJavaMajorOf } from '#shared/rules/java-versions';
 import type { DiagnosedJava } from '#shared/types/contract/app/diagnostics';
 import type { CachedJavaEntry } from '#shared/types/contract/servers/java';
 
-/** Each runtime once, as the first of those sees it that know it: the system, the list of those found, our own folder. */
+/**
+ * Lists each Java runtime once. The default runtime comes first, then the cached list, then the runtimes
+ * that this application installed.
+ */
 export function mergeRuntimes(
   byDefault: InstalledJava | undefined,
   cached: readonly CachedJavaEntry[],

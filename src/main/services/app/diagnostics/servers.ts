@@ -7,7 +7,7 @@ import { getCachedServerStatus } from '../../servers/live';
 export const isRunning = ({ status }: Pick<DiagnosedServer, 'status'>): boolean =>
   status === 'online' || status === 'starting';
 
-/** What runs in the folder counts, also where nobody follows it. */
+/** Also checks the folder for a running game, because a server may run without being watched. */
 async function statusOf({ id, serverPath }: ServerRecord): Promise<string> {
   const status = getCachedServerStatus(id)?.status ?? 'offline';
   if (isRunning({ status }) || !serverPath) return status;

@@ -1,43 +1,43 @@
 import type { AdEventMessage } from '#shared/types/contract/app/engagement';
 import type { AdCreative, AdImpression, AdSlotAggregate, Emit, ScreenView, Timers } from './records';
 
-/** What the slot has to know of the rest of the window. */
-interface Scene {
+/** What the slot needs to know about the rest of the window. */
+interface VisibleScreen {
   readonly view?: ScreenView;
-  /** The page can be seen, whether or not anybody works in it. */
+  /** Whether the page is visible, with or without focus. */
   readonly isShown: boolean;
-  /** The period during which the user has the window before them. */
+  /** The id of the period in which the user has the window in front. */
   readonly inViewId?: string;
 }
 
-interface Surroundings extends Timers {
+interface AdSlotDeps extends Timers {
   readonly now: () => number;
-  readonly scene: () => Scene;
+  readonly visibleScreen: () => VisibleScreen;
   readonly newId: () => string;
   readonly emit: Emit;
-  /** How long the slot must be seen without a break to count as seen. */
+  /** How long the slot must be visible without a break to count as seen. */
   readonly viewableMinMs: number;
 }
 
 const NOTHING = { rendered: false, inView: false, slotOn: false } as const;
 
-/** Measures what the slot for the application's own features shows, and who sees it. */
+/** Measures how long the slot for the application's own features is visible, and what it shows. */
 export class AdSlot {
   creative: AdCreative | undefined;
   impression: AdImpression | undefined;
   #isVisible = false;
-  /** What held since the last look, and when that was. */
+  /** What was visible at the last update, and the time of that update. */
   #flags: Readonly<Record<keyof typeof NOTHING, boolean>> = NOTHING;
   #lastAt = 0;
   #timer: unknown;
 
-  constructor(private readonly around: Surroundings) {}
+  constructor(private readonly deps: AdSlotDeps) {}
 
-  /** Looks again, after anything in or around the slot has changed. */
+  /** Call after anything in or around the slot has changed. */
   update(): void {
-    const now = this.around.now();
+    const now = this.deps.now();
     this.credit(now);
-    const { view, isShown, inViewId } = this.around.scene();
+    const { view, isShown, inViewId } = this.deps.visibleScreen();
     const { creative } = this;
     const rendered = isShown && view !== undefined && view.screen === creative?.placement;
     const inView = rendered && inViewId !== undefined;
@@ -46,7 +46,7 @@ export class AdSlot {
     this.#watchViewable();
   }
 
-  /** Counts the time since the last look for what was seen during it. */
+  /** Adds the time since the last update to what was visible during it. */
   credit(until: number): void {
     const passed = until - this.#lastAt;
     this.#lastAt = until;
@@ -62,20 +62,20 @@ export class AdSlot {
     this.#stopTimer();
   }
 
-  /** Nothing is shown any more: the session has ended. */
-  rest(): void {
+  /** The session has ended, so nothing counts as visible any more. */
+  stop(): void {
     this.endImpression();
     this.#flags = NOTHING;
   }
 
-  /** The page is gone, with all that it showed. */
-  forget(): void {
+  /** Call when the page is gone, with everything it showed. */
+  reset(): void {
     this.creative = undefined;
     this.#isVisible = false;
     this.endImpression();
   }
 
-  /** Goes on where an earlier run has ended. */
+  /** Continues the measurement of an earlier run. */
   restore(creative: AdCreative | undefined, impression: AdImpression | undefined, at: number): void {
     this.creative = creative;
     this.impression = impression;
@@ -92,8 +92,8 @@ export class AdSlot {
         this.update();
         break;
       case 'creative_hidden':
-        this.credit(this.around.now());
-        this.forget();
+        this.credit(this.deps.now());
+        this.reset();
         this.update();
         break;
       case 'creative_shown': {
@@ -107,18 +107,18 @@ export class AdSlot {
     const { placement, adId, clickable, userIsPremium } = creative;
     if (this.creative?.placement === placement && this.creative.adId === adId) {
       this.creative = { ...this.creative, clickable, userIsPremium };
-      const shown = this.around.scene().view?.ads[adId];
+      const shown = this.deps.visibleScreen().view?.ads[adId];
       if (shown) shown.premium = userIsPremium;
       return;
     }
-    this.credit(this.around.now());
+    this.credit(this.deps.now());
     this.endImpression();
     this.creative = creative;
     this.update();
   }
 
   #aggregate(): AdSlotAggregate | undefined {
-    return this.impression && this.around.scene().view?.ads[this.impression.adId];
+    return this.impression && this.deps.visibleScreen().view?.ads[this.impression.adId];
   }
 
   #beginImpression({ ads }: ScreenView, creative: AdCreative, startedAt: number): void {
@@ -142,10 +142,10 @@ export class AdSlot {
 
   #watchViewable(): void {
     if (this.impression && !this.impression.viewable && this.#flags.slotOn) {
-      this.#timer ??= this.around.setTimer(() => {
+      this.#timer ??= this.deps.setTimer(() => {
         this.#timer = undefined;
         this.#markViewable();
-      }, this.around.viewableMinMs);
+      }, this.deps.viewableMinMs);
     } else this.#stopTimer();
   }
 
@@ -158,17 +158,17 @@ export class AdSlot {
   }
 
   #stopTimer(): void {
-    if (this.#timer !== undefined) this.around.clearTimer(this.#timer);
+    if (this.#timer !== undefined) this.deps.clearTimer(this.#timer);
     this.#timer = undefined;
   }
 
   #click(inputMethod: string): void {
     const { creative, impression } = this;
-    const { view, inViewId } = this.around.scene();
+    const { view, inViewId } = this.deps.visibleScreen();
     if (!creative?.clickable || view?.screen !== creative.placement) return;
-    const now = this.around.now();
-    const id = this.around.newId();
-    this.around.emit('ad_click', id, now, {
+    const now = this.deps.now();
+    const id = this.deps.newId();
+    this.deps.emit('ad_click', id, now, {
       ad_click_id: id,
       screen_view_id: view.id,
       screen: view.screen,
@@ -182,7 +182,7 @@ export class AdSlot {
   }
 }
 
-/** Tells what each creative has had on a visit that has ended. */
+/** Emits one summary per creative for a screen view that has ended. */
 export function emitSummaries({ id, screen, ads }: ScreenView, endedAt: number, emit: Emit): void {
   for (const shown of Object.values(ads)) {
     emit('ad_slot_summary', `${id}:${shown.adId}`, endedAt, {

@@ -14,10 +14,10 @@ export const engagementService = new EngagementService({
 });
 
 let screen: ScreenId | null = null;
-/** What the page shows, as far as it has said so. */
-export const screenInView = (): ScreenId | null => screen;
+/** The screen that the page reported last. */
+export const getVisibleScreen = (): ScreenId | null => screen;
 
-/** Hears what the page says of its use. */
+/** Registers the listeners for the page's usage messages. */
 export function registerEngagementHandlers(mainWindow: () => ShellWindow | undefined): void {
   engagementService.followWindow(mainWindow);
   listen(IPC_CHANNELS.ENGAGEMENT_SCREEN, ({ window }, said) => {

@@ -13,7 +13,7 @@ function parse(text: string): EngagementSnapshot | undefined {
   }
 }
 
-/** Holds the running session, so that the next run can end it after a crash. Never fails. */
+/** Stores the running session, so that the next run can end it after a crash. Never fails. */
 export class EngagementJournal {
   readonly #queue = new SerialQueue();
 
@@ -21,11 +21,11 @@ export class EngagementJournal {
 
   write(snapshot: EngagementSnapshot | null | undefined): Promise<void> {
     if (!snapshot) return this.clear();
-    // It is written every few seconds: the disk need not wake up for it.
+    // Written every few seconds, so it is not flushed to the disk each time.
     return this.#run(() => replaceFile(this.path, JSON.stringify(snapshot), { isPassing: true }));
   }
 
-  /** What a run has left that did not come to its end. */
+  /** The session of a run that did not end properly. */
   async read(): Promise<EngagementSnapshot | undefined> {
     let found: EngagementSnapshot | undefined;
     await this.#run(async () => {

@@ -7,13 +7,13 @@ const SCREEN_IDS: readonly ScreenId[] = [
   'setup_wizard',
   'server_startup',
 ];
-/** Those with the slot for the application's own features. */
+/** The screens that have a slot for the application's own features. */
 const AD_SCREENS: readonly ScreenId[] = ['home', 'server_dashboard'];
 const AD_IDS: readonly AdId[] = ['multihost', 'premium'];
 const AD_KINDS: readonly AdKind[] = ['video', 'image'];
 const INPUT_METHODS = ['pointer', 'keyboard'] as const;
 
-/** The page gathers inputs for no longer than this. */
+/** The page collects inputs for at most this long before it sends them. */
 export const INPUT_MAX_AGO_MS = 2000;
 
 export const isAdScreen = (screen: ScreenId): boolean => AD_SCREENS.includes(screen);
@@ -24,9 +24,9 @@ const oneOf = <Value>(values: readonly Value[], value: unknown): Value | undefin
 const fieldsOf = (payload: unknown): Readonly<Record<string, unknown>> =>
   typeof payload === 'object' && payload !== null ? (payload as Readonly<Record<string, unknown>>) : {};
 
-/*
- * Each answers what a message of the page says, and nothing for one that says something else. What is not asked for here
- * goes no further.
+/**
+ * Each parser returns the known fields of a message, or undefined when the message is invalid. Other fields
+ * are dropped.
  */
 
 export function parseScreenMessage(payload: unknown): { readonly screen: ScreenId | null } | undefined {
@@ -41,7 +41,7 @@ export function parseInputMessage(payload: unknown): { readonly agoMs: number } 
   return { agoMs: Math.min(INPUT_MAX_AGO_MS, Math.max(0, agoMs)) };
 }
 
-/** A page that does not speak of the focus has it. */
+/** When the page does not report its focus, the window counts as focused. */
 export function parseVisibilityMessage(
   payload: unknown,
 ): { readonly visible: boolean; readonly focused: boolean } | undefined {

@@ -1,11 +1,11 @@
 import type { AdEventMessage, AdId, AdKind, ScreenId } from '#shared/types/contract/app/engagement';
 
-/*
- * What the tracker counts in. The journal holds these under the same names and in the same order. Times are milliseconds
- * since 1970, lengths milliseconds.
+/**
+ * The tracker's counters. The journal stores these fields under the same names and in the same order.
+ * Points in time are milliseconds since 1970, durations are milliseconds.
  */
 
-/** One run of the measurement. */
+/** One session, from the start of the measurement to its end. */
 export interface EngagementSession {
   readonly id: string;
   readonly startedAt: number;
@@ -17,7 +17,7 @@ export interface EngagementSession {
   engagedMs: number;
 }
 
-/** What one creative has had on one visit of a screen. */
+/** What was measured for one creative during one screen view. */
 export interface AdSlotAggregate {
   readonly adId: AdId;
   readonly adKind: AdKind;
@@ -31,7 +31,7 @@ export interface AdSlotAggregate {
   premium: boolean;
 }
 
-/** One visit of one screen. */
+/** One visit to one screen. */
 export interface ScreenView {
   readonly id: string;
   readonly screen: ScreenId;
@@ -45,7 +45,7 @@ export interface ScreenView {
   readonly ads: Partial<Record<AdId, AdSlotAggregate>>;
 }
 
-/** A part of a visit during which the user has the window before them. */
+/** A part of a screen view in which the user has the window in front. */
 export interface InViewPeriod {
   readonly id: string;
   readonly startedAt: number;
@@ -53,11 +53,11 @@ export interface InViewPeriod {
   epSeq: number;
   epCount: number;
   engagedMs: number;
-  /** 0 before the first one has ended. */
+  /** 0 until the first engaged period has ended. */
   lastEpEndAt: number;
 }
 
-/** A part of that during which they do something. */
+/** A part of an in-view period in which the user types or clicks. */
 export interface EngagedPeriod {
   readonly id: string;
   readonly startedAt: number;
@@ -78,7 +78,7 @@ export interface WindowState {
   readonly minimized: boolean;
 }
 
-/** All that has to be known to end a session whose application has crashed. */
+/** Everything that is needed to end a session after the application has crashed. */
 export interface EngagementSnapshot {
   readonly version: 1;
   readonly savedAt: number;
@@ -93,17 +93,17 @@ export interface EngagementSnapshot {
 
 export type EventProperties = Readonly<Record<string, unknown>>;
 
-/** A finished measurement. */
+/** A measurement that is ready to be sent. */
 export interface EngagementEvent {
   readonly event: string;
-  /** What was measured. */
+  /** The id of the session, view or period that was measured. */
   readonly entityId: string;
   readonly timestamp: number;
   readonly properties: EventProperties;
 }
 
 export interface Timers {
-  /** Calls once, after so many milliseconds. The answer is for `clearTimer`. */
+  /** Calls back once, after the delay. The returned value is for `clearTimer`. */
   readonly setTimer: (callback: () => void, delayMs: number) => unknown;
   readonly clearTimer: (timer: unknown) => void;
 }

@@ -37,7 +37,7 @@ const quit = async () => {
   await service.finalizeForQuit();
   await analytics.shutdown();
 };
-/** What has arrived, without what describes the machine. */
+/** The received events, without the description of the computer. */
 const arrived = () =>
   standIn.events
     .filter(({ event }) => event !== '$identify')
@@ -59,7 +59,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-it('measures nothing before the user agrees, and then what they have before them', async () => {
+it('measures nothing before the user agrees, and then the current screen', async () => {
   await writeFile(outbox(), `${JSON.stringify({ uuid: 'a', event: 'early', timestamp: Date.now() })}\n`);
   await writeFile(journal(), '{}');
   await service.init();
@@ -82,7 +82,7 @@ it('measures nothing before the user agrees, and then what they have before them
   expect([existsSync(outbox()), existsSync(journal())]).toEqual([false, false]);
 });
 
-it('forgets all when the user opts out, and begins anew when they opt in', async () => {
+it('deletes all measurements when the user opts out, and starts again after an opt-in', async () => {
   await agree();
   await service.init();
   service.handleScreen(window, { screen: 'home' });
@@ -121,7 +121,7 @@ it.each([true, false])('ends the session of a crashed run; a new one begins: %s'
   ]);
 });
 
-it('counts nothing behind a locked screen, and keeps what is measured when the system ends', async () => {
+it('counts nothing while the screen is locked, and stores measurements when the system shuts down', async () => {
   await agree();
   await service.init();
   service.handleScreen(window, { screen: 'home' });
@@ -164,6 +164,6 @@ it.each<[(payload: unknown) => unknown, unknown, unknown]>([
   [parseAdMessage, { type: 'click', inputMethod: 'pointer' }, { type: 'click', inputMethod: 'pointer' }],
   [parseAdMessage, { type: 'click' }, undefined],
   [parseAdMessage, { type: 'bought' }, undefined],
-])('%o takes of %o only %o', (parse, payload, taken) => {
+])('%o parses %o as %o', (parse, payload, taken) => {
   expect(parse(payload)).toEqual(taken);
 });

@@ -30,11 +30,11 @@ interface EngagementParts {
     | 'onFlushed'
     | 'track'
   >;
-  /** False where nobody wants to know; what earlier runs have measured is delivered all the same. */
+  /** False where no measurements are wanted. Events of earlier runs are still delivered. */
   readonly isWanted: () => boolean;
 }
 
-/** What the page has said last, for a session that begins later. */
+/** The last state that the page reported, for a session that begins later. */
 interface PageState {
   readonly screen: ScreenId | null;
   readonly visible: boolean;
@@ -43,10 +43,7 @@ interface PageState {
   readonly slotVisible: boolean;
 }
 
-/**
- * Measures how the application is used, while the user agrees to that. Whatever happens here disturbs nobody: no
- * operation fails.
- */
+/** Measures how the application is used, while the user agrees to it. No method throws. */
 export class EngagementService {
   readonly #outbox: AnalyticsOutbox;
   readonly #journal: EngagementJournal;
@@ -55,10 +52,10 @@ export class EngagementService {
   #page: PageState = { screen: null, visible: true, focused: true, slotVisible: false };
   #tracker: EngagementTracker | undefined;
   #started: Promise<void> | undefined;
-  /** The switch as last heard of: nothing is kept of what is measured while it is off. */
+  /** Whether analytics are on. Nothing that is measured while they are off is stored. */
   #isEnabled = false;
   #isFinalized = false;
-  /** The screen; also for a session that begins behind it. */
+  /** Whether the screen is locked; remembered for a session that begins later. */
   #isLocked = false;
   #ticks = 0;
   #watchdog: NodeJS.Timeout | undefined;
@@ -85,46 +82,46 @@ export class EngagementService {
     this.#mainWindow = mainWindow;
   }
 
-  /** Begins to measure, if the user has agreed to it; otherwise as soon as they do. */
+  /** Starts the measurement, now or as soon as the user agrees to it. */
   init(): Promise<void> {
     this.#started ??= this.#start().catch((error) =>
-      console.warn('[Engagement] Nothing is measured:', messageOf(error)),
+      console.warn('[Engagement] Could not start the measurement:', messageOf(error)),
     );
     return this.#started;
   }
 
   handleScreen(from: ShellWindow, payload: unknown): void {
-    const said = this.#isMain(from) && parseScreenMessage(payload);
-    if (!said) return;
-    this.#page = { ...this.#page, ...said };
-    this.#tracker?.setScreen(said.screen);
+    const message = this.#isMain(from) && parseScreenMessage(payload);
+    if (!message) return;
+    this.#page = { ...this.#page, ...message };
+    this.#tracker?.setScreen(message.screen);
   }
 
   handleInput(from: ShellWindow, payload: unknown): void {
-    const said = this.#isMain(from) && parseInputMessage(payload);
-    if (said) this.#tracker?.onInput(said.agoMs);
+    const message = this.#isMain(from) && parseInputMessage(payload);
+    if (message) this.#tracker?.onInput(message.agoMs);
   }
 
   handleRendererVisibility(from: ShellWindow, payload: unknown): void {
-    const said = this.#isMain(from) && parseVisibilityMessage(payload);
-    if (!said) return;
-    this.#page = { ...this.#page, ...said };
-    this.#tracker?.setRendererVisible(said.visible);
+    const message = this.#isMain(from) && parseVisibilityMessage(payload);
+    if (!message) return;
+    this.#page = { ...this.#page, ...message };
+    this.#tracker?.setRendererVisible(message.visible);
     this.#pushWindowState();
   }
 
   handleAd(from: ShellWindow, payload: unknown): void {
-    const said = this.#isMain(from) && parseAdMessage(payload);
-    if (!said) return;
-    if (said.type === 'creative_shown') this.#page = { ...this.#page, creative: said };
-    if (said.type === 'creative_hidden') {
+    const message = this.#isMain(from) && parseAdMessage(payload);
+    if (!message) return;
+    if (message.type === 'creative_shown') this.#page = { ...this.#page, creative: message };
+    if (message.type === 'creative_hidden') {
       this.#page = { ...this.#page, creative: undefined, slotVisible: false };
     }
-    if (said.type === 'slot_visibility') this.#page = { ...this.#page, slotVisible: said.visible };
-    this.#tracker?.handleAdMessage(said);
+    if (message.type === 'slot_visibility') this.#page = { ...this.#page, slotVisible: message.visible };
+    this.#tracker?.handleAdMessage(message);
   }
 
-  /** The page reloads, or is gone. */
+  /** Call when the page reloads or closes. */
   pageLeft(): void {
     this.#page = { ...this.#page, screen: null, creative: undefined, slotVisible: false };
     this.#tracker?.rendererReloaded();
@@ -132,7 +129,7 @@ export class EngagementService {
   }
 
   onPower(event: PowerEvent): void {
-    if (event === 'shutdown') return; // leads to the end of the application, as every other wish to quit
+    if (event === 'shutdown') return; // quits the application, which ends the session
     if (event === 'lock' || event === 'unlock') {
       this.#isLocked = event === 'lock';
       this.#tracker?.setSystemState({ locked: this.#isLocked });
@@ -142,7 +139,7 @@ export class EngagementService {
     if (event === 'suspend') void this.#journal.write(this.#tracker?.snapshot());
   }
 
-  /** Ends the session for good; what it has measured is on the disk when this returns, and sent if there is time. */
+  /** Ends the session for good. Its events are stored when this returns, and sent if there is time. */
   async finalizeForQuit(reason: 'quit' | 'shutdown' = 'quit'): Promise<void> {
     if (this.#isFinalized) return;
     this.#isFinalized = true;
@@ -228,7 +225,7 @@ export class EngagementService {
     return this.#journal.clear();
   }
 
-  /** Ends the session of a run that has crashed; answers whether there was one. */
+  /** Ends the session of a run that crashed. Returns whether there was one. */
   async #recoverStaleSession(): Promise<boolean> {
     const snapshot = await this.#journal.read();
     if (!snapshot) return false;
@@ -245,7 +242,7 @@ export class EngagementService {
   #onWatchdog(): void {
     this.#ticks += 1;
     this.#tracker?.tick();
-    this.#pushWindowState(); // also makes up for what nobody was told of
+    this.#pushWindowState(); // also corrects changes that no event reported
     if (this.#ticks % JOURNAL_EVERY_TICKS === 0) {
       void this.#journal.write(this.#tracker?.snapshot());
       this.#outbox.compact();
@@ -257,7 +254,7 @@ export class EngagementService {
     return !from.destroyed && from === this.#mainWindow();
   }
 
-  /** The page knows whether it has the focus, and is not visible either while its window is minimised. */
+  /** The focus is known only from the page. A minimised window counts as not visible. */
   #pushWindowState(): void {
     const window = this.#mainWindow();
     const id = window && !window.destroyed ? window.id : undefined;

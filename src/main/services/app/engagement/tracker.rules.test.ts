@@ -20,10 +20,10 @@ const newTracker = (config?: TrackerDeps['config']) =>
     config,
   });
 
-/** The clock stands at so many seconds after the start; timers have fired on the way. */
+/** Advances the clock to this many seconds after the start, and runs the timers on the way. */
 const at = (seconds: number) => vi.advanceTimersByTime(START + seconds * 1000 - Date.now());
 
-/** Each event as its time, its name and the values of the wanted properties. */
+/** Each event as one line: time, name and the values of the given properties. */
 const told = (...names: readonly string[]) =>
   events.map(({ event, timestamp, properties }) =>
     [
@@ -45,7 +45,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-it('tells a session event by event', () => {
+it('emits the events of a session in order', () => {
   setInterval(() => tracker.tick(), 5000);
   tracker.startSession('launch', false);
   at(5);
@@ -56,7 +56,7 @@ it('tells a session event by event', () => {
   tracker.onInput();
   at(62);
   tracker.setWindowState(1, { ...ON_SCREEN, focused: false });
-  tracker.onInput(); // meant for another window
+  tracker.onInput(); // sent to another window
   at(70);
   tracker.setWindowState(1, ON_SCREEN);
   at(75);
@@ -65,7 +65,7 @@ it('tells a session event by event', () => {
   at(80);
   tracker.onInput(5000);
   at(85);
-  vi.setSystemTime(START + 125_000); // the lid was closed meanwhile
+  vi.setSystemTime(START + 125_000); // the computer slept meanwhile
   tracker.tick();
   at(130);
   tracker.rendererReloaded();
@@ -151,7 +151,7 @@ it.each<
     'resume',
   ],
   ['lock', (t) => t.setSystemState({ locked: true }), (t) => t.setSystemState({ locked: false }), 'unlock'],
-])('a period in view ends with "%s"', (endReason, close, reopen, startReason) => {
+])('ends an in-view period with the reason "%s"', (endReason, close, reopen, startReason) => {
   tracker.startSession('launch', false);
   at(1);
   close(tracker);
@@ -170,7 +170,7 @@ it.each([
   [10, 5000, 8],
   [10, Number.NaN, 10],
   [1, 1500, 0],
-])('an input told at %i s as %i ms ago counts at %i s', (seconds, agoMs, countedAt) => {
+])('an input that is reported at %i s as %i ms old counts at %i s', (seconds, agoMs, countedAt) => {
   tracker.startSession('launch', false);
   at(seconds);
   tracker.onInput(agoMs);
@@ -178,7 +178,7 @@ it.each([
   expect(told('duration_ms').at(-1)).toBe(`${countedAt + 30} engaged_period_ended 30000`);
 });
 
-it('drops what is too much within an hour, and says so at the end', () => {
+it('drops events above the hourly limit, and reports their number at the end', () => {
   tracker = newTracker({ maxEventsPerHour: 2 });
   tracker.startSession('launch', false);
   for (const screen of ['home', 'setup_wizard', 'server_startup', 'home', null] as const)
@@ -195,7 +195,7 @@ it('drops what is too much within an hour, and says so at the end', () => {
   ]);
 });
 
-it('ends the session of a crashed run as of its last sign of life', () => {
+it('ends the session of a crashed run at the time of its last snapshot', () => {
   tracker.handleAdMessage(SHOWN);
   tracker.startSession('launch', false);
   at(5);
@@ -247,7 +247,7 @@ it('counts an impression as seen after one second without a break', () => {
   expect(impression?.viewable).toBe(false);
   at(3);
   expect(tracker.snapshot()?.impression?.viewable).toBe(true);
-  // The same one, while the window is away and back.
+  // The same creative, after the window was hidden and shown.
   tracker.setWindowState(1, { ...ON_SCREEN, visible: false });
   at(4);
   tracker.setWindowState(1, { ...ON_SCREEN, focused: false });
@@ -272,7 +272,7 @@ it('counts an impression as seen after one second without a break', () => {
   ]);
 });
 
-it('credits nothing for the time that the computer slept', () => {
+it('counts no time while the computer slept', () => {
   tracker.startSession('launch', false);
   tracker.handleAdMessage(SHOWN);
   slot(true);

@@ -20,7 +20,7 @@ const DEFAULTS = {
   idleTimeoutMs: 30_000,
   viewableMinMs: 1000,
   maxEventsPerHour: 900,
-  /** The watchdog looks every few seconds: when it was away for longer, the computer slept. */
+  /** The watchdog ticks every few seconds. A longer gap means that the computer slept. */
   sleepGapThresholdMs: 15_000,
 };
 
@@ -32,15 +32,15 @@ export interface TrackerDeps extends Timers {
 }
 
 const RECOVERED = 'recovered_unclean_exit';
-/** These are sent however many others there were. */
+/** These events are sent regardless of the hourly limit. */
 const UNCAPPED: readonly string[] = ['app_session_started', 'app_session_ended'];
 
 const isOnScreen = ({ visible, minimized }: WindowState): boolean => visible && !minimized;
 
 /**
- * Measures how long the user has the window before them and works in it, screen by screen. One session after another
- * needs one tracker each. Levels lie within each other: session, visit of a screen, period in view, period of use;
- * whatever closes one first closes those inside it.
+ * Measures how long the user has the window in front and works in it, per screen. Each session needs its
+ * own tracker. The levels are nested: session, screen view, in-view period, engaged period; closing one
+ * first closes those inside it.
  */
 export class EngagementTracker {
   readonly #cfg: typeof DEFAULTS;
@@ -55,7 +55,7 @@ export class EngagementTracker {
   #isSuspended = false;
   #isLocked = false;
   #isRecovered = false;
-  /** Set while something is told that happened earlier. */
+  /** Set while events are recorded for an earlier time. */
   #clockAt: number | undefined;
   #lastTickAt = 0;
   #hourStart = 0;
@@ -72,7 +72,7 @@ export class EngagementTracker {
       viewableMinMs: this.#cfg.viewableMinMs,
       now: () => this.#now(),
       emit: (...event) => this.#emit(...event),
-      scene: () => ({ view: this.#view, isShown: this.#isShown(), inViewId: this.#inView?.id }),
+      visibleScreen: () => ({ view: this.#view, isShown: this.#isShown(), inViewId: this.#inView?.id }),
     });
   }
 
@@ -100,7 +100,7 @@ export class EngagementTracker {
     this.#reconcile('session_start');
   }
 
-  /** `silent` ends it without a word of its own. */
+  /** `silent` ends the session without an event of its own. */
   endSession(reason: string, { silent = false } = {}): void {
     const session = this.#session;
     if (!session) return;
@@ -108,7 +108,7 @@ export class EngagementTracker {
     this.#closeInView('session_end', now);
     this.#closeView('session_end', now);
     this.#stopIdleTimer();
-    this.#ads.rest();
+    this.#ads.stop();
     if (!silent) {
       this.#emit('app_session_ended', session.id, now, {
         duration_ms: Math.max(0, Math.round(now - session.startedAt)),
@@ -150,13 +150,13 @@ export class EngagementTracker {
     this.#reconcile('renderer_visible');
   }
 
-  /** The page is gone; the next one says anew what it shows. */
+  /** Call when the page is gone; the next page reports its screen again. */
   rendererReloaded(): void {
     const now = this.#now();
     this.#closeInView('renderer_gone', now);
     if (this.#session) this.#closeView('renderer_reload', now);
     this.#screenWanted = null;
-    this.#ads.forget();
+    this.#ads.reset();
     this.#isRendererVisible = true;
     this.#reconcile('renderer_visible');
   }
@@ -174,7 +174,7 @@ export class EngagementTracker {
     this.#reconcile(isUnlocked ? 'unlock' : 'resume');
   }
 
-  /** The user did something so many milliseconds ago. */
+  /** The user typed or clicked `agoMs` milliseconds ago. */
   onInput(agoMs = 0): void {
     if (!this.#inView) return;
     const ago = Number.isFinite(agoMs) ? Math.min(INPUT_MAX_AGO_MS, Math.max(0, agoMs)) : 0;
@@ -196,7 +196,7 @@ export class EngagementTracker {
     this.#ads.handle(message);
   }
 
-  /** Called every few seconds. What lies between two calls that are far apart, the computer has slept through. */
+  /** Call every few seconds. A long gap between two calls counts as sleep of the computer. */
   tick(): void {
     const now = this.deps.now();
     if (this.#lastTickAt && now - this.#lastTickAt > this.#cfg.sleepGapThresholdMs) {
@@ -208,7 +208,7 @@ export class EngagementTracker {
     this.#lastTickAt = now;
   }
 
-  /** What a later run needs to end this session, should this one not come to it. */
+  /** What the next run needs to end this session if the application crashes. */
   snapshot(): EngagementSnapshot | null {
     if (!this.#session) return null;
     const savedAt = this.#now();
@@ -226,7 +226,7 @@ export class EngagementTracker {
     });
   }
 
-  /** Ends the session of a run that has crashed, as of its last sign of life. Only for a new tracker. */
+  /** Ends the session of a crashed run at the time it was last stored. Call only on a new tracker. */
   recoverFrom(snapshot: EngagementSnapshot): void {
     const { savedAt, session, screenView, inView, engaged, creative, impression, dropped } =
       structuredClone(snapshot);
@@ -249,14 +249,14 @@ export class EngagementTracker {
     return this.#isRecovered ? RECOVERED : reason;
   }
 
-  /** The page can be seen, whether or not it has the focus. */
+  /** Whether the page is visible, with or without focus. */
   #isShown(): boolean {
     const isAwake = !this.#isSuspended && !this.#isLocked;
     const isAnyOnScreen = [...this.#windows.values()].some(isOnScreen);
     return this.#session !== undefined && isAwake && this.#isRendererVisible && isAnyOnScreen;
   }
 
-  /** The first reason why the user does not have the window before them. */
+  /** The first reason why the user does not have the window in front. */
   #blocker(): string | undefined {
     const windows = [...this.#windows.values()];
     const onScreen = windows.filter(isOnScreen);

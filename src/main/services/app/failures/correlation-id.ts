@@ -1,3 +1,3 @@
-/** Ties a stored failure, its analytics event and the log lines of one operation together. */
+/** An id shared by the stored failure, the analytics event and the log lines of one operation. */
 export const generateCorrelationId = (prefix = 'op'): string =>
   `${prefix}_${Math.random().toString(36).slice(2, 8)}`;

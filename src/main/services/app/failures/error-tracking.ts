@@ -25,7 +25,7 @@ function splitType(type: string): readonly [domain: string, code: string] {
   return [domain, code];
 }
 
-/** Files the failures that were expected by nobody: in the failure log, and as an event where the user allows it. */
+/** Records unexpected failures in the failure log, and as an analytics event if the user allows it. */
 export class ErrorTrackingService {
   constructor(
     private readonly failures: ErrorRingBufferService,
@@ -42,14 +42,14 @@ export class ErrorTrackingService {
       category,
       code,
       correlationId,
-      // The cause has a stack, or says more; any other value says less than the failure itself.
+      // A cause that is an error or a text says more than the failure; any other value says less.
       error: cause instanceof Error || typeof cause === 'string' ? cause : message,
       context,
     });
 
     const { analyticsEnabled, os, appVersion } = await this.analytics.getAnalyticsData();
     if (!analyticsEnabled) return;
-    // The analytics service takes a `version` for that of the application.
+    // The analytics service reads `version` as the version of the application.
     const { version, ...details } = redactDetails(context);
     await this.analytics.track(`${domain}_error`, {
       correlation_id: correlationId,

@@ -29,7 +29,7 @@ const record = (message: string) =>
 const stored = async (): Promise<readonly { message: string }[]> => JSON.parse(await readFile(file, 'utf8'));
 const messages = (entries: readonly { message: string }[]) => entries.map(({ message }) => message);
 
-it('describes a failure without telling who the user is', async () => {
+it('describes a failure without identifying the user', async () => {
   await failures.initialize();
   const error = new Error(`cannot open ${homedir()}/a\nand more`);
   const context = { path: `${homedir()}/b` };
@@ -53,12 +53,12 @@ it('describes a failure without telling who the user is', async () => {
   expect(record('a text')).not.toHaveProperty('redactedStack');
 });
 
-it('keeps the last 75 failures, those of earlier runs too', async () => {
+it('keeps the last 75 failures, including those of earlier runs', async () => {
   await writeFile(
     file,
     JSON.stringify(Array.from({ length: 100 }, (_, number) => ({ message: `old ${number}` }))),
   );
-  // Recorded before anybody asked for the earlier ones.
+  // Recorded before the earlier failures were loaded.
   record('new 1');
   const loading = failures.initialize();
   record('new 2');
@@ -71,7 +71,7 @@ it('keeps the last 75 failures, those of earlier runs too', async () => {
   expect(messages(await stored())).toEqual(messages(failures.getRecentErrors(75).toReversed()));
 });
 
-it('stores failures soon, and at once when asked', async () => {
+it('stores failures after a short delay, and at once on request', async () => {
   record('one');
   record('two');
   await expect(stored()).rejects.toThrow('ENOENT');
@@ -83,14 +83,14 @@ it('stores failures soon, and at once when asked', async () => {
   expect(await stored()).toEqual([]);
 });
 
-it('begins anew when the file is damaged', async () => {
+it('starts with an empty list when the file is damaged', async () => {
   await writeFile(file, '[{"mess');
   record('one');
   await failures.flush();
   expect(messages(await stored())).toEqual(['one']);
 });
 
-/** Asks a wrapped handler as the page does, and answers what the page gets, the stored failure and the event sent. */
+/** Calls a wrapped handler as the page does, and returns the page's answer, the stored failure and the sent event. */
 async function ask(handler: () => Result<unknown> | Promise<Result<unknown>>) {
   const standIn = analyticsStandIn();
   await standIn.start();
@@ -104,7 +104,7 @@ async function ask(handler: () => Result<unknown> | Promise<Result<unknown>>) {
     appVersion: '1.2.3',
     trafficType: 'dev',
   });
-  // The channels that answer in this way are typed by the families that handle them.
+  // The types of these channels are declared by the services that handle them.
   const wrapIpc = wrapIpcWith(new ErrorTrackingService(failures, analytics)) as (
     channel: string,
     handle: typeof handler,
@@ -126,7 +126,7 @@ async function ask(handler: () => Result<unknown> | Promise<Result<unknown>>) {
   return { answer, entry, sent: standIn.events.find(({ event }) => event !== '$identify') };
 }
 
-it('answers a success as it is and files nothing', async () => {
+it('returns a success unchanged and records no failure', async () => {
   const { answer, entry, sent } = await ask(() => success({ pid: 7 }));
   expect(answer).toEqual({ success: true, value: { pid: 7 } });
   expect([entry, sent]).toEqual([undefined, undefined]);
@@ -155,7 +155,7 @@ it('turns an exception into an answer', async () => {
   });
 });
 
-it('files a failure under its domain, and lets any cause through', async () => {
+it('records a failure under its domain, with any kind of cause', async () => {
   const cause: Record<string, unknown> = { status: 404 };
   cause.request = cause;
   const error: AppError = {

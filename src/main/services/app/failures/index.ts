@@ -15,5 +15,5 @@ export const errorRingBufferService = new ErrorRingBufferService(
 
 export const errorTracker = new ErrorTrackingService(errorRingBufferService, analyticsService);
 
-/** Registers a handler that answers with a `Result`; what it throws becomes one, too. */
+/** Registers a handler that answers with a `Result`. Errors that the handler throws become a `Result` too. */
 export const wrapIpc = wrapIpcWith(errorTracker);

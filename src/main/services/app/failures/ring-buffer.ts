@@ -23,7 +23,7 @@ function firstLineOf(error: unknown): string {
   return text.split(/\r?\n/, 1)[0] ?? '';
 }
 
-/** Keeps the last failures across restarts, so that a report can show what went wrong lately. */
+/** Keeps the last failures across restarts, for support reports. */
 export class ErrorRingBufferService {
   readonly #file: JsonFile<readonly ErrorRingEntry[]>;
   #entries: readonly ErrorRingEntry[] = [];
@@ -43,7 +43,7 @@ export class ErrorRingBufferService {
     });
   }
 
-  /** Reads the failures of earlier runs, once. Those that were recorded meanwhile follow them. */
+  /** Reads the failures of earlier runs, once, and puts them before those of this run. */
   initialize(): Promise<void> {
     this.#loaded ??= (async () => {
       const { distro, name, platform } = await getDetailedOsInfo();
@@ -76,7 +76,7 @@ export class ErrorRingBufferService {
     return entry;
   }
 
-  /** The newest failures, newest first. */
+  /** The latest failures, newest first. */
   getRecentErrors(limit = 50): readonly ErrorRingEntry[] {
     return this.#entries.toReversed().slice(0, Math.max(0, limit));
   }
@@ -87,7 +87,7 @@ export class ErrorRingBufferService {
     await this.#save();
   }
 
-  /** Stores at once what would be stored in a moment, and waits until it is. */
+  /** Saves pending changes at once and waits for them. */
   async flush(): Promise<void> {
     if (this.#pendingSave !== undefined) this.#saving = this.#save();
     await this.#saving;
@@ -96,9 +96,9 @@ export class ErrorRingBufferService {
   async #save(): Promise<void> {
     clearTimeout(this.#pendingSave);
     this.#pendingSave = undefined;
-    // Before the earlier failures are read, storing would drop them.
+    // Saving before the earlier failures are read would delete them.
     await this.initialize();
-    // A failure to store failures is told to nobody; the list stays in memory.
+    // A failure to save is ignored; the list stays in memory.
     await this.#file.write(this.#entries).catch(() => {});
   }
 }

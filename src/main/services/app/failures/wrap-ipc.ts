@@ -33,7 +33,7 @@ async function outcomeOf(
   }
 }
 
-/** A cause and the details of a failure may be anything; the window gets of them what can travel. */
+/** Causes and details can hold any value, so only what JSON can carry is sent to the window. */
 const forWindow = (error: AppError): AppError => ({
   ...error,
   context: plainData(error.context) as AppError['context'],
@@ -41,8 +41,8 @@ const forWindow = (error: AppError): AppError => ({
 });
 
 /**
- * Makes the function that registers such handlers. The window always gets an answer, and every failure is filed
- * before it does.
+ * Creates the function that registers these handlers. The window always gets an answer, and each failure is
+ * recorded before that.
  */
 export const wrapIpcWith =
   (errorTracker: ErrorTrackingService) =>
@@ -56,11 +56,13 @@ export const wrapIpcWith =
     handle(channel, async (event, ...args) => {
       const outcome = await outcomeOf(channel, () => handler(event, ...args) as Promise<Result<unknown>>);
       if (outcome.success) return outcome as RequestAnswer<Channel>;
-      // What somebody has cancelled did not fail.
+      // An operation that the user cancelled did not fail.
       if (!isAbort(outcome.error.cause)) {
         await errorTracker
           .capture(outcome.error)
-          .catch((error: unknown) => console.error('[Failures] A failure was not filed:', messageOf(error)));
+          .catch((error: unknown) =>
+            console.error('[Failures] Could not record a failure:', messageOf(error)),
+          );
       }
       return failure(forWindow(outcome.error)) as RequestAnswer<Channel>;
     });

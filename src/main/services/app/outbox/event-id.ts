@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 
-/** Never changes: an event that is sent again, by whichever release, must be known by its id. */
+/** Must never change: the service recognises an event that is sent twice by its id, across all versions. */
 const NAMESPACE = '31bdafe1-4fae-4a0d-aeed-39b5e97727a9';
 
 /** A name-based UUID (version 5). */
@@ -14,6 +14,6 @@ export function uuidV5(name: string, namespace: string): string {
   return digest.toString('hex', 0, 16).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
 }
 
-/** The same id for the same event of the same thing, however often it is measured. */
+/** Returns the same id each time for the same event of the same session, view or period. */
 export const eventUuid = (event: string, entityId: string): string =>
   uuidV5(`${event}:${entityId}`, NAMESPACE);

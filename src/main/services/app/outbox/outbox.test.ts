@@ -48,14 +48,14 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-it('knows an event by the same id in every release', () => {
-  // The example of the standard's name space for host names.
+it('creates the same id for an event in every release', () => {
+  // The example in the UUID standard, with the namespace for host names.
   const dns = '6ba7b810-9dad-11d1-80b4-00c04fd430c8';
   expect(uuidV5('www.example.com', dns)).toBe('2ed6657d-e927-568b-95e1-2665a8aea6a2');
   expect(eventUuid('screen_view_ended', 'a')).toBe('6975cb92-7454-58b8-8972-6aa7502eb55e');
 });
 
-it('has each event on the disk at once, and sends it again after a crash', async () => {
+it('stores each event at once, and sends it again after a crash', async () => {
   const crashed = open();
   for (const uuid of ['a', 'b', 'a']) crashed.enqueue(entry(uuid));
   expect(await stored()).toEqual(['a', 'b', '']);
@@ -64,7 +64,7 @@ it('has each event on the disk at once, and sends it again after a crash', async
   expect(sent).toEqual(['a', 'b', 'a', 'b']);
 });
 
-it('takes in what is whole of a damaged file', async () => {
+it('loads the valid lines of a damaged file', async () => {
   open().enqueue(entry('a'));
   const lines = [
     entry('a', now - 1),
@@ -88,7 +88,7 @@ it('drops the oldest when there are too many', async () => {
   expect(open(2).size).toBe(2);
 });
 
-it('hands over a hundred at a time, and an unconfirmed one again after a minute', async () => {
+it('sends a hundred events at a time, and repeats an unconfirmed one after a minute', async () => {
   const outbox = open();
   fill(outbox, 150);
   await Promise.all([outbox.drain(), outbox.drain()]);
@@ -106,7 +106,7 @@ it('hands over a hundred at a time, and an unconfirmed one again after a minute'
   expect(sent.slice(0, 2)).toEqual(['40', '41']);
 });
 
-it('stops at the first event that is not taken', async () => {
+it('stops at the first event that is not accepted', async () => {
   const outbox = open();
   fill(outbox, 4);
   takes = (uuid) => uuid !== '2';
@@ -114,7 +114,7 @@ it('stops at the first event that is not taken', async () => {
   expect(sent).toEqual(['0', '1']);
 });
 
-it('clears the disk of what has arrived, and of everything on demand', async () => {
+it('deletes confirmed events from the file, and all events on request', async () => {
   const outbox = open();
   fill(outbox, 3);
   outbox.ack(['1', 'unknown']);
@@ -124,7 +124,7 @@ it('clears the disk of what has arrived, and of everything on demand', async () 
   outbox.compact();
   expect(await stored()).toBe('no file');
 
-  // Withdrawn while one of them is being handed over: the others stay here.
+  // Deleted while an event is being sent: the others are not sent.
   fill(outbox, 3);
   takes = () => {
     outbox.purge();
@@ -135,7 +135,7 @@ it('clears the disk of what has arrived, and of everything on demand', async () 
   expect(await stored()).toBe('no file');
 });
 
-it('keeps what could not be written until it can be', async () => {
+it('keeps events that could not be written until they can be', async () => {
   const outbox = open();
   await writeFile(join(folder, 'not-there-yet'), 'in the way');
   outbox.enqueue(entry('a'));

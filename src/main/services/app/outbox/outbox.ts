@@ -1,7 +1,7 @@
 import { appendFileSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 
-/** An event as its line in the file tells it. */
+/** An event as stored in one line of the file. */
 export interface OutboxEntry {
   readonly uuid: string;
   readonly event: string;
@@ -14,11 +14,11 @@ interface OutboxOptions {
   readonly filePath: string;
   readonly maxEvents: number;
   readonly ttlMs: number;
-  /** How many may be handed over and not confirmed yet. */
+  /** How many events may be sent without being confirmed yet. */
   readonly maxInflight: number;
-  /** Hands an event over; false when it is not taken. */
+  /** Sends an event. Returns false when the event was not accepted. */
   readonly send: (entry: OutboxEntry) => Promise<boolean>;
-  /** One that was not confirmed for so long is handed over again. */
+  /** An event that is not confirmed after this time is sent again. */
   readonly ackTimeoutMs?: number;
   readonly now?: () => number;
 }
@@ -26,7 +26,7 @@ interface OutboxOptions {
 const lineOf = ({ uuid, event, timestamp, properties }: OutboxEntry): string =>
   `${JSON.stringify({ uuid, event, timestamp, properties })}\n`;
 
-/** Nothing for a line that a crash has cut short, or that is not ours. */
+/** Returns undefined for a line that is incomplete after a crash, or invalid. */
 function readLine(line: string): OutboxEntry | undefined {
   try {
     const entry = JSON.parse(line);
@@ -37,17 +37,17 @@ function readLine(line: string): OutboxEntry | undefined {
 }
 
 /**
- * Keeps events until they have arrived, across crashes and restarts. Each is on the disk before `enqueue` returns, also
- * while the application ends; therefore the file is written at once here and not in turn. No operation fails for the
- * file's sake.
+ * Stores events until the service has confirmed them, across crashes and restarts. An event is on the disk
+ * when `enqueue` returns, even while the application quits; therefore the file is written synchronously. No
+ * method throws when the file cannot be written.
  */
 export class AnalyticsOutbox {
   /** In the order in which they are sent. */
   #entries = new Map<string, OutboxEntry>();
-  /** When each was handed over. */
+  /** When each event was sent. */
   readonly #inflight = new Map<string, number>();
   #isDraining = false;
-  /** The file does not say what is known here. */
+  /** Whether the file differs from the entries in memory. */
   #isDirty = false;
 
   constructor(private readonly options: OutboxOptions) {}
@@ -56,7 +56,7 @@ export class AnalyticsOutbox {
     return this.#entries.size;
   }
 
-  /** Takes in what earlier runs have left. */
+  /** Loads the events of earlier runs. */
   load(): void {
     this.#entries.clear();
     let text: string;
@@ -87,7 +87,7 @@ export class AnalyticsOutbox {
     this.#isDirty = true;
   }
 
-  /** Hands events over, the oldest first, until one is not taken or too many are under way. */
+  /** Sends events, oldest first, until one is not accepted or too many are unconfirmed. */
   async drain(): Promise<void> {
     if (this.#isDraining) return;
     this.#isDraining = true;
@@ -99,7 +99,7 @@ export class AnalyticsOutbox {
       }
       for (const entry of [...this.#entries.values()]) {
         if (this.#inflight.size >= maxInflight) return;
-        // It may have arrived, or been withdrawn, while an earlier one was handed over.
+        // The event may have been confirmed or deleted while an earlier one was sent.
         if (this.#inflight.has(entry.uuid) || !this.#entries.has(entry.uuid)) continue;
         if (!(await send(entry))) return;
         if (this.#entries.has(entry.uuid)) this.#inflight.set(entry.uuid, startedAt);
@@ -109,7 +109,7 @@ export class AnalyticsOutbox {
     }
   }
 
-  /** These have arrived. */
+  /** The service has confirmed these events. */
   ack(uuids: readonly string[]): void {
     for (const uuid of uuids) {
       this.#inflight.delete(uuid);
@@ -117,12 +117,12 @@ export class AnalyticsOutbox {
     }
   }
 
-  /** Takes out of the file what has arrived since. */
+  /** Removes confirmed events from the file. */
   compact(): void {
     if (this.#isDirty) this.#rewrite();
   }
 
-  /** Forgets everything, on the disk too. */
+  /** Deletes all events, in memory and on the disk. */
   purge(): void {
     this.#entries.clear();
     this.#inflight.clear();
@@ -139,17 +139,17 @@ export class AnalyticsOutbox {
     this.#entries = new Map(fresh.slice(-this.options.maxEvents));
   }
 
-  /** What cannot be written stands for the next time. */
+  /** When the file cannot be written, the next call tries again. */
   #rewrite(): void {
     const { filePath } = this.options;
-    const aside = `${filePath}.tmp`;
+    const temporaryPath = `${filePath}.tmp`;
     try {
       if (this.#entries.size === 0) {
-        for (const path of [aside, filePath]) rmSync(path, { force: true });
+        for (const path of [temporaryPath, filePath]) rmSync(path, { force: true });
       } else {
         mkdirSync(dirname(filePath), { recursive: true });
-        writeFileSync(aside, [...this.#entries.values()].map(lineOf).join(''));
-        renameSync(aside, filePath);
+        writeFileSync(temporaryPath, [...this.#entries.values()].map(lineOf).join(''));
+        renameSync(temporaryPath, filePath);
       }
       this.#isDirty = false;
     } catch {

@@ -13,7 +13,7 @@ import { UserPreferencesService } from './service';
 
 vi.mock('../tray', () => ({
   hasTray: () => false,
-  putAway: async (window: ShellWindow) => window.hide(),
+  hideToTray: async (window: ShellWindow) => window.hide(),
 }));
 
 let folder: string;
@@ -42,7 +42,7 @@ afterEach(async () => {
 const ask = (channel: string, ...args: readonly unknown[]) =>
   new WatchingWindow(receiveFromPage).ask(channel, ...args);
 
-it('stores any key, but only regions that exist', async () => {
+it('stores any key, but only known regions', async () => {
   expect(await ask('user-preferences:set', 'defaultPlayitRegion', 'mars')).toMatchObject({
     success: false,
     error: 'Invalid Playit tunnel region',
@@ -64,14 +64,14 @@ it.each([
     'refused: Invalid default directory (blocked: Path containing spaces (folders with spaces cause script and mod incompatibilities)). Choose a folder outside system, Documents, and app install locations.',
   ],
   ['/proc/servers', 'refused: You may not write to /proc/servers. Choose a folder of your own.'],
-])('answers to the server folder %s: %s', async (path, answer) => {
+])('checks the server folder %s: %s', async (path, answer) => {
   const before = await preferences.get('defaultServerDirectory');
   expect(await ask('save-default-server-directory', path)).toBe(answer);
   expect(await preferences.get('defaultServerDirectory')).toBe(before);
 });
 
-it('stores a server folder of the user as it was written', async () => {
-  vi.stubEnv('TMPDIR', '/temporary'); // no server may be among temporary files, where this test has its folder
+it("stores the user's server folder unchanged", async () => {
+  vi.stubEnv('TMPDIR', '/temporary'); // servers are not allowed in the temporary folder, where this test has its files
   const path = `${join(folder, 'minecraft')}/`;
   expect(await ask('save-default-server-directory', path)).toBe(true);
   expect(await preferences.get('defaultServerDirectory')).toBe(path);
@@ -80,7 +80,7 @@ it('stores a server folder of the user as it was written', async () => {
 it.each([
   ['quit', 'quit'],
   ['tray', 'hidden'],
-])('closes as chosen, also when the choice cannot be stored: %s', async (choice, does) => {
+])('closes the window as chosen, even if the choice cannot be stored: %s', async (choice, does) => {
   expect(await ask('apply-close-behavior-and-close', choice)).toEqual({ success: true });
   expect(await ask('get-close-behavior')).toBe(choice);
   await rm(folder, { recursive: true });
@@ -89,7 +89,7 @@ it.each([
   expect(done).toEqual([does, does]);
 });
 
-it('says why the window was not closed', async () => {
+it('reports why the window was not closed', async () => {
   expect(await ask('apply-close-behavior-and-close', '')).toMatchObject({
     success: false,
     error: 'Failed to save close behavior: Invalid close behavior provided',
@@ -135,10 +135,10 @@ it.runIf(process.platform === 'linux')('starts with the session through an autos
   expect(await ask('get-open-on-startup')).toBe(false);
 });
 
-it.runIf(process.platform === 'linux')('renews only the place of the program at each start', async () => {
+it.runIf(process.platform === 'linux')("updates only the program's path at each start", async () => {
   const path = join(folder, 'autostart', 'vezorivarive.desktop');
   const desktop = { setLoginItem: async () => {} };
-  await setOpenAtLogin('renewed', desktop); // removed by hand, or never there
+  await setOpenAtLogin('renewed', desktop); // the entry was removed by hand, or never existed
   await expect(readFile(path)).rejects.toThrow('ENOENT');
   await setOpenAtLogin(true, desktop);
   const entry = await readFile(path, 'utf8');
@@ -155,7 +155,7 @@ it('keeps the last 20 commands', async () => {
   expect(await ask('get-command-history')).toEqual(commands.slice(5).map((command) => command.trim()));
 });
 
-it('remembers the version whose notes were seen', async () => {
+it('stores the last version whose release notes were seen', async () => {
   expect(await ask('get-last-seen-version')).toBeNull();
   expect(await ask('save-last-seen-version', 12)).toEqual({ success: true });
   expect(await ask('get-last-seen-version')).toBeNull();
@@ -163,7 +163,7 @@ it('remembers the version whose notes were seen', async () => {
   expect(await ask('get-last-seen-version')).toBe('0.11.3');
 });
 
-it('refuses a switch that was not stored', async () => {
+it('throws when a setting was not stored', async () => {
   await rm(folder, { recursive: true });
   await writeFile(folder, '');
   expect(await ask('analytics:set-enabled', false)).toMatch(/^refused: /);

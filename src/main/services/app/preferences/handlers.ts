@@ -5,7 +5,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
 import type { Desktop, ShellWindow } from '../../../shell';
 import { checkPlaceForServer, evaluateForbiddenServerDirectory } from '../../servers/folders';
-import { hasTray, putAway } from '../tray';
+import { hasTray, hideToTray } from '../tray';
 import { setOpenAtLogin } from './open-at-login';
 import type { UserPreferencesService } from './service';
 
@@ -18,10 +18,10 @@ interface Host {
 
 const COMMAND_HISTORY_LENGTH = 20;
 
-/** What was typed into the consoles, oldest first; forgotten when the application ends. */
+/** Commands that the user typed into the consoles, oldest first. Kept in memory only. */
 let inMemoryCommandHistory: readonly string[] = [];
 
-async function checkServerFolder(path: unknown): Promise<void> {
+async function checkDefaultServerFolder(path: unknown): Promise<void> {
   if (typeof path !== 'string' || !isAbsolute(normalize(path))) {
     throw new Error('Default server directory must be an absolute path');
   }
@@ -34,14 +34,14 @@ async function checkServerFolder(path: unknown): Promise<void> {
   await checkPlaceForServer(normalize(path));
 }
 
-/** Answers everything that the window asks of the preferences. Whoever acts on a changed value listens to the store. */
+/** Registers the handlers for preferences. To react to a changed value, listen to the service instead. */
 export async function registerPreferenceChannels(
   preferences: UserPreferencesService,
   { quit, mainWindow, desktop }: Host,
 ): Promise<void> {
   await preferences.initialize();
 
-  /** The answer of the simple settings; a value that was not stored fails the request. */
+  /** Stores a value and answers true. Throws when the value was not stored. */
   const save = async (...change: Parameters<typeof preferences.set>): Promise<true> => {
     await preferences.set(...change);
     return true;
@@ -56,7 +56,7 @@ export async function registerPreferenceChannels(
   });
 
   handle(IPC_CHANNELS.SAVE_DEFAULT_SERVER_DIRECTORY, async (_event, path) => {
-    await checkServerFolder(path);
+    await checkDefaultServerFolder(path);
     return save('defaultServerDirectory', path);
   });
 
@@ -68,12 +68,12 @@ export async function registerPreferenceChannels(
     }
     const window = mainWindow();
     if (!window) throw new Error('No main window found');
-    // On a full disk nothing can be stored. The window closes all the same, and asks again the next time.
+    // On a full disk the setting cannot be stored. The window closes anyway, and the user is asked again next time.
     await save('closeBehavior', behavior).catch((error) =>
-      console.error('[UserPreferences] The close behavior is not remembered:', messageOf(error)),
+      console.error('[UserPreferences] Could not store the close behavior:', messageOf(error)),
     );
     if (behavior === 'quit') quit();
-    else if (behavior === 'tray') await putAway(window);
+    else if (behavior === 'tray') await hideToTray(window);
   });
   handle(IPC_CHANNELS.HAS_TRAY, () => hasTray());
 
@@ -94,7 +94,7 @@ export async function registerPreferenceChannels(
 
   handle(IPC_CHANNELS.GET_OPEN_ON_STARTUP, async () => (await preferences.get('openOnStartup')) ?? false);
   handle(IPC_CHANNELS.SAVE_OPEN_ON_STARTUP, async (_event, on) => {
-    // First, since the system may refuse: then the setting stays as it is.
+    // First, because the system may refuse; then the setting stays unchanged.
     await setOpenAtLogin(Boolean(on), desktop);
     return save('openOnStartup', Boolean(on));
   });

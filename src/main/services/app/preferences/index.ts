@@ -16,14 +16,14 @@ export const registerUserPreferencesHandlers = (
   host: Parameters<typeof registerPreferenceChannels>[1],
 ): Promise<void> => registerPreferenceChannels(userPreferencesService, host);
 
-/** What closing the window means; nothing while the user has not chosen. */
+/** What closing the window does; undefined while the user has not chosen. */
 export const getCloseBehavior = (): Promise<CloseBehavior | undefined> =>
   userPreferencesService.get('closeBehavior');
 
 export const getOpenOnStartup = async (): Promise<boolean> =>
   (await userPreferencesService.get('openOnStartup')) ?? false;
 
-/** The application may have been moved since the system was told what to start at login. */
+/** Updates the login item, because the application may have been moved since the last start. */
 export async function renewOpenAtLogin(desktop: Pick<Desktop, 'setLoginItem'>): Promise<void> {
   if (!(await getOpenOnStartup())) return;
   await setOpenAtLogin('renewed', desktop).catch((error) => console.error('[UserPreferences]', error));

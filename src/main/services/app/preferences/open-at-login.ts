@@ -21,27 +21,31 @@ const autostartEntry = (program: string): string =>
     'Terminal=false',
   ].join('\n')}\n`;
 
-/** "renewed": on, and only the place of the program may have changed. */
-type Wish = boolean | 'renewed';
+/** "renewed" keeps the login item on and only updates the program's path. */
+type LoginItemState = boolean | 'renewed';
 
-async function setAutostartFile(wish: Wish): Promise<void> {
+async function setAutostartFile(state: LoginItemState): Promise<void> {
   const configDir = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
   const path = join(configDir, 'autostart', 'vezorivarive.desktop');
-  if (!wish) return rm(path, { force: true });
+  if (!state) return rm(path, { force: true });
   const program = process.env.APPIMAGE || application.launcher;
-  if (wish === true) return replaceFile(path, autostartEntry(program));
-  // The user's other settings in it stay, and one that was removed by hand does not come back.
+  if (state === true) return replaceFile(path, autostartEntry(program));
+  // Only the path is replaced: the user's other changes to the entry stay, and an entry that the user deleted
+  // stays deleted.
   const stored = await readFile(path, 'utf8').catch(() => '');
   const lines = startLines(program, '--hidden').join('\n');
   const renewed = stored.replace(/^TryExec=.*\n/m, '').replace(/^Exec=.*$/m, () => lines);
   if (renewed !== stored) await replaceFile(path, renewed);
 }
 
-/** On and off in quick succession must end as asked last. */
+/** One change at a time, so that the last one wins. */
 const changes = new SerialQueue();
 
-/** Makes the system start the application at login, in the background, or no longer. */
-export function setOpenAtLogin(enabled: Wish, desktop: Pick<Desktop, 'setLoginItem'>): Promise<void> {
+/** Makes the system start the application in the background at login, or no longer. */
+export function setOpenAtLogin(
+  enabled: LoginItemState,
+  desktop: Pick<Desktop, 'setLoginItem'>,
+): Promise<void> {
   return changes.run(async () => {
     const { NAME: name } = APP_BRANDING;
     try {

@@ -26,7 +26,7 @@ afterEach(async () => {
 
 const fileContent = async () => JSON.parse(await readFile(file, 'utf8'));
 
-it('leaves the first-launch dialog to a new user', async () => {
+it('shows the first-launch dialog to a new user', async () => {
   const service = new UserPreferencesService(folder);
   expect(service.getSnapshot()).toEqual({ analyticsEnabled: false });
   const preferences = await service.getAll();
@@ -41,7 +41,7 @@ it('leaves the first-launch dialog to a new user', async () => {
   });
   expect(preferences.installedAt).toBeUndefined();
   expect(service.getSnapshot()).toBe(preferences);
-  // Its own first values must not make the store look like one of an earlier version.
+  // The first values must not make the file look like one of an earlier version.
   expect(await new UserPreferencesService(folder).get('initialSetupCompleted')).toBe(false);
 });
 
@@ -50,7 +50,7 @@ it.each([
   [{ lastSeenVersion: '0.9.0', installedAt: '2024-01-01T00:00:00.000Z' }, true, '2024-01-01T00:00:00.000Z'],
   [{ defaultServerDirectory: '/srv', initialSetupCompleted: false }, false, undefined],
   [{ discordShowServers: false, autoUpdatesEnabled: null }, false, undefined],
-])('takes over the store %o', async (stored, initialSetupCompleted, installedAt) => {
+])('adds initial values to the file %o', async (stored, initialSetupCompleted, installedAt) => {
   await writeFile(file, JSON.stringify(stored));
   const preferences = await new UserPreferencesService(folder).getAll();
   expect(preferences.initialSetupCompleted).toBe(initialSetupCompleted);
@@ -58,7 +58,7 @@ it.each([
   expect(await fileContent()).toMatchObject({ ...stored, initialSetupCompleted });
 });
 
-it('ignores values that cannot be right and keeps keys that it does not know', async () => {
+it('ignores invalid values and keeps unknown keys', async () => {
   const foreign = { fromALaterVersion: { a: 1 } };
   await writeFile(
     file,
@@ -87,7 +87,7 @@ it('ignores values that cannot be right and keeps keys that it does not know', a
   expect(await new UserPreferencesService(folder).getAll()).not.toHaveProperty('somethingNew');
 });
 
-it('stores changes that come together, and tells the window of each', async () => {
+it('stores simultaneous changes, and sends each one to the window', async () => {
   const service = new UserPreferencesService(folder);
   await service.initialize();
   heard.length = 0;
@@ -105,7 +105,7 @@ it('stores changes that come together, and tells the window of each', async () =
   });
 });
 
-it('sets a damaged file aside and goes on with a new one', async () => {
+it('renames a damaged file and starts with a new one', async () => {
   await writeFile(file, '{"closeBehavior": "tr');
   const service = new UserPreferencesService(folder);
   await service.set('language', 'es');
@@ -135,7 +135,7 @@ it('changes nothing when a value cannot be stored', async () => {
   expect(await fileContent()).toMatchObject({ closeBehavior: 'tray', language: 'es' });
 });
 
-it('knows nothing while the store cannot be read, and tries again', async () => {
+it('treats all values as unknown while the file cannot be read, and tries again', async () => {
   await mkdir(file);
   const service = new UserPreferencesService(folder);
   expect(await service.getAll()).toEqual({ analyticsEnabled: false });

@@ -14,7 +14,7 @@ import {
   preferencesFrom,
   recommendedServerFolder,
   type StoredPreferences,
-  withFirstValues,
+  withInitialValues,
 } from './stored';
 
 export interface PreferenceChange {
@@ -25,10 +25,10 @@ export interface PreferenceChange {
 
 type ValueOf<Key extends string> = Key extends keyof UserPreferences ? UserPreferences[Key] : unknown;
 
-/** What holds until the store could be read: whether the user has agreed to anything is not known. */
+/** Used until the preferences were read: until then, the user's consent is unknown. */
 const UNKNOWN: PreferenceSnapshot = { analyticsEnabled: false };
 
-/** Owns the user's preferences: one file, one picture of it in memory, and everybody hears of each change. */
+/** Owns the user's preferences: stores them in one file, keeps a copy in memory and reports each change. */
 export class UserPreferencesService {
   readonly #file: JsonFile<StoredPreferences>;
   readonly #writes = new SerialQueue();
@@ -45,7 +45,7 @@ export class UserPreferencesService {
     });
   }
 
-  /** Opens the store. When that fails, the next one who asks tries again. */
+  /** Reads the stored preferences. After a failure, the next call tries again. */
   async initialize(): Promise<void> {
     await this.#open().catch(() => {});
   }
@@ -59,12 +59,12 @@ export class UserPreferencesService {
     return (await this.getAll())[key];
   }
 
-  /** What is known at this moment, for those who cannot wait. */
+  /** The values in memory, for callers that cannot wait. */
   getSnapshot(): PreferenceSnapshot {
     return this.#snapshot;
   }
 
-  /** Stores a value and tells everybody. Fails when the value was not stored; then nothing has changed. */
+  /** Stores a value and reports the change. Throws, and changes nothing, when the value was not stored. */
   async set<Key extends string>(key: Key, value: ValueOf<Key>): Promise<void> {
     await this.#open();
     await this.#writes.run(async () => {
@@ -78,7 +78,7 @@ export class UserPreferencesService {
     });
   }
 
-  /** Hears of each stored value, also of one that is stored again. The returned function ends the subscription. */
+  /** Calls the listener after each stored value, even an unchanged one. The returned function removes the listener. */
   onChange(listener: (change: PreferenceChange) => void): () => void {
     return this.#listeners.add(listener);
   }
@@ -104,7 +104,7 @@ export class UserPreferencesService {
   #open(): Promise<void> {
     this.#opened ??= this.#read().catch((error: unknown) => {
       this.#opened = undefined;
-      console.error('[UserPreferences] The preferences cannot be opened:', messageOf(error));
+      console.error('[UserPreferences] Could not read the preferences:', messageOf(error));
       throw error;
     });
     return this.#opened;
@@ -112,12 +112,14 @@ export class UserPreferencesService {
 
   async #read(): Promise<void> {
     const read = await this.#file.read();
-    const stored = withFirstValues(read, this.getRecommendedLocalPath());
-    // They are stored with the next change at the latest: a full disk must not hide what the user has chosen.
+    const stored = withInitialValues(read, this.getRecommendedLocalPath());
+    // A full disk must not hide the user's settings; the first values are stored with the next change.
     if (stored !== read) {
       await this.#file
         .write(stored)
-        .catch((error) => console.warn('[UserPreferences] First values are not stored:', messageOf(error)));
+        .catch((error) =>
+          console.warn('[UserPreferences] Could not store the first values:', messageOf(error)),
+        );
     }
     this.#stored = stored;
     this.#snapshot = preferencesFrom(stored);

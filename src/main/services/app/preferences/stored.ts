@@ -2,7 +2,7 @@ import { posix, win32 } from 'node:path';
 import { isPlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import type { UserPreferences } from '#shared/types/preferences';
 
-/** What the file holds: also keys that this version does not know, which are kept for the one that wrote them. */
+/** The content of the file. Keys of other versions are kept. */
 export type StoredPreferences = Readonly<Record<string, unknown>>;
 
 export const isStoredPreferences = (read: unknown): read is StoredPreferences =>
@@ -15,7 +15,7 @@ const texts = (value: unknown) => (Array.isArray(value) ? value.filter(isText) :
 const oneOf = <Choice extends string>(value: unknown, ...choices: readonly Choice[]) =>
   choices.find((choice) => choice === value);
 
-/** What the stored values mean. One that cannot be right counts as never chosen. */
+/** The preferences in the file. An invalid value counts as not set. */
 export const preferencesFrom = (stored: StoredPreferences): UserPreferences => ({
   defaultPlayitRegion: isPlayitCreationRegion(stored.defaultPlayitRegion)
     ? stored.defaultPlayitRegion
@@ -40,7 +40,7 @@ export const preferencesFrom = (stored: StoredPreferences): UserPreferences => (
   dismissedBannerIds: texts(stored.dismissedBannerIds),
 });
 
-/** Versions without the first-launch dialog stored at least one of these. */
+/** Versions before the first-launch dialog stored at least one of these keys. */
 const KEYS_OF_EARLIER_VERSIONS = [
   'defaultServerDirectory',
   'lastSeenVersion',
@@ -50,10 +50,10 @@ const KEYS_OF_EARLIER_VERSIONS = [
 const INSTALLED_BEFORE_THE_DIALOG = '2025-08-20T00:00:00.000Z';
 
 /**
- * Adds what every store holds from its first opening on. Somebody who used an earlier version has agreed long ago;
- * in a new store the first-launch dialog is still due, and nothing is measured before it.
+ * Adds the values that a new file needs. A user of an earlier version has agreed already; for a new user
+ * the first-launch dialog is still due, and nothing is measured before it.
  */
-export function withFirstValues(stored: StoredPreferences, recommendedFolder: string): StoredPreferences {
+export function withInitialValues(stored: StoredPreferences, recommendedFolder: string): StoredPreferences {
   const lacks = (key: string) => stored[key] == null;
   const added: Record<string, unknown> = {};
   if (flag(stored.initialSetupCompleted) === undefined) {
@@ -74,10 +74,11 @@ interface Machine {
   readonly isForbidden: (folder: string) => boolean;
 }
 
-/** Where servers go while the user has chosen no place. */
+/** The default folder for servers, until the user chooses one. */
 export function recommendedServerFolder(name: string, machine: Machine): string {
   if (machine.platform !== 'win32') return posix.join(machine.home, name);
   const usual = win32.join(machine.env.LOCALAPPDATA || machine.userDataDir, name);
-  // Below a user name with a blank no server can live; everybody may create folders on the system drive.
+  // Servers cannot run below a path with a space, as in some user names. All users may create folders on the
+  // system drive.
   return machine.isForbidden(usual) ? win32.join(machine.env.SystemDrive || 'C:', '\\', name) : usual;
 }

@@ -1,7 +1,7 @@
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { PreferenceSnapshot } from '#shared/types/preferences';
 
-/** What Discord shows on the player's profile, as its client takes it. */
+/** A status on the player's profile, in the format of Discord's client. */
 export interface Activity {
   readonly details: string;
   readonly state?: string;
@@ -26,11 +26,11 @@ export interface OnlineServer {
 
 const PRODUCT = 'VezorIvarive';
 const SEPARATOR = ' • ';
-const USUAL_MAX_PLAYERS = 20;
-/** Discord refuses an activity with a longer text. */
-const LONGEST_TEXT = 128;
+const DEFAULT_MAX_PLAYERS = 20;
+/** Discord refuses longer texts. */
+const MAX_TEXT_LENGTH = 128;
 
-const fitting = (text: string, most = LONGEST_TEXT): string =>
+const truncate = (text: string, most = MAX_TEXT_LENGTH): string =>
   text.length > most ? `${text.slice(0, most - 1)}…` : text;
 
 function formatServerType(serverType?: string, isModpack?: boolean): string {
@@ -40,14 +40,14 @@ function formatServerType(serverType?: string, isModpack?: boolean): string {
 
 const labelOf = ({ serverType, isModpack }: OnlineServer): string => formatServerType(serverType, isModpack);
 
-/** What a server's properties say counts, and its record only where they say nothing. */
+/** The server's properties come first; its record is used only when they contain no value. */
 export function maxPlayersOf(
   properties: Readonly<Record<string, unknown>> | undefined,
   recorded: unknown,
 ): number {
   const value = properties && 'max-players' in properties ? properties['max-players'] : recorded;
   const isGiven = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
-  return isGiven && Number.isFinite(Number(value)) ? Number(value) : USUAL_MAX_PLAYERS;
+  return isGiven && Number.isFinite(Number(value)) ? Number(value) : DEFAULT_MAX_PLAYERS;
 }
 
 function describe(servers: readonly OnlineServer[]): Pick<Activity, 'details' | 'state'> & {
@@ -60,7 +60,7 @@ function describe(servers: readonly OnlineServer[]): Pick<Activity, 'details' | 
     const count = `${SEPARATOR}(${players}/${maxPlayers})`;
     return {
       details: 'Running Server',
-      state: fitting(name, LONGEST_TEXT - count.length) + count,
+      state: truncate(name, MAX_TEXT_LENGTH - count.length) + count,
       small: [labelOf(server), ...(version ? [`v${version}`] : [])].join(SEPARATOR),
     };
   }
@@ -73,7 +73,7 @@ function describe(servers: readonly OnlineServer[]): Pick<Activity, 'details' | 
   };
 }
 
-/** What others may see of what runs here; nothing when the player does not want to be seen. */
+/** What other Discord users see. Undefined when the player has switched the status off. */
 export function activityOf(
   servers: readonly OnlineServer[],
   preferences: Partial<PreferenceSnapshot>,
@@ -84,13 +84,13 @@ export function activityOf(
   const { details, state, small } = isHidden ? { details: PRODUCT } : describe(servers);
   return {
     details,
-    ...(state && { state: fitting(state) }),
+    ...(state && { state: truncate(state) }),
     timestamps: { start: startedAt },
     assets: {
       large_image: 'logo_large',
       large_text: PRODUCT,
       ...(servers.length > 0 && { small_image: 'online_icon' }),
-      ...(small && { small_text: fitting(small) }),
+      ...(small && { small_text: truncate(small) }),
     },
     ...(preferences.discordShowSiteLink === true && { buttons: [{ label: 'Visit Site', url: site }] }),
   };

@@ -4,18 +4,18 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Activity } from './activity';
 
-/** The Discord program on this computer. */
+/** A connection to the Discord program on this computer. */
 export interface Discord {
-  /** Shows an activity on the player's profile; without one, none. */
+  /** Shows an activity on the player's profile. Without an argument, removes it. */
   show(activity: Activity | undefined): void;
-  /** Takes the activity away and hangs up. */
+  /** Removes the activity and disconnects. */
   close(): Promise<void>;
 }
 
 const CONNECT_MS = 10_000;
-const MOST_PROGRAMS = 10;
+const MAX_CLIENTS = 10;
 const HEAD_BYTES = 8;
-const LONGEST_MESSAGE = 1024 * 1024;
+const MAX_MESSAGE_BYTES = 1024 * 1024;
 const KIND = { handshake: 0, frame: 1, close: 2, ping: 3, pong: 4 } as const;
 
 interface Message {
@@ -23,7 +23,7 @@ interface Message {
   readonly text: string;
 }
 
-/** Each message stands behind its kind and its length. */
+/** A message is preceded by its kind and its length. */
 function pack(kind: number, text: string): Buffer {
   const head = Buffer.alloc(HEAD_BYTES);
   head.writeUInt32LE(kind, 0);
@@ -31,31 +31,31 @@ function pack(kind: number, text: string): Buffer {
   return Buffer.concat([head, Buffer.from(text)]);
 }
 
-/** Makes whole messages of what comes in pieces. */
-function unpacker(hear: (message: Message) => void): (piece: Buffer) => void {
+/** Returns a function that joins received data into complete messages. */
+function createMessageReader(onMessage: (message: Message) => void): (piece: Buffer) => void {
   let waiting: Buffer = Buffer.alloc(0);
   return (piece) => {
     waiting = Buffer.concat([waiting, piece]);
     while (waiting.length >= HEAD_BYTES) {
       const end = HEAD_BYTES + waiting.readUInt32LE(4);
-      if (end > LONGEST_MESSAGE) throw new Error('Not the language of Discord');
+      if (end > MAX_MESSAGE_BYTES) throw new Error('Not the language of Discord');
       if (waiting.length < end) return;
       const message = { kind: waiting.readUInt32LE(0), text: waiting.toString('utf8', HEAD_BYTES, end) };
       waiting = waiting.subarray(end);
-      hear(message);
+      onMessage(message);
     }
   };
 }
 
-/** Where Discord listens; installed from a sandboxed package, it does so in a folder of its own. */
-function places(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): readonly string[] {
+/** The paths of Discord's sockets. A Flatpak or Snap of Discord uses its own folder. */
+function socketPaths(platform: NodeJS.Platform, env: NodeJS.ProcessEnv): readonly string[] {
   const folder = env.XDG_RUNTIME_DIR || tmpdir();
   const folders =
     platform === 'win32'
       ? ['\\\\?\\pipe']
       : [folder, join(folder, 'app', 'com.discordapp.Discord'), join(folder, 'snap.discord')];
   return folders.flatMap((place) =>
-    Array.from({ length: MOST_PROGRAMS }, (_, index) =>
+    Array.from({ length: MAX_CLIENTS }, (_, index) =>
       platform === 'win32' ? `${place}\\discord-ipc-${index}` : join(place, `discord-ipc-${index}`),
     ),
   );
@@ -68,20 +68,24 @@ const connect = (path: string): Promise<Socket | undefined> =>
     socket.once('error', () => resolve(undefined));
   });
 
-/** Waits until Discord knows who we are. `lost` hears why the connection has ended, unless we ended it. */
-function introduce(socket: Socket, applicationId: string, lost: (why: Error) => void): Promise<void> {
+/** Resolves when Discord has accepted the application. `lost` is called with the reason when the connection ends. */
+function connectApplication(
+  socket: Socket,
+  applicationId: string,
+  onDisconnect: (why: Error) => void,
+): Promise<void> {
   return new Promise((resolve, reject) => {
     const end = (why: Error) => {
       socket.destroy();
       reject(why);
-      lost(why);
+      onDisconnect(why);
     };
-    const hear = ({ kind, text }: Message) => {
+    const onMessage = ({ kind, text }: Message) => {
       if (kind === KIND.ping) socket.write(pack(KIND.pong, text));
       if (kind === KIND.close) end(new Error(`Discord hangs up: ${text}`));
       if (kind === KIND.frame && JSON.parse(text)?.evt === 'READY') resolve();
     };
-    const read = unpacker(hear);
+    const read = createMessageReader(onMessage);
     socket.on('data', (piece: Buffer) => {
       try {
         read(piece);
@@ -95,13 +99,16 @@ function introduce(socket: Socket, applicationId: string, lost: (why: Error) => 
   });
 }
 
-/** Nothing when no Discord runs here. Fails when it does not know the application, or does not answer. */
+/**
+ * Connects to Discord. Undefined when Discord is not running. Throws when it refuses the application or
+ * does not answer.
+ */
 export async function openDiscord(
   applicationId: string,
   lost: (why: Error) => void,
 ): Promise<Discord | undefined> {
   let socket: Socket | undefined;
-  for (const path of places(process.platform, process.env)) {
+  for (const path of socketPaths(process.platform, process.env)) {
     socket = await connect(path);
     if (socket) break;
   }
@@ -110,7 +117,7 @@ export async function openDiscord(
   let isOpen = false;
   const timer = setTimeout(() => connected.destroy(new Error('Discord does not answer')), CONNECT_MS);
   try {
-    await introduce(connected, applicationId, (why) => {
+    await connectApplication(connected, applicationId, (why) => {
       if (isOpen) lost(why);
       isOpen = false;
     });

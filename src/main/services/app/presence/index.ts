@@ -1,4 +1,4 @@
-/* What the player does with the application, on their Discord profile. None of this ever fails. */
+/* Shows what the player runs as their status on Discord. No function here throws. */
 import { messageOf } from '#node/errors';
 import { services } from '#node/services';
 import { readServerList } from '../../servers/list';
@@ -15,10 +15,10 @@ let discord: Discord | undefined;
 let startedAt = 0;
 let heartbeat: NodeJS.Timeout | undefined;
 let stopFollowing = () => {};
-/** Counts the starts and ends: one that was overtaken gives way. */
-let turn = 0;
+/** Counts starts and stops, so that a start that was overtaken can end itself. */
+let generation = 0;
 
-const complain = (error: unknown) => console.warn('[DiscordRPC] Discord RPC error:', messageOf(error));
+const logError = (error: unknown) => console.warn('[DiscordRPC] Discord RPC error:', messageOf(error));
 
 async function onlineServers(): Promise<readonly OnlineServer[]> {
   return (await readServerList()).flatMap(({ id, name, serverType, isModpack, version, maxPlayers }) => {
@@ -35,36 +35,36 @@ async function onlineServers(): Promise<readonly OnlineServer[]> {
   });
 }
 
-/** Shows what runs now, as far as the player wants that to be seen. */
+/** Shows the running servers on Discord, as far as the player's settings allow it. */
 export async function updateDiscordActivity(): Promise<void> {
   if (!discord) return;
   try {
     const servers = await onlineServers();
-    // Read last: what was just switched off must not be shown once more.
+    // Read last, so that a setting that was just switched off is respected.
     const preferences = userPreferencesService.getSnapshot();
     const site = `https://${services().webDomain}`;
     discord?.show(activityOf(servers, preferences, { startedAt, site }));
   } catch (error) {
-    complain(error);
+    logError(error);
   }
 }
 
-/** Connects to the Discord program, if it runs. One that is started later is not looked for. */
+/** Connects to Discord if it is running. A Discord that starts later is not detected. */
 export async function initializeDiscordRPC(): Promise<void> {
   await shutdownDiscordRPC();
   const { discordApplicationId } = services();
   if (!discordApplicationId) return;
-  const ours = turn;
+  const ownGeneration = generation;
   try {
     const opened = await openDiscord(discordApplicationId, (why) => {
-      complain(why);
-      if (ours === turn) void shutdownDiscordRPC();
+      logError(why);
+      if (ownGeneration === generation) void shutdownDiscordRPC();
     });
     if (!opened) return;
-    if (ours !== turn) return await opened.close();
+    if (ownGeneration !== generation) return await opened.close();
     discord = opened;
   } catch (error) {
-    return complain(error);
+    return logError(error);
   }
   startedAt = Date.now();
   heartbeat = setInterval(() => void updateDiscordActivity(), HEARTBEAT_MS).unref();
@@ -74,9 +74,9 @@ export async function initializeDiscordRPC(): Promise<void> {
   await updateDiscordActivity();
 }
 
-/** Takes the activity off the profile. */
+/** Removes the status from Discord and disconnects. */
 export async function shutdownDiscordRPC(): Promise<void> {
-  turn += 1;
+  generation += 1;
   clearInterval(heartbeat);
   stopFollowing();
   const open = discord;

@@ -48,7 +48,7 @@ it.each<[readonly OnlineServer[], object, ...(string | undefined)[]]>([
   ],
   [[], HIDDEN, 'VezorIvarive', undefined, undefined, undefined],
   [[LOBBY], HIDDEN, 'VezorIvarive', undefined, 'online_icon', undefined],
-])('%j with %j', (servers, preferences, details, state, image, text) => {
+])('shows the servers %j with the preferences %j', (servers, preferences, details, state, image, text) => {
   const activity = activityOf(servers, preferences, { startedAt: 1, site: 'https://x' });
   expect(activity).toMatchObject({ details, timestamps: { start: 1 } });
   expect([activity?.state, activity?.assets.small_image, activity?.assets.small_text]).toEqual([
@@ -59,7 +59,7 @@ it.each<[readonly OnlineServer[], object, ...(string | undefined)[]]>([
   expect(activity).not.toHaveProperty('buttons');
 });
 
-it('keeps a long name within what Discord takes', () => {
+it('shortens a long name to the length that Discord accepts', () => {
   const activity = activityOf([{ ...LOBBY, name: 'x'.repeat(200) }], {}, { startedAt: 1, site: '' });
   expect(activity?.state).toMatch(/^x+… • \(3\/10\)$/);
   expect(activity?.state).toHaveLength(128);
@@ -70,21 +70,21 @@ it.each([
   [{ 'max-players': 'many' }, 5, 20],
   [{}, 5, 5],
   [undefined, undefined, 20],
-])('with the properties %j and %s on record, %i players fit', (properties, recorded, most) => {
+])('with the properties %j and the record %s, the limit is %i players', (properties, recorded, most) => {
   expect(maxPlayersOf(properties, recorded)).toBe(most);
 });
 
 let folder: string;
 let server: Server;
 let program: Socket | undefined;
-/** What the program was told: the greeting, and then the activities. */
+/** The messages to Discord: the handshake, then the activities. */
 let said: unknown[];
 
 const answer = (kind: number, text: string) => {
   const head = Buffer.alloc(8);
   head.writeUInt32LE(kind, 0);
   head.writeUInt32LE(text.length, 4);
-  // In pieces, as a busy socket brings it.
+  // In pieces, as a socket may deliver it.
   program?.write(Buffer.concat([head.subarray(0, 3)]));
   setTimeout(() => program?.write(Buffer.concat([head.subarray(3), Buffer.from(text)])), 5);
 };
@@ -120,7 +120,7 @@ afterEach(async () => {
 });
 
 it.skipIf(process.platform === 'win32')(
-  'tells Discord what runs, as the player allows, until the end',
+  'shows running servers on Discord, as far as the player allows it',
   async () => {
     await new Promise<void>((resolve) => server.listen(join(folder, 'discord-ipc-1'), resolve));
     const { initializeDiscordRPC, shutdownDiscordRPC } = await import('.');
@@ -148,7 +148,7 @@ it.skipIf(process.platform === 'win32')(
   },
 );
 
-it('does without Discord where it does not run', async () => {
+it('works without Discord', async () => {
   const { initializeDiscordRPC, updateDiscordActivity } = await import('.');
   await initializeDiscordRPC();
   await updateDiscordActivity();

@@ -7,22 +7,25 @@ const MAX_STACK_LINES = 10;
 const SECRET_WORDS = 'token|secret|password|passwd|bearer|auth|(?:api|secret|private|access)[-_ ]?key';
 const MASK = '[REDACTED]';
 
-/** In JSON, also in JSON that is itself quoted inside a text: `"access_token":"…"`. */
+/** In JSON, also in JSON that is quoted inside a text: `"access_token":"…"`. */
 const SECRET_IN_JSON = new RegExp(
   `((?:${SECRET_WORDS})(\\\\*")\\s*:\\s*)\\2(?:\\\\.|[^\\\\])*?(?:\\2|$)`,
   'gis',
 );
-/** `token=…`, `Password: "…"`, `secret_key = "…"`, `'x-auth-token': '…'`. Before a blank, an equals sign must follow. */
+/**
+ * `token=…`, `Password: "…"`, `secret_key = "…"`, `'x-auth-token': '…'`. Before a blank, an equals sign must
+ * follow.
+ */
 const SECRET_AFTER_SIGN = new RegExp(
   `(${SECRET_WORDS})('?)(?:[:=]|[ \\t]+=)\\s*(?:"[^"]*"|'[^']*'|[^\\s,]+)`,
   'gi',
 );
-/** As requests carry it. "bearer token" and "bearer auth" only talk about one. */
+/** As in request headers. "bearer token" and "bearer auth" are words in a sentence, not tokens. */
 const BEARER_TOKEN = /\b(bearer)\s+(?!(?:token|auth\w*)\b)[^\s,"'\\]+/gi;
 const SECRET_KEY = new RegExp(`(?:${SECRET_WORDS})$`, 'i');
 const USER_FOLDER = /[a-z]:([\\/])Users\1[^\\/]*/gi;
 
-/** Takes out of a text who the user is and what opens their accounts. */
+/** Removes the user's home folder, name and secrets from a text. */
 export function redactText(text: string, home = homedir()): string {
   return (home.length > 3 ? text.replaceAll(home, '~') : text)
     .replace(USER_FOLDER, (_, slash: string) => `C:${slash}Users${slash}[user]`)
@@ -50,7 +53,7 @@ function redactPlain(value: unknown, home?: string): unknown {
   );
 }
 
-/** The details of a failure, every text in them redacted. */
+/** Redacts every text in the details of a failure. */
 export function redactDetails(
   details: Readonly<Record<string, unknown>>,
   home?: string,

@@ -1,8 +1,8 @@
 import { messageOf } from '#node/errors';
 
 /**
- * A copy that JSON can carry, so that no value among the details of a failure keeps the failure itself from being
- * stored or sent: an exception becomes its message, and a circle ends where it closes.
+ * Returns a copy that JSON can represent, so that a failure can always be stored and sent. An error becomes
+ * its message, and a circular reference becomes "[Circular]".
  */
 export function plainData(value: unknown): unknown {
   const around: unknown[] = [];

@@ -25,7 +25,7 @@ it.each([
   expect(redactText(text, HOME)).toBe(redacted);
 });
 
-it('leaves a text alone when the home folder is the root', () => {
+it('does not change a text when the home folder is the root folder', () => {
   expect(redactText('open /srv/x', '/')).toBe('open /srv/x');
 });
 
@@ -37,7 +37,7 @@ it('keeps the first ten lines of a stack', () => {
   );
 });
 
-it('redacts the details of a failure at every depth, whatever they are', () => {
+it('redacts the details of a failure at every depth', () => {
   const details = {
     serverId: 'server-1',
     folders: [{ path: '/home/ana/a' }],

@@ -4,7 +4,7 @@ import { basename, join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { replaceFile } from '#node/safe-file';
 
-/** The first line of an entry that we made; only such an entry is ours to delete. */
+/** The first line of entries that this application wrote; it never deletes others. */
 export const DESKTOP_OVERRIDE_MARKER = '# Managed by VezorIvarive seasonal icon';
 
 const ENTRY = 'vezorivarive.desktop';
@@ -14,10 +14,10 @@ const SYSTEM_ENTRIES = [ENTRY, 'com.vezorivarive.app.desktop'];
 interface DesktopEntryChange {
   readonly isDefault: boolean;
   readonly png: string;
-  /** The user's own entries, which come before the system's. */
+  /** The user's own entries, which override the system's. */
   readonly applicationsDir: string;
   readonly systemDir: string;
-  /** Where a picture outlasts this run. */
+  /** A folder for icons that must exist when the application is not running. */
   readonly lastingIconsDir: string;
   readonly env: NodeJS.ProcessEnv;
 }
@@ -41,7 +41,7 @@ async function firstSystemEntry(systemDir: string): Promise<string | undefined> 
   return undefined;
 }
 
-/** An AppImage is unpacked only while it runs; menus show the picture afterwards, too. */
+/** An AppImage is mounted only while it runs, but menus need the icon afterwards too. */
 async function lastingPicture({ png, lastingIconsDir, env }: DesktopEntryChange): Promise<string> {
   if (!env.APPIMAGE) return png;
   const copy = join(lastingIconsDir, basename(png));
@@ -50,10 +50,10 @@ async function lastingPicture({ png, lastingIconsDir, env }: DesktopEntryChange)
   return copy;
 }
 
-/** Linux: the icon in menus and docks comes from the desktop entry. */
+/** On Linux, menus and docks take the icon from the desktop entry. */
 export async function updateDesktopEntry(change: DesktopEntryChange): Promise<void> {
   const { isDefault, applicationsDir, systemDir, env } = change;
-  // A Flatpak's and a Snap's entries belong to their system.
+  // The entries of a Flatpak or Snap are managed by the system.
   if (env.FLATPAK_ID || env.SNAP) return;
   const path = join(applicationsDir, ENTRY);
   const own = await readIfThere(path);
@@ -66,6 +66,6 @@ export async function updateDesktopEntry(change: DesktopEntryChange): Promise<vo
     if (entry === model) return;
     await replaceFile(path, own === undefined ? `${DESKTOP_OVERRIDE_MARKER}\n${entry}` : entry);
   }
-  // Menus notice the change sooner; where the program is missing, they notice it at the next login.
+  // Makes menus notice the change at once; without this program they notice it at the next login.
   execFile('update-desktop-database', [applicationsDir], () => {});
 }

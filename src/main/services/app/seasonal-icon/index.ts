@@ -21,11 +21,11 @@ interface Places {
 
 let registeredTray: Tray | undefined;
 let currentVariant: IconVariant | undefined;
-/** Two changes in quick succession would mix their files. */
+/** One change at a time, because two at once would mix their files. */
 const changes = new SerialQueue();
 const listeners = new Listeners<[variant: IconVariant]>('SeasonalIcon');
 
-/** Hears of each other season, and of the first that a page chooses. */
+/** Calls the listener when the icon changes, and after the page's first choice. */
 export const onSeasonalIconChange = (listener: (variant: IconVariant) => unknown): (() => void) =>
   listeners.add(listener);
 
@@ -33,18 +33,18 @@ const iconPath = (variant: IconVariant, extension: 'png' | 'ico'): string =>
   join(application.resourcesDir, 'icons', `${variant}.${extension}`);
 
 function showInTray(variant: IconVariant): void {
-  // On macOS the tray keeps its one-coloured picture.
+  // On macOS the tray icon is always monochrome.
   if (process.platform === 'darwin' || !registeredTray || registeredTray.destroyed) return;
   registeredTray.setImage(iconPath(variant, 'png'));
 }
 
-/** The tray follows the season from now on; the page may have chosen one before the tray stood. */
+/** Sets the tray whose icon follows the season. The page may have chosen an icon before the tray existed. */
 export function setAppTrayForIconService(tray: Tray): void {
   registeredTray = tray;
   if (currentVariant) showInTray(currentVariant);
 }
 
-/** What the system keeps about the application outside of it; changed only when the season is another one. */
+/** Changes the icon in shortcuts and menus. */
 async function updateSystem(variant: IconVariant, desktop: Desktop): Promise<void> {
   if (process.platform === 'win32' && application.isPackaged) {
     const folders = shortcutFolders(process.env, homedir());
@@ -62,7 +62,7 @@ async function updateSystem(variant: IconVariant, desktop: Desktop): Promise<voi
   }
 }
 
-/** Gives the application the icon of a season, wherever it is seen. Never fails: a place that refuses keeps its icon. */
+/** Changes the application's icon everywhere. Never fails: a place that cannot be changed keeps its icon. */
 export function setSeasonalIcon(requested: string, { mainWindow, desktop }: Places): Promise<void> {
   const variant = VALID_VARIANTS.find((valid) => valid === requested) ?? 'default';
   return changes.run(async () => {
@@ -79,7 +79,7 @@ export function setSeasonalIcon(requested: string, { mainWindow, desktop }: Plac
       try {
         await place();
       } catch (error) {
-        console.warn('[appIconService] A place keeps its icon:', messageOf(error));
+        console.warn('[appIconService] Could not change one of the icons:', messageOf(error));
       }
     }
   });

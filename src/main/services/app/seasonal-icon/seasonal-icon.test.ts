@@ -15,7 +15,7 @@ beforeEach(async () => {
 });
 afterEach(async () => {
   vi.unstubAllEnvs();
-  // The refresh of the desktop database may still write there.
+  // `update-desktop-database` may still write to this folder.
   await rm(home, { recursive: true, force: true, maxRetries: 5 });
 });
 
@@ -30,7 +30,7 @@ const SYSTEM_ENTRY =
 const withIcon = (icon: string) => SYSTEM_ENTRY.replace('Icon=vezorivarive', `Icon=${icon}`);
 
 it.runIf(process.platform === 'linux')(
-  'gives window, tray and desktop entry the icon of the season',
+  'changes the icon of the window, the tray and the desktop entry',
   async () => {
     vi.stubEnv('HOME', home);
     vi.stubEnv('APPIMAGE', '');
@@ -66,7 +66,7 @@ it.runIf(process.platform === 'linux')(
     expect(existsSync(png)).toBe(true);
     expect(xmas).toBe(withIcon(png));
 
-    // The same season again reaches window and tray, and leaves alone what the user did to the entry.
+    // The same choice again updates window and tray, and keeps the user's changes to the entry.
     await put(entry, SYSTEM_ENTRY);
     await ask({ variant: 'xmas' });
     expect(await readFile(entry, 'utf8')).toBe(SYSTEM_ENTRY);
@@ -81,7 +81,7 @@ it.runIf(process.platform === 'linux')(
   },
 );
 
-it('makes a desktop entry for the season out of the one of the system, and deletes it afterwards', async () => {
+it("creates a desktop entry from the system's one, and deletes it for the default icon", async () => {
   const applicationsDir = join(home, 'applications');
   const own = join(applicationsDir, 'vezorivarive.desktop');
   const change = {
@@ -107,7 +107,7 @@ it('makes a desktop entry for the season out of the one of the system, and delet
   await updateDesktopEntry({ ...change, isDefault: true });
   expect(existsSync(own)).toBe(false);
 
-  // The files of an AppImage are gone after it ends.
+  // The files of an AppImage do not exist after it has ended.
   await put(own, SYSTEM_ENTRY);
   await updateDesktopEntry({ ...change, env: { APPIMAGE: '/home/x/VezorIvarive.AppImage' } });
   const copy = join(home, 'data/icons/xmas.png');
@@ -115,7 +115,7 @@ it('makes a desktop entry for the season out of the one of the system, and delet
   expect(await readFile(copy, 'utf8')).toBe('png');
 });
 
-it('changes the shortcuts that lead to the application, one folder deep', async () => {
+it('changes the icon of shortcuts to the application, including those in subfolders', async () => {
   const folders = shortcutFolders({ APPDATA: join(home, 'Roaming') }, home);
   const programs = join(home, 'Roaming/Microsoft/Windows/Start Menu/Programs');
   const target = 'C:\\Apps\\VezorIvarive\\vezorivarive.cmd';

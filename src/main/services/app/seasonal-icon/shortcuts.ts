@@ -3,15 +3,15 @@ import { readdir } from 'node:fs/promises';
 import { join, win32 } from 'node:path';
 import type { Desktop } from '../../../shell';
 
-/** Where Windows keeps the shortcuts that a user starts programs from. */
+/** The folders where Windows keeps the shortcuts to programs. */
 export const shortcutFolders = (env: NodeJS.ProcessEnv, home: string): readonly string[] => [
   join(home, 'Desktop'),
-  // Where OneDrive backs the desktop up, it lies there instead.
+  // When OneDrive backs up the desktop, its folder is here.
   ...(env.OneDrive ? [join(env.OneDrive, 'Desktop')] : []),
   join(env.APPDATA ?? join(home, 'AppData', 'Roaming'), 'Microsoft', 'Windows', 'Start Menu', 'Programs'),
 ];
 
-/** The shortcuts of a folder and, one level deep, of the folders in it. */
+/** The shortcuts in a folder and in its direct subfolders. */
 async function shortcutsIn(folder: string, levels = 1): Promise<readonly string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const found = await Promise.all(
@@ -26,7 +26,7 @@ async function shortcutsIn(folder: string, levels = 1): Promise<readonly string[
 
 const comparable = (path: string): string => win32.normalize(path).toLowerCase();
 
-/** Windows: gives every shortcut to the program this icon. One that cannot be read or written keeps its own. */
+/** Sets the icon of every Windows shortcut to the program. A shortcut that cannot be changed is skipped. */
 export async function updateShortcuts(
   desktop: Pick<Desktop, 'readShortcut' | 'writeShortcutIcon'>,
   folders: readonly string[],
@@ -41,7 +41,7 @@ export async function updateShortcuts(
         await desktop.writeShortcutIcon(path, ico, 0);
       }
     } catch {
-      // Not ours to repair.
+      // An unreadable shortcut keeps its icon.
     }
   }
 }

@@ -17,7 +17,7 @@ function systemInfo(): SystemInfo {
   return { totalRam, availableRam, cpuCores: cpus().length };
 }
 
-/** Answers what the window asks about this computer and this application. */
+/** Registers the handlers for information about this computer and the application's version. */
 export function registerSystemInfoHandler(): void {
   handle('get-system-info', systemInfo);
   handle('get-lan-ipv4', () => getLanIpv4());

@@ -1,12 +1,11 @@
 import { createSocket } from 'node:dgram';
 
-/** Any address outside does: nothing is ever sent there. */
+/** Any public address works: no data is sent to it. */
 const OUTSIDE = '1.1.1.1';
 
 /**
- * The address under which this computer's network knows it: the one from which the system would reach the outside.
- * Asking for the way is enough, so the answer comes at once and also where the internet is out of reach. Null without
- * a network.
+ * The address of this computer in its local network: the local address of a route to the internet. Choosing
+ * the route sends nothing, so this also works offline. Null without a network.
  */
 export function getLanIpv4(outside = OUTSIDE): Promise<string | null> {
   return new Promise((resolve) => {

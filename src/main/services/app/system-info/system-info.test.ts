@@ -16,17 +16,17 @@ it.each([
   expect(usableMemory(platform, total, free)).toBe(usable);
 });
 
-it('finds the address from which the way leads outside, and none without a way', async () => {
+it('finds the local address of the route to the internet, and none without a route', async () => {
   const own = Object.values(networkInterfaces())
     .flatMap((addresses = []) => addresses)
     .filter(({ family, internal }) => family === 'IPv4' && !internal);
   for (const { address } of own) expect(await getLanIpv4(address)).toBe(address);
   expect(await getLanIpv4('127.0.0.1')).toBeNull();
-  // The system refuses a socket the way to everybody.
+  // The system does not allow a route to the broadcast address.
   expect(await getLanIpv4('255.255.255.255')).toBeNull();
 });
 
-it('tells the window what this computer has to give', async () => {
+it('sends the window the memory and processors of this computer', async () => {
   registerSystemInfoHandler();
   const page = new WatchingWindow(receiveFromPage);
   const info = await page.ask('get-system-info');

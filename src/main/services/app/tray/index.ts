@@ -16,9 +16,9 @@ const REFRESH_MS = 30_000;
 export interface TrayParts {
   readonly desktop: Desktop;
   readonly mainWindow: () => ShellWindow | undefined;
-  /** Calls back when the window's page listens. */
-  readonly tellPage: (tell: () => void) => void;
-  /** Begins the ordered end of the application. */
+  /** Runs the callback when the window's page listens. */
+  readonly runWhenPageListens: (tell: () => void) => void;
+  /** Quits the application in an orderly way. */
   readonly quit: () => void;
   readonly servers: () => readonly TrayServer[];
 }
@@ -29,18 +29,21 @@ let rebuild: () => void = () => {};
 /** Whether a hidden window can be opened again from the tray. */
 export const hasTray = (): boolean => tray !== undefined && !tray.destroyed;
 
-/** Brings the menu up to date. Never fails: the menu shown before stays when no new one can be made. */
+/** Updates the tray menu. Never throws: after a failure the old menu stays. */
 export function safeUpdateTrayMenu(): void {
   if (!hasTray()) return;
   try {
     rebuild();
   } catch (error) {
-    console.error('[Tray] The menu stays as it was:', messageOf(error));
+    console.error('[Tray] Could not update the menu:', messageOf(error));
   }
 }
 
-/** Takes the window out of the way while servers run on. Without a tray it has to stay within reach. */
-export async function putAway(window: ShellWindow): Promise<void> {
+/**
+ * Hides the window while servers keep running. Without a tray the window is minimised, so that the user can
+ * reach it.
+ */
+export async function hideToTray(window: ShellWindow): Promise<void> {
   if (!hasTray()) return window.minimize();
   await window.hide();
   safeUpdateTrayMenu();
@@ -56,13 +59,13 @@ function trayImage(platform: NodeJS.Platform): string {
   return iconPath;
 }
 
-/** The window of the moment is asked for at each click: the one that stood at the start may be gone. */
-function actionsOn({ mainWindow, tellPage, quit }: TrayParts): TrayActions {
+/** Looks up the window at each click, because the first one may have been closed. */
+function actionsOn({ mainWindow, runWhenPageListens, quit }: TrayParts): TrayActions {
   const openWindow = async () => {
     try {
       await mainWindow()?.show();
     } catch (error) {
-      console.error('[Tray] The window cannot be shown:', messageOf(error));
+      console.error('[Tray] Could not show the window:', messageOf(error));
     }
   };
   return {
@@ -70,12 +73,12 @@ function actionsOn({ mainWindow, tellPage, quit }: TrayParts): TrayActions {
     openWindow: () => void openWindow(),
     openServer: (serverId) =>
       void openWindow().then(() =>
-        tellPage(() => sendToWindow(mainWindow(), 'NAVIGATE_TO_SERVER', { serverId })),
+        runWhenPageListens(() => sendToWindow(mainWindow(), 'NAVIGATE_TO_SERVER', { serverId })),
       ),
   };
 }
 
-/** Puts the application into the tray. On a desktop without one the application runs on, and `hasTray` says so. */
+/** Creates the tray icon. On a desktop without a tray the application keeps running, and `hasTray` returns false. */
 export async function createTray(parts: TrayParts): Promise<void> {
   const { platform } = process;
   const actions = actionsOn(parts);
@@ -85,11 +88,11 @@ export async function createTray(parts: TrayParts): Promise<void> {
       title: APP_BRANDING.NAME,
       imagePath: trayImage(platform),
       template: platform === 'darwin',
-      // Elsewhere a click opens the menu.
+      // On other systems a click opens the menu.
       click: platform === 'win32' ? actions.openWindow : undefined,
     });
   } catch (error) {
-    console.warn('[Tray] This desktop shows no tray icon:', messageOf(error));
+    console.warn('[Tray] Could not create the tray icon:', messageOf(error));
     return;
   }
   const created = tray;

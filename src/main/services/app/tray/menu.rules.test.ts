@@ -8,7 +8,7 @@ const actions = { openWindow: vi.fn(), openServer: vi.fn(), quit: vi.fn() };
 const menuOf = (servers: readonly TrayServer[], platform: NodeJS.Platform = 'linux') =>
   trayMenu(servers, actions, { iconPath: '/icon.png', platform });
 
-/** Each entry in one line: what cannot be chosen stands in brackets. */
+/** Each entry in one line. Disabled entries are in brackets. */
 const linesOf = (entries: readonly MenuEntry[]): readonly string[] =>
   entries.map((entry) => {
     if (entry.kind === 'separator') return '---';
@@ -58,11 +58,11 @@ it.each<[facts: Partial<TrayServer>, label: string]>([
   [{ maxPlayersProperty: true }, 'Realm  (0/20)'],
   [{ recordedMaxPlayers: '8' }, 'Realm  (0/8)'],
   [{ recordedMaxPlayers: 0 }, 'Realm  (0/20)'],
-])('names a server and its players: %o', (facts, label) => {
+])('shows a server with its number of players: %o', (facts, label) => {
   expect(linesOf(menuOf([server(facts)]))).toContain(label);
 });
 
-it('does what its entries say', () => {
+it('runs the action of each entry', () => {
   const click = (label: string) =>
     menuOf([server({ id: 'one' }), server({ id: 'two', name: 'Second' })]).forEach((entry) => {
       if (entry.kind === 'item' && entry.label.startsWith(label)) entry.click?.();
@@ -77,13 +77,13 @@ it('does what its entries say', () => {
   expect(menuOf([], 'darwin').at(-1)).toMatchObject({ shortcut: 'Cmd+Q' });
 });
 
-/** The alpha of each pixel, a row a line. */
+/** The alpha values of the pixels, one row per line. */
 const alphas = ({ size, pixels }: PixelImage) =>
   Array.from({ length: size }, (_, y) =>
     Array.from({ length: size }, (_, x) => pixels[(y * size + x) * 4 + 3]),
   );
 
-it('draws the status as a dot with a soft edge', () => {
+it('draws the status as a dot with soft edges', () => {
   const dot = createStatusIcon('online', 6);
   expect(alphas(dot)).toEqual([
     [0, 0, 0, 0, 0, 0],
@@ -109,7 +109,7 @@ it.each([
   expect([...createStatusIcon(status, 10).pixels.subarray(centre, centre + 4)]).toEqual(colour);
 });
 
-it('shows the dot of the live status alone', () => {
+it('colours the dot by the live status only', () => {
   const unseen = server({ liveStatus: undefined, recordedStatus: 'online' });
   expect(menuOf([unseen])[3]).toMatchObject({ icon: createStatusIcon(undefined, 10) });
 });

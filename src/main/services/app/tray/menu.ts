@@ -2,16 +2,16 @@ import type { MenuEntry } from '../../../shell';
 import { text } from '../../../texts';
 import { createStatusIcon } from './status-icon';
 
-/** What the menu must know of a server. */
+/** What the tray menu needs to know about a server. */
 export interface TrayServer {
   readonly id: string;
   readonly name: string;
-  /** Nothing until this run of the application has seen the server. */
+  /** Undefined until this run of the application has checked the server's status. */
   readonly liveStatus?: string;
-  /** What the server's record says, which counts while there is no live status. */
+  /** The status in the server's record, used while there is no live status. */
   readonly recordedStatus?: string;
   readonly onlinePlayers?: number;
-  /** "max-players" of the server's properties, when they were read. */
+  /** "max-players" in the server's properties, if they were read. */
   readonly maxPlayersProperty?: string | number | boolean;
   readonly recordedMaxPlayers?: string | number;
 }
@@ -22,27 +22,27 @@ export interface TrayActions {
   readonly quit: () => void;
 }
 
-const LONGEST_NAME = 22;
-const USUAL_MAX_PLAYERS = 20;
+const MAX_NAME_LENGTH = 22;
+const DEFAULT_MAX_PLAYERS = 20;
 
 const statusOf = (server: TrayServer): string => server.liveStatus || server.recordedStatus || 'offline';
 
 function shortName(name: string): string {
   const characters = [...name];
-  return characters.length > LONGEST_NAME ? `${characters.slice(0, LONGEST_NAME).join('')}...` : name;
+  return characters.length > MAX_NAME_LENGTH ? `${characters.slice(0, MAX_NAME_LENGTH).join('')}...` : name;
 }
 
 function maxPlayersOf({ maxPlayersProperty: property, recordedMaxPlayers }: TrayServer): number {
-  if (property === undefined) return Number(recordedMaxPlayers) || USUAL_MAX_PLAYERS;
-  if (typeof property === 'boolean') return USUAL_MAX_PLAYERS;
+  if (property === undefined) return Number(recordedMaxPlayers) || DEFAULT_MAX_PLAYERS;
+  if (typeof property === 'boolean') return DEFAULT_MAX_PLAYERS;
   const maximum = Number(property);
-  return Number.isFinite(maximum) ? maximum : USUAL_MAX_PLAYERS;
+  return Number.isFinite(maximum) ? maximum : DEFAULT_MAX_PLAYERS;
 }
 
 export function trayMenu(
   servers: readonly TrayServer[],
   actions: TrayActions,
-  look: { readonly iconPath: string; readonly platform: NodeJS.Platform },
+  options: { readonly iconPath: string; readonly platform: NodeJS.Platform },
 ): readonly MenuEntry[] {
   const online = servers.filter((server) => statusOf(server) === 'online').length;
   const active = servers.filter((server) => statusOf(server) !== 'offline');
@@ -50,7 +50,7 @@ export function trayMenu(
     {
       kind: 'item',
       label: text('main.tray.goToDashboard'),
-      icon: look.iconPath,
+      icon: options.iconPath,
       click: actions.openWindow,
     },
     { kind: 'separator' },
@@ -75,7 +75,7 @@ export function trayMenu(
     {
       kind: 'item',
       label: text('main.tray.quit'),
-      shortcut: look.platform === 'darwin' ? 'Cmd+Q' : 'Ctrl+Q',
+      shortcut: options.platform === 'darwin' ? 'Cmd+Q' : 'Ctrl+Q',
       click: actions.quit,
     },
   );

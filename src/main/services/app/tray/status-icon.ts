@@ -10,7 +10,7 @@ const COLOURS: Readonly<Record<string, Colour>> = {
 };
 const UNKNOWN: Colour = [128, 128, 128];
 
-/** A dot in the colour of a server's live status, with a soft edge. */
+/** A dot with soft edges, in the colour of a server's live status. */
 export function createStatusIcon(status: string | undefined, size = 16): PixelImage {
   const [red, green, blue] = (status && COLOURS[status]) || UNKNOWN;
   const centre = size / 2;

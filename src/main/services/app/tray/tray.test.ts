@@ -3,7 +3,7 @@ import type { ToPage } from '#shared/types/core/bridge-protocol';
 import type { Desktop, MenuEntry, ShellWindow, Tray, TrayOptions } from '../../../shell';
 import type { TrayServer } from '.';
 
-/** A desktop whose only piece of furniture is the tray. */
+/** A desktop that supports only the tray. */
 function desktopWithTray() {
   const shown = { options: undefined as TrayOptions | undefined, menus: [] as (readonly MenuEntry[])[] };
   const tray = {
@@ -42,7 +42,7 @@ beforeEach(() => {
   vi.resetModules();
 });
 
-it('keeps the menu up to date and acts on the window of the moment', async () => {
+it('updates the menu and uses the current window', async () => {
   vi.useFakeTimers();
   try {
     const { service, channels } = await fresh();
@@ -50,7 +50,7 @@ it('keeps the menu up to date and acts on the window of the moment', async () =>
     const happened: string[] = [];
     let window: ShellWindow | undefined = windowNamed('first', happened);
     let servers = (): readonly TrayServer[] => [{ id: 's1', name: 'Realm', liveStatus: 'online' }];
-    const parts = { desktop, tellPage: (tell: () => void) => tell(), quit: () => {} };
+    const parts = { desktop, runWhenPageListens: (tell: () => void) => tell(), quit: () => {} };
     await service.createTray({ ...parts, mainWindow: () => window, servers: () => servers() });
 
     expect(service.hasTray()).toBe(true);
@@ -88,16 +88,16 @@ it('keeps the menu up to date and acts on the window of the moment', async () =>
   }
 });
 
-it('lets the application run on where there is no tray', async () => {
+it('works on a desktop without a tray', async () => {
   const { service } = await fresh();
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const createTray = async () => {
-    throw new Error('nobody shows icons');
+    throw new Error('no panel');
   };
   const desktop = { createTray } as unknown as Desktop;
-  const parts = { desktop, tellPage: () => {}, quit: () => {} };
+  const parts = { desktop, runWhenPageListens: () => {}, quit: () => {} };
   await service.createTray({ ...parts, mainWindow: () => undefined, servers: () => [] });
   expect(service.hasTray()).toBe(false);
   service.safeUpdateTrayMenu();
-  expect(warned).toHaveBeenCalledWith(expect.any(String), 'nobody shows icons');
+  expect(warned).toHaveBeenCalledWith(expect.any(String), 'no panel');
 });

@@ -16,7 +16,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { findDebianPacker, packDebian } from '../../../../../scripts/packaging/linux.mjs';
 
 it.runIf(findDebianPacker() && process.getuid?.() === 0)(
-  'a version stays whole for as long as it runs, and goes afterwards',
+  'keeps a running version complete, and deletes it afterwards',
   async () => {
     const folder = realpathSync(mkdtempSync(join(tmpdir(), 'debian-')));
     onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
@@ -36,7 +36,7 @@ it.runIf(findDebianPacker() && process.getuid?.() === 0)(
         ],
         { stdio: 'pipe' },
       );
-    /** Packs and installs an application with one piece of code, and returns where it starts. */
+    /** Builds and installs a package with the given code, and returns the folder of the installed version. */
     const install = async (piece: string): Promise<string> => {
       const work = join(folder, piece);
       const application = join(work, 'application');

@@ -7,9 +7,9 @@ import { services } from '#node/services';
 import type { UpdateChannel } from '#shared/types/preferences';
 
 export interface ReleaseFile {
-  /** Relative to the feed. */
+  /** Relative to the address of the update feed. */
   readonly url: string;
-  /** In Base64. */
+  /** Encoded as Base64. */
   readonly sha512: string;
   readonly size?: number;
   readonly signature?: string;
@@ -22,12 +22,12 @@ export interface Release {
 }
 
 const TIMEOUT_MS = 10_000;
-/** A feed has some kilobytes. */
+/** A real feed has a few kilobytes. */
 const MAX_BYTES = 256 * 1024;
 
 const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = { win32: '', darwin: '-mac' };
 
-/** Where new versions of a channel are told of, for a kind of computer. */
+/** The address of the update feed for a channel and a kind of computer. */
 export function feedUrl(
   channel: UpdateChannel,
   platform: NodeJS.Platform = process.platform,
@@ -59,20 +59,20 @@ async function readChannel(channel: UpdateChannel): Promise<Release> {
   };
 }
 
-/** Nothing was published there yet. */
-function noneIfMissing(error: unknown): undefined {
+/** Returns undefined when nothing was published on the channel yet. */
+function undefinedIfNotFound(error: unknown): undefined {
   if (!(error instanceof HttpError && error.status === 404)) throw error;
 }
 
-/** The newest version for those who follow a channel. Whoever tries beta versions gets the finished one, too. */
+/** The newest version on a channel. Users of the beta channel also get a stable version that is newer. */
 export async function readFeed(channel: UpdateChannel): Promise<Release> {
-  const beta = channel === 'beta' ? await readChannel('beta').catch(noneIfMissing) : undefined;
+  const beta = channel === 'beta' ? await readChannel('beta').catch(undefinedIfNotFound) : undefined;
   if (!beta) return readChannel('latest');
-  const latest = await readChannel('latest').catch(noneIfMissing);
+  const latest = await readChannel('latest').catch(undefinedIfNotFound);
   return latest && isNewer(latest.version, beta.version) ? latest : beta;
 }
 
-/** Fails when the makers have a key and did not sign this very file of this version with it. */
+/** Throws when a signing key is set and this file of this version was not signed with it. */
 export function checkSignature(version: string, { url, sha512, signature = '' }: ReleaseFile): void {
   const { signingKey } = services().updates;
   if (!signingKey) return;

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import type { PackageManager } from '#shared/types/contract/app/updates';
 import { application } from '../../../application';
 
-/** How the application was installed, as its package says. A checkout has no package. */
+/** How the application was installed, as written in its package. A checkout has no package. */
 type Installation = 'folder' | 'appimage' | 'installer' | 'apt' | 'brew' | 'checkout';
 
 interface Package {
@@ -20,11 +20,11 @@ async function readInstallation(): Promise<Installation> {
   try {
     return (await readPackage(dirname(application.resourcesDir))).installation;
   } catch {
-    return 'apt'; // it stays as it is, and the user is told of new versions
+    return 'apt'; // treated like a package that cannot update itself
   }
 }
 
-/** The version that the next start of the application uses; undefined while a package manager exchanges the files. */
+/** The version that the next start uses; undefined while a package manager replaces the files. */
 export const installedVersion = async (): Promise<string | undefined> =>
   realpath(application.launcher)
     .then((program) => readPackage(dirname(program)))
@@ -33,11 +33,11 @@ export const installedVersion = async (): Promise<string | undefined> =>
       () => undefined,
     );
 
-/** Whether the application can put a newer version in its own place. */
-async function canRenewItself(installation: Installation): Promise<boolean> {
+/** Whether the application can replace itself with a newer version. */
+async function checkCanUpdateItself(installation: Installation): Promise<boolean> {
   if (installation === 'installer') return true;
   if (installation !== 'folder' && installation !== 'appimage') return false;
-  // Others may have put it where this user cannot write.
+  // An administrator may have installed it where this user cannot write.
   return access(dirname(application.launcher), constants.W_OK).then(
     () => true,
     () => false,
@@ -46,7 +46,7 @@ async function canRenewItself(installation: Installation): Promise<boolean> {
 
 export interface Installed {
   readonly installation: Installation;
-  readonly isRenewable: boolean;
+  readonly canUpdateItself: boolean;
 }
 
 let found: Promise<Installed> | undefined;
@@ -54,12 +54,12 @@ let found: Promise<Installed> | undefined;
 export function findInstallation(): Promise<Installed> {
   found ??= readInstallation().then(async (installation) => ({
     installation,
-    isRenewable: await canRenewItself(installation),
+    canUpdateItself: await checkCanUpdateItself(installation),
   }));
   return found;
 }
 
-/** Who renews the application on this computer. */
+/** Which package manager updates the application on this computer. */
 export function detectPackageManager(
   platform: NodeJS.Platform,
   env: NodeJS.ProcessEnv,
@@ -81,5 +81,5 @@ const COMMANDS: Readonly<Record<PackageManager, string>> = {
   direct: APT,
 };
 
-/** What the user types into a terminal. The application itself never runs it. */
+/** The update command that is shown to the user. The application never runs it. */
 export const getUpdateCommandForManager = (manager: PackageManager): string => COMMANDS[manager];

@@ -9,7 +9,7 @@ import { feedUrl, readFeed } from './feed';
 import { detectPackageManager, findInstallation, getUpdateCommandForManager } from './installation';
 import type { Trigger } from './updater';
 
-/** Looks for a newer version that the user installs. Never fails. */
+/** Checks for a newer version that the user installs by hand. Never fails. */
 export async function checkForManualUpdate(
   force = false,
   trigger: Trigger = 'user_initiated',

@@ -19,62 +19,66 @@ import { application } from '../../../application';
 import { analyticsService } from '../analytics';
 import { sendToRenderer } from '../broadcast';
 import { userPreferencesService } from '../preferences';
-import { diskRoomAt, namingFullDisk } from './disk-room';
+import { createDiskSpaceCheck, explainFullDisk } from './disk-room';
 import { checkSignature, feedUrl, type Release, type ReleaseFile, readFeed } from './feed';
-import type { Renewal } from './renewal';
+import type { UpdateInstaller } from './installers';
 
 export type Trigger = 'startup' | 'interval' | 'user_initiated';
 
-/** A newer version on its way to this computer. */
+/** A newer version that is being downloaded and prepared. */
 export interface Update {
   readonly release: Release;
   readonly file: ReleaseFile;
-  readonly renewal: Renewal;
-  /** Where it is downloaded to. */
+  readonly renewal: UpdateInstaller;
+  /** The path of the download. */
   readonly archive: string;
   readonly onProgress: (progress: UpdateProgress) => void;
 }
 
 export interface UpdaterParts {
   readonly road: readonly Step<Update>[];
-  /** Whether closing the application now would break something off. */
-  readonly isInTheWay: () => Promise<boolean>;
-  /** Closes the application. Its last step calls `install`. */
+  /** Whether quitting now would interrupt something. */
+  readonly wouldInterrupt: () => Promise<boolean>;
+  /** Quits the application. The last step of that calls `install`. */
   readonly quit: () => void;
-  /** How the next version is to be started. */
+  /** The arguments for the next start. */
   readonly startArguments: () => readonly string[];
 }
 
 interface Notes {
-  /** Lies ready to be installed. */
+  /** The version that is ready to be installed. */
   readonly ready?: string;
-  /** Does not run here, if an older one reads this. Only the user may have it tried again. */
+  /**
+   * The version that was installed last. If an older version reads this, the new one did not start, and
+   * only the user may try it again.
+   */
   readonly tried?: string;
-  /** What went wrong with it, until the user was told. */
+  /** Why that version failed, until the user was told. */
   readonly failure?: Failure;
 }
 
-/** Long enough for the window to say what happens. */
+/** Gives the window time to announce the restart. */
 const BEFORE_QUIT_MS = 1000;
-/** Many times what the application has ever had. */
-const LARGEST_ARCHIVE = 1024 ** 3;
+/** Many times the size of a real download. */
+const MAX_ARCHIVE_BYTES = 1024 ** 3;
 const folder = join(application.userDataDir, 'updates');
 
-export const checkOrigin = ({ release, file }: Update): void => checkSignature(release.version, file);
+export const checkUpdateSignature = ({ release, file }: Update): void =>
+  checkSignature(release.version, file);
 
-/** Only a whole and right file gets its name. */
+/** The download gets its name only when it is complete and its digest is correct. */
 export async function downloadUpdate(
   { file, archive, onProgress }: Update,
   signal: AbortSignal,
 ): Promise<void> {
   const url = new URL(file.url, feedUrl('latest'));
   await mkdir(folder, { recursive: true });
-  const checkRoom = await diskRoomAt(folder);
+  const checkRoom = await createDiskSpaceCheck(folder);
   checkRoom(file.size ?? 0);
   await download(url.href, archive, {
     signal,
     size: file.size,
-    maxBytes: Math.min(file.size ?? LARGEST_ARCHIVE, LARGEST_ARCHIVE),
+    maxBytes: Math.min(file.size ?? MAX_ARCHIVE_BYTES, MAX_ARCHIVE_BYTES),
     digests: { sha512: Buffer.from(file.sha512, 'base64').toString('hex') },
     onProgress: ({ received, total = file.size ?? 0 }) => {
       checkRoom(Math.max(received, total));
@@ -88,49 +92,54 @@ export async function prepareUpdate({ renewal, archive, release: { version } }: 
   try {
     await renewal.prepare(archive, version);
   } catch (error) {
-    // What this computer refuses may work another time. All else is the fault of the archive, and stays.
-    const isPassing = knownFailureOf(error) !== undefined || (error instanceof Error && 'syscall' in error);
-    if (isPassing) throw error;
+    // Errors of this computer, such as a full disk, may not happen again. Any other error means that the
+    // archive is broken.
+    const isTemporary = knownFailureOf(error) !== undefined || (error instanceof Error && 'syscall' in error);
+    if (isTemporary) throw error;
     throw new FailureError('updateDoesNotRun', { version, detail: messageOf(error) }, { cause: error });
   } finally {
     await rm(archive, { force: true });
   }
 }
 
-/** Renews an installation that can renew itself. */
+/** Downloads and installs updates where the application can update itself. */
 export class Updater {
   readonly #notes = new JsonFile<Notes>(join(folder, 'notes.json'), {
     parse: (read) => (typeof read === 'object' && read ? read : undefined),
     initial: () => ({}),
   });
   readonly #preparations = new SingleFlight<string, void>();
-  #isClosingForIt = false;
+  #restartsForUpdate = false;
 
   constructor(
-    private readonly renewal: Renewal,
+    private readonly installer: UpdateInstaller,
     private readonly parts: UpdaterParts,
   ) {}
 
-  /** What an earlier run has left: a version that waits to be installed, one that did not start, or the one before this. */
-  async takeUp(): Promise<void> {
-    await this.renewal.confirm();
+  /**
+   * Cleans up after earlier runs: confirms an update that has started, reports one that has not, and keeps
+   * a version that is ready.
+   */
+  async finishEarlierUpdate(): Promise<void> {
+    await this.installer.confirm();
     await rm(this.#archive, { force: true });
     const { ready, tried, failure } = await this.#notes.read();
     const hasFailed = tried !== undefined && isNewer(tried, application.version);
-    if (hasFailed && failure) this.#tellError(errorOf(failure));
-    const isWaiting = ready && isNewer(ready, application.version) && (await this.renewal.isPrepared(ready));
-    // Another run of the application, with other user data, may have laid a newer one ready.
-    await this.renewal.clear((version) => isNewer(version, application.version) && version !== tried);
+    if (hasFailed && failure) this.#reportError(errorOf(failure));
+    const isWaiting =
+      ready && isNewer(ready, application.version) && (await this.installer.isPrepared(ready));
+    // Another run of the application, with other user data, may have prepared a newer version.
+    await this.installer.clear((version) => isNewer(version, application.version) && version !== tried);
     const notes = { ...(isWaiting ? { ready } : {}), ...(hasFailed ? { tried } : {}) };
     if (ready || tried) await this.#notes.update(() => notes);
   }
 
-  /** A check that nobody waits for. The window hears of what it finds, and nothing when there is no connection. */
+  /** A check in the background. Reports an update to the window, but no failure. */
   async runAutoUpdateCheck(trigger: Trigger): Promise<void> {
     await this.#check(trigger).catch(() => {});
   }
 
-  /** A check whose outcome the user reads. */
+  /** A check that the user started, with its result. */
   async checkForUser(): Promise<AppUpdateCheckResult> {
     const { version: currentVersion } = application;
     try {
@@ -150,7 +159,7 @@ export class Updater {
     }
   }
 
-  /** Downloads the newest version, as the user wishes. */
+  /** Downloads the newest version because the user asked for it. */
   startUpdate(): Promise<PlainResult> {
     this.#track('app_update_manual_download_started');
     return plainAnswer(async () => {
@@ -160,26 +169,26 @@ export class Updater {
         if (!isNewer(release.version, application.version)) {
           throw new FailureError('updateNotFound', { version: application.version });
         }
-        await this.#bring(release);
+        await this.#downloadAndPrepare(release);
       } catch (error) {
-        this.#tellError(error);
+        this.#reportError(error);
         throw error;
       }
     });
   }
 
-  /** The last step of closing the application. */
+  /** Installs a prepared update, as the last step of quitting. */
   async install(): Promise<void> {
     const { ready } = await this.#notes.read();
-    if (!ready || !(await this.renewal.isPrepared(ready))) return;
-    const restart = this.#isClosingForIt ? this.parts.startArguments() : undefined;
-    // Noted first: this process may not live to see how it goes.
+    if (!ready || !(await this.installer.isPrepared(ready))) return;
+    const restart = this.#restartsForUpdate ? this.parts.startArguments() : undefined;
+    // Stored first, because this process may end before the result is known.
     const { failure } = new FailureError('updateEndedAtStart', { version: ready });
     await this.#notes.update(() => ({ tried: ready, failure }));
     try {
-      await this.renewal.install(ready, restart);
+      await this.installer.install(ready, restart);
     } catch (error) {
-      console.error(`[Updates] Version ${ready} was not installed:`, error);
+      console.error(`[Updates] Version ${ready} could not be installed:`, error);
       const { failure: unknown } = new FailureError('updateDoesNotRun', {
         version: ready,
         detail: messageOf(error),
@@ -189,7 +198,7 @@ export class Updater {
   }
 
   get #archive() {
-    return join(folder, `update${this.renewal.ending}`);
+    return join(folder, `update${this.installer.ending}`);
   }
 
   get #channel() {
@@ -204,15 +213,15 @@ export class Updater {
       const about = { check_type: 'auto', trigger, latest_version: release.version };
       if (hasUpdate) {
         this.#track('app_update_available', { ...about, release_date: release.releaseDate });
-        const course = await this.#courseOf(release, trigger);
-        this.#offer(release, course).catch((error) => this.#tellError(error));
+        const course = await this.#decideCourse(release, trigger);
+        this.#offer(release, course).catch((error) => this.#reportError(error));
         return { release, course };
       }
       this.#track('app_update_not_available', about);
       sendToRenderer('UPDATE_NOT_AVAILABLE');
       return { release };
     } catch (error) {
-      console.warn('[Updates] Whether there is a new version is not known:', messageOf(error));
+      console.warn('[Updates] Could not check for a new version:', messageOf(error));
       this.#track('app_update_check_failed', {
         check_type: 'auto',
         trigger,
@@ -222,16 +231,16 @@ export class Updater {
     }
   }
 
-  async #courseOf({ version }: Release, trigger: Trigger): Promise<UpdateCourse> {
+  async #decideCourse({ version }: Release, trigger: Trigger): Promise<UpdateCourse> {
     const { autoUpdatesEnabled = true } = userPreferencesService.getSnapshot();
     const { ready, tried } = await this.#notes.read();
     if (!autoUpdatesEnabled) return 'offered';
-    // It did not start here, and another try is the user's choice.
+    // The version did not start on this computer, so only the user may try it again.
     if (tried === version) return trigger === 'user_initiated' ? 'offered' : 'left';
-    return ready === version && (await this.renewal.isPrepared(version)) ? 'ready' : 'downloading';
+    return ready === version && (await this.installer.isPrepared(version)) ? 'ready' : 'downloading';
   }
 
-  /** Brings a newer version by itself, or tells the user of it. */
+  /** Downloads a newer version, or only announces it. */
   async #offer(release: Release, course: UpdateCourse): Promise<void> {
     if (course === 'left') return;
     if (course === 'offered') {
@@ -240,37 +249,37 @@ export class Updater {
       return sendToRenderer('UPDATE_AVAILABLE_MANUAL', { ...infoOf(release), hasFailedHere });
     }
     if (course === 'downloading') sendToRenderer('UPDATE_AVAILABLE');
-    await this.#bring(release);
+    await this.#downloadAndPrepare(release);
   }
 
-  /** Whoever asks for a version that is on its way shares it. */
-  #bring(release: Release): Promise<void> {
+  /** Downloads and prepares a version. Simultaneous calls for one version share the work. */
+  #downloadAndPrepare(release: Release): Promise<void> {
     return this.#preparations.run(release.version, async () => {
       const { version } = release;
       try {
-        if (!(await this.renewal.isPrepared(version))) await this.#fetch(release);
+        if (!(await this.installer.isPrepared(version))) await this.#download(release);
         await this.#notes.update(() => ({ ready: version }));
       } catch (error) {
-        throw namingFullDisk(error);
+        throw explainFullDisk(error);
       }
-      await this.#installAtRightMoment(version);
+      await this.#installWhenIdle(version);
     });
   }
 
-  async #fetch(release: Release): Promise<void> {
+  async #download(release: Release): Promise<void> {
     const { version } = release;
-    const file = release.files.find(({ url }) => url.endsWith(this.renewal.ending));
+    const file = release.files.find(({ url }) => url.endsWith(this.installer.ending));
     if (!file) throw new FailureError('updateWithoutFile', { version });
     const update: Update = {
       release,
       file,
-      renewal: this.renewal,
+      renewal: this.installer,
       archive: this.#archive,
       onProgress: (progress) => sendToRenderer('UPDATE_DOWNLOADING', progress),
     };
     try {
       await this.#notes.update(() => ({}));
-      await this.renewal.clear((other) => other === version); // what lay ready makes room
+      await this.installer.clear((other) => other === version); // frees the disk space of other prepared versions
       await walk('Update', this.parts.road, { on: update });
     } catch (error) {
       if (failureOf(error).code === 'updateDoesNotRun') {
@@ -281,23 +290,26 @@ export class Updater {
     this.#track('app_update_downloaded', { target_version: version });
   }
 
-  /** At once when nothing is broken off by it, else when the application is next closed. */
-  async #installAtRightMoment(version: string): Promise<void> {
-    const isLater = await this.parts.isInTheWay();
+  /**
+   * Restarts now if nothing would be interrupted; otherwise the update is installed when the application
+   * next quits.
+   */
+  async #installWhenIdle(version: string): Promise<void> {
+    const isLater = await this.parts.wouldInterrupt();
     sendToRenderer('UPDATE_DOWNLOADED', { version, installs: isLater ? 'later' : 'now' });
     if (isLater) return;
     setTimeout(async () => {
       if (application.isQuiting) return;
-      if (await this.parts.isInTheWay()) {
-        return sendToRenderer('UPDATE_DOWNLOADED', { version, installs: 'later' }); // begun in this second
+      if (await this.parts.wouldInterrupt()) {
+        return sendToRenderer('UPDATE_DOWNLOADED', { version, installs: 'later' }); // a server or task has started in the last second
       }
       this.#track('app_update_installing', { target_version: version });
-      this.#isClosingForIt = true;
+      this.#restartsForUpdate = true;
       this.parts.quit();
     }, BEFORE_QUIT_MS);
   }
 
-  #tellError(error: unknown): void {
+  #reportError(error: unknown): void {
     console.error('[Updates]', messageOf(error));
     this.#track('app_update_error', { check_type: 'auto', error_message: messageOf(error) });
     sendToRenderer('UPDATE_ERROR', failureOf(error));
@@ -309,7 +321,7 @@ export class Updater {
   }
 }
 
-/** For a version that the application brings as soon as the user wants it. */
+/** The details of a version that the application can install by itself. */
 const infoOf = ({ version, releaseDate }: Release): UpdateInfo => ({
   currentVersion: application.version,
   latestVersion: version,

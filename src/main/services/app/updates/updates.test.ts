@@ -26,7 +26,7 @@ import { START_SCRIPT } from '../../../../../scripts/packaging/application.mjs';
 import { feedName, writeFeed } from '../../../../../scripts/packaging/feed.mjs';
 import { WatchingWindow } from '../../servers/running/testing/window';
 
-// The first one compiles half of the host, perhaps on a busy machine.
+// The first test compiles half of the host, which can take long on a busy machine.
 vi.setConfig({ testTimeout: 120_000 });
 
 let folder: string;
@@ -44,7 +44,7 @@ afterEach(async () => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** An application with the real start script, and in place of Node one that tells its version and notes each start. */
+/** An application with the real start script. Instead of Node, a script prints the version and records each start. */
 function writeApplication(place: string, version: string, start = 'exec sleep 0.1'): void {
   mkdirSync(join(place, 'node'), { recursive: true });
   const node = `#!/bin/sh
@@ -64,20 +64,20 @@ function starts(): readonly string[] {
 
 interface Offer {
   readonly version?: string;
-  /** What the new version does when it is started. */
+  /** What the new version does when it starts. */
   readonly start?: string;
-  /** What it says of itself. */
+  /** The version that the new version reports. */
   readonly says?: string;
   readonly isSigned?: boolean;
-  /** Changes the feed's text. */
+  /** Changes the text of the feed. */
   readonly damage?: (feed: string) => string;
   readonly isBusy?: boolean;
   readonly preferences?: object;
-  /** Answers in place of the feed when it is asked for such a file. */
+  /** Answers requests for such a file instead of the feed. */
   readonly instead?: { readonly of: string; readonly answer: (response: ServerResponse) => void };
 }
 
-/** Sends zeros until nobody listens any more. */
+/** Sends zeros until the connection is closed. */
 function sendWithoutEnd(response: ServerResponse): void {
   const zeros = Buffer.alloc(1024 * 1024);
   const more = () => {
@@ -87,7 +87,7 @@ function sendWithoutEnd(response: ServerResponse): void {
   more();
 }
 
-/** Puts a server before another one, which answers some requests itself. Returns its address. */
+/** Starts a proxy that answers some requests itself, and returns its address. */
 async function startBefore(address: string, { of, answer }: NonNullable<Offer['instead']>): Promise<string> {
   const server = createServer(({ url = '' }, response) => {
     if (url.endsWith(of)) answer(response);
@@ -101,7 +101,7 @@ async function startBefore(address: string, { of, answer }: NonNullable<Offer['i
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-/** An installed version 0 whose feed offers another. */
+/** Installs version 0 and a feed that offers another one. */
 async function install({ version = '99.0.0', damage = (feed) => feed, ...offer }: Offer) {
   const place = join(folder, 'app');
   writeApplication(place, '0');
@@ -133,17 +133,17 @@ async function install({ version = '99.0.0', damage = (feed) => feed, ...offer }
   const { receiveFromPage } = await import('../../../channels');
   const { setBroadcastRendererWindow } = await import('../broadcast');
   const { userPreferencesService } = await import('../preferences');
-  const { Exchange } = await import('./renewal');
+  const { InPlaceInstaller } = await import('./installers');
   const { Updater } = await import('./updater');
   const { updateRoad: road } = await import('../../../roads/update');
   await userPreferencesService.initialize();
   const page = new WatchingWindow(receiveFromPage);
   setBroadcastRendererWindow(page.window);
   const quit = vi.fn();
-  const isInTheWay = async () => offer.isBusy ?? false;
-  const parts = { road, isInTheWay, quit, startArguments: () => ['--again'] };
+  const wouldInterrupt = async () => offer.isBusy ?? false;
+  const parts = { road, wouldInterrupt, quit, startArguments: () => ['--again'] };
   const program = join(place, 'vezorivarive');
-  const renewal = new Exchange(program, '.tar.gz');
+  const renewal = new InPlaceInstaller(program, '.tar.gz');
   const run = () => new Updater(renewal, parts);
   const present = () => execFileSync(program, ['--version'], { encoding: 'utf8' }).trim();
   return { updater: run(), run, page, quit, present, program, renewal, archive };
@@ -151,7 +151,7 @@ async function install({ version = '99.0.0', damage = (feed) => feed, ...offer }
 
 const failureOf = (page: WatchingWindow) => page.until(() => page.heard<Failure>('UPDATE_ERROR')[0]);
 
-it('installs an update at once when nothing is in the way, and starts it', async () => {
+it('installs and starts an update at once when nothing would be interrupted', async () => {
   const { updater, page, quit, present } = await install({});
   await updater.runAutoUpdateCheck('startup');
   const downloaded = await page.until(() => page.heard<DownloadedUpdate>('UPDATE_DOWNLOADED')[0]);
@@ -164,7 +164,7 @@ it('installs an update at once when nothing is in the way, and starts it', async
   expect(starts()).toEqual(['99.0.0 --again']);
 });
 
-it('lets a server run on, and installs when the application is closed', async () => {
+it('lets a server keep running, and installs the update when the application quits', async () => {
   const { updater, page, quit, present } = await install({ isBusy: true });
   expect(await updater.checkForUser()).toMatchObject({ course: 'downloading' });
   expect(await updater.startUpdate()).toEqual({ success: true });
@@ -185,11 +185,11 @@ const other = (text: string) =>
 it.each<[string, Offer, string]>([
   ['was not signed', { isSigned: false }, 'updateUntrusted'],
   [
-    'bears another version than was signed',
+    'has another version than the signed one',
     { damage: (feed) => feed.replace('99.0.0', '99.0.1') },
     'updateUntrusted',
   ],
-  ['has another digest than was signed', { damage: other }, 'updateUntrusted'],
+  ['has another digest than the signed one', { damage: other }, 'updateUntrusted'],
   ['has another size', { damage: (feed) => feed.replace(/size: /, 'size: 1') }, 'unexpected'],
   ['does not run here', { says: 'Segmentation fault' }, 'updateDoesNotRun'],
   [
@@ -197,7 +197,7 @@ it.each<[string, Offer, string]>([
     { damage: (feed) => feed.replace('.tar.gz', '.deb') },
     'updateWithoutFile',
   ],
-])('keeps the present version when the new one %s', async (_what, offer, code) => {
+])('keeps the current version when the new one %s', async (_what, offer, code) => {
   const { updater, page, quit, present } = await install(offer);
   await updater.runAutoUpdateCheck('interval');
   expect((await failureOf(page)).code).toBe(code);
@@ -207,16 +207,16 @@ it.each<[string, Offer, string]>([
   expect(readdirSync(folder).filter((name) => name.startsWith('app'))).toEqual(['app']);
 });
 
-/** As a click on it does. */
+/** Like a click on the program. */
 async function startByHand(program: string): Promise<void> {
   await once(spawn(program, ['--again'], { stdio: 'ignore' }), 'exit');
 }
 
 it.each([
   ['at once', false],
-  ['on closing', true],
+  ['when the application quits', true],
 ])(
-  'comes back when the new version, installed %s, does not start, and tells so once',
+  'restores the old version, and reports that once, if the new version, installed %s, does not start',
   async (_when, isBusy) => {
     const { updater, run, page, quit, present, program } = await install({ start: 'exit 3', isBusy });
     await updater.runAutoUpdateCheck('startup');
@@ -229,7 +229,7 @@ it.each([
     expect(present()).toBe('0');
 
     const later = run();
-    await later.takeUp();
+    await later.finishEarlierUpdate();
     expect(await failureOf(page)).toEqual({
       code: 'updateEndedAtStart',
       values: { version: '99.0.0' },
@@ -237,7 +237,7 @@ it.each([
     expect(readdirSync(join(folder, 'app')).sort()).toEqual(['node', 'vezorivarive']);
     page.said.length = 0;
     await later.runAutoUpdateCheck('startup');
-    await run().takeUp();
+    await run().finishEarlierUpdate();
     expect(page.said).toEqual([]);
     await later.checkForUser();
     const info = await page.until(() => page.heard<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
@@ -247,11 +247,11 @@ it.each([
   },
 );
 
-it('comes back when the computer went off during the first start of the new version', async () => {
+it('restores the old version after a power cut during the first start of the new one', async () => {
   const { renewal, archive, program, present } = await install({ start: 'exec sleep 60' });
   await renewal.prepare(archive, '99.0.0');
   await renewal.install('99.0.0', undefined);
-  // While the first start goes on, a second click changes nothing.
+  // A second click during the first start changes nothing.
   for (const number of [1, 2]) {
     const { pid = 0 } = spawn(program, { stdio: 'ignore', detached: true });
     after.push(() => isAlive(pid) && process.kill(-pid, 'SIGKILL'));
@@ -263,7 +263,7 @@ it('comes back when the computer went off during the first start of the new vers
   expect(present()).toBe('0');
 });
 
-it('always has a program to start, and deletes the old version when the new one has started', async () => {
+it('has a program to start at any moment, and deletes the old version once the new one has started', async () => {
   const { renewal, archive, program, present } = await install({});
   await renewal.prepare(archive, '99.0.0');
   writeFileSync(join(folder, 'app', 'mine.txt'), 'of the user');
@@ -293,11 +293,11 @@ it('always has a program to start, and deletes the old version when the new one 
 
 it.each([
   ['stays when it starts', 'exec sleep 0.1', '99.0.0'],
-  ['makes way for the old one when it does not', 'exit 3', '0'],
-])('replaces an AppImage, and the new one %s', async (_what, start, expected) => {
-  const { Exchange } = await import('./renewal');
+  ['is replaced by the old one when it does not start', 'exit 3', '0'],
+])('replaces an AppImage; the new one %s', async (_what, start, expected) => {
+  const { InPlaceInstaller } = await import('./installers');
   const program = join(folder, 'My.AppImage');
-  /** Real ones unpack themselves before they start what is in them. */
+  /** A real AppImage unpacks itself before it starts. */
   const write = (path: string, version: string) => {
     const image = join(folder, `image-${version}`);
     writeApplication(image, version, version === '0' ? undefined : start);
@@ -306,7 +306,7 @@ it.each([
   };
   write(program, '0');
   write(join(folder, 'download'), '99.0.0');
-  const renewal = new Exchange(program, '.AppImage');
+  const renewal = new InPlaceInstaller(program, '.AppImage');
   await renewal.prepare(join(folder, 'download'), '99.0.0');
   await renewal.install('99.0.0', undefined);
   await startByHand(program);
@@ -316,20 +316,20 @@ it.each([
   expect(readdirSync(folder).filter((name) => name.startsWith('My'))).toEqual(['My.AppImage']);
 });
 
-it('lets two runs with different user data prepare one version', async () => {
+it('lets two runs with different user data prepare the same version', async () => {
   const { renewal, archive, program } = await install({});
   await Promise.all([renewal.prepare(archive, '99.0.0'), renewal.prepare(archive, '99.0.0')]);
   expect(readdirSync(`${program}.versions`)).toEqual(['99.0.0']);
 });
 
-it('downloads a version that does not run only once, and leaves nothing of it', async () => {
+it('downloads a version that does not run only once, and deletes its files', async () => {
   const { updater, run, page } = await install({ says: 'Segmentation fault' });
   await updater.runAutoUpdateCheck('startup');
   await failureOf(page);
   expect(readdirSync(join(folder, 'user-data/updates'))).toEqual(['notes.json']);
   page.said.length = 0;
   const next = run();
-  await next.takeUp();
+  await next.finishEarlierUpdate();
   await next.runAutoUpdateCheck('startup');
   await new Promise((resolve) => setTimeout(resolve, 200));
   expect(page.said).toEqual([]);
@@ -338,7 +338,7 @@ it('downloads a version that does not run only once, and leaves nothing of it', 
 it.runIf(canMount).each<[string, number | undefined, string]>([
   ['never ends', undefined, 'diskFull'],
   ['is far too large', 2 ** 31, 'unexpected'],
-])('leaves room on the disk when the download %s', async (_what, length, code) => {
+])('keeps disk space free when the download %s', async (_what, length, code) => {
   const disk = join(folder, 'user-data');
   using _mounted = smallDisk(disk, '520m');
   const answer = (response: ServerResponse) => {
@@ -352,12 +352,14 @@ it.runIf(canMount).each<[string, number | undefined, string]>([
   expect(readdirSync(join(disk, 'updates'))).toEqual(['notes.json']);
 });
 
-it('gives up a feed that never ends', async () => {
+it('stops reading a feed that never ends', async () => {
   const { updater } = await install({ instead: { of: '.yml', answer: sendWithoutEnd } });
-  expect(await updater.checkForUser()).toMatchObject({ error: expect.stringContaining('more than anybody') });
+  expect(await updater.checkForUser()).toMatchObject({
+    error: expect.stringContaining('above the size limit'),
+  });
 });
 
-it('tells of a damaged feed whoever has asked, and nobody else', async () => {
+it('reports a damaged feed only when the user started the check', async () => {
   const { updater, page } = await install({ damage: () => 'sorry: true' });
   await updater.runAutoUpdateCheck('interval');
   expect(page.said).toEqual([]);
@@ -367,7 +369,7 @@ it('tells of a damaged feed whoever has asked, and nobody else', async () => {
   });
 });
 
-it('offers the update when it may not download by itself', async () => {
+it('offers the update when automatic updates are off', async () => {
   const { updater, page } = await install({ preferences: { autoUpdatesEnabled: false } });
   expect(await updater.checkForUser()).toMatchObject({
     course: 'offered',
@@ -389,18 +391,18 @@ it.each<[string, boolean, object]>([
   ['0.0.1', false, { hasUpdate: false, isUpToDate: true }],
   ['0.0.1', true, { hasUpdate: true, isUpToDate: true }],
   ['soon', false, { hasUpdate: false, isUpToDate: false, error: 'Invalid Version: soon' }],
-])('a check by hand that finds %s, forced: %s', async (version, force, expected) => {
+])('a manual check that finds %s, forced: %s', async (version, force, expected) => {
   await install({ version });
   const { checkForManualUpdate } = await import('./manual-check');
   expect(await checkForManualUpdate(force)).toMatchObject(expected);
 });
 
 it.each<[string, readonly string[], string]>([
-  ['a trial under way', ['0.12.0', '0.13.0-beta.1'], '0.13.0-beta.1'],
-  ['the finished version of a trial', ['0.12.0', '0.12.0-beta.3'], '0.12.0'],
-  ['no trial yet', ['0.12.0'], '0.12.0'],
-  ['nothing but a trial', ['0.13.0-beta.1'], '0.13.0-beta.1'],
-])('offers the newest version to those who try beta versions: %s', async (_what, published, newest) => {
+  ['a newer beta version', ['0.12.0', '0.13.0-beta.1'], '0.13.0-beta.1'],
+  ['a stable version after its beta', ['0.12.0', '0.12.0-beta.3'], '0.12.0'],
+  ['no beta version', ['0.12.0'], '0.12.0'],
+  ['only a beta version', ['0.13.0-beta.1'], '0.13.0-beta.1'],
+])('offers the newest version on the beta channel: %s', async (_what, published, newest) => {
   const shop = join(folder, 'feeds');
   mkdirSync(shop);
   for (const version of published) {

@@ -6,15 +6,15 @@ import type { FlagFields } from '#shared/types/contract/content/modrinth';
 import { backendClient, withSupabaseRetry } from '../../online/backend';
 
 interface BlockedProjects {
-  /** Never shown. */
+  /** Projects that are never shown. */
   readonly hidden: readonly string[];
-  /** Shown with a warning. */
+  /** Projects that are shown with a warning. */
   readonly flagged: readonly string[];
 }
 
 type ModSearchBlocklist = Readonly<Record<ContentSource, BlockedProjects>>;
 
-/** More rows than this come in no answer of the backend. */
+/** The maximum number of rows in a response of the backend. */
 const PAGE = 1000;
 
 interface Row {
@@ -50,9 +50,9 @@ async function fetchFromSupabase(): Promise<ModSearchBlocklist> {
 }
 
 const NONE: BlockedProjects = { hidden: [], flagged: [] };
-const FRESH_MS = 60_000;
-/** No search waits longer for the list. */
-const PATIENCE_MS = 3000;
+const MAX_AGE_MS = 60_000;
+/** The longest time that a search waits for the list. */
+const MAX_WAIT_MS = 3000;
 
 const reading = new SingleFlight<'list', void>();
 let known: ModSearchBlocklist = { modrinth: NONE, curseforge: NONE };
@@ -62,23 +62,23 @@ async function read(): Promise<void> {
   try {
     known = await fetchFromSupabase();
   } catch (error) {
-    console.warn('[Catalogues] Which projects are not to be shown is not known:', messageOf(error));
+    console.warn('[Catalogues] The blocklist could not be loaded:', messageOf(error));
   }
   readAt = Date.now();
 }
 
-/** The projects that no search shows, or only with a warning. While nobody tells, the last known ones. */
+/** The blocked and flagged projects. Uses the last known list while the backend is unreachable. */
 export async function getModSearchBlocklist(): Promise<ModSearchBlocklist> {
-  if (Date.now() - readAt >= FRESH_MS) {
-    const patience = new AbortController();
-    const waited = sleep(PATIENCE_MS, undefined, { signal: patience.signal }).catch(() => {});
+  if (Date.now() - readAt >= MAX_AGE_MS) {
+    const timeout = new AbortController();
+    const waited = sleep(MAX_WAIT_MS, undefined, { signal: timeout.signal }).catch(() => {});
     await Promise.race([reading.run('list', read), waited]);
-    patience.abort();
+    timeout.abort();
   }
   return known;
 }
 
-/** Leaves out what is not to be shown, and marks what players are to be warned of. */
+/** Removes hidden projects and marks flagged ones. */
 export const withoutBlocked = <Row extends FlagFields>(
   rows: readonly Row[],
   { hidden, flagged }: BlockedProjects,

@@ -67,7 +67,7 @@ const modSearch = {
   limit: 20,
 };
 
-test('a search shows pages of mods with the file that fits, without hidden ones, and marks others', async () => {
+test('a search returns pages of mods with compatible files, without hidden projects, and marks flagged ones', async () => {
   const { data } = await ask<{ hits: ModrinthModHit[]; total_hits: number }>(
     'modrinth-search-mods',
     modSearch,
@@ -86,7 +86,7 @@ test('a search shows pages of mods with the file that fits, without hidden ones,
   const last = await ask<{ hits: ModrinthModHit[] }>('modrinth-search-mods', { ...modSearch, offset: 40 });
   expect(last.data.hits).toHaveLength(4);
 
-  // The game calls the first version of a line 1.21.0, and no catalogue does.
+  // The game's version list has 1.21.0, but the catalogues have 1.21.
   await ask('modrinth-search-mods', { ...modSearch, mcVersions: ['1.21.0', '1.21.1'], sideFilter: 'any' });
   expect(catalogue.requests.at(-1)?.query.get('facets')).toBe(
     JSON.stringify([
@@ -98,7 +98,7 @@ test('a search shows pages of mods with the file that fits, without hidden ones,
   );
 });
 
-test('the file for an older game is found behind a hundred newer ones', async () => {
+test('finds the file for an older game after a hundred newer files', async () => {
   const older = { query: 'almanac', mcVersion: '1.20.1', mcVersions: ['1.20.1'], sideFilter: 'any' };
   const { data } = await ask<{ hits: ModrinthModHit[] }>('modrinth-search-mods', { ...modSearch, ...older });
   expect(data.hits).toMatchObject([{ latestCompatibleVersion: { version_number: '1.10' } }]);
@@ -113,12 +113,12 @@ test.each([
   ['resolve-mod-dependencies', { versionId: ' ' }, 'Invalid versionId'],
   ['resolve-cf-mod-dependencies', { fileId: 0 }, 'Invalid fileId'],
   ['get-cf-mod-files', { modId: 'x' }, 'Invalid modId'],
-])('%s refuses %j without asking anybody', async (channel, change, error) => {
+])('%s refuses %j without a request to the catalogue', async (channel, change, error) => {
   expect(await ask(channel, { ...modSearch, ...change })).toMatchObject({ success: false, error });
   expect([...catalogue.requests, ...curseForge.requests]).toEqual([]);
 });
 
-test('all versions of a project come page by page, and end when the catalogue heeds no pages', async () => {
+test('reads all versions of a project page by page, and stops if the catalogue ignores paging', async () => {
   const listed = (await page.ask('modrinth-project-versions', 'almanac', null)) as ModrinthVersion[];
   expect(listed).toHaveLength(250);
   const told = page.heard<{ loaded: number }>('modrinth-project-versions-load-progress');
@@ -128,7 +128,7 @@ test('all versions of a project come page by page, and end when the catalogue he
   });
 });
 
-test('what a mod needs comes first, once, and what nobody has is told', async () => {
+test('returns each dependency once before the mod, and reports missing ones', async () => {
   const wanted = { versionId: 'MillMod1V1', mcVersion: '1.21.1', loader: 'quilt' };
   const { deps, missing } = await ask('resolve-mod-dependencies', wanted);
   expect(deps.map(({ name }) => name)).toEqual(['Axles', 'Cogs', 'Gears']);
@@ -157,7 +157,7 @@ test('what a mod needs comes first, once, and what nobody has is told', async ()
   });
 });
 
-test('Modrinth is left alone for as long as it asks for', async () => {
+test('waits as long as the rate limit of Modrinth requires', async () => {
   catalogue.behave({ refuse: 429, headers: { 'x-ratelimit-reset': '0.02' }, times: 2 });
   expect(await modrinthGet('project/gears')).toMatchObject({ title: 'Gears' });
   expect(catalogue.requests).toHaveLength(3);
@@ -175,7 +175,7 @@ test.each([
   expect(modrinthRetryDelayMs(error, attempt)).toBe(ms);
 });
 
-test('never more than five ask Modrinth at once', async () => {
+test('sends at most five concurrent requests to Modrinth', async () => {
   catalogue.behave({ delayMs: 50 });
   const all = Promise.all(Array.from({ length: 8 }, () => modrinthGet('project/gears')));
   await vi.waitFor(() => expect(catalogue.requests.length).toBeGreaterThanOrEqual(5), { interval: 1 });
@@ -184,7 +184,7 @@ test('never more than five ask Modrinth at once', async () => {
   expect(catalogue.requests).toHaveLength(8);
 });
 
-test('CurseForge shows no hidden projects, marks others and says how many it looked at', async () => {
+test('a CurseForge search removes hidden projects, marks flagged ones and returns the searched number', async () => {
   const { data } = await ask<CfSearchAnswer>('curseforge-search', { limit: 500 });
   expect(data.data.some(({ id }) => id === 510_000)).toBe(false);
   expect(data.data.find(({ id }) => id === 543_000)).toMatchObject({ vezorivarive_flagged_kind: 'mod' });
@@ -222,7 +222,7 @@ test.each([
   });
 });
 
-test('the files of a project are read page by page, and once', async () => {
+test('reads the files of a project page by page and caches them', async () => {
   const list = (gameVersion?: string) =>
     ask<CfMappedFile[]>('get-cf-mod-files', { modId: 530_000, gameVersion, loader: 'ANY' });
   expect((await list()).data).toHaveLength(120);
@@ -239,7 +239,7 @@ test('the files of a project are read page by page, and once', async () => {
   expect((await list('1.7.10')).data).toEqual([]);
 });
 
-test('a catalogue that fails says so', async () => {
+test('reports a failure of a catalogue', async () => {
   curseForge.behave({ refuse: 503 });
   expect(await ask('curseforge-search', {})).toMatchObject({
     success: false,

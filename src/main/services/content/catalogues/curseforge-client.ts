@@ -12,7 +12,7 @@ interface Ask {
   readonly timeoutMs: number;
 }
 
-/** What the product's web interface answers for CurseForge. Any of it may be missing. */
+/** A CurseForge response through the product's web API. All fields are optional. */
 interface CfAnswer {
   readonly data?: unknown;
   readonly pagination?: {
@@ -25,7 +25,7 @@ interface CfAnswer {
 const isFinal = (error: unknown) =>
   error instanceof HttpError && error.status >= 400 && error.status < 500 && error.status !== 429;
 
-/** Only the product's web interface may ask CurseForge. */
+/** Sends a request through the product's web API, which has the access key for CurseForge. */
 export async function askCurseForge(path: string, { query = {}, body, timeoutMs }: Ask): Promise<CfAnswer> {
   const { webApi } = services();
   if (webApi === '') throw new FailureError('curseForgeNotSetUp');
@@ -49,7 +49,7 @@ export const CF_SEARCH_API_MAX_PAGE_SIZE = 50;
 
 const isId = (id: unknown): id is number => Number.isSafeInteger(id) && Number(id) > 0;
 
-/** Asks for records by their numbers, some at a time. Those that CurseForge no longer has are missing in the answer. */
+/** Fetches records by id in batches. Deleted records are missing in the result. */
 async function recordsOf<Row>(path: string, field: string, ids: readonly number[], timeoutMs: number) {
   const wanted = [...new Set(ids.filter(isId))];
   const rows: Row[] = [];

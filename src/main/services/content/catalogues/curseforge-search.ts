@@ -6,21 +6,21 @@ import { askCurseForge, CF_SEARCH_API_MAX_PAGE_SIZE, rowsOf } from './curseforge
 const CF_MINECRAFT_GAME_ID = 432;
 const CLASSES = { mod: 6, modpack: 4471, bukkit_plugin: 5 } as const;
 const POPULARITY = 2;
-const MOST_VERSIONS = 4;
+const MAX_VERSIONS = 4;
 
 export type CfProjectType = keyof typeof CLASSES;
 
 export const cfProjectTypeOf = (type: unknown): CfProjectType =>
   type === 'modpack' || type === 'bukkit_plugin' ? type : 'mod';
 
-/** Quilt is missing on purpose: most of what it runs is made for Fabric. */
+/** Without Quilt, because it also runs most Fabric mods and a filter would hide them. */
 const LOADER_NUMBERS: Readonly<Record<string, number>> = { forge: 1, fabric: 4, neoforge: 6 };
 
 export function buildCurseForgeSearchParams(input: CfSearch): Readonly<Record<string, string | number>> {
   const type = cfProjectTypeOf(input.projectType);
   const query = (input.query ?? '').trim();
   const named = [input.mcVersions ?? []].flat().map((version) => catalogueVersion(String(version ?? '')));
-  const several = named.filter((version) => version !== '').slice(0, MOST_VERSIONS);
+  const several = named.filter((version) => version !== '').slice(0, MAX_VERSIONS);
   const versions = several.length > 0 ? several : [catalogueVersion(input.mcVersion)].filter(Boolean);
   const isFiltered = input.applyApiMcLoaderFilter === true && type !== 'modpack' && versions.length > 0;
   const loader = type === 'mod' ? LOADER_NUMBERS[(input.loader ?? '').trim().toLowerCase()] : undefined;

@@ -13,8 +13,8 @@ import type { Catalogue } from './dependencies';
 import { Recent } from './recent';
 
 const CF_WEB_FILES_PAGE_SIZE = 50;
-/** CurseForge answers nothing beyond. */
-const MOST_FILES = 10_000;
+/** The limit of the CurseForge API. */
+const MAX_FILES = 10_000;
 
 interface CfFilesPage {
   readonly pageFiles: readonly CfMappedFile[];
@@ -23,14 +23,14 @@ interface CfFilesPage {
   readonly pageIndex: number;
 }
 
-/** Reads the files of a project page by page, until there are no more or the same come again. */
+/** Reads the files of a project page by page, until a page has no new ones. */
 async function listFiles(
   modId: number,
   gameVersion: string,
   onPage: (page: CfFilesPage) => void,
 ): Promise<readonly CfMappedFile[]> {
   const files = new Map<number, CfMappedFile>();
-  for (let index = 0, pageIndex = 1; index + CF_WEB_FILES_PAGE_SIZE <= MOST_FILES; pageIndex++) {
+  for (let index = 0, pageIndex = 1; index + CF_WEB_FILES_PAGE_SIZE <= MAX_FILES; pageIndex++) {
     const query = { modId, index, pageSize: CF_WEB_FILES_PAGE_SIZE, gameVersion: gameVersion || undefined };
     const answer = await askCurseForge('mod-files', { query, timeoutMs: 45_000 });
     const rows = rowsOf<CfFileRecord>(answer);
@@ -42,13 +42,13 @@ async function listFiles(
     const { totalCount } = answer.pagination ?? {};
     onPage({ pageFiles, loaded: files.size, totalCount, pageIndex });
     index += rows.length;
-    if (rows.length < CF_WEB_FILES_PAGE_SIZE || index >= (totalCount ?? MOST_FILES)) break;
+    if (rows.length < CF_WEB_FILES_PAGE_SIZE || index >= (totalCount ?? MAX_FILES)) break;
   }
   return [...files.values()];
 }
 
-/** What a list leaves out, the records of the files themselves tell. */
-async function completed(files: readonly CfMappedFile[]): Promise<readonly CfMappedFile[]> {
+/** Adds fields that are missing in lists from the records of the single files. */
+async function withFullRecords(files: readonly CfMappedFile[]): Promise<readonly CfMappedFile[]> {
   const bare = files.filter(({ gameVersions }) => gameVersions.length === 0);
   if (bare.length === 0) return files;
   const records = await fetchCfFileRecords(bare.map(({ id }) => id)).catch(() => []);
@@ -62,8 +62,7 @@ async function completed(files: readonly CfMappedFile[]): Promise<readonly CfMap
 const lists = new Recent<readonly CfMappedFile[]>(5 * 60_000, 200);
 
 /**
- * The files of a project that go with a server, as they were a moment ago. While they are read, `onPage` hears of each
- * page.
+ * The matching files of a project, cached for a short time. Calls `onPage` for each page while reading.
  */
 export async function getCfModFilesMerged(
   modId: number,
@@ -76,7 +75,7 @@ export async function getCfModFilesMerged(
   const list = async (version: string) => {
     let wasTold = false;
     const files = await lists.get(`${modId} ${version}`, async () =>
-      completed(
+      withFullRecords(
         await listFiles(modId, version, (page) => {
           wasTold = true;
           onPage({ ...page, pageFiles: fitting(page.pageFiles) });
@@ -91,14 +90,14 @@ export async function getCfModFilesMerged(
   return found.length > 0 ? found : list('');
 }
 
-/** A file with the record that it was read from. */
+/** A file with its original CurseForge record. */
 export interface CfContentFile extends ContentFile {
   readonly record: CfMappedFile;
 }
 
 const contentOf = (record: CfMappedFile): CfContentFile => ({ ...fileOfCurseForge(record), record });
 
-/** Files by their numbers. Those that CurseForge no longer has are missing. */
+/** Fetches files by id. Deleted files are missing in the result. */
 export async function fetchCfFiles(ids: readonly number[]): Promise<ReadonlyMap<number, CfContentFile>> {
   const records = await fetchCfFileRecords(ids);
   return new Map(
@@ -116,7 +115,7 @@ export const curseForgeCatalogue: Catalogue<CfContentFile> = {
     if (versionId) return curseForgeCatalogue.file(versionId);
     const files = await getCfModFilesMerged(Number(projectId), { ...fit, isExact: true });
     const chosen = chooseFile(files.map(contentOf), fit);
-    // Lists do not always say what a file needs.
+    // Lists may lack the dependencies of a file.
     return chosen && ((await curseForgeCatalogue.file(chosen.versionId).catch(() => undefined)) ?? chosen);
   },
 

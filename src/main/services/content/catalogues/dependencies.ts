@@ -6,26 +6,26 @@ import type {
   MissingContent,
 } from '#shared/types/content';
 
-/** What can be asked of either catalogue. Ids are those of the catalogue. */
+/** The common interface of both catalogues. */
 export interface Catalogue<File extends ContentFile = ContentFile> {
-  /** Undefined for a file that the catalogue does not have. */
+  /** Undefined if the file does not exist. */
   file(versionId: string): Promise<File | undefined>;
-  /** The file of a project to install on a server: the one that is needed, or else the best that fits. */
+  /** The file to install for a dependency: the required version, or else the best compatible one. */
   choose(need: ContentNeed, fit: ContentFit): Promise<File | undefined>;
-  /** Undefined when it cannot be told. */
+  /** Undefined if the project is unknown or the catalogue is unreachable. */
   project(id: string): Promise<ContentProject | undefined>;
 }
 
 interface ContentDependencies<File extends ContentFile> {
-  /** What is needed comes before what needs it. The file itself is not among them. */
+  /** All dependencies in installation order, without the file itself. */
   readonly needed: readonly { readonly file: File; readonly project: ContentProject | undefined }[];
-  /** The server would not start without these, and there is no file of them that fits. */
+  /** Required dependencies without a compatible file. */
   readonly missing: readonly MissingContent[];
 }
 
 const MAX_DEPTH = 8;
 
-/** Finds everything that a file needs, and what that needs in turn. */
+/** Finds all direct and indirect dependencies of a file. */
 export async function resolveDependencies<File extends ContentFile>(
   catalogue: Catalogue<File>,
   root: File,
@@ -42,7 +42,7 @@ export async function resolveDependencies<File extends ContentFile>(
     seen.add(projectId);
     const file = await catalogue.choose(need, fit);
     if (!file) {
-      seen.delete(projectId); // somebody else may need another file of it
+      seen.delete(projectId); // another mod may need a different version of this project
       const project = missing.has(projectId) ? undefined : await catalogue.project(projectId);
       if (!missing.has(projectId)) missing.set(projectId, { projectId, name: project?.name ?? projectId });
       return;
@@ -56,7 +56,7 @@ export async function resolveDependencies<File extends ContentFile>(
   return { needed, missing: [...missing.values()] };
 }
 
-/** The file to begin with. `failure` is what the caller reads when there is none; its cause says more. */
+/** Finds the chosen file. Throws an error with the message `failure` if there is none. */
 export async function rootOf<File extends ContentFile>(
   catalogue: Catalogue<File>,
   versionId: string,

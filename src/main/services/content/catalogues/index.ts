@@ -10,7 +10,6 @@ export { modrinthCatalogue } from './modrinth';
 export { modrinthGet } from './modrinth-client';
 export { searchModrinthMods } from './modrinth-search';
 
-/** Answers what the window asks of Modrinth and CurseForge. */
 export function registerCatalogueHandlers(): void {
   registerModrinthHandlers();
   registerCurseForgeCatalogue();

@@ -4,12 +4,12 @@ import type { ModrinthProject, ModrinthVersion } from '#shared/types/contract/co
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain, sendToWindow } from '../../../channels';
 import { resolveDependencies, rootOf } from './dependencies';
-import { fetchVersions, MOST_VERSIONS, modrinthCatalogue } from './modrinth';
+import { fetchVersions, MAX_VERSIONS, modrinthCatalogue } from './modrinth';
 import { modrinthGet, segment } from './modrinth-client';
 import { searchModrinth, searchModrinthMods } from './modrinth-search';
 import { modrinthRowOf } from './rows';
 
-/** What the window asks is checked before anybody outside is asked. */
+/** Throws for an invalid field in a request of the window. */
 function check(isRight: boolean, field: string): void {
   if (!isRight) throw new Error(`Invalid ${field}`);
 }
@@ -35,19 +35,19 @@ function checkPage({ index, offset, limit }: Page): void {
 const cleaned = (names: readonly string[] = []) =>
   names.map((name) => String(name).trim()).filter((name) => name !== '');
 
-/** All versions of a project. Modrinth does not always heed how many are wanted, and from where on. */
+/** Reads all versions of a project. Modrinth sometimes ignores the paging parameters. */
 async function listVersions(
   project: string,
   filter: { readonly loaders?: readonly string[]; readonly game_versions?: readonly string[] },
   onPage: (pageVersions: readonly ModrinthVersion[], loaded: number) => void,
 ): Promise<readonly ModrinthVersion[]> {
   const versions = new Map<string, ModrinthVersion>();
-  for (let offset = 0; ; offset += MOST_VERSIONS) {
+  for (let offset = 0; ; offset += MAX_VERSIONS) {
     const page = await fetchVersions(project, filter, offset);
     const added = page.filter(({ id }) => !versions.has(id));
     for (const version of added) versions.set(version.id, version);
     if (added.length > 0) onPage(added, versions.size);
-    if (added.length === 0 || page.length !== MOST_VERSIONS) return [...versions.values()];
+    if (added.length === 0 || page.length !== MAX_VERSIONS) return [...versions.values()];
   }
 }
 

@@ -11,7 +11,7 @@ const MODRINTH_RATE_LIMIT_DEFAULT_MS = 30_000;
 const MODRINTH_RATE_LIMIT_MAX_MS = 120_000;
 const TIMEOUT_MS = 30_000;
 
-/** For everybody in this process together. */
+/** Limits the concurrent requests of the whole process. */
 const modrinthRequestLimit = createLimiter(MODRINTH_MAX_CONCURRENT);
 
 const isModrinthRateLimit = (error: unknown): error is HttpError =>
@@ -25,7 +25,7 @@ function secondsIn(body: string): number {
   }
 }
 
-/** How long to leave Modrinth alone after so many refusals in a row. It mostly says so itself. */
+/** The waiting time after a number of consecutive refusals, from the response if possible. */
 export function modrinthRetryDelayMs(
   { retryAfterMs = 0, body }: Pick<HttpError, 'retryAfterMs' | 'body'>,
   attempt: number,
@@ -38,7 +38,7 @@ export function modrinthRetryDelayMs(
 
 type Query = Readonly<Record<string, string | number | readonly unknown[] | undefined>>;
 
-/** Lists go as JSON, and what is undefined is left out. */
+/** Builds a URL. Lists are encoded as JSON, and undefined values are left out. */
 function addressOf(path: string, query: Query): string {
   const url = new URL(`${services().modrinth}/v2/${path}`);
   for (const [name, value] of Object.entries(query)) {
@@ -49,8 +49,8 @@ function addressOf(path: string, query: Query): string {
 }
 
 /**
- * Asks Modrinth; `path` begins behind the version of its interface. Waits when too much was asked, without keeping others
- * from asking meanwhile.
+ * Sends a request to Modrinth; `path` follows the API version. Waits and retries after a rate limit, without blocking other
+ * requests.
  */
 export async function modrinthGet(path: string, query: Query = {}): Promise<unknown> {
   const headers = {
@@ -71,5 +71,5 @@ export async function modrinthGet(path: string, query: Query = {}): Promise<unkn
   }
 }
 
-/** What callers name is one part of a path, whatever is in it. */
+/** Encodes a value as a single part of a URL path. */
 export const segment = (name: string): string => encodeURIComponent(name);

@@ -10,10 +10,10 @@ import type {
   ModrinthVersion,
 } from '#shared/types/contract/content/modrinth';
 import { getModSearchBlocklist, withoutBlocked } from './blocklist';
-import { MOST_VERSIONS, recentVersions } from './modrinth';
+import { MAX_VERSIONS, recentVersions } from './modrinth';
 import { modrinthGet } from './modrinth-client';
 
-/** A project is found when it has one of each group. */
+/** A project must match one facet of each group. */
 type Facets = readonly (readonly string[])[];
 
 interface Page {
@@ -23,10 +23,10 @@ interface Page {
   readonly limit: number;
 }
 
-/** With more of them, the address gets too long. The others are left out of the answer. */
-const MOST_HIDDEN_FACETS = 100;
+/** Limits the length of the URL. Further hidden projects are removed from the response. */
+const MAX_HIDDEN_FACETS = 100;
 
-/** The game's own list calls the first version of a line "1.21.0". */
+/** Converts "1.21.0" to "1.21", as the catalogues name it. */
 const asCatalogued = (facet: string) =>
   facet.replace(/^(versions:)(.*)$/, (_, name: string, version: string) => name + catalogueVersion(version));
 
@@ -36,7 +36,7 @@ export async function searchModrinth(
   kind = 'modpack',
 ): Promise<ModrinthSearchAnswer> {
   const { modrinth: blocked } = await getModSearchBlocklist();
-  const hidden = blocked.hidden.slice(0, MOST_HIDDEN_FACETS).map((id) => [`project_id!=${id}`]);
+  const hidden = blocked.hidden.slice(0, MAX_HIDDEN_FACETS).map((id) => [`project_id!=${id}`]);
   const wanted = facets.map((group) => group.map(asCatalogued));
   const answer = (await modrinthGet('search', {
     query,
@@ -53,7 +53,7 @@ export async function searchModrinth(
   };
 }
 
-/** Whether what is made for these versions goes with the searched one, or with one of several. */
+/** Whether a list of game versions includes one of the searched versions. */
 function versionSupportsMcSearch(
   gameVersions: readonly string[] | undefined,
   mcVersion: string,
@@ -91,7 +91,7 @@ function describe(version: ModrinthVersion): ModrinthModHit['latestCompatibleVer
   };
 }
 
-/** Searches what can be installed on a server, and finds the file of each project that fits it. */
+/** Searches projects for a server, and finds the compatible file of each. */
 export async function searchModrinthMods(
   search: ModrinthModSearch,
 ): Promise<ModrinthSearchAnswer<ModrinthModHit>> {
@@ -123,8 +123,8 @@ export async function searchModrinthMods(
       const all = await recentVersions(hit.project_id, { loaders });
       if (all.length === 0) return { ...hit, latestCompatibleVersion: null };
       let newest = newestFitting(all);
-      if (!newest && all.length === MOST_VERSIONS && games.length > 0) {
-        // What is for an older game lies behind the newest hundred.
+      if (!newest && all.length === MAX_VERSIONS && games.length > 0) {
+        // Files for older games may not be among the newest hundred.
         newest = newestFitting(await recentVersions(hit.project_id, { loaders, game_versions: games }));
       }
       return {

@@ -11,7 +11,7 @@ import type { Catalogue } from './dependencies';
 import { modrinthGet, segment } from './modrinth-client';
 import { Recent } from './recent';
 
-export const MOST_VERSIONS = 100;
+export const MAX_VERSIONS = 100;
 
 const lists = new Recent<readonly ModrinthVersion[]>(5 * 60_000, 500);
 
@@ -22,7 +22,7 @@ interface VersionFilter {
 
 const unlessEmpty = <Value>(list: readonly Value[] | undefined) => (list?.length ? list : undefined);
 
-/** A part of a project's versions, the newest first. What has changed in them is left out: it is long. */
+/** Fetches a page of a project's versions, newest first, without the long changelogs. */
 export async function fetchVersions(
   projectIdOrSlug: string,
   { loaders, game_versions }: VersionFilter,
@@ -31,14 +31,14 @@ export async function fetchVersions(
   const answer = await modrinthGet(`project/${segment(projectIdOrSlug)}/version`, {
     loaders: unlessEmpty(loaders),
     game_versions: unlessEmpty(game_versions),
-    limit: MOST_VERSIONS,
+    limit: MAX_VERSIONS,
     offset,
     include_changelog: 'false',
   });
   return Array.isArray(answer) ? (answer as readonly ModrinthVersion[]) : [];
 }
 
-/** The newest versions of a project, as they were a moment ago. */
+/** The newest versions of a project, cached for a short time. */
 export const recentVersions = (projectId: string, filter: VersionFilter) =>
   lists.get(JSON.stringify([projectId, filter.loaders, filter.game_versions]), () =>
     fetchVersions(projectId, filter),
@@ -47,8 +47,8 @@ export const recentVersions = (projectId: string, filter: VersionFilter) =>
 const fetchVersion = async (id: string) =>
   (await modrinthGet(`version/${segment(id)}`)) as ModrinthVersion | undefined;
 
-/** What cannot be had is told as missing, whatever the reason. */
-const unlessFailed = <Value>(answer: Promise<Value>): Promise<Value | undefined> =>
+/** Logs a failure and returns undefined, so that the result counts as missing. */
+const undefinedOnFailure = <Value>(answer: Promise<Value>): Promise<Value | undefined> =>
   answer.catch((error) => {
     console.warn('[Modrinth]', error instanceof Error ? error.message : error);
     return undefined;
@@ -61,10 +61,10 @@ export const modrinthCatalogue: Catalogue = {
   },
 
   async choose({ projectId, versionId }, { gameVersion, loader }) {
-    if (versionId) return unlessFailed(modrinthCatalogue.file(versionId));
+    if (versionId) return undefinedOnFailure(modrinthCatalogue.file(versionId));
     const wanted = catalogueVersion(gameVersion);
     const filter = { game_versions: wanted ? [wanted] : [], loaders: loadersFor(loader) };
-    const versions = (await unlessFailed(recentVersions(projectId, filter))) ?? [];
+    const versions = (await undefinedOnFailure(recentVersions(projectId, filter))) ?? [];
     const files = versions.flatMap((version) => fileOfModrinth(version) ?? []);
     return chooseFile(
       files.filter((file) => fits(file, { loader })),
@@ -73,7 +73,7 @@ export const modrinthCatalogue: Catalogue = {
   },
 
   async project(id) {
-    const project = await unlessFailed(modrinthGet(`project/${segment(id)}`));
+    const project = await undefinedOnFailure(modrinthGet(`project/${segment(id)}`));
     return project ? projectOfModrinth(project as ModrinthProject) : undefined;
   },
 };

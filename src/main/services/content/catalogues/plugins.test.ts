@@ -95,7 +95,7 @@ const search = (request: object) => page.ask('plugin-search', request) as Promis
 const lastSearch = ({ requests }: StandIn) =>
   requests.findLast(({ path }) => path.endsWith('/search'))?.query;
 
-test('plugins of both catalogues come in turns, each with the file to take', async () => {
+test('alternates between the plugins of both catalogues, each with its compatible file', async () => {
   const { data, totalPages } = await search({ query: 'map', mcVersion: '1.21.0' });
   expect(data.map(({ name }) => name)).toEqual(['m1', 'c1', 'm2', 'c2', 'm3', 'm4', 'm5']);
   expect(totalPages).toBe(6); // of ten each
@@ -110,7 +110,7 @@ test('plugins of both catalogues come in turns, each with the file to take', asy
   expect(lastSearch(curseForge)?.get('index')).toBe('5');
 });
 
-test('a catalogue that fails takes nothing from the other, and only both make a failure', async () => {
+test('returns the results of one catalogue if the other fails, and fails only if both do', async () => {
   curseForge.behave({ refuse: 404 });
   expect((await search({})).data.map(({ name }) => name)).toEqual(['m1', 'm2', 'm3', 'm4', 'm5']);
   catalogue.behave({ refuse: 404 });
@@ -126,7 +126,7 @@ test.each([
       ['m9-1.21', '1.21', 'release'],
     ],
   ],
-  ['curseforge', '1', [['7', 'A', 'beta']]], // the other one only browsers may fetch
+  ['curseforge', '1', [['7', 'A', 'beta']]], // the other file requires a browser
 ] as const)(
   'the versions of a plugin on %s are those that can be fetched',
   async (source, projectId, expected) => {

@@ -15,13 +15,13 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
 import { getCfModFilesMerged } from './curseforge';
 import { searchCurseForge } from './curseforge-search';
-import { MOST_VERSIONS, recentVersions } from './modrinth';
+import { MAX_VERSIONS, recentVersions } from './modrinth';
 import { searchModrinth } from './modrinth-search';
 
 const PLUGIN_LOADERS = ['paper', 'spigot', 'bukkit', 'folia', 'waterfall', 'velocity'];
 const PLUGIN_LOADERS_PAPER = ['paper'];
-const MOST = 50;
-const USUAL = 20;
+const MAX_RESULTS = 50;
+const DEFAULT_RESULTS = 20;
 
 interface PluginSearch {
   readonly query: string;
@@ -40,17 +40,17 @@ const platformsAmong = (names: readonly string[] = []): readonly string[] =>
 
 const pagesOf = (total: number, limit: number): number => Math.max(1, Math.ceil(total / limit));
 
-/** The newest file for the searched version of the game or, without one, the newest of all. */
+/** The newest file for the searched game version, or else the newest of all. */
 async function latestFileOf(projectId: string, mcVersion: string): Promise<PluginSearchRow['latestFile']> {
   const read = (game_versions?: readonly string[]) =>
     recentVersions(projectId, { loaders: PLUGIN_LOADERS_PAPER, game_versions }).catch((error) => {
-      console.warn(`[Modrinth] The versions of ${projectId} are not known:`, messageOf(error));
+      console.warn(`[Modrinth] The versions of ${projectId} could not be loaded:`, messageOf(error));
       return [];
     });
   const versions = await read();
   let fitting = versions.find(({ game_versions }) => game_versions.includes(mcVersion));
-  // What is for an older game lies behind the newest hundred.
-  if (!fitting && mcVersion && versions.length === MOST_VERSIONS) [fitting] = await read([mcVersion]);
+  // Files for older games may not be among the newest hundred.
+  if (!fitting && mcVersion && versions.length === MAX_VERSIONS) [fitting] = await read([mcVersion]);
   const version = fitting ?? versions[0];
   if (!version) return undefined;
   const { filename = '', url } = primaryFileOf(version) ?? {};
@@ -133,14 +133,14 @@ async function searchCurseForgePlugins(search: PluginSearch): Promise<FoundPlugi
   };
 }
 
-/** The first of one, the first of the other, the second of one …; what is left of the longer one follows. */
+/** Alternates between two lists, followed by the rest of the longer one. */
 const interleave = <Value>(one: readonly Value[], other: readonly Value[]): readonly Value[] =>
   Array.from({ length: Math.max(one.length, other.length) }).flatMap((_, index) => [
     ...one.slice(index, index + 1),
     ...other.slice(index, index + 1),
   ]);
 
-/** Searches both catalogues. One that does not answer takes nothing from what the other has. */
+/** Searches both catalogues. If one fails, returns the results of the other. */
 async function searchPlugins(search: PluginSearch): Promise<FoundPlugins> {
   const half = { ...search, limit: Math.ceil(search.limit / 2) };
   const [modrinth, curseForge] = await Promise.allSettled([
@@ -150,7 +150,7 @@ async function searchPlugins(search: PluginSearch): Promise<FoundPlugins> {
   if (modrinth.status === 'rejected' && curseForge.status === 'rejected') throw modrinth.reason;
   const [one, other] = [modrinth, curseForge].map((end): FoundPlugins => {
     if (end.status === 'fulfilled') return end.value;
-    console.warn('[Plugins] One catalogue does not answer:', messageOf(end.reason));
+    console.warn('[Plugins] The search in one catalogue failed:', messageOf(end.reason));
     return { plugins: [], totalPages: 1 };
   }) as [FoundPlugins, FoundPlugins];
   return {
@@ -168,7 +168,7 @@ const versionRow = (file: ContentFile): PluginVersionRow => ({
   fileUrl: file.url ?? '',
 });
 
-/** The files of a plugin that can be fetched without a browser. */
+/** The files of a plugin that can be downloaded without a browser. */
 async function getPluginVersions(
   projectId: string,
   source: ContentSource,
@@ -197,7 +197,7 @@ export function registerPluginCatalogue(): void {
       query: textOf(request?.query),
       mcVersion: textOf(request?.mcVersion),
       offset: Math.max(0, numberOf(request?.offset, 0)),
-      limit: Math.min(MOST, Math.max(1, numberOf(request?.limit, USUAL))),
+      limit: Math.min(MAX_RESULTS, Math.max(1, numberOf(request?.limit, DEFAULT_RESULTS))),
     });
     return { data: plugins, totalPages };
   });

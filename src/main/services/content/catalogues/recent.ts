@@ -1,4 +1,4 @@
-/** What was asked a moment ago, so that typing, paging and filtering do not ask the same again and again. */
+/** A short-term cache, so that typing, paging and filtering do not repeat the same requests. */
 export class Recent<Value> {
   readonly #known = new Map<string, { readonly at: number; readonly value: Promise<Value> }>();
 
@@ -7,12 +7,12 @@ export class Recent<Value> {
     private readonly most: number,
   ) {}
 
-  /** Whoever asks while the answer is on its way shares it. A failure is not kept. */
+  /** Returns the cached value or loads it. Concurrent calls share one request; failures are not cached. */
   get(key: string, load: () => Promise<Value>): Promise<Value> {
     const known = this.#known.get(key);
     if (known && Date.now() - known.at < this.keptMs) return known.value;
     const value = load();
-    this.#known.delete(key); // so that it comes last
+    this.#known.delete(key); // moves the key to the end, because the oldest are removed first
     this.#known.set(key, { at: Date.now(), value });
     value.catch(() => {
       if (this.#known.get(key)?.value === value) this.#known.delete(key);

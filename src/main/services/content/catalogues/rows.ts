@@ -4,7 +4,7 @@ import type { CfDependencyRow } from '#shared/types/contract/content/curseforge'
 import type { ModrinthDependencyRow } from '#shared/types/contract/content/modrinth';
 import type { CfContentFile } from './curseforge';
 
-/** Something needed, as the window adds it to what was chosen. */
+/** A dependency that the window adds to the chosen mods. */
 interface Needed<File> {
   readonly file: File;
   readonly project: ContentProject | undefined;

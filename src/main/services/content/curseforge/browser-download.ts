@@ -9,13 +9,13 @@ import type { openForeignWindow, WindowDownload } from '../../../shell';
 import { cfHosts, isCfAddress } from './site';
 
 export interface BrowserDownloadRequest {
-  /** The page on which the user fetches the file. */
+  /** The download page. */
   readonly pageUrl: string;
-  /** What it is, for the user. */
+  /** The name of the file for the user. */
   readonly label: string;
-  /** Where the file is wanted. */
+  /** The target folder. */
   readonly folder: string;
-  /** What it must have, as far as the catalogue says. */
+  /** The expected digests, if the catalogue provides them. */
   readonly digests?: Digests;
   readonly signal?: AbortSignal;
 }
@@ -34,15 +34,15 @@ interface DownloadEnd {
 interface BrowserDownloadParts {
   readonly openWindow: typeof openForeignWindow;
   readonly tell: (status: CfBrowserDownloadStatus) => void;
-  /** Files stay here until they are known to be the right ones. */
+  /** The folder for downloads until they are verified. */
   readonly scratch: string;
-  /** Nobody wants to sign in for each file anew. */
+  /** Keeps the user signed in between downloads. */
   readonly cookieFile: string;
 }
 
 const CF_BROWSER_SAVE_EXTS = ['.jar', '.zip', '.mrpack'];
 
-/** The name under which a download is kept; undefined when it is nothing that anybody here waits for. */
+/** The safe file name of a download; undefined if it is not from CurseForge or has another file type. */
 export function nameToKeep({ url, suggestedName }: Pick<WindowDownload, 'url' | 'suggestedName'>) {
   const name = basename(suggestedName.replaceAll('\\', '/'));
   if (!isCfAddress(url) || !CF_BROWSER_SAVE_EXTS.includes(extname(name).toLowerCase())) return undefined;
@@ -53,18 +53,19 @@ export function nameToKeep({ url, suggestedName }: Pick<WindowDownload, 'url' | 
   }
 }
 
-const OFTEN_ENOUGH_MS = 400;
-const WORTHWHILE_PERCENT = 5;
+const MIN_REPORT_INTERVAL_MS = 400;
+const MIN_REPORT_STEP_PERCENT = 5;
 
-/** Tells how far a download is, but not at every piece. */
-export function paced(tell: (percent: number | undefined) => void, now = () => performance.now()) {
+/** Limits how often the progress of a download is reported. */
+export function throttleProgress(tell: (percent: number | undefined) => void, now = () => performance.now()) {
   let told: { readonly percent: number; readonly at: number } | undefined;
   return ({ receivedBytes, totalBytes }: Pick<WindowDownload, 'receivedBytes' | 'totalBytes'>) => {
     const percent =
       totalBytes > 0 ? Math.min(100, Math.floor((receivedBytes * 100) / totalBytes)) : undefined;
     if (percent !== undefined) {
       if (told?.percent === percent) return;
-      const isSoon = told && now() - told.at < OFTEN_ENOUGH_MS && percent - told.percent < WORTHWHILE_PERCENT;
+      const isSoon =
+        told && now() - told.at < MIN_REPORT_INTERVAL_MS && percent - told.percent < MIN_REPORT_STEP_PERCENT;
       if (isSoon && percent < 100) return;
       told = { percent, at: now() };
     }
@@ -74,15 +75,15 @@ export function paced(tell: (percent: number | undefined) => void, now = () => p
 
 let lastId = 0;
 
-/** Closes a page that is open, by the number of its download. */
+/** Functions that close the open pages, by download id. */
 const openPages = new Map<number, () => void>();
 
-/** A download that has ended meanwhile stays as it is. */
+/** Cancels a download. Does nothing if it has already ended. */
 export const cancelBrowserDownload = (downloadId: number): void => openPages.get(downloadId)?.();
 
 /**
- * Lets the user fetch a file in a window of its own, which shows nothing but CurseForge. Answers nothing when the user
- * closes it or the signal is aborted. The window stays open until the right file has come, however long that takes.
+ * Opens a window, restricted to CurseForge, in which the user downloads a file. Stays open until the correct file is
+ * complete. Returns undefined if the user closes the window or the signal is aborted.
  */
 export async function downloadInBrowser(
   { pageUrl, label, folder, digests = {}, signal }: BrowserDownloadRequest,
@@ -98,12 +99,12 @@ export async function downloadInBrowser(
   await mkdir(scratch, { recursive: true });
   const downloadDir = await mkdtemp(join(scratch, 'window-'));
 
-  /** Puts a complete file where it is wanted, unless it is another one. */
+  /** Copies a complete file to the target folder, if it is the expected one. */
   async function keep(path: string, fileName: string): Promise<SavedDownload | undefined> {
     const isKnown = Object.values(digests).some(Boolean);
     const isRight = isKnown ? await isInPlace(path, digests) : (await stat(path)).size > 0;
     if (!isRight) {
-      console.warn(`[CurseForge] ${fileName} is not the file that is wanted for ${label}`);
+      console.warn(`[CurseForge] ${fileName} is not the expected file for ${label}`);
       await rm(path, { force: true });
       return undefined;
     }
@@ -124,11 +125,11 @@ export async function downloadInBrowser(
     const close = () => void window.close();
     openPages.set(downloadId, close);
     signal?.addEventListener('abort', close, { once: true });
-    if (signal?.aborted) close(); // while the window was opening
+    if (signal?.aborted) close(); // aborted while the window was opening
     say('waiting');
     try {
       const { saved, ...end } = await new Promise<DownloadEnd>((resolve, reject) => {
-        const followed = new Map<string, ReturnType<typeof paced>>();
+        const followed = new Map<string, ReturnType<typeof throttleProgress>>();
         let keeping: Promise<void> = Promise.resolve();
         const fail = (fileName: string, error: unknown) => {
           say('failed', { fileName, failure: failureOf(error) });
@@ -142,7 +143,8 @@ export async function downloadInBrowser(
           }
           if (download.state === 'running') {
             const follow =
-              followed.get(download.id) ?? paced((percent) => say('downloading', { fileName, percent }));
+              followed.get(download.id) ??
+              throttleProgress((percent) => say('downloading', { fileName, percent }));
             followed.set(download.id, follow);
             return follow(download);
           }
@@ -155,7 +157,7 @@ export async function downloadInBrowser(
             (error) => fail(fileName, error),
           );
         });
-        // A file that has come in time counts.
+        // A file that was complete before the window closed still counts.
         void window.closed.then(() => keeping).then(() => resolve({ phase: 'cancelled' }));
       });
       say(end.phase, end.fileName === undefined ? {} : { fileName: end.fileName });

@@ -8,12 +8,12 @@ import { type BrowserDownloadRequest, downloadInBrowser, type SavedDownload } fr
 import { CreationCache } from './creation-cache';
 import { downloadPageOf } from './site';
 
-/** It is emptied whenever the application starts. */
+/** The download cache, which is cleared at each start of the application. */
 const folder = join(application.userDataDir, 'curseforge-server-creation-cache');
 
 export const creationCache = new CreationCache(folder);
 
-/** Lets the user fetch a file in a window of its own. Undefined when the user gives up. */
+/** Opens a window in which the user downloads a file. Returns undefined if the user cancels. */
 export const openCfBrowserDownload = (request: BrowserDownloadRequest): Promise<SavedDownload | undefined> =>
   downloadInBrowser(request, {
     openWindow: openForeignWindow,
@@ -25,12 +25,12 @@ export const openCfBrowserDownload = (request: BrowserDownloadRequest): Promise<
 interface ByHandRequest {
   readonly file: CfContentFile;
   readonly type: CfProjectType;
-  /** What it is, for the user. */
+  /** The name of the file for the user. */
   readonly label: string;
   readonly signal?: AbortSignal;
 }
 
-/** Has a file fetched by the user and answers its path. It is kept for a while, so that nobody has to fetch it twice. */
+/** Lets the user download a file and returns its path. The file is cached, so that it is not needed twice. */
 export async function downloadCfFileViaBrowser({
   file,
   type,

@@ -5,7 +5,7 @@ import { SerialQueue } from '#node/serial-queue';
 import type { CfCacheEntry } from '#shared/types/contract/content/curseforge';
 
 const METADATA = 'metadata.json';
-/** For files that the user has fetched by hand while something was installed, each in a folder of its number. */
+/** The subfolder for files that the user has downloaded in a browser window, each in a folder named by its id. */
 const BY_HAND = 'by-hand';
 
 const isFilled = async (path: string) => {
@@ -14,13 +14,12 @@ const isFilled = async (path: string) => {
 };
 
 /**
- * Files of CurseForge that wait for the server that they were chosen for. While one is being made, nothing is deleted:
- * what is no longer wanted goes when the last one is done.
+ * Caches CurseForge files for new servers. Unwanted files are deleted only when no server is being created.
  */
 export class CreationCache {
   readonly #metadata: JsonFile<readonly CfCacheEntry[]>;
   readonly #work = new SerialQueue();
-  /** Names in the folder that are no longer wanted. */
+  /** The names of files to delete later. */
   readonly #unwanted = new Set<string>();
   #holders = 0;
 
@@ -32,7 +31,7 @@ export class CreationCache {
     });
   }
 
-  /** Keeps all files until the returned function is called. */
+  /** Prevents deletions until the returned function is called. */
   hold(): () => void {
     this.#holders += 1;
     let isHeld = true;
@@ -40,7 +39,7 @@ export class CreationCache {
       if (!isHeld) return;
       isHeld = false;
       this.#holders -= 1;
-      this.#sweep().catch((error) => console.warn('[CurseForge] Old downloads stay:', error));
+      this.#sweep().catch((error) => console.warn('[CurseForge] Old downloads were not deleted:', error));
     };
   }
 
@@ -49,7 +48,7 @@ export class CreationCache {
     return entries.filter(({ fileName }) => !this.#unwanted.has(fileName));
   }
 
-  /** Takes a file in that lies in the folder already, in the place of another one of its project. */
+  /** Adds a file that is already in the folder. Replaces another file of the same project. */
   async add(entry: CfCacheEntry): Promise<void> {
     const isReplaced = (other: CfCacheEntry) =>
       other.fileID === entry.fileID || (entry.projectId !== 0 && other.projectId === entry.projectId);
@@ -58,7 +57,7 @@ export class CreationCache {
       for (const other of entries.filter(isReplaced)) {
         if (other.fileName !== entry.fileName) this.#unwanted.add(other.fileName);
       }
-      // A replaced file is still known by its number to a server that is being made.
+      // Keeps replaced entries, because a running creation may still need the file by its id.
       return [
         ...entries.filter((other) => other.fileID !== entry.fileID && other.fileName !== entry.fileName),
         entry,
@@ -67,7 +66,7 @@ export class CreationCache {
     await this.#sweep();
   }
 
-  /** Where a file lies, if it is here. */
+  /** The path of a cached file. */
   async find(fileId: number): Promise<string | undefined> {
     const entry = (await this.#metadata.read()).find(({ fileID }) => fileID === fileId);
     const folder = this.folderByHand(fileId);
@@ -85,7 +84,7 @@ export class CreationCache {
   }
 
   async delete(fileName: string): Promise<void> {
-    await stat(join(this.folder, fileName)); // fails for one that is not there
+    await stat(join(this.folder, fileName)); // throws for a missing file
     this.#unwanted.add(fileName);
     await this.#sweep();
   }

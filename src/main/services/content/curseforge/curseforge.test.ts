@@ -31,7 +31,7 @@ const userData = vi.hoisted(() => {
 });
 
 import { enrichCurseForgeModEntriesForMcServer, registerCurseForgeHandlers, withCurseForgeFiles } from '.';
-import { nameToKeep, paced } from './browser-download';
+import { nameToKeep, throttleProgress } from './browser-download';
 import { CreationCache } from './creation-cache';
 import { extractServerPackZipToDirectory } from './pack-to-server';
 
@@ -75,7 +75,7 @@ afterAll(async () => {
   for (const path of [folder, userData]) rmSync(path, { recursive: true, force: true });
 });
 
-test('a file is fetched for a server to come, or the user is asked to fetch it', async () => {
+test('downloads a file for a new server, or asks the user to download it', async () => {
   const caves = { slug: 'deep-caves', modName: 'Caves', context: 'cache', projectId: 510_000 };
   const filePath = join(CACHE, open.fileName);
   expect(await ask('open-curseforge-download', { ...caves, latestFiles: [open] })).toEqual({
@@ -103,7 +103,7 @@ test('a file is fetched for a server to come, or the user is asked to fetch it',
   expect(failed).toMatchObject({ success: false, failure: { code: 'serviceRefuses' } });
 });
 
-test('what only browsers may fetch comes through a window, into the folder of the server', async () => {
+test('saves a browser download in the folder of the server', async () => {
   const serverPath = join(folder, 'server');
   mkdirSync(serverPath);
   await upsertServerInList({ id: 'shop', name: 'Shop', serverPath, serverType: 'paper' });
@@ -118,7 +118,7 @@ test('what only browsers may fetch comes through a window, into the folder of th
   expect(phases()).toEqual(['waiting', 'downloading', 'complete']);
 });
 
-/** As a click on its cross does. */
+/** Closes the window like the user. */
 async function closePage() {
   const targets = await stage.command<{ targetInfos: { targetId: string; url: string }[] }>(
     'Target.getTargets',
@@ -148,7 +148,7 @@ test.each<[string, () => Promise<unknown>]>([
   expect(await ask('get-cf-cached-mods')).toEqual({ success: true, mods: [] });
 });
 
-test('leaving the wizard ends its downloads alone, also those whose page is yet to open', async () => {
+test('leaving the wizard cancels only its own downloads, including those whose window is not open yet', async () => {
   const wanted = { ...gates, latestFiles: [{ id: 5_100_003 }] };
   const ofWizard = ask('open-curseforge-download-browser', wanted);
   const ofServer = enrichCurseForgeModEntriesForMcServer([
@@ -165,7 +165,7 @@ test('leaving the wizard ends its downloads alone, also those whose page is yet 
   });
 });
 
-test('everything for a new server gets a source that works, and nobody fetches a file twice', async () => {
+test('finds a working source for every file of a new server, without repeated browser downloads', async () => {
   const requests: PrepareRequest[] = [];
   const request = {
     curseForgeAdditionalMods: [
@@ -191,7 +191,7 @@ test('everything for a new server gets a source that works, and nobody fetches a
   expect(pagesAsked()).toHaveLength(1);
 });
 
-test('a row that cannot be had fails the list, and an outage opens no window', async () => {
+test('fails for a missing file, and opens no browser window while CurseForge is unreachable', async () => {
   const mod = { source: 'curseforge', name: 'Old', versionId: '77' };
   const others = [{ source: 'modrinth', name: 'Lamp' }];
   expect(await enrichCurseForgeModEntriesForMcServer(others)).toEqual(others);
@@ -219,7 +219,7 @@ test.each([
   });
 });
 
-test('files that a server in the making needs stay until it is done', async () => {
+test('keeps the files for a new server until its creation has ended', async () => {
   const cache = new CreationCache(join(folder, 'cache'));
   const add = async (fileID: number, fileName: string, projectId = 7) => {
     mkdirSync(cache.folder, { recursive: true });
@@ -243,7 +243,7 @@ test('files that a server in the making needs stay until it is done', async () =
   expect(await names()).toEqual(['five.jar']);
 });
 
-test('only files of CurseForge are kept, under a plain name', () => {
+test('keeps only files from CurseForge, with a safe name', () => {
   const { url } = curseForge;
   expect(nameToKeep({ url: `${url}/a`, suggestedName: '../lamp.JAR' })).toBe('lamp.JAR');
   expect(nameToKeep({ url: `${url}/a`, suggestedName: 'setup.exe' })).toBeUndefined();
@@ -251,10 +251,10 @@ test('only files of CurseForge are kept, under a plain name', () => {
   expect(nameToKeep({ url: url.replace('http:', 'https:'), suggestedName: 'a.jar' })).toBeUndefined();
 });
 
-test('progress is told now and then', () => {
+test('limits the number of progress messages', () => {
   const told: (number | undefined)[] = [];
   let now = 0;
-  const follow = paced(
+  const follow = throttleProgress(
     (percent) => told.push(percent),
     () => now,
   );
@@ -265,7 +265,7 @@ test('progress is told now and then', () => {
   expect(told).toEqual([3, 8, 9, undefined]);
 });
 
-test('a server pack is unpacked without the folders around it', async () => {
+test('unpacks a server pack without its wrapper folders', async () => {
   const zip = join(folder, 'pack.zip');
   const target = join(folder, 'unpacked');
   const files = { 'Pack/Inner/mods/a.jar': 'a', 'Pack/Inner/config/b.toml': 'b', '__MACOSX/Pack/._x': 'x' };
@@ -275,7 +275,7 @@ test('a server pack is unpacked without the folders around it', async () => {
   expect(readFileSync(join(target, 'mods/a.jar'), 'utf8')).toBe('a');
 });
 
-test('a server pack waits until the game of its server has ended, whoever has started that', async () => {
+test('refuses a server pack while the game runs, also one started outside the application', async () => {
   const serverPath = join(folder, 'busy');
   mkdirSync(serverPath);
   await upsertServerInList({ id: 'busy', name: 'Busy', serverPath, serverType: 'forge' });
@@ -294,7 +294,7 @@ test('a server pack waits until the game of its server has ended, whoever has st
   expect(readdirSync(serverPath)).toEqual([GAME_NOTE]);
 });
 
-test('a server pack leaves the world, the operators and the settings of a server alone', async () => {
+test('a server pack does not overwrite world, operators and settings', async () => {
   const target = join(folder, 'played');
   const own = { 'server.properties': 'level-name=Home\n', 'ops.json': 'mine', 'Home/level.dat': 'mine' };
   for (const [path, content] of Object.entries(own)) {

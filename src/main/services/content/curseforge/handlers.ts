@@ -17,7 +17,7 @@ import { downloadPageOf } from './site';
 
 const CACHE = 'cache';
 
-/** Where a chosen file belongs: to a server, or beside the others for one that does not exist yet. */
+/** The target folder of a download: that of a server, or the cache for a server that does not exist yet. */
 async function resolveCfSavePath({ context, serverId = '' }: CfDownloadRequest): Promise<string> {
   if (context === CACHE) return creationCache.folder;
   const folder = await getServersPath(serverId);
@@ -25,7 +25,7 @@ async function resolveCfSavePath({ context, serverId = '' }: CfDownloadRequest):
   return join(folder, server?.serverType === 'paper' ? 'plugins' : 'mods');
 }
 
-/** Notes what was fetched for a server that does not exist yet. */
+/** Adds a download for a new server to the cache. */
 async function noteInCache(request: CfDownloadRequest, fileID: number, fileName: string): Promise<void> {
   if (request.context !== CACHE) return;
   const { projectId = 0, slug, modName, mcVersion, loader, projectType } = request;
@@ -45,7 +45,7 @@ async function noteInCache(request: CfDownloadRequest, fileID: number, fileName:
 const lookUp = (fileId: number): Promise<CfContentFile | undefined> =>
   curseForgeCatalogue.file(String(fileId)).catch(() => undefined);
 
-/** Aborted when the player leaves the wizard: nobody waits for what was being fetched for it. */
+/** Aborted when the user leaves the wizard, which cancels its downloads. */
 let visit = new AbortController();
 
 const isRefusal = (error: unknown) =>
@@ -71,7 +71,7 @@ export function registerDownloads(): void {
         );
       } catch (error) {
         if (isRefusal(error)) return byHand;
-        throw error; // a browser would not fare better
+        throw error; // a download in the browser would fail too
       }
       await noteInCache(request, file.id, fileName);
       return { success: true, fileName, filePath, fileID: file.id, method: 'direct' };

@@ -8,7 +8,6 @@ export {
   withCurseForgeFiles,
 } from './install';
 
-/** Answers what the window wants of files on CurseForge. */
 export function registerCurseForgeHandlers(): void {
   registerDownloads();
   registerCreationCache();

@@ -7,10 +7,10 @@ import { creationCache, downloadCfFileViaBrowser } from './by-hand';
 import { isCfRequiresBrowserError, parseCfRequiresBrowserFileIds } from './marker';
 import { findSources, type WantedFile } from './sources';
 
-/** How rows of one kind say what they want, and what they read when it cannot be had. */
+/** How to read the wanted file from one kind of row, and the error messages for a missing file. */
 interface RowKind<Row> {
   readonly type: CfProjectType;
-  /** False for rows that bring their source along. */
+  /** False for rows that already have a usable source. */
   readonly isMeant: (row: Row) => boolean;
   readonly fileIdOf: (row: Row) => unknown;
   readonly nameOf: (row: Row) => string;
@@ -49,7 +49,7 @@ async function withSources<Row>(
 const fileIdOf = ({ fileID, versionId }: JarRow | PluginRow) =>
   String(fileID ?? '').trim() === '' ? versionId : fileID;
 
-/** Gives the mods that were chosen for a new server an address that works, or a path on this computer. */
+/** Adds a working address or a local path to the chosen mods of a new server. */
 const enrichCurseForgeAdditionalModsForMcServer = (
   mods: readonly CurseForgeMod[],
   signal?: AbortSignal,
@@ -69,7 +69,7 @@ const enrichCurseForgeAdditionalModsForMcServer = (
     signal,
   );
 
-/** The same for mods that are to be installed on a server. Those from elsewhere stay as they are. */
+/** Adds a working address or a local path to CurseForge mods for an existing server. */
 export const enrichCurseForgeModEntriesForMcServer = (
   mods: readonly JarRow[],
   signal?: AbortSignal,
@@ -89,7 +89,7 @@ export const enrichCurseForgeModEntriesForMcServer = (
     signal,
   );
 
-/** The same for plugins. Those that have an address keep it. */
+/** Adds a working address or a local path to plugins without an address. */
 export const enrichSelectedPluginsCfForMcServer = (
   plugins: readonly PluginRow[],
   signal?: AbortSignal,
@@ -109,7 +109,7 @@ export const enrichSelectedPluginsCfForMcServer = (
     signal,
   );
 
-/** The same for the server pack that a new server is made from, unless it is a file of the user's. */
+/** Adds a working address or a local path to the modpack of a new server, unless the user has chosen a local file. */
 async function withPackSource(request: PrepareRequest, signal?: AbortSignal): Promise<PrepareRequest> {
   const { modpackVersionId, modpackPath, modpackName, modpackZipUrl } = request;
   if (request.isModrinth || !modpackVersionId || modpackPath) return request;
@@ -127,7 +127,7 @@ async function withPackSource(request: PrepareRequest, signal?: AbortSignal): Pr
   return found;
 }
 
-/** Has the user fetch the files of a pack that only browsers may fetch, and answers where they lie, by their numbers. */
+/** Lets the user download the files of a modpack that require a browser. Returns their paths by file id. */
 async function resolveCfServerPackManifestModsViaBrowser(
   fileIds: readonly number[],
   onStage: OnStage,
@@ -152,12 +152,12 @@ async function resolveCfServerPackManifestModsViaBrowser(
   return paths;
 }
 
-/** Keeps every file that was fetched for a server until the returned function is called. */
+/** Prevents the deletion of cached files until the returned function is called. */
 export const holdCurseForgeFiles = (): (() => void) => creationCache.hold();
 
 /**
- * Fills a new server with everything that comes from CurseForge. Which files of a pack the user has to fetch shows only
- * when the pack is open: then `fill` is called once more.
+ * Adds sources for all CurseForge files to the request, then calls `fill`. If the modpack contains files that require a
+ * browser, the user downloads them and `fill` is called again.
  */
 export async function withCurseForgeFiles(
   request: PrepareRequest,

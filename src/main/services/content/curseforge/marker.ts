@@ -1,4 +1,4 @@
-/** By which the control service says that only a browser may fetch some files of a pack. */
+/** The error prefix of the control service for modpack files that require a browser. */
 const CF_REQUIRES_BROWSER_PREFIX = 'CF_REQUIRES_BROWSER_RESOLUTION:';
 
 function messagesOf(error: unknown): string {
@@ -9,7 +9,7 @@ function messagesOf(error: unknown): string {
 export const isCfRequiresBrowserError = (error: unknown): boolean =>
   messagesOf(error).includes(CF_REQUIRES_BROWSER_PREFIX);
 
-/** The numbers of the files that a failure names, or none. */
+/** The file ids in such an error, or an empty list. */
 export function parseCfRequiresBrowserFileIds(error: unknown): readonly number[] {
   const [, list = ''] = /fileIds=([\d,\s]+)/i.exec(messagesOf(error)) ?? [];
   const ids = list.split(/[,\s]+/).map(Number);

@@ -10,14 +10,14 @@ import {
   checkFolderTakesChanges,
   getServerRecord,
   getServersPath,
-  holdingIdleFolder,
+  withIdleFolderLock,
 } from '../../servers/list';
 import { isServerActive } from '../../servers/running';
 import { segmentsOf, withoutWrappers } from '../packs';
 import { isCfRequiresBrowserError } from './marker';
 
-/** Whether the player's own world or settings lie where a file of a pack would go. */
-async function whatStays(folder: string): Promise<(path: readonly string[]) => boolean> {
+/** Returns a check for paths with existing worlds or settings, which a modpack must not overwrite. */
+async function getProtectedPaths(folder: string): Promise<(path: readonly string[]) => boolean> {
   const properties = await readServerPropertiesIn(folder).catch(() => '');
   const isKept = keptFromPacks(properties);
   return (path) =>
@@ -29,15 +29,14 @@ async function whatStays(folder: string): Promise<(path: readonly string[]) => b
 }
 
 /**
- * Unpacks a server pack over what is in a folder, without the folders that hold all of it in the archive. Worlds and
- * settings that are there stay.
+ * Unpacks a server pack into an existing folder, without its wrapper folders. Keeps existing worlds and settings.
  */
 export async function extractServerPackZipToDirectory(zipPath: string, folder: string): Promise<void> {
   const zip = await ZipReader.open(zipPath);
   const paths = zip.entries.map(({ path }) => segmentsOf(path));
   await zip.close();
   const { wrappers } = withoutWrappers(paths);
-  const stays = await whatStays(folder);
+  const stays = await getProtectedPaths(folder);
   await extractZip(zipPath, folder, {
     rename(name) {
       const path = segmentsOf(name);
@@ -47,7 +46,7 @@ export async function extractServerPackZipToDirectory(zipPath: string, folder: s
   });
 }
 
-/** Whether a pack names files that are not in it: unpacked alone, it would be a server without its mods. */
+/** Whether a modpack lists additional files to download, so that unpacking alone would leave out its mods. */
 async function namesFurtherFiles(zipPath: string): Promise<boolean> {
   const zip = await ZipReader.open(zipPath);
   try {
@@ -63,7 +62,7 @@ async function namesFurtherFiles(zipPath: string): Promise<boolean> {
   }
 }
 
-/** Installs a pack on a server that is there already. What the control service does not take is only unpacked. */
+/** Installs a modpack on an existing server. If the control service does not support it, the archive is only unpacked. */
 export async function installPackOnServer(
   serverId: string,
   zipPath: string,
@@ -72,7 +71,7 @@ export async function installPackOnServer(
   const server = await getServerRecord(serverId);
   if (!server) throw new FailureError('serverNotFound', { serverId });
   await checkFolderTakesChanges(server);
-  return holdingIdleFolder(server, { isServerActive }, async () => {
+  return withIdleFolderLock(server, { isServerActive }, async () => {
     try {
       const service = await getOrSpawnMcConnectionForServerId(serverId);
       await askService(service, 'POST /modpack', { body: { type: 'curseforge', zipPath, outputDir } });

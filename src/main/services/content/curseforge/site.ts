@@ -1,7 +1,7 @@
 import { services } from '#node/services';
 import type { CfProjectType } from '../catalogues';
 
-/** The parts of the site, as its addresses name them. */
+/** The sections of the site in its URLs. */
 const SECTIONS: Readonly<Record<CfProjectType, string>> = {
   mod: 'mc-mods',
   bukkit_plugin: 'bukkit-plugins',
@@ -12,17 +12,17 @@ interface DownloadPage {
   readonly fileId: number;
   readonly type: CfProjectType;
   readonly slug?: string;
-  /** What the catalogue says about it. It knows sections that we do not, such as that of resource packs. */
+  /** The project URL from the catalogue, which may be in another section, such as resource packs. */
   readonly projectUrl?: string | null;
 }
 
-/** The site and the hosts of its files, without "www", so that their sub-domains belong to them. */
+/** The hosts of the site and its files, without "www" to include all subdomains. */
 const hosts = (): readonly URL[] =>
   [services().curseForgeSite, ...services().curseForgeFiles.hosts].map((address) => new URL(address));
 
 export const cfHosts = (): readonly string[] => hosts().map(({ hostname }) => hostname.replace(/^www\./, ''));
 
-/** Whether an address is one of CurseForge's own: its host counts, not what else stands in it. */
+/** Whether the host of an address belongs to CurseForge. */
 export function isCfAddress(address: string): boolean {
   if (!URL.canParse(address)) return false;
   const { protocol, hostname } = new URL(address);
@@ -31,7 +31,7 @@ export function isCfAddress(address: string): boolean {
   );
 }
 
-/** The page on which people fetch a file. */
+/** The download page of a file. */
 export function downloadPageOf({ fileId, type, slug, projectUrl }: DownloadPage): string {
   if (projectUrl && isCfAddress(projectUrl)) return `${projectUrl.replace(/\/+$/, '')}/download/${fileId}`;
   const section = `${services().curseForgeSite}/minecraft/${SECTIONS[type]}`;

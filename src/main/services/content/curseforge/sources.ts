@@ -4,37 +4,37 @@ import { createLimiter } from '#node/limiter';
 import { reliableRetry } from '#node/retry';
 import { type CfContentFile, type CfProjectType, fetchCfFiles } from '../catalogues';
 
-/** A file that the control service is to install. */
+/** A file to install through the control service. */
 export interface WantedFile {
   readonly fileId: number;
-  /** For the user. */
+  /** The name for the user. */
   readonly name: string;
   readonly type: CfProjectType;
-  /** Where it was when it was chosen. */
+  /** The address at the time of the choice, which may be outdated. */
   readonly address?: string;
 }
 
 interface SourceParts {
-  /** Where a file lies on this computer already. */
+  /** Finds a file that is already on this computer. */
   readonly find: (fileId: number) => Promise<string | undefined>;
-  /** Lets the user fetch it. Fails when the user does not. */
+  /** Lets the user download a file. Throws if the user cancels. */
   readonly fetchByHand: (wanted: WantedFile, file: CfContentFile) => Promise<string>;
 }
 
-const PATIENCE_MS = 15_000;
+const TIMEOUT_MS = 15_000;
 
 async function openOnce(url: string, headers?: Readonly<Record<string, string>>): Promise<void> {
   await exchange(url, undefined, async (deadline) => {
-    deadline.allow(PATIENCE_MS);
+    deadline.allow(TIMEOUT_MS);
     const { body } = await openAnswer(url, { headers }, deadline.signal);
-    body.on('error', () => {}).destroy(); // it is enough that it would come
+    body.on('error', () => {}).destroy(); // the response header is enough
   });
 }
 
 const isRefusal = (error: unknown): boolean =>
   error instanceof HttpError && error.status >= 400 && error.status < 500 && error.status !== 429;
 
-/** Whether a file can be fetched from an address. An outage is thrown: it says nothing of the file. */
+/** Whether an address provides the file. Throws if the service is unreachable, because the file may still exist. */
 async function tryFetchOk(fileId: number, address: string): Promise<boolean> {
   try {
     await reliableRetry(() => askForCurseForgeFile(fileId, address, openOnce), {
@@ -51,8 +51,8 @@ async function tryFetchOk(fileId: number, address: string): Promise<boolean> {
 const isWebAddress = (address: string | undefined): address is string => /^https?:\/\//i.test(address ?? '');
 
 /**
- * Finds for each file an address that works, or its path on this computer. What only browsers may fetch the user is asked
- * for, one after another. Fails with what `refusal` says of the first file that CurseForge does not have.
+ * Finds a working address or a local path for each file. The user downloads files that require a browser, one after another.
+ * Throws the error from `refusal` for the first file that CurseForge does not have.
  */
 export async function findSources(
   wanted: readonly WantedFile[],
@@ -88,7 +88,7 @@ export async function findSources(
   }
   return sources;
 
-  /** For what CurseForge no longer has, there is no page either. */
+  /** Lets the user download a file; undefined if it no longer exists on CurseForge. */
   async function byHand(file: WantedFile): Promise<string | undefined> {
     const record = known?.get(file.fileId);
     return record && fetchByHand(file, record);

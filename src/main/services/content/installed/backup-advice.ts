@@ -7,10 +7,10 @@ import { jarName } from './folders';
 import { findServer } from './server';
 
 const RECENT_MS = 30 * 60_000;
-/** The record notes a server's last activity a little after the fact. */
+/** The last activity in the record is saved with a small delay. */
 const ACTIVITY_MS = 60_000;
 
-/** Why the newest backup, made at `backupAt`, would not bring back what the server holds now. */
+/** Why the newest backup, made at `backupAt`, does not contain the current state of the server. */
 export function staleness(
   { lastStartedAt, lastStoppedAt, lastActive = 0 }: StoredServer,
   backupAt: number | undefined,
@@ -18,13 +18,13 @@ export function staleness(
 ): BackupReason | undefined {
   if (!backupAt || now - backupAt > RECENT_MS || backupAt > now) return 'no-recent-backup';
   if ((lastStartedAt ?? 0) > backupAt) return 'server-started-after-backup';
-  // A server that was backed up while it ran has been played on since.
+  // A server that stopped after its backup was probably played on in between.
   const isPlayedOn =
     (lastStoppedAt ?? 0) > backupAt || (!lastStartedAt && lastActive - backupAt > ACTIVITY_MS);
   return isPlayedOn ? 'server-active-after-backup' : undefined;
 }
 
-/** Whether a mod or plugin may be switched without offering a backup first. */
+/** Whether a mod or plugin can be changed without offering a backup first. */
 export async function checkCanSkipModBackup(
   serverId: string,
   fileName: string,

@@ -27,7 +27,7 @@ vi.setConfig({ testTimeout: 300_000, hookTimeout: 60_000 });
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-mods-cut-')));
 const [catalogue, probes] = [modrinth(), connectivity()];
 const servicesFile = join(root, 'services.json');
-// There, it finds the control service where the application does.
+// The process finds the built control service beside this folder.
 const program = resolve('dist', 'test-hosts', `mods-${process.pid}.mjs`);
 
 beforeAll(async () => {
@@ -58,7 +58,7 @@ const lantern = (versionId: 'LanternA' | 'LanternB') => ({
   loader: 'fabric',
 });
 
-/** Runs a host on a folder with a server. Answers the mods that it lists before and after its service has looked. */
+/** Runs a host on a folder with a server. Returns the listed mods before and after its service has checked the folder. */
 async function runHost(folder: string, change: object, env: NodeJS.ProcessEnv = {}) {
   const serverPath = join(folder, 'server');
   const userData = join(folder, 'user-data');
@@ -75,7 +75,7 @@ async function runHost(folder: string, change: object, env: NodeJS.ProcessEnv = 
     output += text;
   });
   await once(host, 'close');
-  // Its service would go on alone.
+  // Also kills the control service, which would continue on its own.
   for (const pid of processesOf(serverPath)) {
     try {
       process.kill(Number(pid), 'SIGKILL');
@@ -94,7 +94,7 @@ type Rows = readonly Record<string, unknown>[];
 const listIn = (folder: string) => join(folder, 'user-data', 'servers.json');
 const serversIn = (folder: string): Rows => JSON.parse(readFileSync(listIn(folder), 'utf8'));
 
-/** A host's folders with one server, as another one has left them. */
+/** Copies the folders that an interrupted host has left. */
 function copyOf(origin: string | undefined, name: string): string {
   const folder = join(root, name);
   const serverPath = join(folder, 'server');
@@ -112,7 +112,7 @@ const changesIn = (...places: readonly string[]) => ({ KILL_IN: JSON.stringify(p
 const inServer = (folder: string) =>
   changesIn(...['mods', '.vezorivarive'].map((place) => join(folder, 'server', place)));
 
-/** Who is killed, before a change to which files. */
+/** The process to kill, and the files before whose change to kill it. */
 const KILLS: Readonly<Record<string, (folder: string) => NodeJS.ProcessEnv>> = {
   'its control service': inServer,
   'the whole computer': (folder) => ({ ...inServer(folder), KILL_HOST_TOO: '1' }),
@@ -126,8 +126,8 @@ const update = { what: 'an update', change: () => ({ install: lantern('LanternB'
 const removal = { what: 'a removal', change: () => ({ remove: 'Lantern1' }) };
 
 /**
- * Before which change somebody is killed, and what is there in the end. These are the moments that leave something else
- * behind: the change is noted, the jar has come or gone, and what it replaces has gone.
+ * The moments at which a process is killed, with the expected result. Each leaves a different state: the change is recorded,
+ * the jar is installed or deleted, and the replaced jar is deleted.
  */
 const CASES = [
   { ...install, killed: 'the whole computer', before: [], ends: { 12: [], 13: INSTALLED } },
@@ -150,7 +150,7 @@ beforeAll(async () => {
   withLantern = folder;
 });
 
-test.each(CASES)('$what leaves one build, and lists it, when $killed is killed', async (given) => {
+test.each(CASES)('$what leaves one listed build when $killed is killed', async (given) => {
   const { what, killed, change, before, ends } = given;
   const cut = async (at: string) => {
     const folder = copyOf(before.length > 0 ? withLantern : undefined, `${what} ${killed} ${at}`);
@@ -163,7 +163,7 @@ test.each(CASES)('$what leaves one build, and lists it, when $killed is killed',
     };
     await runHost(folder, change(), env);
     const lists = await runHost(folder, {});
-    // At no time does one of them pass for a file of the user's own.
+    // An installed jar must never count as a file of the user.
     expect(lists, `before change ${at}`).toHaveLength(2);
     for (const list of lists) expect([[], ['modrinth Lantern1']]).toContainEqual(list);
     const jars = jarsIn(folder);

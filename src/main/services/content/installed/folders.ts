@@ -9,7 +9,7 @@ import type { ContentRecord } from '#shared/types/content-record';
 
 export type ContentKind = 'mods' | 'plugins';
 
-/** The jars of a server, by their names. Those that are switched off lie in a folder beside. */
+/** The jar names of a server. Disabled jars are in a separate folder. */
 export interface PresentJars {
   readonly active: readonly string[];
   readonly disabled: readonly string[];
@@ -20,7 +20,7 @@ const folderOf = (serverPath: string, kind: ContentKind, isActive: boolean): str
 
 export const isJar = (name: string): boolean => /.\.jar$/i.test(name);
 
-/** The name of a jar out of whatever names it, so that nothing outside of its folders is touched. */
+/** The file name of a jar without its path, so that no file outside the jar folders is changed. */
 export function jarName(path: string): string {
   const name = basename(path.replaceAll('\\', '/'));
   if (!isJar(name)) throw new FailureError('notAJar', { file: name });
@@ -36,7 +36,7 @@ async function jarsIn(folder: string): Promise<readonly string[]> {
   }
 }
 
-/** Fails when the server's folder is away: what cannot be seen has not been deleted. */
+/** Lists the jars. Throws for a missing server folder, so that its jars do not count as deleted. */
 export const readJars = (serverPath: string, kind: ContentKind): Promise<PresentJars> =>
   inAnsweringFolder(serverPath, async () => {
     await readdir(serverPath);
@@ -46,7 +46,7 @@ export const readJars = (serverPath: string, kind: ContentKind): Promise<Present
     };
   });
 
-/** What the control service has put there, by its own record. Without one, nothing is known. */
+/** The files that the control service has installed, from its record in the folder. Empty without a record. */
 export async function readContentRecord(serverPath: string): Promise<Omit<ContentRecord, 'version'>> {
   try {
     const record = join(serverPath, '.vezorivarive', 'installed-content.json');
@@ -61,8 +61,8 @@ export async function readContentRecord(serverPath: string): Promise<Omit<Conten
 }
 
 /**
- * Leaves out what the control service is just changing, or was when it was killed: which of these jars stay shows when
- * that has ended, and none of them is a file of the user's own.
+ * Leaves out jars that belong to a running or interrupted change of the control service. They are not files of the user,
+ * and may still be deleted.
  */
 export function settledJars(
   { active, disabled }: PresentJars,
@@ -70,9 +70,9 @@ export function settledJars(
   { jars, changing = [] }: Omit<ContentRecord, 'version'>,
 ): PresentJars {
   const paths = changing.flatMap(({ path, jar, leaving = [] }) => {
-    // Then only what it replaces is left to be deleted.
-    const hasArrived = jars.some((one) => one.path === path && one.sha512 === jar?.sha512);
-    return [...(hasArrived ? [] : [path]), ...leaving.map((left) => left.path)];
+    // If the new jar is complete, only the replaced ones are still pending.
+    const isNewInstalled = jars.some((one) => one.path === path && one.sha512 === jar?.sha512);
+    return [...(isNewInstalled ? [] : [path]), ...leaving.map((left) => left.path)];
   });
   const names = new Set(
     paths.flatMap((path) => {
@@ -89,7 +89,7 @@ export async function hasJar(serverPath: string, kind: ContentKind, name: string
   return (await Promise.all(places)).includes(true);
 }
 
-/** Switches a jar on or off, over one of the same name. Nothing happens when it is so already. */
+/** Enables or disables a jar, and replaces one of the same name. Does nothing if the state is already correct. */
 export async function moveJar(
   serverPath: string,
   kind: ContentKind,

@@ -26,7 +26,7 @@ const contentOf = (file: ContentFile, project: ContentProject | undefined, fit: 
   description: project?.summary || undefined,
 });
 
-/** A project with what it needs, which comes first. */
+/** Finds a project and its dependencies, which come first. */
 async function findContent(name: string, slug: string, fit: Fit): Promise<readonly ContentToAdd[]> {
   const wanted = { ...fit, isExact: true };
   const project = await modrinthCatalogue.project(slug);
@@ -40,7 +40,7 @@ async function findContent(name: string, slug: string, fit: Fit): Promise<readon
   return [...needed.map((need) => contentOf(need.file, need.project, fit)), contentOf(file, project, fit)];
 }
 
-/** Adds well-known projects, named by their slugs, with all that they need: every one of them, or none. */
+/** Installs Modrinth projects by slug with their dependencies, all of them or none. */
 export async function installFromModrinth(
   serverId: string,
   projects: Readonly<Record<string, string>>,

@@ -1,7 +1,6 @@
 /*
- * The mods and plugins of a server that exists: installed, updated, switched off and removed, and what its players need
- * of them. What the record says is changed here alone, one entry at a time; downloads and deletions are the work of the
- * server's control service.
+ * Installs, updates, disables and removes the mods and plugins of existing servers, and lists the mods that players need.
+ * Only this folder changes these lists in the record. The control service downloads and deletes the files.
  */
 import { messageOf } from '#node/errors';
 import { failureOf, refusalOf } from '#node/failure';
@@ -20,7 +19,7 @@ export { installFromModrinth } from './from-modrinth';
 export { installMods } from './install';
 export { finishRemovals, listLoaderApi } from './jars';
 export { alignRequiredModsCfClientPack, completePackRows } from './pack-files';
-export { giveWayToOwnJars } from './same-jars';
+export { removeDuplicatesOfUserJars } from './same-jars';
 
 const listsOf = async (serverId: string) => {
   const { required_mods: mods = [], selectedPlugins: plugins = [] } = (await findServer(serverId)).record;
@@ -39,7 +38,9 @@ export function registerInstalledContentHandlers(): void {
     setRequiredClientMods(serverId, mods),
   );
   handlePlain(IPC_CHANNELS.SYNC_SERVER_MOD_FILES, async (_event, { serverId }) => {
-    completePackRows(serverId).catch((error) => console.warn('[Mods] The pack:', messageOf(error)));
+    completePackRows(serverId).catch((error) =>
+      console.warn('[Mods] The modpack details were not completed:', messageOf(error)),
+    );
     await syncServerModFilesInternal(serverId);
     return { ...(await listsOf(serverId)), packJars: await packJarsOf(serverId) };
   });

@@ -23,9 +23,9 @@ import { type ContentKind, moveJar, type PresentJars, readContentRecord, readJar
 import { deleteJar, finishRemoval } from './jars';
 import {
   fileOf,
-  goneSince,
   isRemoved,
   isReplaced,
+  removedJarsSince,
   rowsOf,
   withClientMod,
   withGeyser,
@@ -35,9 +35,9 @@ import {
   withoutUpdate,
   withRemovedRow,
 } from './lists';
-import { changingJars, checkFolderIsFree, findServer } from './server';
+import { checkFolderIsFree, findServer, withJarLock } from './server';
 
-/** Has the control service fetch a file. An older one of that name stays until the new one is whole. */
+/** Downloads a jar through the control service. An old file of the same name is replaced only by a complete one. */
 async function fetchJar(
   serverId: string,
   kind: ContentKind,
@@ -51,23 +51,27 @@ async function fetchJar(
     await askService(await getOrSpawnMcConnectionForServerId(serverId), 'POST /mods', { body: { mods } });
     return;
   }
-  // What the catalogue said when it was chosen may no longer work.
+  // The saved CurseForge address may be outdated, so it is looked up again.
   const fileUrl = source === 'curseforge' ? undefined : url;
   const [body = {}] = await enrichSelectedPluginsCfForMcServer([{ ...jar, pluginSource: source, fileUrl }]);
   await askService(await getOrSpawnMcConnectionForServerId(serverId), 'POST /plugins', { body });
 }
 
 /**
- * Whether a file is there although the service was killed before it could say so. A new one ends what was begun, and
- * takes the older build away.
+ * Whether a file was installed although the service was killed before it responded. A new service completes the interrupted
+ * change, and deletes the older build.
  */
-async function hasArrived(serverId: string, kind: ContentKind, added: ContentToAdd): Promise<boolean> {
+async function isInstalledAfterRestart(
+  serverId: string,
+  kind: ContentKind,
+  added: ContentToAdd,
+): Promise<boolean> {
   const settle = async () => {
     const service = await getOrSpawnMcConnectionForServerId(serverId);
     await (kind === 'mods' ? askService(service, 'GET /mods') : askService(service, 'GET /plugins'));
     return service.serverPath;
   };
-  // The old service may count as alive for another moment.
+  // Retries, because the old service may still count as running.
   const serverPath = await reliableRetry(settle, { maxRetries: 3, disableDefaultHealthCheck: true });
   const { jars } = await readContentRecord(serverPath);
   return jars.some(
@@ -75,12 +79,12 @@ async function hasArrived(serverId: string, kind: ContentKind, added: ContentToA
   );
 }
 
-const askOfPlayers = (serverId: string, mod: ContentToAdd) =>
+const addToPlayersMods = (serverId: string, mod: ContentToAdd) =>
   updateServerInList(serverId, ({ required_mods = [] }) => ({
     required_mods: withClientMod(required_mods, mod),
   }));
 
-/** Puts one file into the server and onto its list, in place of another version. Returns what is left to do by hand. */
+/** Installs one file, updates the list, and removes other versions. Returns failures that the user has to fix. */
 async function installOne(
   serverId: string,
   kind: ContentKind,
@@ -91,43 +95,44 @@ async function installOne(
   const before = await readJars(folder, kind);
   const rows = rowsOf(earlier, kind);
   const older = rows.filter((row) => isReplaced(row, added));
-  // The service goes on without us. The next start would bring back an old version that is still listed then, and what is
-  // not listed would pass for a file of the user's own.
+  // Updates the list first, because the service continues if the application ends. Otherwise the next start would restore
+  // the old version, and the new file would count as a file of the user.
   await updateServerInList(serverId, (current) => withInstalled(current, kind, added));
-  const takeBack = () => updateServerInList(serverId, (current) => withoutUpdate(current, kind, added, rows));
+  const removeNewDependencies = () =>
+    updateServerInList(serverId, (current) => withoutUpdate(current, kind, added, rows));
   try {
     const replaces = older.map(fileOf).filter((file) => file !== '');
     await fetchJar(serverId, kind, added, { givesWay: isNeed, replaces, enabled: older[0]?.enabled });
   } catch (error) {
     const isRefusal = error instanceof FailureError || error instanceof McServerHttpError;
-    if (isRefusal || !(await hasArrived(serverId, kind, added).catch(() => false))) {
-      await takeBack();
+    if (isRefusal || !(await isInstalledAfterRestart(serverId, kind, added).catch(() => false))) {
+      await removeNewDependencies();
       throw error;
     }
   }
-  return changingJars(serverId, async (server) => {
+  return withJarLock(serverId, async (server) => {
     const { record, serverPath } = server;
-    // A build that the user or a pack has chosen already does as well.
+    // The service keeps an existing build from the user or a modpack instead of installing this one.
     const after = await readJars(serverPath, kind);
     const isThere = after.active.includes(added.fileName);
     const isOff = !isNeed && after.disabled.includes(added.fileName);
     if (!isThere && !isOff) {
       if (older.some((row) => serverModListEntry(row))) return [];
-      await takeBack();
-      // A jar of the user's own, which players do not get from the server.
-      if (kind === 'mods' && !isGeyserOrFloodgate(added)) await askOfPlayers(serverId, added);
+      await removeNewDependencies();
+      // The existing jar belongs to the user, so players need the file from the catalogue.
+      if (kind === 'mods' && !isGeyserOrFloodgate(added)) await addToPlayersMods(serverId, added);
       return [];
     }
-    // Other builds of it, which the service knows by what is in them, have gone with its arrival.
-    const gone = goneSince(before, after);
+    // The service has also deleted other builds of the same mod, which it recognises by their content.
+    const gone = removedJarsSince(before, after);
     const replaced = rowsOf(record, kind).filter((row) => isReplaced(row, added, gone));
-    // It may have been switched while the file was on its way.
+    // The user may have enabled or disabled the mod during the download.
     const isWantedOn = replaced[0]?.enabled !== false;
     if (isWantedOn ? !isThere : !isOff) await moveJar(serverPath, kind, added.fileName, isWantedOn);
     await updateServerInList(serverId, (current) => withInstalled(current, kind, added, gone));
     const left: Failure[] = [];
     for (const file of new Set(replaced.map(fileOf))) {
-      // Most drives take names that differ only in capitals for one file.
+      // Many file systems ignore upper and lower case, so this may be the new file.
       if (file === '' || file.toLowerCase() === added.fileName.toLowerCase()) continue;
       await deleteJar(server, file).catch((error) => left.push(failureOf(error)));
     }
@@ -135,7 +140,7 @@ async function installOne(
   });
 }
 
-/** On Paper, Geyser and Floodgate come together and with their settings, whichever of them was chosen. */
+/** On Paper servers, installs Geyser and Floodgate together with their settings. */
 async function installGeyser({ id, name, port, version }: ServerRecord, serverPath: string): Promise<void> {
   const service = await getOrSpawnMcConnectionForServerId(id);
   await askService(service, 'POST /paper/geyser-first-setup', { body: { port, version } }).catch((error) => {
@@ -146,13 +151,13 @@ async function installGeyser({ id, name, port, version }: ServerRecord, serverPa
   await updateServerInList(id, (server) => withGeyser(server, present));
 }
 
-/** A name that leads elsewhere must not get onto a list: every start would fail over it. */
+/** Refuses file names with a path, because every later start would fail on such an entry. */
 function checkNames(mods: readonly ContentToAdd[]): void {
   const other = mods.find(({ fileName }) => /[/\\]|^\.{1,2}$/.test(fileName));
   if (other) throw new Error(`${JSON.stringify(other.fileName)} is not a file name`);
 }
 
-/** Adds files in their order: the last one was chosen, and the others are what it needs. */
+/** Installs files in order. The last one is the chosen file, the others are its dependencies. */
 export async function installMods(
   serverId: string,
   mods: readonly ContentToAdd[],
@@ -177,53 +182,53 @@ export async function installMods(
   const neededByPlayers: ContentToAdd[] = [];
   try {
     for (const mod of mods) {
-      left.push(...(await installUnlessThere(serverId, mod, needs.includes(mod), neededByPlayers)));
+      left.push(...(await installIfMissing(serverId, mod, needs.includes(mod), neededByPlayers)));
     }
   } catch (error) {
-    await takeBack(serverId, needs, before).catch((problem) =>
-      console.error(`[Mods] Dependencies of a refused mod stay on ${record.name}:`, problem),
+    await removeNewDependencies(serverId, needs, before).catch((problem) =>
+      console.error(`[Mods] Dependencies of a failed mod were not removed from ${record.name}:`, problem),
     );
     throw error;
   } finally {
     release();
   }
-  for (const mod of neededByPlayers) await askOfPlayers(serverId, mod);
+  for (const mod of neededByPlayers) await addToPlayersMods(serverId, mod);
   return left;
 }
 
-/** Removes the dependencies that were installed for a mod which then could not be installed itself. */
-const takeBack = (
+/** Removes the new dependencies after the installation of the mod itself has failed. */
+const removeNewDependencies = (
   serverId: string,
   needs: readonly ContentToAdd[],
   before: { readonly record: ServerRecord; readonly jars: PresentJars },
 ): Promise<void> =>
-  changingJars(serverId, async (server) => {
+  withJarLock(serverId, async (server) => {
     const { kind } = server;
     const earlier = rowsOf(before.record, kind);
     const present = [...before.jars.active, ...before.jars.disabled];
     const removedJars = needs.map(({ fileName }) => fileName).filter((name) => !present.includes(name));
-    await updateServerInList(serverId, (current) => ({
-      ...needs.reduce((now, need) => ({ ...now, ...withoutUpdate(now, kind, need, earlier) }), current),
-      removedJars,
-    }));
+    await updateServerInList(serverId, { removedJars });
+    for (const need of needs) {
+      await updateServerInList(serverId, (current) => withoutUpdate(current, kind, need, earlier));
+    }
     await finishRemoval({ ...server, record: (await findServer(serverId)).record });
   });
 
-/** `neededByPlayers` receives dependencies that the server has already, but its players may not have. */
-async function installUnlessThere(
+/** `neededByPlayers` collects dependencies that the server already has, but players may need to install. */
+async function installIfMissing(
   serverId: string,
   mod: ContentToAdd,
   isNeed: boolean,
   neededByPlayers: ContentToAdd[],
 ): Promise<readonly Failure[]> {
-  // Asked anew for each: the one before may have taken minutes.
+  // Reads the record again for each file, because the previous download may have taken minutes.
   const { record, serverPath, kind } = await findServer(serverId);
   if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
   await checkFolderIsFree(record);
   const there = rowsOf(record, kind).find((row) => serverModListEntry(row) && isReplaced(row, mod));
   const isGeyser = kind === 'plugins' && isGeyserPlugin(mod);
   if (isNeed && (there || isGeyser)) {
-    // What is added needs it on the players' side as well.
+    // Players need this dependency too.
     if (there && kind === 'mods' && !isForPlayers(there as RequiredModRow)) neededByPlayers.push(mod);
     return [];
   }
@@ -232,7 +237,7 @@ async function installUnlessThere(
   return [];
 }
 
-/** Answers the files that were deleted. */
+/** Removes a mod or plugin, and returns the deleted files. */
 export async function removeMod(
   serverId: string,
   key: ContentKey,
@@ -243,7 +248,7 @@ export async function removeMod(
     await updateServerInList(serverId, (server) => withoutClientMod(server, key, kind === 'mods'));
     return [];
   }
-  return changingJars(serverId, async (server) => {
+  return withJarLock(serverId, async (server) => {
     await checkFolderIsFree(server.record);
     const { record, serverPath, kind } = server;
     const rows = rowsOf(record, kind);
@@ -255,8 +260,8 @@ export async function removeMod(
     const present = await readJars(serverPath, kind);
     const found = files.filter((file) => [...present.active, ...present.disabled].includes(file));
     const isThere = found.length > 0;
-    if (isThere) await getOrSpawnMcConnectionForServerId(serverId); // which may take a while
-    // The row goes first: the next start would fetch again what is listed and not there.
+    if (isThere) await getOrSpawnMcConnectionForServerId(serverId); // starts the service before the list changes, because that may take long
+    // Removes the entry before the file, because the next start would download a listed but missing file again.
     await updateServerInList(serverId, (current) => ({
       ...withoutRow(current, kind, key),
       ...(isThere && { removedJars: files }),

@@ -28,10 +28,10 @@ const added = (projectId: string, more: Partial<ContentToAdd> = {}): ContentToAd
 });
 const scopes = (rows: readonly RequiredModRow[] = []) => rows.map(({ id, modScope }) => [id, modScope]);
 
-describe('a list that is brought in line with the folders', () => {
+describe('a list that is updated to the jars in the folders', () => {
   const none = { active: [], disabled: [] };
 
-  test('follows what was switched, and loses only what the user had put there', () => {
+  test('updates enabled and disabled entries, and removes only missing files of the user', () => {
     const required_mods = [
       row('off'),
       row('gone'),
@@ -42,7 +42,7 @@ describe('a list that is brought in line with the folders', () => {
     expect(change).toEqual({ required_mods: [{ ...row('off'), enabled: false }, row('gone')] });
   });
 
-  test('takes in jars that nobody has named, but not our own', () => {
+  test('adds unlisted jars, except those of the application', () => {
     const jars = { active: ['My Plugin.jar', 'VezorIvarive-Content-Mod.JAR'], disabled: ['My Plugin.jar'] };
     expect(reconciled(server({ version: '1.21.1' }), 'plugins', jars)).toEqual({
       selectedPlugins: [
@@ -60,7 +60,7 @@ describe('a list that is brought in line with the folders', () => {
     });
   });
 
-  test('names a mod once while an update of it has not come', () => {
+  test('lists a mod once while its update is pending', () => {
     const build = (name: string) => ({
       path: `mods/${name}-1.jar`,
       source: 'modrinth',
@@ -101,14 +101,14 @@ describe('a list that is brought in line with the folders', () => {
     expect(reconciled({ ...fabric, ...change }, 'mods', jars, installed)).toBeUndefined();
   });
 
-  test('is not written when nothing has changed', () => {
+  test('is not saved without a change', () => {
     expect(reconciled(server({ required_mods: [row('a')] }), 'mods', none)).toBeUndefined();
     expect(reconciled(server({}), 'mods', none)).toBeUndefined();
   });
 });
 
 describe('what players need', () => {
-  test('does not take a mod off the server, nor does an update give them back what they were not to need', () => {
+  test('can change without removing a mod from the server, and stays the same after an update', () => {
     const mods = [row('both'), row('here', { modScope: 'server' }), row('theirs', { modScope: 'client' })];
     const more = [added('here'), added('theirs'), added('new')].reduce(withClientMod, mods);
     expect(scopes(more)).toEqual([
@@ -132,7 +132,7 @@ describe('what players need', () => {
     expect(scopes(withInstalled(without(true), 'mods', added('both')).required_mods)).toEqual(left);
   });
 
-  test('of a Paper server is apart from its plugins', () => {
+  test('is separate from the plugins of a Paper server', () => {
     const paper = server({
       serverType: 'paper',
       required_mods: [row('map')],

@@ -37,7 +37,7 @@ function jars(folder: string, kind = 'mods') {
   return { on: list(kind), off: list(`${kind}-disabled`) };
 }
 
-/** A file of the stand-in catalogue. */
+/** A file of the simulated catalogue. */
 const mod = (
   more: Partial<ContentToAdd> & Pick<ContentToAdd, 'projectId' | 'versionId' | 'fileName'>,
 ): ContentToAdd => ({
@@ -58,7 +58,7 @@ const lantern = (version: 'A' | 'B') =>
   });
 const axles = () => mod({ projectId: 'AxlesMod', versionId: 'AxlesModV1', fileName: 'axles-1.0.0.jar' });
 
-test('a mod comes with what it needs, is updated in its place, and stays off once it was switched off', async () => {
+test('installs a mod with its dependencies, updates it, and keeps it disabled', async () => {
   const folder = await stage.addServer('fabric', { serverType: 'fabric', version: '1.20.1' });
   expect(await install('fabric', [axles(), lantern('A')])).toEqual(installed);
   expect(jars(folder).on).toEqual(['axles-1.0.0.jar', 'lantern-lights-2.0.4.jar']);
@@ -89,7 +89,7 @@ test('a mod comes with what it needs, is updated in its place, and stays off onc
     failure: { code: 'fabricApiNeeded' },
   });
 
-  // Also while the server runs, and from the folder of what is switched off.
+  // Also works while the server runs, and for disabled mods.
   const mod = { source: 'modrinth', id: 'Lantern1' };
   expect(await ask('remove-server-mod-file', { serverId: 'fabric', mod, side: 'server' })).toEqual({
     ...done,
@@ -101,7 +101,7 @@ test('a mod comes with what it needs, is updated in its place, and stays off onc
   expect((await recordOf('fabric')).required_mods?.map(({ id }) => id)).toEqual(['AxlesMod', 'P7dR8mSH']);
 });
 
-test('what a mod needs is needed by players, too, also when the server has it already', async () => {
+test('lists dependencies for players even if the server already has them', async () => {
   const own = { type: 'mod', source: 'custom', name: 'Axles', fileName: 'axles-1.0.0.jar' } as const;
   const required_mods = [{ ...own, id: 'axles-1.0.0', modScope: 'server' }] as const;
   await stage.addServer('needs', { serverType: 'fabric', version: '1.20.1', required_mods });
@@ -116,7 +116,7 @@ test('what a mod needs is needed by players, too, also when the server has it al
   ]);
 });
 
-test('a mod that is refused leaves none of its dependencies', async () => {
+test('removes the new dependencies of a mod that could not be installed', async () => {
   const folder = await stage.addServer('refused', { serverType: 'fabric', version: '1.20.1' });
   mkdirSync(join(folder, 'mods'), { recursive: true });
   writeFileSync(
@@ -134,7 +134,7 @@ test('a mod that is refused leaves none of its dependencies', async () => {
   expect((await recordOf('refused')).required_mods).toHaveLength(1);
 });
 
-test("players get what a mod needs, too, where the server has a jar of the user's own for it", async () => {
+test("lists a dependency for players if the server has only the user's own jar of it", async () => {
   const folder = await stage.addServer('own-need', { serverType: 'fabric', version: '1.20.1' });
   mkdirSync(join(folder, 'mods'), { recursive: true });
   writeFileSync(join(folder, 'mods', 'My build.jar'), await zipOf({ 'fabric.mod.json': '{"id":"axles"}' }));
@@ -152,7 +152,7 @@ test("players get what a mod needs, too, where the server has a jar of the user'
   }
 });
 
-test('what is wanted is on record before the work, and as before when that fails', async () => {
+test('updates the record before the installation, and restores it after a failure', async () => {
   const folder = await stage.addServer('wish', { serverType: 'fabric', version: '1.20.1' });
   await install('wish', [axles()]);
   await install('wish', [lantern('A')]);
@@ -182,19 +182,19 @@ test('what is wanted is on record before the work, and as before when that fails
   expect(await rows()).toEqual(after);
 });
 
-test('an application that is killed in between leaves nothing that passes for a file of the user', async () => {
+test('after the application was killed, no installed jar counts as a file of the user', async () => {
   const folder = await stage.addServer('killed', { serverType: 'fabric', version: '1.20.1' });
   const rows = async () => (await recordOf('killed')).required_mods?.map(({ id, source }) => [id, source]);
   catalogue.behave({ delayMs: 1000, route: 'GET /data/:project/versions/:id/:file' });
   const first = install('killed', [lantern('A')]);
-  // Whatever else comes of the installation, its row is there before its jar.
+  // The entry must be saved before the jar is installed.
   await expect.poll(rows).toEqual([['Lantern1', 'modrinth']]);
   expect(jars(folder).on).toEqual([]);
   expect(await first).toEqual(installed);
   catalogue.behave();
   await install('killed', [axles()]);
 
-  // A removal has come as far as its row.
+  // Simulates a removal that was interrupted after changing the list.
   const { required_mods = [] } = await recordOf('killed');
   const left = { required_mods: required_mods.slice(1), removedJars: ['lantern-lights-2.0.4.jar'] };
   await stage.list.updateServerInList('killed', left);
@@ -204,7 +204,7 @@ test('an application that is killed in between leaves nothing that passes for a 
   expect(await recordOf('killed')).not.toHaveProperty('removedJars');
 });
 
-test('of two versions that are installed at the same time one is there and listed', async () => {
+test('keeps and lists one of two versions that are installed at the same time', async () => {
   const folder = await stage.addServer('race', { serverType: 'fabric', version: '1.20.1' });
   catalogue.behave({ delayMs: 300, route: 'GET /data/:project/versions/:id/:file' });
   await Promise.all([install('race', [lantern('A')]), install('race', [lantern('B')])]);
@@ -217,7 +217,7 @@ test('of two versions that are installed at the same time one is there and liste
   ]);
 });
 
-test('a plugin is there once, from whichever catalogue and in whichever version', async () => {
+test('keeps only one version of a plugin, also from different catalogues', async () => {
   const folder = await stage.addServer('paper', { serverType: 'paper', version: '1.20.1' });
   expect(await install('paper', [lantern('A')])).toEqual(installed);
   expect(await install('paper', [lantern('B')])).toEqual(installed);
@@ -236,7 +236,7 @@ test('a plugin is there once, from whichever catalogue and in whichever version'
   ]);
 });
 
-test('a build from a catalogue takes the place of what a pack has brought, and its row, but not of a file of the user', async () => {
+test('a build from a catalogue replaces that of a modpack with its entry, but no file of the user', async () => {
   const folder = await stage.addServer('twice', { serverType: 'paper', version: '1.20.1' });
   const place = join(folder, 'plugins');
   mkdirSync(place, { recursive: true });
@@ -261,7 +261,7 @@ test('a build from a catalogue takes the place of what a pack has brought, and i
   ]);
 });
 
-test('a file of the user does not come beside the same plugin, however either is written', async () => {
+test('refuses a file of the user for an existing plugin, also with different upper and lower case', async () => {
   const folder = await stage.addServer('own-twice', { serverType: 'paper', version: '1.20.1' });
   expect(await install('own-twice', [lantern('B')])).toEqual(installed);
   const path = join(stage.folder, 'Lamps-5.jar');
@@ -282,7 +282,7 @@ test('a file of the user does not come beside the same plugin, however either is
   expect(jars(folder, 'plugins').on).toEqual(['Lamps-5.jar']);
 });
 
-test('two servers that change at the same time keep what each of them got', async () => {
+test('concurrent changes of two servers do not affect each other', async () => {
   const servers = ['one', 'two', 'three'];
   for (const id of servers) await stage.addServer(id, { serverType: 'fabric', version: '1.20.1' });
   catalogue.behave({ delayMs: 300, route: 'GET /data/:project/versions/:id/:file' });
@@ -302,7 +302,7 @@ test('two servers that change at the same time keep what each of them got', asyn
   ]);
 });
 
-test("the user's own jars are taken in, unless one is something else, and nothing outside is moved", async () => {
+test("adds the user's own jars, refuses other files, and moves no file outside the folders", async () => {
   const folder = await stage.addServer('own', { serverType: 'fabric', version: '1.20.1' });
   const place = join(stage.folder, 'downloads');
   mkdirSync(place);
@@ -351,7 +351,7 @@ test("the user's own jars are taken in, unless one is something else, and nothin
   expect((await recordOf('own')).required_mods).toEqual([]);
 });
 
-test('the pack of a server gets the names of its files, and the one for the players', async () => {
+test('adds the file names of a modpack and its file for players', async () => {
   const pack = {
     type: 'modpack',
     source: 'curseforge',
@@ -374,7 +374,7 @@ test('the pack of a server gets the names of its files, and the one for the play
   ]);
 });
 
-/** As the lists of a server write it. */
+/** The entry format of a server's lists. */
 const row = (version: 'A' | 'B') => {
   const { source, projectId, versionId, name, slug, fileName, url } = lantern(version);
   return {
@@ -390,7 +390,7 @@ const row = (version: 'A' | 'B') => {
   };
 };
 
-test('plugins are added and removed by their rows', async () => {
+test('adds and removes plugins by their list entries', async () => {
   const folder = await stage.addServer('rows', { serverType: 'paper', version: '1.20.1' });
   await stage.addServer('other', { serverType: 'fabric', version: '1.20.1' });
   const add = (plugin: object, serverId = 'rows') => ask('add-server-plugin', { serverId, plugin });
@@ -414,7 +414,7 @@ test('plugins are added and removed by their rows', async () => {
   expect([jars(folder, 'plugins').on, (await recordOf('rows')).selectedPlugins]).toEqual([[], []]);
 });
 
-test('a Bukkit plugin of CurseForge is found for a Paper server and installed there', async () => {
+test('finds and installs a Bukkit plugin from CurseForge on a Paper server', async () => {
   const folder = await stage.addServer('bells', { serverType: 'paper', version: '1.20.1' });
   const { getCfModFilesMerged, searchCurseForge } = await import('../catalogues');
   const { data } = await searchCurseForge({
@@ -441,7 +441,7 @@ test('a Bukkit plugin of CurseForge is found for a Paper server and installed th
   ]);
 });
 
-test('mods are installed by their rows, stored as a list and removed by their files', async () => {
+test('installs mods by their entries, saves a whole list, and removes mods by file', async () => {
   const folder = await stage.addServer('list', { serverType: 'fabric', version: '1.20.1' });
   const mods = [{ ...row('A'), modVersion: '2.0.4' }];
   const serverId = 'list';
@@ -456,7 +456,7 @@ test('mods are installed by their rows, stored as a list and removed by their fi
 
   const failed = { success: false, correlationId: expect.stringMatching(/^mod_/) };
   expect(await ask('install-server-mod', { serverId, mods: [] })).toMatchObject(failed);
-  // Listed, it would keep the server from starting.
+  // If this entry were listed, the server could not start.
   const elsewhere = [{ ...row('B'), id: 'X', projectId: 'X', fileName: '../../x.jar' }];
   expect(await ask('install-server-mod', { serverId, mods: elsewhere })).toMatchObject(failed);
   expect((await recordOf('list')).required_mods).toHaveLength(1);
@@ -466,7 +466,7 @@ test('mods are installed by their rows, stored as a list and removed by their fi
   expect(await remove({ fileName })).toEqual({ ...done, deletedFiles: [fileName], warnings: [] });
   expect([jars(folder).on, (await recordOf('list')).required_mods]).toEqual([[], []]);
 
-  // A jar that no list names yet, and those of the pack.
+  // An unlisted jar and those of the modpack.
   for (const name of ['own.jar', 'packed.jar']) writeFileSync(join(folder, 'mods', name), '');
   expect(await remove({ fileName: 'mods/own.jar' })).toMatchObject({ deletedFiles: ['own.jar'] });
   const index = JSON.stringify({ files: [{ path: 'mods/packed.jar' }] });

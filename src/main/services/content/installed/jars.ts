@@ -2,35 +2,35 @@ import { FailureError } from '#node/failure';
 import { checkJar } from '#node/jar-identity';
 import { cannotBeDisabled } from '#shared/rules/installed-content';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
-import { isServerFolderHeld, readServerList, updateServerInList } from '../../servers/list';
+import { isServerFolderLocked, readServerList, updateServerInList } from '../../servers/list';
 import { addJar, hasJar, isJar, jarName, moveJar, readContentRecord, readJars, settledJars } from './folders';
 import { fileOf, reconciled, rowsOf, withLoaderApi, withSwitched } from './lists';
-import { findSameJars, withFreeName } from './same-jars';
-import { type ChangingServer, changingJars, checkFolderIsFree, findServer } from './server';
+import { findSameJars, withUnusedName } from './same-jars';
+import { type ChangingServer, checkFolderIsFree, findServer, withJarLock } from './server';
 
-/** Deletes what an earlier run of the application was about to, which would pass for the user's own otherwise. */
+/** Completes interrupted deletions, because the remaining jars would count as files of the user. */
 export async function finishRemoval(server: ChangingServer): Promise<void> {
   const { record, serverPath, kind } = server;
   if (!record.removedJars) return;
-  await readJars(serverPath, kind); // fails while the folder is away, and with it what is to be deleted
+  await readJars(serverPath, kind); // throws while the folder is missing, which keeps the pending deletions
   const listed = rowsOf(record, kind).map(fileOf);
   for (const name of record.removedJars) {
     if (listed.includes(name)) continue;
     await deleteJar(server, name).catch((error) =>
-      console.warn(`[Mods] ${name} stays on ${record.name}:`, error),
+      console.warn(`[Mods] ${name} was not deleted from ${record.name}:`, error),
     );
   }
   await updateServerInList(record.id, { removedJars: undefined });
 }
 
-/** Removals that the end of the application has cut short, on all servers. */
+/** Completes interrupted deletions on all servers. */
 export async function finishRemovals(): Promise<void> {
   for (const { id, removedJars } of await readServerList()) {
     if (removedJars) await syncServerModFilesInternal(id);
   }
 }
 
-/** Brings the record in line with the jars that are there. */
+/** Updates the record to the jars in the folder. */
 async function syncJars(serverId: string, server: ChangingServer): Promise<void> {
   await finishRemoval(server);
   const { record, serverPath, kind } = server;
@@ -41,18 +41,18 @@ async function syncJars(serverId: string, server: ChangingServer): Promise<void>
   await updateServerInList(serverId, (server) => reconciled(server, kind, jars, installed) ?? {});
 }
 
-/** The same for whoever looks at the list. A folder that is being moved or restored says nothing. */
+/** Updates the record before the list is shown, unless the folder is locked. */
 export async function syncServerModFilesInternal(serverId: string): Promise<void> {
   const { kind } = await findServer(serverId);
-  if (kind && !isServerFolderHeld(serverId))
-    await changingJars(serverId, (server) => syncJars(serverId, server));
+  if (kind && !isServerFolderLocked(serverId))
+    await withJarLock(serverId, (server) => syncJars(serverId, server));
 }
 
-/** Tells players of the library that has come with the server's loader, or with another version of the game. */
+/** Lists the API library that was installed with the mod loader, because players need it too. */
 export async function listLoaderApi(serverId: string): Promise<void> {
   const { kind } = await findServer(serverId);
   if (kind !== 'mods') return;
-  await changingJars(serverId, async ({ record, serverPath }) => {
+  await withJarLock(serverId, async ({ record, serverPath }) => {
     const jars = await readJars(serverPath, kind);
     const { jars: installed } = await readContentRecord(serverPath);
     if (!withLoaderApi(record, jars, installed)) return;
@@ -63,7 +63,7 @@ export async function listLoaderApi(serverId: string): Promise<void> {
   });
 }
 
-/** The names of what the control service has put there with the server's modpack. */
+/** The names of the jars from the server's modpack. */
 export async function packJarsOf(serverId: string): Promise<readonly string[]> {
   const { serverPath, kind } = await findServer(serverId);
   const { jars } = await readContentRecord(serverPath);
@@ -74,7 +74,7 @@ export async function packJarsOf(serverId: string): Promise<readonly string[]> {
 }
 
 export const toggleServerMod = (serverId: string, fileName: string, enable: boolean): Promise<void> =>
-  changingJars(serverId, async (server) => {
+  withJarLock(serverId, async (server) => {
     const { record, serverPath, kind } = server;
     const name = jarName(fileName);
     const row = rowsOf(record, kind).find((candidate) => fileOf(candidate) === name);
@@ -83,14 +83,14 @@ export const toggleServerMod = (serverId: string, fileName: string, enable: bool
     }
     await checkFolderIsFree(record);
     await moveJar(serverPath, kind, name, enable).catch(async (error) => {
-      await syncJars(serverId, server); // it may still be listed
+      await syncJars(serverId, server); // the jar may still be in the list
       throw error;
     });
     await updateServerInList(serverId, (current) => withSwitched(current, kind, name, enable));
   });
 
 export const importServerModFiles = (serverId: string, paths: readonly string[] = []): Promise<void> =>
-  changingJars(serverId, async (server) => {
+  withJarLock(serverId, async (server) => {
     if (paths.length === 0) throw new Error('No files provided');
     const other = paths.find((path) => !isJar(path));
     if (other !== undefined) jarName(other);
@@ -103,15 +103,15 @@ export const importServerModFiles = (serverId: string, paths: readonly string[] 
       const values = { file: same.own, name: same.id, other: same.file };
       throw new FailureError(isChosen ? 'sameJarTwice' : 'sameJarThere', values);
     }
-    const named = await Promise.all(own.map((jar) => withFreeName(server, jar)));
+    const named = await Promise.all(own.map((jar) => withUnusedName(server, jar)));
     try {
       for (const { path, name } of named) await addJar(path, server.serverPath, server.kind, name);
     } finally {
-      await syncJars(serverId, server); // also those that were copied before one failed
+      await syncJars(serverId, server); // includes jars that were copied before a failure
     }
   });
 
-/** Deletes a jar, switched on or off. Fails when it stays, which a running server may cause. */
+/** Deletes an enabled or disabled jar. Throws if that fails, for example because a running server uses it. */
 export async function deleteJar({ record, serverPath, kind }: ChangingServer, name: string): Promise<void> {
   if (!(await hasJar(serverPath, kind, name))) return;
   const service = await getOrSpawnMcConnectionForServerId(record.id);

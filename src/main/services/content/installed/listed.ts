@@ -10,15 +10,15 @@ import { jarName } from './folders';
 import { installMods, removeMod } from './install';
 import { deleteJar, syncServerModFilesInternal } from './jars';
 import { fileOf, rowsOf } from './lists';
-import { changingJars, checkFolderIsFree, findServer } from './server';
+import { checkFolderIsFree, findServer, withJarLock } from './server';
 
 /*
- * The same work for callers that name mods and plugins as the lists of a server write them.
+ * Installs and removes mods and plugins for callers that use the entries of a server's lists.
  */
 
 const text = (value: unknown): string => String(value ?? '').trim();
 
-/** Fails before anybody is asked when nobody could say where the file is. */
+/** Converts a list entry. Throws if the entry has no source for the file. */
 function contentOfRow(row: ListedContent): ContentToAdd {
   const { id, source: origin } = keyOf(row as ContentRow);
   const source = origin === 'curseforge' ? origin : 'modrinth';
@@ -48,7 +48,7 @@ function contentOfRow(row: ListedContent): ContentToAdd {
   };
 }
 
-/** Each of them was chosen, and none gives way to what is there. */
+/** Installs chosen entries, which replace existing jars. */
 export async function installListed(
   serverId: string,
   rows: readonly ListedContent[],
@@ -59,7 +59,7 @@ export async function installListed(
   return left;
 }
 
-/** Removes a jar, and with it the entry that names it. */
+/** Removes a jar and its list entry. */
 export async function removeFile(serverId: string, { fileName, type }: ListedFile): Promise<Deletion> {
   if (type === 'modpack') return removePackMods(serverId, text(fileName));
   if (text(fileName) === '') return { deletedFiles: [], warnings: [] };
@@ -67,7 +67,7 @@ export async function removeFile(serverId: string, { fileName, type }: ListedFil
   const { record, kind } = await findServer(serverId);
   const row = kind && rowsOf(record, kind).find((candidate) => fileOf(candidate) === name);
   if (row) return { deletedFiles: await removeMod(serverId, keyOf(row), 'server'), warnings: [] };
-  await changingJars(serverId, async (server) => {
+  await withJarLock(serverId, async (server) => {
     await checkFolderIsFree(server.record);
     return deleteJar(server, name);
   });
@@ -75,7 +75,7 @@ export async function removeFile(serverId: string, { fileName, type }: ListedFil
 }
 
 async function removePackMods(serverId: string, name: string): Promise<Deletion> {
-  const deletion = await changingJars(serverId, async ({ record }) => {
+  const deletion = await withJarLock(serverId, async ({ record }) => {
     await checkFolderIsFree(record);
     const body = { fileName: name || 'modpack', type: 'modpack' };
     return askService(await getOrSpawnMcConnectionForServerId(serverId), 'DELETE /mods', { body });

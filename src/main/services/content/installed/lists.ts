@@ -16,8 +16,7 @@ import type { RequiredModRow, SelectedPlugin, ServerChange, StoredServer } from 
 import type { ContentKind, PresentJars } from './folders';
 
 /*
- * What becomes of a server's lists when something is added, switched, found or removed. Each of these is laid over the
- * record as it stands at that moment.
+ * Pure functions that change the mod and plugin lists of a server. Each applies to the current record.
  */
 
 const FIELDS = { mods: 'required_mods', plugins: 'selectedPlugins' } as const;
@@ -29,7 +28,7 @@ const withRows = (kind: ContentKind, rows: readonly ContentRow[]): ServerChange 
 
 const CONTENT_MOD = 'vezorivarive-content-mod.jar';
 
-/** The name of a row's file, without the folders before it. */
+/** The file name of a row, without its path. */
 export const fileOf = ({ fileName }: ContentRow): string =>
   String(fileName ?? '')
     .split(/[/\\]/)
@@ -37,7 +36,7 @@ export const fileOf = ({ fileName }: ContentRow): string =>
 
 const isCustom = (row: ContentRow): boolean => keyOf(row).source === 'custom';
 
-/** A jar that the user has put there. */
+/** The row for a jar that the user has added. */
 function customRow(fileName: string, enabled: boolean, kind: ContentKind, server: StoredServer): ContentRow {
   const name = fileName.replace(/\.jar$/i, '');
   const version = server.version || undefined;
@@ -58,8 +57,11 @@ function customRow(fileName: string, enabled: boolean, kind: ContentKind, server
   return { ...plugin, enabled, ...(version && { gameVersion: version }) };
 }
 
-/** A row names the file that lies there of it. */
-function ofBuild(row: ContentRow, { path, versionId, gameVersion, sha512 }: InstalledJar): ContentRow {
+/** Updates a row to the installed file. */
+function withInstalledBuild(
+  row: ContentRow,
+  { path, versionId, gameVersion, sha512 }: InstalledJar,
+): ContentRow {
   const fileName = path.split('/').at(-1);
   if ('pluginSource' in row) {
     return { ...row, fileName, versionId, gameVersion, sha512, fileUrl: undefined } as SelectedPlugin;
@@ -70,9 +72,8 @@ function ofBuild(row: ContentRow, { path, versionId, gameVersion, sha512 }: Inst
 }
 
 /**
- * The library of a loader comes to a server by itself. Players need it as much as the server does, so the list names the
- * build that lies there as one of the catalogue, and follows it when the game gets another version. Undefined when it
- * does already.
+ * Adds or updates the entry for the API library of the mod loader, which the control service installs automatically and
+ * players need too. Undefined if the entry is already correct.
  */
 export function withLoaderApi(
   server: StoredServer,
@@ -97,14 +98,14 @@ export function withLoaderApi(
   if (isListed && (!isApiOfOtherGame(known, version) || jar.gameVersion !== version)) return undefined;
   const row = { type: 'mod', source: 'modrinth', id, projectId: id, name, loader, fileName } as const;
   const { modScope, enabled } = known ?? {};
-  const present = { ...ofBuild(row, jar), enabled, modScope: isListed ? modScope : undefined };
+  const present = { ...withInstalledBuild(row, jar), enabled, modScope: isListed ? modScope : undefined };
   return putRow(required_mods, present as RequiredModRow, isOfIt) as readonly RequiredModRow[];
 }
 
 /**
- * Brings a list in line with the jars that are there; undefined when it is. What was chosen from a catalogue stays on it
- * without its file, too: the next start fetches that. Until then an older build of it, which the service has installed,
- * stands in for it and is no entry of its own. Nobody fetches what is switched off: there the row follows the file.
+ * Updates a list to the existing jars; undefined if nothing changes. Entries from a catalogue stay without their file,
+ * because the next start downloads it. Until then, an older installed build belongs to the same entry. Disabled entries
+ * are not downloaded, so they are changed to the existing build.
  */
 export function reconciled(
   server: StoredServer,
@@ -127,7 +128,7 @@ export function reconciled(
     });
     if (!build) return row;
     named.add(build.path.split('/').at(-1) ?? '');
-    return isOff ? ofBuild(row, build) : row;
+    return isOff ? withInstalledBuild(row, build) : row;
   });
   const kept = rows.filter((row) => {
     const file = fileOf(row);
@@ -139,7 +140,7 @@ export function reconciled(
   const seen = kept.map((row) => {
     const file = fileOf(row);
     const enabled = active.includes(file);
-    // Without the field, a row counts as enabled.
+    // A missing `enabled` means true.
     return !present.has(file) || enabled === (row.enabled ?? true) ? row : { ...row, enabled };
   });
   const found = [...present].filter((file) => !named.has(file) && file.toLowerCase() !== CONTENT_MOD);
@@ -179,7 +180,7 @@ function modRow(mod: ContentToAdd, modScope?: 'client'): RequiredModRow {
     fileName,
     icon_url: mod.iconUrl,
     description: mod.description,
-    // Players do not need what lets others in.
+    // Only the server needs Geyser and Floodgate.
     modScope: modScope ?? (isGeyserOrFloodgate(mod) ? 'server' : undefined),
   };
 }
@@ -191,7 +192,7 @@ const pluginRow = (plugin: ContentToAdd): SelectedPlugin => ({
   name: plugin.name,
   versionId: plugin.versionId,
   fileName: plugin.fileName,
-  // Addresses of CurseForge do not last.
+  // Addresses of CurseForge expire.
   fileUrl: plugin.source === 'modrinth' ? plugin.url : undefined,
   sha512: plugin.sha512,
   iconUrl: plugin.iconUrl,
@@ -203,15 +204,15 @@ const keyOfAdded = ({ source, projectId }: ContentToAdd): ContentKey => ({ sourc
 
 const NONE: ReadonlySet<string> = new Set();
 
-/** The jars that were there, switched on or off, and are no longer. */
-export function goneSince(before: PresentJars, after: PresentJars): ReadonlySet<string> {
+/** The jars that no longer exist, neither enabled nor disabled. */
+export function removedJarsSince(before: PresentJars, after: PresentJars): ReadonlySet<string> {
   const left = new Set([...after.active, ...after.disabled]);
   return new Set([...before.active, ...before.disabled].filter((name) => !left.has(name)));
 }
 
 /**
- * What a file takes the place of: another one of its project, the same mod from the other catalogue, what was found
- * under its name, or a jar that has gone for it. No loader takes a mod twice.
+ * Whether a new file replaces a row: another version of the project, the same mod from the other catalogue, a file of the
+ * same name, or a jar that was deleted for it. Mod loaders do not accept the same mod twice.
  */
 export function isReplaced(row: ContentRow, added: ContentToAdd, gone = NONE): boolean {
   if (isModpackRow(row as RequiredModRow)) return false;
@@ -224,7 +225,7 @@ export function isReplaced(row: ContentRow, added: ContentToAdd, gone = NONE): b
   );
 }
 
-/** Lays a row over the first one that it replaces, so that nothing jumps. */
+/** Puts a row in the position of the first one that it replaces, to keep the order in the window. */
 function putRow(
   rows: readonly ContentRow[],
   row: ContentRow,
@@ -236,8 +237,7 @@ function putRow(
 }
 
 /**
- * A file was put into the server's folder. What was disabled stays disabled, and what players were not to need they still
- * do not.
+ * The lists after the installation of a file. Keeps whether the old version was disabled, and whether players need it.
  */
 export function withInstalled(
   server: StoredServer,
@@ -257,7 +257,7 @@ export function withInstalled(
   );
 }
 
-/** Puts rows back to where they were, in the place of what is there of the same content. */
+/** Restores earlier rows in their old positions, in place of the current ones for the same mod. */
 function withEarlier(
   server: StoredServer,
   kind: ContentKind,
@@ -268,7 +268,7 @@ function withEarlier(
   return withRows(kind, others.toSpliced(earlier.findIndex(isOfIt), 0, ...earlier.filter(isOfIt)));
 }
 
-/** A file that was to take the place of another has not come, unless somebody has chosen yet another since. */
+/** Undoes a failed update in the lists, unless the user has chosen another version since. */
 export function withoutUpdate(
   server: StoredServer,
   kind: ContentKind,
@@ -280,7 +280,7 @@ export function withoutUpdate(
   return isAwaited ? withEarlier(server, kind, earlier, isOfIt) : {};
 }
 
-/** Players need a mod from now on. One that the server runs is the same for both, if players can have it. */
+/** Marks a mod as needed by players. Uses the server's version of it if players can download that. */
 export function withClientMod(
   rows: readonly RequiredModRow[],
   added: ContentToAdd,
@@ -294,7 +294,7 @@ export function withClientMod(
   return rows.map((row) => (row === known ? { ...forBoth, modScope: undefined } : row));
 }
 
-/** A pack is not removed with its row: its mods are many. */
+/** Whether a row is removed for this key. Modpacks stay, because their mods are not removed. */
 export const isRemoved = (row: ContentRow, key: ContentKey): boolean =>
   isSameContent(keyOf(row), key) && !isModpackRow(row as RequiredModRow);
 
@@ -304,7 +304,7 @@ export const withoutRow = (server: StoredServer, kind: ContentKind, key: Content
     rowsOf(server, kind).filter((row) => !isRemoved(row, key)),
   );
 
-/** What was to be removed has stayed. */
+/** Restores the row after a failed removal. */
 export const withRemovedRow = (
   server: StoredServer,
   kind: ContentKind,
@@ -312,7 +312,7 @@ export const withRemovedRow = (
   earlier: readonly ContentRow[],
 ): ServerChange => withEarlier(server, kind, earlier, (row) => isRemoved(row, key));
 
-/** Players no longer need a mod. It stays on the server when that runs it. */
+/** Marks a mod as no longer needed by players. Keeps the row if the server uses the mod. */
 export const withoutClientMod = (
   { required_mods = [] }: StoredServer,
   key: ContentKey,
@@ -325,8 +325,8 @@ export const withoutClientMod = (
 });
 
 /**
- * Geyser and Floodgate are kept up to date by themselves, and are known by rows of their own. Where the user had brought
- * one of them under another name, that stays.
+ * Adds the standard rows for Geyser and Floodgate, which are updated automatically. Keeps a file that the user added under
+ * another name.
  */
 export function withGeyser(
   { selectedPlugins = [] }: StoredServer,

@@ -8,8 +8,8 @@ import { fetchCfFiles, getCfModFilesMerged } from '../catalogues';
 import { findServer } from './server';
 
 /*
- * A pack of CurseForge is two files: one that the server was made from, and one for the players. Records do not always
- * name both, and some call a version by the number of its file.
+ * A CurseForge modpack has one file for the server and one for players. Some records contain only one of them, or a file id
+ * instead of a version.
  */
 
 type Rows = readonly RequiredModRow[];
@@ -26,7 +26,7 @@ const parts = (rows: Rows) => {
   return { client, server };
 };
 
-/** The pack whose file for the players is still to be found. */
+/** The modpack without a known file for players, if any. */
 function packWithoutClientFile(rows: Rows): { projectId: number; serverFile: number } | undefined {
   const { client, server } = parts(rows);
   if (!server) return undefined;
@@ -54,7 +54,7 @@ const looksLikeCurseForgeFileIdString = (text: string): boolean => /^\d{5,}$/.te
 const isNameless = ({ versionNumber = '' }: RequiredModRow): boolean =>
   versionNumber.trim() === '' || looksLikeCurseForgeFileIdString(versionNumber);
 
-/** Nothing when the record names it, or when CurseForge knows none. */
+/** Finds the modpack file for players; undefined if it is already in the record or does not exist. */
 async function findClientFile(rows: Rows): Promise<number | undefined> {
   const pack = packWithoutClientFile(rows);
   if (!pack) return undefined;
@@ -65,31 +65,31 @@ async function findClientFile(rows: Rows): Promise<number | undefined> {
   )?.id;
 }
 
-/** CurseForge may take its time, and what the record says is worth an answer without it. */
-const PATIENCE_MS = 15_000;
+/** How long to wait for CurseForge, because the result is useful without it. */
+const TIMEOUT_MS = 15_000;
 
-/** Answers nothing when CurseForge fails, or not in good time. */
-export async function inGoodTime<Found>(
+/** Returns undefined if CurseForge fails or takes too long. */
+export async function withinTimeLimit<Found>(
   lookup: Promise<Found>,
   signal?: AbortSignal,
 ): Promise<Found | undefined> {
-  const patience = AbortSignal.timeout(PATIENCE_MS);
+  const timeLimit = AbortSignal.timeout(TIMEOUT_MS);
   try {
-    return await abortable(lookup, signal ? AbortSignal.any([signal, patience]) : patience);
+    return await abortable(lookup, signal ? AbortSignal.any([signal, timeLimit]) : timeLimit);
   } catch (error) {
     throwIfAborted(signal);
-    console.warn('[Mods] The pack for players stays as the server names it:', messageOf(error));
+    console.warn('[Mods] The modpack file for players was not found:', messageOf(error));
     return undefined;
   }
 }
 
-/** What players are to have, also where the server's record names only the pack that the server was made from. */
+/** The mods for players, with the modpack file for players if the record contains only the server file. */
 export async function alignRequiredModsCfClientPack(rows: Rows, signal?: AbortSignal): Promise<Rows> {
-  const clientFile = await inGoodTime(findClientFile(rows), signal);
+  const clientFile = await withinTimeLimit(findClientFile(rows), signal);
   return clientFile ? withClientFile(rows, clientFile) : rows;
 }
 
-/** Fills in what the record does not say of its pack's files. Without CurseForge it stays as it is. */
+/** Adds missing modpack files to the record. Changes nothing if CurseForge is unreachable. */
 export async function completePackRows(serverId: string): Promise<void> {
   const { required_mods = [] } = (await findServer(serverId)).record;
   const clientFile = await findClientFile(required_mods);

@@ -1,17 +1,17 @@
 import type { RequiredModRow } from '#shared/types/server-record';
 import { getServerRecord, updateServerInList } from '../../servers/list';
-import { completePackRows, inGoodTime } from './pack-files';
+import { completePackRows, withinTimeLimit } from './pack-files';
 
-/** What a server runs and its players need, with the pack for the players where CurseForge knows one. */
+/** The mods of a server and its players, with the modpack file for players if CurseForge has one. */
 export async function getRequiredClientMods(serverId: string): Promise<readonly RequiredModRow[]> {
   if (!(await getServerRecord(serverId))?.required_mods) return [];
-  await inGoodTime(completePackRows(serverId));
+  await withinTimeLimit(completePackRows(serverId));
   return (await getServerRecord(serverId))?.required_mods ?? [];
 }
 
 const isRow = (row: unknown): boolean => typeof row === 'object' && row !== null;
 
-/** Takes the place of the whole list. What is no longer on it leaves the server at its next start. */
+/** Replaces the whole list. The next start of the server deletes mods that are no longer in it. */
 export async function setRequiredClientMods(
   serverId: string,
   mods: readonly RequiredModRow[],

@@ -7,25 +7,25 @@ import { type ContentKind, readContentRecord, readJars } from './folders';
 
 interface OwnJar {
   readonly path: string;
-  /** The name that it has on the server, or will have. */
+  /** The file name on the server. */
   readonly name: string;
 }
 
 interface SameJar {
-  /** The user's file, and the other one, by their names on the server. */
+  /** The file names on the server: the user's file and its duplicate. */
   readonly own: string;
   readonly file: string;
-  /** What both say they are. */
+  /** The mod or plugin id in both files. */
   readonly id: string;
 }
 
-/** Files of the user that are the same mod or plugin as another one of theirs, or as one that is switched on there. */
+/** Finds files of the user with the same mod or plugin as another of these files or an enabled jar on the server. */
 export async function findSameJars(
   serverPath: string,
   kind: ContentKind,
   own: readonly OwnJar[],
 ): Promise<readonly SameJar[]> {
-  const limit = createLimiter(8); // a pack may have hundreds
+  const limit = createLimiter(8); // a modpack may have hundreds
   const identify = (jars: readonly OwnJar[]) =>
     Promise.all(
       jars.map(({ path, name }) =>
@@ -41,7 +41,7 @@ export async function findSameJars(
     ...mine,
     ...(await identify(others.map((name) => ({ path: join(serverPath, kind, name), name })))),
   ];
-  // Servers do not tell plugins apart by their capitals.
+  // Servers ignore upper and lower case in plugin names.
   const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
   return mine.flatMap(({ file: name, id }) =>
     all.flatMap((other) =>
@@ -51,10 +51,10 @@ export async function findSameJars(
 }
 
 /**
- * A file of the user as it is to lie on the server: over one whose name differs at most in capitals. Fails when that one
- * is another mod or plugin.
+ * Chooses the name for a file of the user on the server. Replaces a file whose name differs only in upper and lower case,
+ * and throws if that one is another mod or plugin.
  */
-export async function withFreeName(
+export async function withUnusedName(
   { serverPath, kind }: { readonly serverPath: string; readonly kind: ContentKind },
   jar: OwnJar,
 ): Promise<OwnJar> {
@@ -72,10 +72,10 @@ export async function withFreeName(
 }
 
 /**
- * Takes away what was installed for a new server and is also among the user's own files there: those were chosen, and no
- * server takes a mod or plugin twice. Returns the names of what has gone.
+ * Removes installed mods or plugins that the user has also added as files, because servers do not accept duplicates.
+ * Returns the names of the removed files.
  */
-export async function giveWayToOwnJars(
+export async function removeDuplicatesOfUserJars(
   service: McServerConnection,
   serverPath: string,
   kind: ContentKind,

@@ -8,7 +8,7 @@ import type { ContentKind } from './folders';
 interface ContentServer {
   readonly record: ServerRecord;
   readonly serverPath: string;
-  /** Nothing for a server that runs neither mods nor plugins: its players can need some all the same. */
+  /** Undefined for servers without mods or plugins, whose players may still need mods. */
   readonly kind?: ContentKind;
 }
 
@@ -23,10 +23,10 @@ export async function findServer(serverId: string): Promise<ContentServer> {
 const changes = new KeyedQueue();
 
 /**
- * Changes the jars of a server together with its record. One change comes after another, so that nobody meets a jar of
- * which the record does not know yet. Downloads are not to wait in here.
+ * Runs changes of a server's jars and record one after another, so that both always match. Do not download inside, which
+ * would block other changes.
  */
-export async function changingJars<Value>(
+export async function withJarLock<Value>(
   serverId: string,
   change: (server: ChangingServer) => Promise<Value>,
 ): Promise<Value> {
@@ -37,7 +37,7 @@ export async function changingJars<Value>(
   });
 }
 
-/** An archive that is being written would miss a jar that goes, and a folder that is moved would lose one that comes. */
+/** Throws during a backup, which would miss deleted jars, and during a move, which would lose new ones. */
 export async function checkFolderIsFree(server: ServerRecord): Promise<void> {
   await checkFolderTakesChanges(server);
   if (isBackupUnderWay(server.id)) throw new FailureError('serverBeingBackedUp', { server: server.name });

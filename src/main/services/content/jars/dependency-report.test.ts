@@ -31,7 +31,7 @@ beforeAll(async () => {
   await put('plugins/Shop.jar', { 'plugin.yml': 'name: Shop\ndepend: Vault' });
 });
 
-test('a library names those in use that need it, however they write its id', async () => {
+test('finds the enabled mods that depend on a library, with any spelling of its id', async () => {
   expect(await checkServerModDependencies(server, '../x/fabric-api-0.9.jar')).toEqual({
     targetMod: { id: 'fabric-api', name: 'Fabric API', fileName: 'fabric-api-0.9.jar' },
     dependents: [{ id: 'lamp', name: 'Lamp', fileName: 'lamp.jar' }],
@@ -39,7 +39,7 @@ test('a library names those in use that need it, however they write its id', asy
   });
 });
 
-test('a mod tells what it needs, also while it is switched off, and what of it is missing', async () => {
+test('finds the dependencies of a mod, also a disabled one, and which are missing', async () => {
   const { dependencies } = await checkServerModDependencies(server, 'torch.jar');
   expect(dependencies).toEqual([
     { id: 'lamp', name: 'Lamp', isInstalled: true },
@@ -50,7 +50,7 @@ test('a mod tells what it needs, also while it is switched off, and what of it i
   expect(changed.dependencies[0]).toEqual({ id: 'lamp', name: 'lamp', isInstalled: false });
 });
 
-test('a library counts as installed inside of another jar, and a mod is not what its file name mentions', async () => {
+test('finds a library inside another jar, and ignores file names of mods with metadata', async () => {
   await put('mods/sodium-fabric-0.6.jar', {
     ...fabric('sodium', 'Sodium', 'fabric-rendering-v1', 'flywheel'),
     'META-INF/jars/fabric-rendering-v1-3.2+1.21.jar': '',
@@ -64,7 +64,7 @@ test('a library counts as installed inside of another jar, and a mod is not what
   ]);
 });
 
-test('what a mod for Fabric and Quilt needs is told in the words of Fabric', async () => {
+test('reads the Fabric metadata of a mod for Fabric and Quilt', async () => {
   await put('mods/both.jar', {
     ...fabric('both', 'Both', 'fabric-api'),
     'quilt.mod.json': '{"quilt_loader":{"id":"both","depends":["quilted_fabric_api"]}}',
@@ -73,7 +73,7 @@ test('what a mod for Fabric and Quilt needs is told in the words of Fabric', asy
   expect(dependencies).toEqual([{ id: 'fabric-api', name: 'Fabric API', isInstalled: true }]);
 });
 
-test('plugins are read as such, and of a jar that is not there nothing is known', async () => {
+test('reads plugin metadata, and returns an empty report for a missing jar', async () => {
   const { dependents } = await checkServerModDependencies(server, 'Vault.jar', true);
   expect(dependents.map(({ name }) => name)).toEqual(['Shop']);
   expect(await checkServerModDependencies(server, 'none.jar')).toEqual({

@@ -11,11 +11,11 @@ interface ModJarInfo {
   readonly provides: readonly string[];
   readonly libraries: readonly string[];
   readonly dependencies: readonly string[];
-  /** Nothing but its file name tells what the jar is. */
+  /** The jar has no metadata, only a file name. */
   readonly isNameless: boolean;
 }
 
-/** What a server brings along itself. Plugins name none of these. */
+/** Dependencies that every server provides. */
 const IGNORED_PLATFORMS = new Set([
   'minecraft',
   'fabricloader',
@@ -38,10 +38,10 @@ const nameless = (fileName: string): ModJarInfo => {
   return { id, name: id, fileName, provides: [], libraries: [], dependencies: [], isNameless: true };
 };
 
-/** Jars that were read already, with the times at which they were last changed. */
+/** Cached jar metadata with the modification times of the files. */
 const manifestCache = new Map<string, { readonly mtimeMs: number; readonly info: ModJarInfo }>();
 
-/** Undefined when there is no such file. */
+/** Reads the metadata of a jar; undefined if the file does not exist. */
 async function inspectModJar(path: string, isPaper: boolean): Promise<ModJarInfo | undefined> {
   const found = await stat(path).catch(() => undefined);
   if (!found) return undefined;
@@ -77,18 +77,21 @@ function forgetRemoved(folder: string, names: readonly string[]): void {
   }
 }
 
-/** Ids are written in many ways: "Fabric-API" and "fabric_api" are the same. */
+/** Makes different spellings equal, such as "Fabric-API" and "fabric_api". */
 const normalizeId = (id: string): string => id.toLowerCase().replace(/[^a-z0-9]/g, '');
 
-/** Shorter ids are part of too many others. */
-const SHORTEST_PART = 3;
+/** Shorter ids would match too many others. */
+const MIN_ID_LENGTH = 3;
 
-/** Whether a jar is what another one needs. */
-function isMeant(need: string, { id, name, fileName, provides, isNameless }: ModJarInfo): boolean {
+/** Whether a jar satisfies a dependency. */
+function satisfiesDependency(
+  need: string,
+  { id, name, fileName, provides, isNameless }: ModJarInfo,
+): boolean {
   const wanted = normalizeId(need);
   if (wanted === '') return false;
   if ([id, name, ...provides].some((known) => normalizeId(known) === wanted)) return true;
-  return isNameless && wanted.length >= SHORTEST_PART && normalizeId(fileName).includes(wanted);
+  return isNameless && wanted.length >= MIN_ID_LENGTH && normalizeId(fileName).includes(wanted);
 }
 
 const holds = ({ libraries }: ModJarInfo, need: string): boolean =>
@@ -96,7 +99,7 @@ const holds = ({ libraries }: ModJarInfo, need: string): boolean =>
 
 const named = ({ id, name, fileName }: ModJarInfo) => ({ id, name, fileName });
 
-/** Tells what a jar of a server needs, and which of the others need it. Jars that are switched off do not count. */
+/** Finds the dependencies of a jar and the enabled jars that depend on it. */
 export async function checkServerModDependencies(
   serverPath: string,
   targetFileName: string,
@@ -119,10 +122,10 @@ export async function checkServerModDependencies(
   return {
     targetMod: named(target),
     dependents: others
-      .filter(({ dependencies }) => dependencies.some((need) => isMeant(need, target)))
+      .filter(({ dependencies }) => dependencies.some((need) => satisfiesDependency(need, target)))
       .map(named),
     dependencies: target.dependencies.map((id) => {
-      const installed = others.find((jar) => isMeant(id, jar));
+      const installed = others.find((jar) => satisfiesDependency(id, jar));
       const isInstalled = installed !== undefined || [...others, target].some((jar) => holds(jar, id));
       return { id, name: installed?.name ?? id, isInstalled };
     }),

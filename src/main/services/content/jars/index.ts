@@ -5,7 +5,6 @@ import { checkServerModDependencies } from './dependency-report';
 
 export { checkServerModDependencies } from './dependency-report';
 
-/** Answers what the jars of a server need of each other. */
 export function registerJarHandlers(): void {
   handlePlain(IPC_CHANNELS.CHECK_SERVER_MOD_DEPENDENCIES, async (_event, { serverId, fileName, isPaper }) => {
     const folder = (await getServerRecord(serverId))?.serverPath;

@@ -16,7 +16,7 @@ async function analyzeOnModrinth(versionId: string): Promise<FoundPack> {
   return { ...readPackIndex(index), path: url, fileName };
 }
 
-/** Packs for servers often lack the manifest; what the players install has it. */
+/** Expects the modpack file for players, because server files often have no manifest. */
 async function analyzeOnCurseForge(fileId: string): Promise<FoundPack> {
   const { url, fileName } = (await curseForgeCatalogue.file(fileId)) ?? {};
   if (!url || !fileName) throw new FailureError('packWithoutIndex');
@@ -26,6 +26,6 @@ async function analyzeOnCurseForge(fileId: string): Promise<FoundPack> {
   return { duplicateDir: false, ...(manifest && readManifest(manifest)), path: url, fileName };
 }
 
-/** What a pack in a catalogue says of itself, without all of it being fetched. */
+/** Reads the details of a modpack in a catalogue without downloading the whole file. */
 export const analyzeFoundPack = ({ source, versionId }: PackInCatalogue): Promise<FoundPack> =>
   source === 'modrinth' ? analyzeOnModrinth(versionId) : analyzeOnCurseForge(versionId);

@@ -15,13 +15,13 @@ import { analyzeServerPack } from './server-pack';
 
 export { segmentsOf, withoutWrappers } from './wrapper-folders';
 
-/** By the ends of their names, in lower case. */
+/** The readers by file extension. */
 const KINDS: Readonly<Record<string, (zip: ZipReader) => Promise<PackAnalysis>>> = {
   '.mrpack': analyzeModrinthPack,
   '.zip': analyzeServerPack,
 };
 
-/** Reads what a pack tells about itself. Nothing of it is unpacked. */
+/** Reads the details of a modpack without unpacking it. */
 async function analyze(path: string): Promise<PackAnalysis> {
   const read = KINDS[extname(path).toLowerCase()];
   if (!read) throw new FailureError('packOfOtherKind');
@@ -34,7 +34,7 @@ async function analyze(path: string): Promise<PackAnalysis> {
     }
   } catch (cause) {
     if (codeOf(cause) === 'ENOENT') throw new FailureError('packNotThere', { path }, { cause });
-    // The system says itself what else is wrong with a file that cannot be opened.
+    // File system errors have a specific message already.
     if (cause instanceof FailureError || codeOf(cause)?.startsWith('E')) throw cause;
     throw new FailureError('packDamaged', undefined, { cause });
   }
@@ -42,7 +42,7 @@ async function analyze(path: string): Promise<PackAnalysis> {
 
 const STAND_IN_NAME = 'MyMinecraftServer';
 
-/** The name of a file as one of a folder. */
+/** Converts a file name to a valid folder name. */
 export function folderNameOf(path: string): string {
   const name = parse(path)
     .name.trim()
@@ -57,7 +57,6 @@ async function analyzeChosen(path: string): Promise<ChosenPack> {
 
 const refusalOf = (error: unknown) => ({ error: messageOf(error), failure: failureOf(error) });
 
-/** Answers what kind of server the file of a modpack makes. */
 export function registerModpackHandlers(desktop: Pick<Desktop, 'chooseFiles'>): void {
   const choose = async () => {
     const [path] = await desktop.chooseFiles({

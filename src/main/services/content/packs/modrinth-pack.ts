@@ -3,7 +3,7 @@ import type { ZipReader } from '#node/zip-reader';
 import type { PackAnalysis } from '#shared/types/contract/content/packs';
 import type { LoaderType } from '#shared/types/server-record';
 
-/** The names under which packs declare their loaders. The first one that is declared counts. */
+/** The loader names in modpacks. The first match counts. */
 const DECLARED: readonly (readonly [name: string, loader: LoaderType])[] = [
   ['fabric-loader', 'fabric'],
   ['fabric', 'fabric'],

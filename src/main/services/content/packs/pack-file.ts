@@ -23,7 +23,7 @@ function parseIndex(content: string): Fields {
   return index;
 }
 
-/** Packs come from anybody, and their files are put into the folder of a server by these paths. */
+/** Whether a path stays inside the server's folder, because modpacks are untrusted. */
 const staysInside = (file: unknown): boolean =>
   isFields(file) &&
   typeof file.path === 'string' &&
@@ -31,7 +31,7 @@ const staysInside = (file: unknown): boolean =>
   !win32.isAbsolute(file.path) &&
   !segmentsOf(file.path).includes('..');
 
-/** Fails with the first thing that keeps a server from being made of the pack. */
+/** Checks the index of a modpack, and throws the first problem. */
 function checkIndex(content: string): Pick<PackFile, 'name' | 'minecraftVersion'> {
   const index = parseIndex(content);
   const missing = REQUIRED_FIELDS.find((field) => !(field in index));
@@ -65,7 +65,7 @@ function checkServerPack(zip: ZipReader): void {
   );
 }
 
-/** Tells whether a server can be made of a file, and what the pack is called. Nothing of it is unpacked. */
+/** Checks whether a file is a usable modpack, and reads its name without unpacking it. */
 export async function checkPackFile(path: string): Promise<PackFile> {
   const kind = extname(path).toLowerCase();
   if (kind !== '.mrpack' && kind !== '.zip') throw new Error('Unsupported file type selected');

@@ -39,7 +39,7 @@ async function put(name: string, files: Readonly<Record<string, string>>): Promi
 const refusal = (code: string) => ({ canceled: false, failure: { code } });
 
 describe('the file of a modpack', () => {
-  it('tells what kind of server it makes', async () => {
+  it('determines the server type', async () => {
     const index = { name: 'Deep Caves', dependencies: { minecraft: '1.21.1', neoforge: '21.1.77' } };
     picked = [await put('deep caves (1).MRPACK', { 'modrinth.index.json': JSON.stringify(index) })];
     expect(await ask('process-modpack-selection')).toEqual({
@@ -67,7 +67,7 @@ describe('the file of a modpack', () => {
     expect(await ask('validate-server-pack-zip', { path })).toMatchObject({ ok: true, analysis });
   });
 
-  it('is refused with a reason when no server can be made of it', async () => {
+  it('is refused with a reason if it is not usable', async () => {
     expect(await ask('process-modpack-selection')).toEqual({ canceled: true });
     const choose = (path: string) => ask('process-modpack-selection', { path });
     expect(await choose(await put('a.mrpack', { 'x.txt': '' }))).toMatchObject(refusal('packWithoutIndex'));
@@ -129,7 +129,7 @@ describe('a picked file', () => {
     expect(await pick('a.mrpack', { 'modrinth.index.json': content })).toMatchObject({ valid: false, error });
   });
 
-  it('that is no pack is refused with a reason', async () => {
+  it('is refused with a reason if it is not a modpack', async () => {
     expect(await ask('select-modpack-file')).toMatchObject({ valid: false, error: 'No file selected' });
     for (const [name, files, error] of [
       ['a.rar', { a: '' }, 'Unsupported file type selected'],
@@ -148,7 +148,7 @@ describe('a picked file', () => {
 });
 
 describe('a pack in a catalogue', () => {
-  it('tells what it was made with, whatever the catalogue says', async () => {
+  it('is read from its own file, not from the catalogue', async () => {
     const standIns = [modrinth(), webApi(), connectivity()];
     await Promise.all(standIns.map((standIn) => standIn.start()));
     writeServicesFile(standIns, join(folder, 'services.json'));
@@ -169,7 +169,7 @@ describe('a pack in a catalogue', () => {
     await Promise.all(standIns.map((standIn) => standIn.stop()));
   });
 
-  it('is fetched only as far as it takes', async () => {
+  it('is downloaded only partly', async () => {
     const pictures = randomBytes(1_000_000); // not to be packed
     const body = await zipOf({
       'a/manifest.json': 'inner',
@@ -218,7 +218,7 @@ it.each<[paths: readonly string[], tells: object]>([
   expect(guessFromNames(paths.map(segmentsOf))).toMatchObject(tells);
 });
 
-it('what the start scripts of a pack install is stated beside them', () => {
+it('reads the loader and game version from the variables file of the start scripts', () => {
   const stated =
     'MINECRAFT_VERSION=1.20.1\r\nMODLOADER=NeoForge\r\nMODLOADER_VERSION="47.1.99"\r\nJAVA="java"\r\n';
   expect(readVariables(stated)).toEqual({
@@ -228,7 +228,7 @@ it('what the start scripts of a pack install is stated beside them', () => {
   });
 });
 
-it.each([[['config/a']], [['scripts/start.bat', 'readme.txt']]])('%j are no server pack', (paths) => {
+it.each([[['config/a']], [['scripts/start.bat', 'readme.txt']]])('%j are not a server pack', (paths) => {
   expect(() => guessFromNames(paths.map(segmentsOf))).toThrow('does not look like a server pack');
 });
 

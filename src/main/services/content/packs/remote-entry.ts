@@ -6,28 +6,28 @@ import { exchange, openAnswer } from '#node/http';
 interface Part {
   readonly start: number;
   readonly bytes: Buffer;
-  /** Of the whole file. */
+  /** The size of the whole file. */
   readonly size: number;
 }
 
 type Headers = Readonly<Record<string, string>>;
 
 const PART_SIZE = 256 * 1024;
-const MOST_BYTES = 64 * 1024 * 1024;
-const PATIENCE_MS = 15_000;
+const MAX_BYTES = 64 * 1024 * 1024;
+const TIMEOUT_MS = 15_000;
 
-/** A host that does not answer parts sends the whole file, which does as well unless it is large. */
+/** Fetches a part of a file. A host without range support sends the whole file, which is accepted if it is small. */
 const fetchPart = (url: string, headers: Headers, range: string): Promise<Part> =>
   exchange(url, undefined, async (deadline) => {
-    deadline.allow(PATIENCE_MS);
+    deadline.allow(TIMEOUT_MS);
     const wanted = { headers: { ...headers, range: `bytes=${range}` } };
     const answer = await openAnswer(url, wanted, deadline.signal);
     const chunks: Buffer[] = [];
     let received = 0;
     for await (const chunk of answer.body as AsyncIterable<Buffer>) {
-      deadline.allow(PATIENCE_MS);
+      deadline.allow(TIMEOUT_MS);
       received += chunk.length;
-      if (received > MOST_BYTES) throw new Error('The archive is too large to be looked into');
+      if (received > MAX_BYTES) throw new Error('The archive is too large to be looked into');
       chunks.push(chunk);
     }
     const place = /^bytes (\d+)-\d+\/(\d+)$/.exec(String(answer.headers['content-range'] ?? ''));
@@ -70,8 +70,8 @@ class RemoteFile extends RandomAccessReader {
 }
 
 /**
- * One small file out of an archive on the web, the outermost of its name; undefined when there is none. Packs can be
- * large, so only the parts are fetched that it takes.
+ * Reads one small file from an archive on the web, the one nearest to its root; undefined if there is none. Fetches only the
+ * necessary parts, because modpacks can be large.
  */
 export async function readRemoteEntry(
   url: string,
@@ -88,6 +88,6 @@ export async function readRemoteEntry(
     if (isNamed && (!best || depthOf(entry.fileName) < depthOf(best.fileName))) best = entry;
   }
   if (!best) return undefined;
-  if (best.uncompressedSize > MOST_BYTES) throw new Error(`${name} is too large`);
+  if (best.uncompressedSize > MAX_BYTES) throw new Error(`${name} is too large`);
   return (await buffer(await zip.openReadStreamPromise(best))).toString();
 }

@@ -5,12 +5,12 @@ import type { PackAnalysis } from '#shared/types/contract/content/packs';
 import type { LoaderType } from '#shared/types/server-record';
 import { type Segments, segmentsOf, withoutWrappers } from './wrapper-folders';
 
-/** A name often holds several of them: "neoforge" holds "forge". */
+/** In this order, because "neoforge" contains "forge". */
 const LOADERS: readonly LoaderType[] = ['neoforge', 'forge', 'fabric', 'quilt'];
 
-/** A number that can be the game's: from 1.7 on, and by years since 26.1. Mods have numbers of their own. */
+/** Matches game versions (from 1.7, and by year since 26.1), but not most mod versions. */
 const GAME_VERSION = /(?<!\d|\d\.)(?:1\.(?:[789]|[12]\d)|(?:2[6-9]|[3-9]\d)\.\d)(?:\.\d{1,2})?(?![\d.]*\d)/;
-/** Server jars and installers. */
+/** Matches server jars and installers. */
 const SERVER_JAR =
   /^(?:minecraft_server|server|(?:neo)?forge|fabric-server|quilt-server|paper|mohist|magma)[.-]/;
 
@@ -31,8 +31,11 @@ function layoutOf(paths: readonly Segments[]): Layout {
   return { hasModsFolder, hasManifestJson, hasModsInOverrides, hasInstallerScript };
 }
 
-/** What the jar or the installer of the server names, else what most jars do: mods for several versions lie together. */
-function mostNamed(names: readonly string[], read: (name: string) => string | undefined): string | undefined {
+/** The value in the name of the server jar or installer, or else the most common one among all jars. */
+function findMostCommon(
+  names: readonly string[],
+  read: (name: string) => string | undefined,
+): string | undefined {
   const [ofServer] = names.filter((name) => SERVER_JAR.test(name)).flatMap((name) => read(name) ?? []);
   if (ofServer) return ofServer;
   const counts = new Map<string, number>();
@@ -42,22 +45,22 @@ function mostNamed(names: readonly string[], read: (name: string) => string | un
   return [...counts].toSorted(([, one], [, other]) => other - one)[0]?.[0];
 }
 
-/** What the names of the files let one guess. */
+/** Guesses loader and game version from the file names. */
 export function guessFromNames(paths: readonly Segments[]): PackAnalysis & Layout {
   const inner = withoutWrappers(paths);
   const names = inner.paths.map((path) => path.at(-1)?.toLowerCase() ?? '');
   const jars = names.filter((name) => name.endsWith('.jar'));
   return {
     ...layoutOf(inner.paths),
-    minecraftVersion: mostNamed(names, (name) => GAME_VERSION.exec(name)?.[0]),
-    loader: loaderAmong(mostNamed(jars, (name) => LOADERS.find((loader) => name.includes(loader)))),
+    minecraftVersion: findMostCommon(names, (name) => GAME_VERSION.exec(name)?.[0]),
+    loader: loaderAmong(findMostCommon(jars, (name) => LOADERS.find((loader) => name.includes(loader)))),
     duplicateDir: inner.wrappers > 0,
   };
 }
 
 const text = (value: unknown): string | undefined => (typeof value === 'string' && value.trim()) || undefined;
 
-/** What a pack's manifest says of it. There are two kinds, and many are broken. */
+/** Reads the details in a modpack's manifest. There are two formats, and many manifests are invalid. */
 export function readManifest(content: string): Partial<PackAnalysis> {
   const { name, minecraft, minecraftVersion, modloader, modloaderVersion } = JSON.parse(
     content.replace(/^\uFEFF/, ''),
@@ -73,7 +76,7 @@ export function readManifest(content: string): Partial<PackAnalysis> {
   };
 }
 
-/** Packs with start scripts of their own state here what the scripts install. */
+/** Reads loader and game version from the variables file of the modpack's start scripts. */
 export function readVariables(content: string): Partial<PackAnalysis> {
   const value = (name: string) =>
     text(new RegExp(`^\\s*${name}\\s*=\\s*["']?([^"'\\r\\n]*)`, 'im').exec(content)?.[1]);
@@ -87,7 +90,7 @@ export function readVariables(content: string): Partial<PackAnalysis> {
 const known = (analysis: Partial<PackAnalysis>): Partial<PackAnalysis> =>
   Object.fromEntries(Object.entries(analysis).filter(([, value]) => value !== undefined));
 
-/** The text of the file with this name that lies highest in the archive. */
+/** Reads the file with this name that is nearest to the root of the archive. */
 async function readHighest(zip: ZipReader, name: string): Promise<string | undefined> {
   const [entry] = zip.entries
     .filter(({ path }) => segmentsOf(path).at(-1)?.toLowerCase() === name)
@@ -95,7 +98,7 @@ async function readHighest(zip: ZipReader, name: string): Promise<string | undef
   return entry && (await zip.read(entry)).toString();
 }
 
-/** Fails for an archive that is no server pack. */
+/** Reads the details of a server pack. Throws for other archives. */
 export async function analyzeServerPack(zip: ZipReader): Promise<PackAnalysis> {
   const guess = guessFromNames(zip.entries.map(({ path }) => segmentsOf(path)));
   const stated = readVariables((await readHighest(zip, 'variables.txt')) ?? '');

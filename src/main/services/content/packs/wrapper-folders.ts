@@ -1,12 +1,12 @@
-/** A path in an archive, without slashes. */
+/** The parts of a path in an archive. */
 export type Segments = readonly string[];
 
-const MOST_WRAPPERS = 3;
+const MAX_WRAPPERS = 3;
 
-/** Folders that mean something to a server, also where a pack holds nothing else. */
+/** Folders that belong to a server, even if they are the only entry of an archive. */
 const CONTENT = ['mods', 'plugins', 'config', 'overrides', 'world'];
 
-/** What macOS adds to its archives. */
+/** Whether macOS has added the entry. */
 const isIgnored = ([first = '']: Segments): boolean => first.toLowerCase() === '__macosx';
 
 export const segmentsOf = (path: string): Segments =>
@@ -15,7 +15,7 @@ export const segmentsOf = (path: string): Segments =>
     .split('/')
     .filter((part) => part !== '');
 
-/** Packs often lie in folders of their own inside the archive. Answers the paths below those folders. */
+/** Removes the wrapper folders that contain the whole modpack, and returns the remaining paths. */
 export function withoutWrappers(paths: readonly Segments[]): {
   readonly paths: readonly Segments[];
   readonly wrappers: number;
@@ -26,7 +26,7 @@ export function withoutWrappers(paths: readonly Segments[]): {
     const [name = ''] = names;
     const isWrapper =
       names.size === 1 && inner.some((path) => path.length > 1) && !CONTENT.includes(name.toLowerCase());
-    if (wrappers === MOST_WRAPPERS || !isWrapper) return { paths: inner, wrappers };
+    if (wrappers === MAX_WRAPPERS || !isWrapper) return { paths: inner, wrappers };
     inner = inner.map((path) => path.slice(1)).filter((path) => path.length > 0);
   }
 }

@@ -3,7 +3,7 @@ import type { McAccount } from '#shared/types/contract/game/accounts';
 import { normalizeUuid } from './session';
 
 export interface StoredAccount extends McAccount {
-  /** Only in files from before tokens were kept in the system's secret store. */
+  /** Only in old files, from before tokens were stored in the system's secret store. */
   readonly refreshToken?: string;
 }
 
@@ -13,7 +13,7 @@ export interface StoredAccounts {
   readonly accounts: readonly StoredAccount[];
 }
 
-/** The first object in a text, whatever stands behind it. */
+/** The first complete JSON object in a damaged text. */
 function firstObjectIn(text: string): string | undefined {
   const start = text.indexOf('{');
   let depth = 0;
@@ -48,7 +48,7 @@ export const accountsFile = (path: string) =>
     mode: 0o600,
   });
 
-/** The list with an account that is new, and then comes first, or takes its old place with what is new about it. */
+/** Updates an account in the list, or adds a new one at the beginning. */
 export function upsertAccount<Account extends McAccount>(
   accounts: readonly Account[],
   account: Account,

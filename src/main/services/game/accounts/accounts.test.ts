@@ -6,9 +6,9 @@ import type { McAccountsState } from '#shared/types/contract/game/accounts';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { microsoft, PLAYERS } from '../../../../../sandbox/stand-ins/microsoft';
 import { accountsFile } from './accounts-file';
+import { environmentFailureOf } from './environment-failures';
 import { microsoftSignIn } from './microsoft';
 import { MinecraftAccounts } from './minecraft-accounts';
-import { outsideTroubleOf } from './outside-trouble';
 import { extractMinecraftJwtXuid, normalizeUuid } from './session';
 
 const service = microsoft();
@@ -48,7 +48,7 @@ beforeEach(() => {
   rmSync(path, { force: true });
 });
 
-/** What the application knows after its start. */
+/** The accounts as the application loads them at its start. */
 function start() {
   const told: McAccountsState[] = [];
   const unlinked: string[] = [];
@@ -68,11 +68,11 @@ const idsIn = (state: { readonly accounts: readonly { readonly accountId: string
   state?.accounts.map(({ accountId }) => accountId);
 
 it.each<[string, () => unknown, valid: boolean | null, isThere: boolean]>([
-  ['all is well', () => {}, true, true],
-  ['the service wants to be left alone', () => service.behave({ refuse: 429 }), null, true],
-  ['the service has trouble', () => service.behave({ refuse: 503 }), null, true],
+  ['the sign-in is valid', () => {}, true, true],
+  ['the service limits requests', () => service.behave({ refuse: 429 }), null, true],
+  ['the service has an internal error', () => service.behave({ refuse: 503 }), null, true],
   ['there is no network', () => service.behave({ refuse: 'connection' }), null, true],
-  ['a hotel answers in its place', () => Object.assign(service.wishes, { isHotel: true }), null, true],
+  ['the login page of a network answers', () => Object.assign(service.wishes, { isHotel: true }), null, true],
   ['Xbox refuses', () => Object.assign(service.wishes, { xboxRefusal: 2148916238 }), null, true],
   [
     'the profile cannot be read',
@@ -81,21 +81,29 @@ it.each<[string, () => unknown, valid: boolean | null, isThere: boolean]>([
     true,
   ],
   ['the secret store is locked', () => Object.assign(secrets, { isLocked: true }), null, true],
-  ['the secret store has forgotten', () => secrets.kept.clear(), false, true],
-  ['the sign-in is over', () => service.revokeAll(), false, false],
-  ['it belongs to somebody else', () => Object.assign(service.wishes, { renewsAs: ilja }), false, false],
-])('after a start when %s', async (_trouble, happen, activeAccountValid, isThere) => {
-  await start().accounts.add(await signInAs(mara));
-  const { accounts, last, unlinked } = start();
-  happen();
-  await accounts.check();
-  expect(last()).toMatchObject({ activeAccountValid, activeAccountId: isThere ? mara.id : null });
-  expect(idsIn(last())).toEqual(isThere ? [mara.id] : []);
-  expect(unlinked).toEqual(isThere ? [] : [mara.id]);
-  expect(secrets.kept.has(mara.id)).toBe(isThere && activeAccountValid !== false);
-});
+  ['the secret store has lost the token', () => secrets.kept.clear(), false, true],
+  ['the sign-in was revoked', () => service.revokeAll(), false, false],
+  [
+    'the token belongs to another player',
+    () => Object.assign(service.wishes, { renewsAs: ilja }),
+    false,
+    false,
+  ],
+])(
+  "reports the account's state after a start when %s",
+  async (_trouble, happen, activeAccountValid, isThere) => {
+    await start().accounts.add(await signInAs(mara));
+    const { accounts, last, unlinked } = start();
+    happen();
+    await accounts.check();
+    expect(last()).toMatchObject({ activeAccountValid, activeAccountId: isThere ? mara.id : null });
+    expect(idsIn(last())).toEqual(isThere ? [mara.id] : []);
+    expect(unlinked).toEqual(isThere ? [] : [mara.id]);
+    expect(secrets.kept.has(mara.id)).toBe(isThere && activeAccountValid !== false);
+  },
+);
 
-it('does not wait longer than allowed for a service that is silent', async () => {
+it('limits the wait for a service that does not answer', async () => {
   await start().accounts.add(await signInAs(mara));
   service.behave({ delayMs: 5000 });
   const { accounts, last } = start();
@@ -105,7 +113,7 @@ it('does not wait longer than allowed for a service that is silent', async () =>
   expect(last()).toMatchObject({ activeAccountValid: null, authState: 'idle', lastError: null });
 });
 
-it('plays as whoever was chosen, with or without a network, and tells nobody a token', async () => {
+it('uses the chosen account, online or offline, and reveals no token', async () => {
   const { accounts, told, last } = start();
   await expect(accounts.launchSession()).rejects.toThrow('No active Minecraft account selected.');
   await accounts.add(await signInAs(mara));
@@ -114,7 +122,7 @@ it('plays as whoever was chosen, with or without a network, and tells nobody a t
   const session = await accounts.launchSession();
   expect(session).toMatchObject({ accountId: ilja.id, username: 'Ilja', userType: 'msa' });
   expect(extractMinecraftJwtXuid(session.accessToken)).toBe(ilja.xuid);
-  expect(service.requests).toHaveLength(asked); // it was signed in a moment ago
+  expect(service.requests).toHaveLength(asked); // the account signed in a moment ago
 
   const next = start();
   service.behave({ refuse: 'connection' });
@@ -136,7 +144,7 @@ it('plays as whoever was chosen, with or without a network, and tells nobody a t
   if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o600);
 });
 
-it('says so when a sign-in lasts for this run only', async () => {
+it('reports a sign-in that could not be stored', async () => {
   secrets.isLocked = true;
   const { accounts, last } = start();
   await accounts.add(await signInAs(mara));
@@ -148,7 +156,7 @@ it('says so when a sign-in lasts for this run only', async () => {
   await expect(start().accounts.launchSession()).rejects.toThrow('Unlock it');
 });
 
-it('keeps a new sign-in when the old one turns out to be over meanwhile', async () => {
+it('keeps a new sign-in when the old one turns out to have ended', async () => {
   await start().accounts.add(await signInAs(mara));
   service.revokeAll();
   const again = await signInAs(mara);
@@ -162,7 +170,7 @@ it('keeps a new sign-in when the old one turns out to be over meanwhile', async 
   expect(await accounts.refreshToken(mara.id)).toBe(again.refreshToken);
 });
 
-it('takes over a file of old, damaged behind its first object, and its token goes into the secret store', async () => {
+it('reads an old accounts file with damage at its end, and moves its token to the secret store', async () => {
   const refreshToken = service.issue(mara);
   const old = { accountId: mara.id, uuid: mara.id, name: 'Ma"}ra', lastUsedAt: 1, refreshToken };
   const whole = { version: 1, activeAccountId: mara.id, accounts: [old] };
@@ -176,7 +184,7 @@ it('takes over a file of old, damaged behind its first object, and its token goe
   expect(readdirSync(home).filter((name) => name.includes('.damaged-'))).toHaveLength(1);
 });
 
-it('leaves a token of old in the file until the secret store takes it', async () => {
+it('keeps an old token in the file until the secret store accepts it', async () => {
   const refreshToken = service.issue(mara);
   const old = { accountId: mara.id, uuid: mara.id, name: 'Mara', lastUsedAt: 1, refreshToken };
   writeFileSync(path, JSON.stringify({ version: 1, activeAccountId: mara.id, accounts: [old] }));
@@ -194,7 +202,7 @@ it('leaves a token of old in the file until the secret store takes it', async ()
   expect(await start().accounts.launchSession()).toMatchObject({ username: 'Mara' });
 });
 
-it('asks anew after a sign-in that was given up, and knows the page of a hotel', async () => {
+it('signs in again after a cancelled attempt, and recognises the login page of a network', async () => {
   await start().accounts.add(await signInAs(mara));
   const { accounts } = start();
   service.behave({ delayMs: 5000 });
@@ -215,14 +223,14 @@ it.each([
   [new Error('Silent', { cause: failing('SELF_SIGNED_CERT_IN_CHAIN') }), 'networkInTheWay'],
   [new SyntaxError('A damaged file of this computer'), undefined],
   [failing('ECONNRESET'), undefined],
-])('%s is put down to %s', (error, code) => expect(outsideTroubleOf(error)?.failure.code).toBe(code));
+])('%s is reported as %s', (error, code) => expect(environmentFailureOf(error)?.failure.code).toBe(code));
 
 it.each([
   ['ABCDEF0123456789ABCDEF0123456789', 'abcdef01-2345-6789-abcd-ef0123456789'],
   [' ABCDEF01-2345-6789-abcd-ef0123456789 ', 'abcdef01-2345-6789-abcd-ef0123456789'],
   [' Too-short ', 'Too-short'],
   [undefined, ''],
-])('writes the player id %j as %j', (given, written) => expect(normalizeUuid(given)).toBe(written));
+])('normalizes the player id %j to %j', (given, written) => expect(normalizeUuid(given)).toBe(written));
 
 it.each([
   ['', ''],
@@ -230,4 +238,4 @@ it.each([
   [`a.${Buffer.from('{"xuid":2535}').toString('base64url')}.`, '2535'],
   [`a.${Buffer.from('{"xuid":null}').toString('base64url')}.`, ''],
   [`a.${Buffer.from('xuid').toString('base64url')}.`, ''],
-])('reads the Xbox number in %j: %j', (token, xuid) => expect(extractMinecraftJwtXuid(token)).toBe(xuid));
+])('reads the Xbox id in %j: %j', (token, xuid) => expect(extractMinecraftJwtXuid(token)).toBe(xuid));

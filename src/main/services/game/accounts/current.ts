@@ -9,7 +9,7 @@ import { MinecraftAccounts } from './minecraft-accounts';
 import { systemSecrets } from './secrets';
 import type { LaunchSession } from './session';
 
-/** Those of this run of the application. Each user-data folder has its own. */
+/** The Minecraft accounts in this run's user-data folder. */
 export const minecraftAccounts = new MinecraftAccounts({
   file: accountsFile(join(application.userDataDir, 'minecraft-accounts.json')),
   secrets: systemSecrets(`${application.name} Minecraft ${application.userDataDir}`),
@@ -19,14 +19,14 @@ export const minecraftAccounts = new MinecraftAccounts({
   unlink: unlinkMinecraftAccount,
 });
 
-/** A session of the active account. Fails with what the player can do about it when there is none. */
+/** A session of the active account. Throws a failure that tells the player what to do. */
 export const getActiveLaunchSession = (signal?: AbortSignal): Promise<LaunchSession> =>
   minecraftAccounts.launchSession(signal);
 
-/** With which a launcher renews the session by itself. Fails while the secret store is locked or missing. */
+/** The token with which a launcher renews the session itself. Throws while the secret store is locked or missing. */
 export const getRefreshToken = (accountId: string): Promise<string | undefined> =>
   minecraftAccounts.refreshToken(accountId);
 
-/** Keeps what a launcher has renewed. */
+/** Stores a token that a launcher has renewed. */
 export const takeRenewedToken = (accountId: string, before: string, renewed: string): Promise<void> =>
   minecraftAccounts.takeRenewedToken(accountId, before, renewed);

@@ -1,6 +1,6 @@
 /*
- * The Microsoft accounts with which the user plays. Whether one is still signed in only Microsoft can say: while nobody
- * answers, it is not known, and nothing is forgotten.
+ * The Microsoft accounts with which the user plays. Only Microsoft can tell whether one is still signed in: while
+ * it does not answer, no account is removed.
  */
 import { messageOf } from '#node/errors';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -12,13 +12,13 @@ import { microsoftSignIn } from './microsoft';
 import { SignInWindow } from './sign-in-window';
 
 export { getActiveLaunchSession, getRefreshToken, takeRenewedToken } from './current';
-export { outsideTroubleOf } from './outside-trouble';
+export { environmentFailureOf } from './environment-failures';
 export { extractMinecraftJwtXuid, type LaunchSession } from './session';
 
-/** How long somebody waits to hear which accounts are still signed in. */
+/** How long the window waits to learn which accounts are still signed in. */
 const VALIDATION_TIMEOUT_MS = 30_000;
 
-/** Tells the window of the accounts that there are, as far as anything is known of them. */
+/** Sends the known accounts to the window, if there are any. */
 export async function sendMinecraftAccounts(): Promise<void> {
   if ((await minecraftAccounts.list()).accounts.length > 0) await minecraftAccounts.tellState();
 }
@@ -29,12 +29,12 @@ export async function checkMinecraftAccounts(_on: unknown, signal: AbortSignal):
 
 async function linkActiveAccount(): Promise<void> {
   const active = await minecraftAccounts.active();
-  // What an earlier link has noted does without a session.
+  // An account that was linked before needs no session.
   const session = active && (await minecraftAccounts.session(active.accountId).catch(() => undefined));
   await linkActive(active, session?.accessToken);
 }
 
-/** For somebody who signs in to the application with an account of the game already there. */
+/** Links the active Minecraft account after a sign-in to the application. */
 export async function linkMinecraftAccount(): Promise<void> {
   if (await minecraftAccounts.active()) await linkActiveAccount();
 }
@@ -51,7 +51,7 @@ export function registerMinecraftAccountIpcHandlers(): void {
     try {
       await minecraftAccounts.add(await page.ask());
     } catch (error) {
-      console.warn('[MCAuth] Nobody has signed in:', messageOf(error));
+      console.warn('[MCAuth] The sign-in was not completed:', messageOf(error));
       throw error;
     }
   });

@@ -50,8 +50,8 @@ const identityOf = async (email: string) =>
   (await cloud.query('select mojang_uuid, mojang_xuid from users where id = $1', [userIdOf(email)]))[0];
 const nobody = { mojang_uuid: null, mojang_xuid: null };
 
-it('says at the backend which player somebody is, and takes that back', async () => {
-  await link.linkMinecraftAccountToVezorIvarive(PLAYER, tokenWith('2535400000000001')); // nobody to say it of
+it("links a player to the user's account, and unlinks the player again", async () => {
+  await link.linkMinecraftAccountToVezorIvarive(PLAYER, tokenWith('2535400000000001')); // no user is signed in
   await expect(link.linkActive(PLAYER)).rejects.toThrow('Not signed in');
 
   await signIn(MARA);
@@ -70,7 +70,7 @@ it('says at the backend which player somebody is, and takes that back', async ()
   expect(await identityOf(MARA)).toEqual(identity);
   expect(await link.linkedAccounts()).toEqual([player]);
 
-  // Somebody else neither sees nor changes any of it.
+  // Other users can neither read nor change the rows.
   await signIn(OWEN);
   expect(await link.linkedAccounts()).toEqual([]);
   const theft = client.from('mc_accounts').update({ mc_username: 'Owen' }).eq('uuid', PLAYER.uuid);

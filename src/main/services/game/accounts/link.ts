@@ -5,34 +5,34 @@ import { askWebApi, backendClient, withSupabaseRetry } from '../../online/backen
 import { setUserInCache } from '../../online/mirror';
 import { extractMinecraftJwtXuid } from './session';
 
-/** Whoever is signed in to the application, and the backend that knows them. */
-interface Member {
+/** The user who is signed in to the application, with the backend's client. */
+interface SignedInUser {
   readonly client: SupabaseClient;
   readonly userId: string;
 }
 
-/** For each call on the backend or the web interface. */
-const PATIENCE_MS = 10_000;
+/** The time limit for each call to the backend or the web API. */
+const TIMEOUT_MS = 10_000;
 
-async function member(): Promise<Member | undefined> {
+async function getSignedInUser(): Promise<SignedInUser | undefined> {
   const client = await backendClient();
   const { data } = (await client?.auth.getSession()) ?? {};
   return client && data?.session ? { client, userId: data.session.user.id } : undefined;
 }
 
-async function signedInMember(): Promise<Member> {
-  const found = await member();
+async function requireSignedInUser(): Promise<SignedInUser> {
+  const found = await getSignedInUser();
   if (!found) throw new FailureError('notSignedIn');
   return found;
 }
 
-/** Which player the user is. The mirror follows at once, before the backend tells of the change. */
-function noteIdentity(userId: string, mojang_uuid: string | null, mojang_xuid: string | null): void {
+/** Updates the user's player ids in the mirror, before the backend reports the change. */
+function updateIdentity(userId: string, mojang_uuid: string | null, mojang_xuid: string | null): void {
   setUserInCache({ id: userId, mojang_uuid, mojang_xuid });
 }
 
 async function linkAs(
-  { client, userId }: Member,
+  { client, userId }: SignedInUser,
   { uuid, name }: Pick<McAccount, 'uuid' | 'name'>,
   accessToken = '',
 ): Promise<void> {
@@ -50,28 +50,28 @@ async function linkAs(
       .upsert({ uuid, mc_username, ...(fromToken && { xuid }) }, { onConflict: 'uuid' }),
   );
   const link = { mc_account_id: uuid, vezorivarive_account_id: userId };
-  // Two links at once, or a try whose answer was lost, make one row.
+  // Simultaneous links and repeated attempts result in a single row.
   await withSupabaseRetry(() => client.from('user_mc_accounts').upsert(link, { ignoreDuplicates: true }));
   await askWebApi('/api/supabase/set_minecraft_account', {
     method: 'POST',
     body: { mojang_uuid: uuid, mojang_xuid: xuid },
-    timeoutMs: PATIENCE_MS,
+    timeoutMs: TIMEOUT_MS,
     what: 'Linking the Minecraft account',
   });
-  noteIdentity(userId, uuid, xuid);
+  updateIdentity(userId, uuid, xuid);
 }
 
-/** Says at the backend that the user is this player. Without somebody signed in, there is nothing to say. */
+/** Links a Minecraft account to the signed-in user. Does nothing when no user is signed in. */
 export async function linkMinecraftAccountToVezorIvarive(
   account: McAccount,
   accessToken: string | undefined,
 ): Promise<void> {
-  const found = await member();
+  const found = await getSignedInUser();
   if (found) await linkAs(found, account, accessToken);
 }
 
 export async function unlinkMinecraftAccount(accountId: string): Promise<void> {
-  const found = await member();
+  const found = await getSignedInUser();
   if (!found) return;
   const { client, userId } = found;
   const link = { mc_account_id: accountId, vezorivarive_account_id: userId };
@@ -79,23 +79,23 @@ export async function unlinkMinecraftAccount(accountId: string): Promise<void> {
   await clearIdentity(found, accountId);
 }
 
-/** Without an account given, whichever it is. */
-async function clearIdentity({ client, userId }: Member, accountId?: string): Promise<void> {
-  const nobody = { mojang_uuid: null, mojang_xuid: null, updated_at: new Date().toISOString() };
+/** Removes the user's current player. With an account id, only if that account is the current player. */
+async function clearIdentity({ client, userId }: SignedInUser, accountId?: string): Promise<void> {
+  const noPlayer = { mojang_uuid: null, mojang_xuid: null, updated_at: new Date().toISOString() };
   const { data } = await withSupabaseRetry(() => {
-    const change = client.from('users').update(nobody).eq('id', userId);
-    // Others may have written it without dashes.
+    const change = client.from('users').update(noPlayer).eq('id', userId);
+    // The id may have been stored without dashes.
     const forms = accountId && [accountId, accountId.replaceAll('-', '')];
     return (forms ? change.in('mojang_uuid', forms) : change).select('id');
   });
-  if (data?.length) noteIdentity(userId, null, null);
+  if (data?.length) updateIdentity(userId, null, null);
 }
 
-export const clearSelection = async (): Promise<void> => clearIdentity(await signedInMember());
+export const clearSelection = async (): Promise<void> => clearIdentity(await requireSignedInUser());
 
-/** The accounts that the user has linked, on whichever computer. */
+/** All Minecraft accounts that the user has linked, on any computer. */
 export async function linkedAccounts(): Promise<readonly LinkedMcAccount[]> {
-  const { client, userId } = await signedInMember();
+  const { client, userId } = await requireSignedInUser();
   const { data: links } = await withSupabaseRetry(() =>
     client.from('user_mc_accounts').select('mc_account_id').eq('vezorivarive_account_id', userId),
   );
@@ -107,11 +107,11 @@ export async function linkedAccounts(): Promise<readonly LinkedMcAccount[]> {
   return data ?? [];
 }
 
-/** Makes one of the linked accounts the one that the user is. */
+/** Makes a linked account the user's current player. */
 export async function selectLinked(given: string): Promise<void> {
   const uuid = given.trim();
   if (!uuid) throw new FailureError('minecraftIdMissing');
-  const found = await signedInMember();
+  const found = await requireSignedInUser();
   const { data } = await withSupabaseRetry(() =>
     found.client
       .from('user_mc_accounts')
@@ -122,9 +122,9 @@ export async function selectLinked(given: string): Promise<void> {
   await linkAs(found, { uuid, name: '' });
 }
 
-/** The same for the account with which the user plays here. */
+/** Makes the active Minecraft account on this computer the user's current player. */
 export async function linkActive(active: McAccount | undefined, accessToken?: string): Promise<void> {
-  const found = await signedInMember();
+  const found = await requireSignedInUser();
   if (!active) throw new FailureError('noMinecraftAccount');
   await linkAs(found, active, accessToken);
 }

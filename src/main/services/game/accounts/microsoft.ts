@@ -1,37 +1,37 @@
 import { FailureError, namingSilent } from '#node/failure';
 import { HttpError, type RequestOptions, requestJson } from '#node/http';
 import { services } from '#node/services';
-import { outsideTroubleOf } from './outside-trouble';
+import { environmentFailureOf } from './environment-failures';
 import { type MinecraftSession, normalizeUuid } from './session';
 
-/** Microsoft itself says that the stored sign-in is over. Nothing else ends one. */
-export class SignInOver extends Error {}
+/** Microsoft has ended the stored sign-in. No other error ends it. */
+export class SignInEnded extends Error {}
 
 export interface SignedIn {
   readonly session: MinecraftSession;
-  /** Signs in again without a window. Microsoft gives a new one each time. */
+  /** Signs in again without a window. Each renewal returns a new token. */
   readonly refreshToken: string;
 }
 
-/** The way into the game: with the code from Microsoft's page, or with what an earlier sign-in has left. */
+/** Signs in to the game, with the code from Microsoft's page or with a stored token. */
 export interface MinecraftSignIn {
-  /** What the user opens, and where the page leads them in the end, with the code. */
+  /** The address of the sign-in page, and the address to which it finally leads, with the code. */
   pages(): { readonly start: string; readonly end: string };
   withCode(code: string): Promise<SignedIn>;
-  /** Fails with `SignInOver` when the user has to sign in anew. */
+  /** Throws `SignInEnded` when the user must sign in again. */
   renew(refreshToken: string): Promise<SignedIn>;
 }
 
-const UNTOLD_LIFETIME_S = 20 * 60;
-/** Each of the services that are asked one after another. */
-const PATIENCE_MS = 10_000;
+const DEFAULT_LIFETIME_S = 20 * 60;
+/** The time limit for each of the services, which are called one after another. */
+const TIMEOUT_MS = 10_000;
 
 type Answer = Readonly<Record<string, unknown>>;
 
 async function ask(url: string, options: RequestOptions): Promise<Answer> {
-  const asked = requestJson(url, { method: 'POST', timeoutMs: PATIENCE_MS, ...options });
+  const asked = requestJson(url, { method: 'POST', timeoutMs: TIMEOUT_MS, ...options });
   const answer = await asked.catch((error) => {
-    throw outsideTroubleOf(error) ?? namingSilent(new URL(url).host, error);
+    throw environmentFailureOf(error) ?? namingSilent(new URL(url).host, error);
   });
   if (typeof answer !== 'object' || answer === null) throw new Error(`${url} answered nothing of use`);
   return answer as Answer;
@@ -43,7 +43,7 @@ function textOf(answer: Answer, field: string): string {
   return value;
 }
 
-/** What a refusal says, if it is one of the service itself and not the page of a network on the way. */
+/** The content of a refusal, if it comes from the service itself and not from a proxy. */
 function refusalIn(error: unknown): Answer {
   if (!(error instanceof HttpError) || error.status === 429 || error.status >= 500) return {};
   try {
@@ -53,7 +53,7 @@ function refusalIn(error: unknown): Answer {
   }
 }
 
-/** Why Xbox lets somebody not in, by its own numbers. */
+/** Xbox's error codes for accounts that it refuses. */
 const XBOX_REFUSALS = {
   2148916233: 'xboxAccountMissing',
   2148916235: 'xboxNotInCountry',
@@ -62,8 +62,8 @@ const XBOX_REFUSALS = {
   2148916238: 'xboxChildAccount',
 } as const;
 
-/** Asks one service, whose refusal may have a reason that the player can do something about. */
-async function askFor(
+/** Calls a service. `reason` can turn a refusal into a failure that tells the player what to do. */
+async function askWithReason(
   url: string,
   options: RequestOptions,
   reason: (refusal: Answer, status: number) => FailureError | undefined,
@@ -75,7 +75,7 @@ async function askFor(
   }
 }
 
-async function enterXbox(microsoftToken: string): Promise<string> {
+async function signInToXbox(microsoftToken: string): Promise<string> {
   const { xboxUser, xboxAccess } = services().microsoft;
   const user = await ask(`${xboxUser}/user/authenticate`, {
     body: {
@@ -88,7 +88,7 @@ async function enterXbox(microsoftToken: string): Promise<string> {
       TokenType: 'JWT',
     },
   });
-  const access = await askFor(
+  const access = await askWithReason(
     `${xboxAccess}/xsts/authorize`,
     {
       body: {
@@ -106,19 +106,19 @@ async function enterXbox(microsoftToken: string): Promise<string> {
   return `XBL3.0 x=${textOf(xui?.[0] ?? {}, 'uhs')};${textOf(access, 'Token')}`;
 }
 
-async function enterMinecraft(identityToken: string): Promise<MinecraftSession> {
+async function signInToMinecraft(identityToken: string): Promise<MinecraftSession> {
   const { minecraft } = services().microsoft;
-  const entry = await askFor(
+  const entry = await askWithReason(
     `${minecraft}/authentication/login_with_xbox`,
     { body: { identityToken } },
     (_refusal, status) => (status === 403 ? new FailureError('minecraftRefusesApplication') : undefined),
   );
   const accessToken = textOf(entry, 'access_token');
-  const lifetime = Number(entry.expires_in) > 0 ? Number(entry.expires_in) : UNTOLD_LIFETIME_S;
-  const profile = await askFor(
+  const lifetime = Number(entry.expires_in) > 0 ? Number(entry.expires_in) : DEFAULT_LIFETIME_S;
+  const profile = await askWithReason(
     `${minecraft}/minecraft/profile`,
     { method: 'GET', headers: { authorization: `Bearer ${accessToken}` } },
-    // Anything but this plain word may be a passing trouble.
+    // Any other answer may be a temporary problem.
     ({ error }) => (error === 'NOT_FOUND' ? new FailureError('minecraftNotOwned') : undefined),
   );
   return {
@@ -129,13 +129,13 @@ async function enterMinecraft(identityToken: string): Promise<MinecraftSession> 
   };
 }
 
-async function enter(proof: Readonly<Record<string, string>>): Promise<SignedIn> {
+async function signInWith(proof: Readonly<Record<string, string>>): Promise<SignedIn> {
   const { applicationId, signIn } = services().microsoft;
   const granted = await ask(`${signIn}/oauth20_token.srf`, {
     headers: { 'content-type': 'application/x-www-form-urlencoded' },
     body: new URLSearchParams({ client_id: applicationId, ...proof }).toString(),
   });
-  const session = await enterMinecraft(await enterXbox(textOf(granted, 'access_token')));
+  const session = await signInToMinecraft(await signInToXbox(textOf(granted, 'access_token')));
   const refreshToken = granted.refresh_token || proof.refresh_token;
   return { session, refreshToken: textOf({ refresh_token: refreshToken }, 'refresh_token') };
 }
@@ -155,12 +155,13 @@ export const microsoftSignIn: MinecraftSignIn = {
     });
     return { start: `${signIn}/oauth20_authorize.srf?${query}`, end };
   },
-  withCode: (code) => enter({ grant_type: 'authorization_code', code, redirect_uri: endPage() }),
+  withCode: (code) => signInWith({ grant_type: 'authorization_code', code, redirect_uri: endPage() }),
   async renew(refreshToken) {
     try {
-      return await enter({ grant_type: 'refresh_token', refresh_token: refreshToken });
+      return await signInWith({ grant_type: 'refresh_token', refresh_token: refreshToken });
     } catch (error) {
-      if (refusalIn(error).error === 'invalid_grant') throw new SignInOver('invalid_grant', { cause: error });
+      if (refusalIn(error).error === 'invalid_grant')
+        throw new SignInEnded('invalid_grant', { cause: error });
       throw error;
     }
   },

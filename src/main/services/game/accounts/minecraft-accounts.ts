@@ -8,13 +8,13 @@ import { FAILURES, type Failure } from '#shared/texts/failures';
 import { wordPhrase } from '#shared/texts/phrase';
 import type { McAccount, McAccounts, McAccountsState } from '#shared/types/contract/game/accounts';
 import { type StoredAccount, type StoredAccounts, upsertAccount } from './accounts-file';
-import { type MinecraftSignIn, type SignedIn, SignInOver } from './microsoft';
+import { type MinecraftSignIn, type SignedIn, SignInEnded } from './microsoft';
 import type { Secrets } from './secrets';
 import { type LaunchSession, type MinecraftSession, normalizeUuid } from './session';
 
-const NOT_KEPT = new FailureError('minecraftSignInNotKept').failure;
+const NOT_STORED = new FailureError('minecraftSignInNotKept').failure;
 
-/** A session that is no older is used again without asking Microsoft. */
+/** Sessions up to this age are used again without asking Microsoft. */
 const SESSION_CACHE_TTL_MS = 5 * 60 * 1000;
 
 interface AccountParts {
@@ -22,7 +22,7 @@ interface AccountParts {
   readonly secrets: Secrets;
   readonly signIn: Pick<MinecraftSignIn, 'renew'>;
   readonly tell: (state: McAccountsState) => void;
-  /** Says to the user's account of this application which player they are, or no longer are. */
+  /** Links the Minecraft account to the user's account of this application. */
   readonly link: (account: McAccount, accessToken: string | undefined) => Promise<unknown>;
   readonly unlink: (accountId: string) => Promise<unknown>;
 }
@@ -34,34 +34,34 @@ const withoutToken = ({ accountId, uuid, name, lastUsedAt }: StoredAccount): McA
   lastUsedAt,
 });
 
-const told = ({ accounts, activeAccountId }: StoredAccounts): McAccounts => ({
+const publicState = ({ accounts, activeAccountId }: StoredAccounts): McAccounts => ({
   accounts: accounts.map(withoutToken),
   activeAccountId,
 });
 
 /**
- * The accounts with which the user plays on this computer. An account goes only when Microsoft says that its sign-in is
- * over, or when the user removes it.
+ * The Minecraft accounts on this computer. An account is removed only when Microsoft has ended its sign-in,
+ * or when the user removes it.
  */
 export class MinecraftAccounts {
   readonly #sessions = new Map<string, { readonly session: MinecraftSession; readonly at: number }>();
   #renewals = new SingleFlight<string, MinecraftSession>();
-  /** Who comes and who goes, one after another: a sign-in that is over must not take a new one along. */
-  readonly #comings = new SerialQueue();
-  readonly #links = new SerialQueue();
-  /** What was read from the secret store or could not be written there. */
+  /** Adds and removes accounts one at a time, so that an ended sign-in does not remove a new one. */
+  readonly #accountChanges = new SerialQueue();
+  readonly #linkChanges = new SerialQueue();
+  /** Tokens that were read from the secret store, or could not be written to it. */
   readonly #tokens = new Map<string, string>();
-  /** Whether the active account is signed in; null while that is not known. */
+  /** Whether the active account is signed in; null while that is unknown. */
   #isValid: boolean | null = null;
   #problem: Failure | undefined;
-  /** False when the last sign-in is forgotten as soon as the application closes. */
-  #isKept = true;
+  /** False when the last sign-in could not be stored, and is lost when the application quits. */
+  #isStored = true;
   #isChecking = false;
 
   constructor(private readonly parts: AccountParts) {}
 
   async list(): Promise<McAccounts> {
-    return told(await this.parts.file.read());
+    return publicState(await this.parts.file.read());
   }
 
   async active(): Promise<McAccount | undefined> {
@@ -70,7 +70,7 @@ export class MinecraftAccounts {
   }
 
   async tellState(): Promise<void> {
-    const failure = this.#problem ?? (this.#isKept ? undefined : NOT_KEPT);
+    const failure = this.#problem ?? (this.#isStored ? undefined : NOT_STORED);
     this.parts.tell({
       ...(await this.list()),
       activeAccountValid: this.#isValid,
@@ -80,7 +80,7 @@ export class MinecraftAccounts {
     });
   }
 
-  /** Undefined when there is none. Fails while the secret store is locked or missing. */
+  /** Undefined when there is none. Throws while the secret store is locked or missing. */
   async refreshToken(accountId: string): Promise<string | undefined> {
     const id = normalizeUuid(accountId);
     const { accounts } = await this.parts.file.read();
@@ -104,7 +104,7 @@ export class MinecraftAccounts {
     return { accountId: uuid, username: name, uuid, accessToken, userType: 'msa', expiresAt };
   }
 
-  /** A session of a few minutes ago, or a new one. Fails when none can be had at the moment. */
+  /** A recent session, or a new one. Throws when no session can be opened at the moment. */
   async session(accountId: string, signal?: AbortSignal): Promise<MinecraftSession> {
     const cached = this.#sessions.get(accountId);
     if (cached && Date.now() - cached.at <= SESSION_CACHE_TTL_MS) return cached.session;
@@ -115,7 +115,7 @@ export class MinecraftAccounts {
         signal,
       );
     } catch (error) {
-      // One that was given up may hang for long: whoever asks next does not wait for it.
+      // A cancelled renewal may hang for long, so the next caller starts a new one.
       if (signal?.aborted && this.#renewals === renewals) this.#renewals = new SingleFlight();
       throw error;
     }
@@ -124,21 +124,21 @@ export class MinecraftAccounts {
   async #renew(accountId: string): Promise<MinecraftSession> {
     const token = await this.refreshToken(accountId);
     if (!token) throw new FailureError('minecraftSignedOut');
-    // The user may sign in again or remove the account meanwhile.
-    const isStillThis = async () => (await this.refreshToken(accountId)) === token;
+    // The user may sign in again or remove the account during the renewal.
+    const isTokenCurrent = async () => (await this.refreshToken(accountId)) === token;
     try {
       const renewed = await this.parts.signIn.renew(token);
       const { uuid } = renewed.session;
-      if (uuid !== accountId) throw new SignInOver(`The sign-in of ${accountId} belongs to ${uuid}`);
-      await this.#comings.run(async () => {
-        if (await isStillThis()) await this.#keep(renewed);
+      if (uuid !== accountId) throw new SignInEnded(`The sign-in of ${accountId} belongs to ${uuid}`);
+      await this.#accountChanges.run(async () => {
+        if (await isTokenCurrent()) await this.#storeSession(renewed);
       });
       return renewed.session;
     } catch (error) {
-      if (!(error instanceof SignInOver)) throw error;
-      await this.#comings.run(async () => {
+      if (!(error instanceof SignInEnded)) throw error;
+      await this.#accountChanges.run(async () => {
         const { failure } = new FailureError('minecraftAccountDropped');
-        if (await isStillThis()) await this.#drop(accountId, failure);
+        if (await isTokenCurrent()) await this.#removeAccount(accountId, failure);
       });
       const newer = this.#sessions.get(accountId);
       if (newer) return newer.session;
@@ -146,30 +146,30 @@ export class MinecraftAccounts {
     }
   }
 
-  async #keep({ session, refreshToken }: SignedIn): Promise<void> {
+  async #storeSession({ session, refreshToken }: SignedIn): Promise<void> {
     this.#sessions.set(session.uuid, { session, at: Date.now() });
-    await this.#keepToken(session.uuid, refreshToken);
+    await this.#storeToken(session.uuid, refreshToken);
   }
 
-  /** Keeps a token that a launcher has renewed, unless the user has signed in anew or left meanwhile. */
+  /** Stores a token that a launcher has renewed, unless the user has signed in again or removed the account. */
   takeRenewedToken(accountId: string, before: string, renewed: string): Promise<void> {
-    return this.#comings.run(async () => {
-      if ((await this.refreshToken(accountId)) === before) await this.#keepToken(accountId, renewed);
+    return this.#accountChanges.run(async () => {
+      if ((await this.refreshToken(accountId)) === before) await this.#storeToken(accountId, renewed);
     });
   }
 
-  async #keepToken(accountId: string, token: string): Promise<void> {
+  async #storeToken(accountId: string, token: string): Promise<void> {
     this.#tokens.set(accountId, token);
     const isStored = await this.parts.secrets.write(accountId, token).then(
       () => true,
       (error) => {
-        console.warn('[MCAuth] The secret store does not take the sign-in:', messageOf(error));
+        console.warn('[MCAuth] Could not store the sign-in in the secret store:', messageOf(error));
         return false;
       },
     );
     const { accounts } = await this.parts.file.read();
     const isInFile = accounts.some((account) => account.accountId === accountId && account.refreshToken);
-    this.#isKept = isStored || isInFile;
+    this.#isStored = isStored || isInFile;
     if (!isStored || !isInFile) return;
     const update = this.parts.file.update((stored) => ({
       ...stored,
@@ -177,20 +177,22 @@ export class MinecraftAccounts {
         account.accountId === accountId ? withoutToken(account) : account,
       ),
     }));
-    await update.catch((error) => console.warn('[MCAuth] A token stays in the file:', messageOf(error)));
+    await update.catch((error) =>
+      console.warn('[MCAuth] Could not remove a token from the file:', messageOf(error)),
+    );
   }
 
-  /** Brings tokens that still lie in the file into the secret store, as far as it takes them. */
+  /** Moves tokens from the accounts file to the secret store, as far as the store accepts them. */
   async #storeOldTokens(): Promise<void> {
     for (const { accountId, refreshToken } of (await this.parts.file.read()).accounts) {
-      if (refreshToken) await this.#keepToken(accountId, this.#tokens.get(accountId) ?? refreshToken);
+      if (refreshToken) await this.#storeToken(accountId, this.#tokens.get(accountId) ?? refreshToken);
     }
   }
 
-  async #change(change: (stored: StoredAccounts) => Partial<StoredAccounts>): Promise<McAccounts> {
+  async #updateAccounts(change: (stored: StoredAccounts) => Partial<StoredAccounts>): Promise<McAccounts> {
     const changed = await this.parts.file.update((stored) => {
       const { accounts, activeAccountId } = { ...stored, ...change(stored) };
-      // A token of old stays in the file until the secret store has taken it.
+      // An old token stays in the file until the secret store has accepted it.
       const left = accounts.map((account) => {
         const { refreshToken } = account;
         return { ...withoutToken(account), ...(refreshToken && { refreshToken }) };
@@ -198,80 +200,80 @@ export class MinecraftAccounts {
       return { version: 1, activeAccountId, accounts: left };
     });
     await this.tellState();
-    return told(changed);
+    return publicState(changed);
   }
 
-  /** Forgets an account. If it was the active one, none is active then. */
-  async #drop(accountId: string, why?: Failure): Promise<McAccounts> {
-    this.#tellBackend(() => this.parts.unlink(accountId));
+  /** Removes an account. If it was active, no account is active afterwards. */
+  async #removeAccount(accountId: string, why?: Failure): Promise<McAccounts> {
+    this.#updateBackend(() => this.parts.unlink(accountId));
     if ((await this.list()).activeAccountId === accountId) {
       this.#isValid = why ? false : null;
       this.#problem = why;
     }
-    const left = await this.#change(({ accounts, activeAccountId }) => ({
+    const left = await this.#updateAccounts(({ accounts, activeAccountId }) => ({
       accounts: accounts.filter((account) => account.accountId !== accountId),
       activeAccountId: activeAccountId === accountId ? null : activeAccountId,
     }));
     this.#sessions.delete(accountId);
     this.#tokens.delete(accountId);
     await this.parts.secrets.remove(accountId).catch((error) => {
-      console.warn('[MCAuth] A token was not deleted:', messageOf(error));
+      console.warn('[MCAuth] Could not delete a token:', messageOf(error));
     });
     return left;
   }
 
-  /** Nobody waits for the backend. */
-  #tellBackend(change: () => Promise<unknown>): void {
-    this.#links.run(change).catch((error) => {
-      console.warn('[MCAccountLink] The backend does not know of it:', messageOf(error));
+  /** Updates the backend in the background. */
+  #updateBackend(change: () => Promise<unknown>): void {
+    this.#linkChanges.run(change).catch((error) => {
+      console.warn('[MCAccountLink] Could not update the backend:', messageOf(error));
     });
   }
 
-  /** Takes in somebody who has just signed in, as the active account. */
+  /** Adds an account after a sign-in and makes it the active one. */
   async add(signedIn: SignedIn): Promise<void> {
     const { uuid, name } = signedIn.session;
-    await this.#comings.run(async () => {
-      await this.#keep(signedIn);
+    await this.#accountChanges.run(async () => {
+      await this.#storeSession(signedIn);
       await this.#activate({ accountId: uuid, uuid, name, lastUsedAt: Date.now() }, true);
     });
   }
 
-  /** Without an answer from Microsoft the account becomes the active one all the same. */
+  /** Makes an account active, even if Microsoft does not answer. */
   async switchTo(accountId: string): Promise<McAccounts> {
     const id = normalizeUuid(accountId);
     const account = (await this.list()).accounts.find((stored) => stored.accountId === id);
     if (!account) throw new FailureError('minecraftAccountNotFound', { accountId });
     const isValid = await this.#isSignedIn(id);
     if (isValid === false) throw new FailureError('minecraftSignedOut');
-    return this.#comings.run(() => this.#activate({ ...account, lastUsedAt: Date.now() }, isValid));
+    return this.#accountChanges.run(() => this.#activate({ ...account, lastUsedAt: Date.now() }, isValid));
   }
 
   async #activate(account: McAccount, isValid: boolean | null): Promise<McAccounts> {
     const { accountId } = account;
     this.#isValid = isValid;
     this.#problem = undefined;
-    const changed = await this.#change(({ accounts }) => ({
+    const changed = await this.#updateAccounts(({ accounts }) => ({
       accounts: upsertAccount(accounts, account),
       activeAccountId: accountId,
     }));
     const accessToken = this.#sessions.get(accountId)?.session.accessToken;
-    this.#tellBackend(() => this.parts.link(account, accessToken));
+    this.#updateBackend(() => this.parts.link(account, accessToken));
     return changed;
   }
 
-  /** Nobody is signed in to the game then. The account stays on the list, unless it is to be forgotten. */
+  /** Leaves no account active. The account stays in the list unless `forget` is set. */
   clearActive({ forget = false } = {}): Promise<McAccounts> {
-    return this.#comings.run(async () => {
+    return this.#accountChanges.run(async () => {
       const { activeAccountId } = await this.list();
-      if (activeAccountId && forget) return this.#drop(activeAccountId);
-      if (activeAccountId) this.#tellBackend(() => this.parts.unlink(activeAccountId));
+      if (activeAccountId && forget) return this.#removeAccount(activeAccountId);
+      if (activeAccountId) this.#updateBackend(() => this.parts.unlink(activeAccountId));
       this.#isValid = null;
       this.#problem = undefined;
-      return this.#change(() => ({ activeAccountId: null }));
+      return this.#updateAccounts(() => ({ activeAccountId: null }));
     });
   }
 
-  /** Null when it cannot be found out: without a network, a secret store that is open, or an answer of use. */
+  /** Null when it is unknown, because the network, the secret store or the service is not available. */
   async #isSignedIn(accountId: string, signal?: AbortSignal): Promise<boolean | null> {
     try {
       await this.session(accountId, signal);
@@ -282,14 +284,14 @@ export class MinecraftAccounts {
     }
   }
 
-  /** Asks Microsoft about every account, the active one first. What cannot be found out changes nothing. */
+  /** Checks every account with Microsoft, the active one first. An account whose state is unknown stays unchanged. */
   async check(signal?: AbortSignal): Promise<McAccounts> {
     const { accounts, activeAccountId } = await this.parts.file.read();
     if (this.#isChecking || accounts.length === 0) return this.list();
     this.#isChecking = true;
     try {
       if (accounts.some(({ refreshToken }) => refreshToken)) {
-        await this.#comings.run(() => this.#storeOldTokens());
+        await this.#accountChanges.run(() => this.#storeOldTokens());
       }
       const ids = accounts.map(({ accountId }) => accountId);
       for (const id of new Set(activeAccountId ? [activeAccountId, ...ids] : ids)) {

@@ -1,34 +1,37 @@
 import { abortable } from '#node/cancellation';
 
-/** Keeps secrets where only this user of the computer can read them. Fails while it is locked, or when there is none. */
+/** Stores secrets where only this user of the computer can read them. Throws while the store is locked or missing. */
 export interface Secrets {
   read(name: string): Promise<string | undefined>;
   write(name: string, secret: string): Promise<void>;
   remove(name: string): Promise<void>;
 }
 
-/** The desktop may ask the user to unlock it. The question stays, but nobody waits longer for the answer. */
-const PATIENCE_MS = 20_000;
+/**
+ * The desktop may ask the user to unlock the store. The question stays open after this time, but the caller
+ * stops waiting.
+ */
+const TIMEOUT_MS = 20_000;
 
-/** The store of the operating system. It loads at the first use. */
+/** The operating system's secret store. The library is loaded at the first use. */
 export function systemSecrets(service: string): Secrets {
   const entry = async (name: string) => {
     const { AsyncEntry } = await import('@napi-rs/keyring');
-    // Otherwise Linux would fall back on a store that forgets everything when the computer is switched off.
+    // Without this, Linux could use a store that loses everything when the computer is switched off.
     return new AsyncEntry(service, name, { linux: { store: 'secret-service' } });
   };
-  const inTime = <Value>(work: Promise<Value>) => abortable(work, AbortSignal.timeout(PATIENCE_MS));
+  const withTimeout = <Value>(work: Promise<Value>) => abortable(work, AbortSignal.timeout(TIMEOUT_MS));
   return {
     async read(name) {
-      const secret = await inTime((await entry(name)).getSecret());
+      const secret = await withTimeout((await entry(name)).getSecret());
       return secret ? Buffer.from(secret).toString('utf8') : undefined;
     },
-    // As bytes, of which Windows takes twice as many as of letters.
+    // As bytes, because Windows allows twice as many bytes as characters.
     async write(name, secret) {
-      await inTime((await entry(name)).setSecret(Buffer.from(secret)));
+      await withTimeout((await entry(name)).setSecret(Buffer.from(secret)));
     },
     async remove(name) {
-      await inTime((await entry(name)).deleteCredential());
+      await withTimeout((await entry(name)).deleteCredential());
     },
   };
 }

@@ -1,4 +1,4 @@
-/** What the game needs to run as somebody. */
+/** What the game needs to run with an account. */
 export interface MinecraftSession {
   /** The player's id, with dashes. */
   readonly uuid: string;
@@ -18,14 +18,14 @@ export interface LaunchSession {
   readonly expiresAt: number;
 }
 
-/** A player's id in lower case with dashes, however it was written; anything else is only trimmed. */
+/** A player id in lower case with dashes. Any other text is only trimmed. */
 export function normalizeUuid(value: unknown): string {
   const text = String(value ?? '').trim();
   const plain = text.replaceAll('-', '').toLowerCase();
   return plain.length === 32 ? plain.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-') : text;
 }
 
-/** The player's number at Xbox, which stands in the token of the game; empty when it does not. Checks no signature. */
+/** The player's Xbox id in the game's access token; empty when it has none. The signature is not checked. */
 export function extractMinecraftJwtXuid(accessToken: string): string {
   try {
     const payload = Buffer.from(accessToken.split('.')[1] ?? '', 'base64url').toString('utf8');

@@ -14,7 +14,7 @@ const home = mkdtempSync(join(tmpdir(), 'vezorivarive-sign-in-'));
 let stage: Awaited<ReturnType<typeof openStage>>;
 beforeAll(async () => {
   await service.start();
-  // Before the window: it reads where the services are.
+  // Before the window is opened, because it reads the service addresses.
   writeServicesFile([service], join(home, 'services.json'));
   vi.stubEnv('VEZORIVARIVE_SERVICES', join(home, 'services.json'));
   stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
@@ -25,7 +25,7 @@ afterAll(async () => {
   rmSync(home, { recursive: true });
 });
 
-it('signs in on the page of Microsoft, once at a time, and takes a closed window for a no', async () => {
+it("signs in on Microsoft's page, one window at a time, and treats a closed window as a refusal", async () => {
   const opened: ForeignWindow[] = [];
   const page = new SignInWindow(async (options) => {
     const window = await openForeignWindow(options);
@@ -45,7 +45,7 @@ it('signs in on the page of Microsoft, once at a time, and takes a closed window
   expect(await stage.pages()).toHaveLength(1);
 });
 
-it('opens no window while Microsoft cannot be reached', async () => {
+it('opens no window when Microsoft cannot be reached', async () => {
   const pages = () => ({ start: 'http://127.0.0.1:1/authorize', end: 'http://127.0.0.1:1/end' });
   const open = vi.fn(openForeignWindow);
   const page = new SignInWindow(open, { ...microsoftSignIn, pages });

@@ -3,10 +3,10 @@ import { FailureError } from '#node/failure';
 import { request } from '#node/http';
 import { services } from '#node/services';
 import type { ForeignWindow, openForeignWindow } from '../../../shell';
+import { environmentFailureOf } from './environment-failures';
 import type { MinecraftSignIn, SignedIn } from './microsoft';
-import { outsideTroubleOf } from './outside-trouble';
 
-/** Lets the user sign in on Microsoft's own pages. There is one such window at a time. */
+/** Opens Microsoft's sign-in page in a window. Only one such window can be open. */
 export class SignInWindow {
   #window: Promise<ForeignWindow> | undefined;
 
@@ -17,7 +17,7 @@ export class SignInWindow {
 
   async ask(): Promise<SignedIn> {
     if (this.#window) {
-      await (await this.#window).show().catch(() => {}); // it may have closed a moment ago
+      await (await this.#window).show().catch(() => {}); // the window may have been closed a moment ago
       throw new FailureError('microsoftPageOpen');
     }
     const { start, end } = this.signIn.pages();
@@ -26,7 +26,7 @@ export class SignInWindow {
     );
     try {
       const window = await this.#window;
-      const code = await codeFrom(window, end).finally(() => window.close());
+      const code = await waitForCode(window, end).finally(() => window.close());
       return await this.signIn.withCode(code);
     } finally {
       this.#window = undefined;
@@ -34,21 +34,23 @@ export class SignInWindow {
   }
 }
 
-const PATIENCE_MS = 10_000;
+const TIMEOUT_MS = 10_000;
 
-/** Without a network, the window would show nothing but an error of the browser. Any answer will do. */
+/** Throws without a network, because the window would only show a browser error. Any HTTP answer is enough. */
 async function checkIsReachable(page: string): Promise<void> {
-  const signal = AbortSignal.timeout(PATIENCE_MS);
+  const signal = AbortSignal.timeout(TIMEOUT_MS);
   try {
     const { body } = await abortable(request(new URL(page).origin, { method: 'HEAD', signal }), signal);
     await body.dump();
   } catch (error) {
-    throw outsideTroubleOf(error) ?? new FailureError('microsoftUnreachable', undefined, { cause: error });
+    throw (
+      environmentFailureOf(error) ?? new FailureError('microsoftUnreachable', undefined, { cause: error })
+    );
   }
 }
 
-/** Waits until the pages lead to their end, which carries the code or the reason why there is none. */
-function codeFrom(window: ForeignWindow, end: string): Promise<string> {
+/** Waits until the pages lead to their final address, which contains the code or an error. */
+function waitForCode(window: ForeignWindow, end: string): Promise<string> {
   return new Promise((resolve, reject) => {
     const giveUp = () => reject(new FailureError('microsoftPageClosed'));
     window.onPage((url) => {

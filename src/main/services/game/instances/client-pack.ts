@@ -8,16 +8,16 @@ import type { RequiredModRow } from '#shared/types/server-record';
 import { curseForgePack } from './curseforge-pack';
 import type { ModsWanted } from './found-jars';
 import { isModrinthPack, modrinthPack } from './modrinth-pack';
-import type { ClientPack, Placing } from './pack-kind';
+import type { ClientPack, PathMapping } from './pack-kind';
 import { packOfFile } from './pack-of-file';
 import {
   isArchive,
   isPackInPlace,
-  lookAt,
-  mayBring,
+  mayWriteFile,
   modNamesOf,
   type PackRecord,
   type PackRecordName,
+  readFileState,
   readPackRecord,
   writePackRecord,
 } from './pack-record';
@@ -36,21 +36,21 @@ async function readRecord(archive: string, name: PackRecordName): Promise<PackRe
   }
 }
 
-/** Files of ours, which no pack may replace. */
+/** Files that this application writes, which no pack may replace. */
 const isReserved = (path: string) =>
   /^(?:vezorivarive-[\w-]+\.json|modrinth\.index\.json|manifest\.json)$/i.test(path);
 
-/** Unpacks what lies over the files of the list, and answers the paths. Those written are added to `written`. */
+/** Unpacks the overrides of an archive and returns their paths. Paths that were written are added to `written`. */
 async function addOverrides(
   archive: string,
   instanceDir: string,
-  placings: readonly Placing[],
+  mappings: readonly PathMapping[],
   mayWrite: (path: string) => boolean,
   written: Set<string>,
   signal: AbortSignal,
 ): Promise<readonly string[]> {
   const paths = new Set<string>();
-  for (const rename of placings) {
+  for (const rename of mappings) {
     const earlier = new Set(paths);
     await extractZip(archive, instanceDir, {
       signal,
@@ -78,8 +78,8 @@ async function choosePack(
 }
 
 /**
- * Sees to it that an instance holds the modpack of its server, and answers the names of its mods. Asks nobody when all is
- * in place. What the player has changed stays, also when the pack gets newer.
+ * Installs a server's modpack into an instance and returns the names of its mods. Works offline when
+ * everything is in place. Files that the player has changed stay, even if the pack is updated.
  */
 export async function prepareClientPack(
   row: RequiredModRow,
@@ -102,57 +102,61 @@ export async function prepareClientPack(
   if (pack.archive && !(await isWholeArchive(pack.archive))) await pack.fetchArchive(pack.archive, signal);
   const record = pack.record ?? (pack.archive ? await readRecord(pack.archive, recordName) : (before ?? {}));
   const files = await pack.filesOf(record, signal);
-  const mayWrite = (path: string) => mayBring(instanceDir, path, before, pack.id);
+  const mayWrite = (path: string) => mayWriteFile(instanceDir, path, before, pack.id);
   const missing = files.filter(({ path, size }) =>
-    isArchive(path) && size ? lookAt(instanceDir, path)?.[0] !== size : mayWrite(path),
+    isArchive(path) && size ? readFileState(instanceDir, path)?.[0] !== size : mayWrite(path),
   );
   const count = missing.length;
   if (count > 0) onStage(stageOf('installingClientPack', { name: row.name || 'Modpack', count }));
   let number = 0;
-  const came = await sideBySide(missing, FILES_AT_ONCE, signal, async (file, ended) => {
-    const hasCome = await file.fetch(join(instanceDir, file.path), ended);
+  const downloaded = await sideBySide(missing, FILES_AT_ONCE, signal, async (file, ended) => {
+    const isDownloaded = await file.fetch(join(instanceDir, file.path), ended);
     number += 1;
     onStage(stageOf('packFile', { number, count, name: file.path }));
-    return hasCome;
+    return isDownloaded;
   });
 
   const written = new Set(missing.map(({ path }) => path));
   const overrides = pack.archive
     ? await addOverrides(pack.archive, instanceDir, pack.overridesOf(record), mayWrite, written, signal)
-    : Object.keys(before?.vezorivarivePack?.files ?? {}); // those of an archive that is gone stay
+    : Object.keys(before?.vezorivarivePack?.files ?? {}); // if the archive is gone, its overrides stay
   const paths = [...new Set([...files.map(({ path }) => path), ...overrides])];
-  const brought = paths.flatMap((path) => {
-    // What the player had before, or has changed, is not the pack's.
+  const installedFiles = paths.flatMap((path) => {
+    // Files that the player had before or has changed do not belong to the pack.
     const isOurs = written.has(path) || isArchive(path);
-    const found = isOurs ? lookAt(instanceDir, path) : before?.vezorivarivePack?.files[path];
+    const found = isOurs ? readFileState(instanceDir, path) : before?.vezorivarivePack?.files[path];
     return found ? [[path, found] as const] : [];
   });
-  await removeFormer(instanceDir, before, new Set(paths));
-  // Last: until then, the next start goes on where this one was cut short.
+  await removeOldFiles(instanceDir, before, new Set(paths));
+  // Written last, so that an interrupted installation continues at the next start.
   await writePackRecord(instanceDir, recordName, {
     ...record,
     vezorivariveOverridesMods: modNamesOf(overrides),
-    vezorivarivePack: { id: pack.id, files: Object.fromEntries(brought), isComplete: came.every(Boolean) },
+    vezorivarivePack: {
+      id: pack.id,
+      files: Object.fromEntries(installedFiles),
+      isComplete: downloaded.every(Boolean),
+    },
   });
   return modNamesOf(paths);
 }
 
-/** Removes what an earlier version of the pack has brought and this one does not, unless it was changed since. */
-async function removeFormer(
+/** Deletes files of an earlier version of the pack that the new one does not contain, unless they were changed. */
+async function removeOldFiles(
   instanceDir: string,
   before: PackRecord | undefined,
   paths: ReadonlySet<string>,
 ): Promise<void> {
   for (const [path, [size, mtimeMs]] of Object.entries(before?.vezorivarivePack?.files ?? {})) {
-    const found = paths.has(path) ? undefined : lookAt(instanceDir, path);
+    const found = paths.has(path) ? undefined : readFileState(instanceDir, path);
     if (found?.[0] === size && found[1] === mtimeMs) await rm(join(instanceDir, path), { force: true });
   }
 }
 
-/** Takes back a pack that the server is no longer made of. One that the player has unpacked there stays. */
+/** Removes a pack that the server no longer uses. A pack that the player has unpacked stays. */
 export async function removeClientPack(instanceDir: string, name: PackRecordName): Promise<void> {
   const record = await readPackRecord(instanceDir, name);
   if (!record?.vezorivarivePack) return;
-  await removeFormer(instanceDir, record, new Set());
+  await removeOldFiles(instanceDir, record, new Set());
   await rm(join(instanceDir, name), { force: true });
 }

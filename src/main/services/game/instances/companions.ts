@@ -3,27 +3,27 @@ import { services } from '#node/services';
 import { FABRIC_API } from '#shared/rules/loader-apis';
 import { modrinthCatalogue } from '../../content/catalogues';
 import { type ModsWanted, resolveRequiredModrinthMod } from './found-jars';
-import { type NeededJar, placeJars, removePlaced } from './placed-jars';
+import { installJars, type NeededJar, removeInstalledJars } from './install-jars';
 
-const NOTE = 'vezorivarive-companion-mods.json';
+const RECORD_NAME = 'vezorivarive-companion-mods.json';
 
-/** The loaders for which the mod is made with which a game finds its way to a friend's computer. */
+/** The loaders that the peer-to-peer mod supports. */
 const LOADERS = ['fabric', 'forge', 'neoforge'];
 
 export const canJoinPeers = (loader: string): boolean =>
   services().peerModProject !== '' && LOADERS.includes(loader);
 
-/** How a key ends that was made for this game. */
-const gameOf = ({ gameVersion, loader }: ModsWanted): string => `|${gameVersion}|${loader}`;
+/** The ending of keys for this game version and loader. */
+const getGameSuffix = ({ gameVersion, loader }: ModsWanted): string => `|${gameVersion}|${loader}`;
 
-/** The newest build for exactly this version of the game, or the one that is there while Modrinth cannot be asked. */
-async function newest(id: string, name: string, wanted: ModsWanted): Promise<NeededJar> {
+/** The newest build for exactly this game version. If Modrinth does not answer, the installed build stays. */
+async function findNewest(id: string, name: string, wanted: ModsWanted): Promise<NeededJar> {
   const { gameVersion, loader } = wanted;
   const file = await modrinthCatalogue.choose({ projectId: id }, { gameVersion, loader, isExact: true });
   const version = file?.versionId;
   const row = { type: 'mod', source: 'modrinth', id, name, fileName: file?.fileName ?? '' };
   return {
-    key: `${id}${gameOf(wanted)}`,
+    key: `${id}${getGameSuffix(wanted)}`,
     version,
     async find(signal) {
       if (!version)
@@ -33,23 +33,27 @@ async function newest(id: string, name: string, wanted: ModsWanted): Promise<Nee
   };
 }
 
-/** Puts into an instance what a game needs to join a friend's computer directly. */
+/** Installs the mods that a game needs to join a friend's computer directly. */
 export async function prepareP2PMod(
   instanceDir: string,
   wanted: ModsWanted,
   signal: AbortSignal,
 ): Promise<void> {
   const needs = await Promise.all([
-    newest(services().peerModProject, 'vezorivarivemod', wanted),
-    ...(wanted.loader === 'fabric' ? [newest(FABRIC_API.projectId, FABRIC_API.modId, wanted)] : []),
+    findNewest(services().peerModProject, 'vezorivarivemod', wanted),
+    ...(wanted.loader === 'fabric' ? [findNewest(FABRIC_API.projectId, FABRIC_API.modId, wanted)] : []),
   ]);
-  await placeJars(needs, { instanceDir, noteName: NOTE, kept: new Set(), signal });
+  await installJars(needs, { instanceDir, noteName: RECORD_NAME, kept: new Set(), signal });
 }
 
-/** Takes back what was put there for another version of the game, which would not start with it. */
+/** Removes these mods if they were installed for another game version, because the game would not start with them. */
 export const removeOldCompanions = (
   instanceDir: string,
   wanted: ModsWanted,
   signal: AbortSignal,
 ): Promise<void> =>
-  removePlaced((key) => key.endsWith(gameOf(wanted)), { instanceDir, noteName: NOTE, signal });
+  removeInstalledJars((key) => key.endsWith(getGameSuffix(wanted)), {
+    instanceDir,
+    noteName: RECORD_NAME,
+    signal,
+  });

@@ -10,7 +10,7 @@ import type { CfContentFile, CfProjectType } from '../../content/catalogues';
 import { downloadCfFileViaBrowser } from '../../content/curseforge';
 import { jarsIn } from './jar-names';
 
-/** More pages than these nobody keeps in view. */
+/** More open pages would confuse the player. */
 const openPages = createLimiter(3);
 
 const isRefusal = (error: unknown): boolean =>
@@ -18,15 +18,15 @@ const isRefusal = (error: unknown): boolean =>
 
 interface Wanted {
   readonly type: CfProjectType;
-  /** For the player. */
+  /** The name that is shown to the player. */
   readonly label: string;
   readonly target: string;
-  /** Folders in which it may lie already. */
+  /** Folders that may already contain the file. */
   readonly places?: readonly string[];
 }
 
-/** The very same file, whatever it is called there. */
-async function findSame(
+/** Finds an identical file, whatever its name. */
+async function findIdenticalFile(
   { size, digests }: CfContentFile,
   places: readonly string[],
 ): Promise<string | undefined> {
@@ -41,8 +41,8 @@ async function findSame(
 }
 
 /**
- * Fetches a file of CurseForge. What its author gives to browsers alone the player is asked to fetch; answers false when
- * the player does not.
+ * Downloads a file from CurseForge. If its author allows only downloads in a browser, the player is asked
+ * to download it. Returns false when the player does not.
  */
 export async function fetchCurseForgeFile(
   file: CfContentFile,
@@ -50,7 +50,7 @@ export async function fetchCurseForgeFile(
   signal: AbortSignal,
 ): Promise<boolean> {
   const { digests, size } = file;
-  const same = await findSame(file, places);
+  const same = await findIdenticalFile(file, places);
   if (same) {
     await replaceWithCopy(target, same, { isOftenBusy: true });
     return true;
@@ -63,7 +63,7 @@ export async function fetchCurseForgeFile(
       return true;
     } catch (error) {
       throwIfAborted(signal);
-      if (!isRefusal(error)) throw error; // an outage is no reason to open pages
+      if (!isRefusal(error)) throw error; // an outage must not open pages in the browser
     }
   }
   const path = await openPages(async () => {

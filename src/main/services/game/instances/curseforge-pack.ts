@@ -7,10 +7,10 @@ import type { RequiredModRow } from '#shared/types/server-record';
 import { type CfContentFile, fetchCfFiles } from '../../content/catalogues';
 import { fetchCurseForgeFile } from './curseforge-file';
 import { getVezorIvariveDir } from './folders';
-import { curseForgeFileId, type ModsWanted, ownPlaces } from './found-jars';
-import { type ClientPack, contentOf, type PackFile } from './pack-kind';
+import { curseForgeFileId, getOwnJarFolders, type ModsWanted } from './found-jars';
+import { type ClientPack, contentOfFolder, type PackFile } from './pack-kind';
 
-/** The folder of the game for a file that a manifest names only by its number. */
+/** The instance folder for a file that a manifest lists only by its id. */
 export function cfManifestFileInstanceSubdir(fileName: string): string {
   const name = fileName.trim();
   if (/\.jar$/i.test(name)) return 'mods';
@@ -29,7 +29,7 @@ function packFileOf(file: CfContentFile, places: readonly string[]): PackFile {
   };
 }
 
-/** What a pack of this kind says of its content, wherever it is from. */
+/** How a CurseForge pack lists its content, wherever the archive comes from. */
 export const curseForgeContent = (wanted: ModsWanted): Pick<ClientPack, 'filesOf' | 'overridesOf'> => ({
   async filesOf({ files }, signal) {
     if (!Array.isArray(files)) throw new FailureError('packDamaged');
@@ -37,13 +37,13 @@ export const curseForgeContent = (wanted: ModsWanted): Pick<ClientPack, 'filesOf
     const known = await abortable(fetchCfFiles(ids), signal);
     const gone = ids.filter((id) => !known.has(id));
     if (gone.length > 0) console.warn('[CF pack] CurseForge no longer has the files', gone.join(', '));
-    const places = ownPlaces(wanted);
+    const places = getOwnJarFolders(wanted);
     return [...known.values()]
       .filter(({ fileName }) => isPlain(fileName.trim()))
       .map((file) => packFileOf(file, places));
   },
   overridesOf: ({ overrides }) => [
-    contentOf(typeof overrides === 'string' && overrides ? entryPath(overrides) : 'overrides'),
+    contentOfFolder(typeof overrides === 'string' && overrides ? entryPath(overrides) : 'overrides'),
   ],
 });
 

@@ -6,18 +6,21 @@ import { APP_BRANDING } from '../../../application';
 
 const ofWindows = () => process.env.APPDATA ?? join(homedir(), 'AppData', 'Roaming');
 
-/** Holds what the games of this application need: a folder for each server, and what these share. */
+/** The folder with the game folders of all servers and the files that they share. */
 export const getVezorIvariveDir = (): string =>
   join(process.platform === 'win32' ? ofWindows() : homedir(), APP_BRANDING.NAME);
 
-/** Where the game of its own makers keeps its files. Nothing is written there. */
+/** The folder of the official game. Nothing is written to it. */
 export function getMinecraftDir(): string {
   if (process.platform === 'win32') return join(ofWindows(), '.minecraft');
   if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support/minecraft');
   return join(homedir(), '.minecraft');
 }
 
-/** A name as a part of a folder's name. Names in other scripts would all be the same without a sign of their own. */
+/**
+ * Makes a folder name from a name. A name with non-Latin characters gets a hash, because otherwise such
+ * names could become equal.
+ */
 function sanitizeWorldName(name: string): string {
   const trimmed = name.trim();
   const safe = trimmed.replace(/[^\w. -]/g, '_') || 'world';
@@ -30,7 +33,7 @@ type Server = Pick<
   'serverId' | 'supabaseServerId' | 'serverName' | 'serverOwnerUsername' | 'worldName'
 >;
 
-/** The game folder of a server. One that is linked to the cloud has the same for everybody who names it. */
+/** The game folder of a server. With a cloud id, it is the same however the server is named. */
 export function clientInstanceDir(server: Server): string {
   const { serverId, supabaseServerId, serverName, serverOwnerUsername, worldName } = server;
   const id = supabaseServerId?.trim() || serverId?.trim();

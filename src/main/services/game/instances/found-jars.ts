@@ -12,32 +12,34 @@ import { getMinecraftDir, getVezorIvariveDir } from './folders';
 import { findJarCaseInsensitive, jarsIn, normalizeJarFileName } from './jar-names';
 import { isWholeArchive } from './whole-archive';
 
-/** A mod of a server, on this computer. */
+/** The jar of a required mod on this computer. */
 export interface FoundJar {
   readonly fileName: string;
   readonly path: string;
 }
 
 export interface ModsWanted {
-  /** As people know it. */
+  /** The name that players know. */
   readonly serverName: string;
   readonly gameVersion: string;
   readonly loader: string;
-  /** The folder of the server, where it is one of this computer. */
+  /** The server's folder, if the server is on this computer. */
   readonly serverPath?: string;
 }
 
-/** Where jars may lie that the player has, or the server: the first is where players are told to put theirs. */
-export const ownPlaces = ({ serverPath }: Pick<ModsWanted, 'serverPath'>): readonly [string, ...string[]] => [
+/** Folders that may contain jars of the player or the server. The player is told to put missing jars into the first. */
+export const getOwnJarFolders = ({
+  serverPath,
+}: Pick<ModsWanted, 'serverPath'>): readonly [string, ...string[]] => [
   join(getVezorIvariveDir(), 'mods'),
   ...(serverPath ? [join(serverPath, 'mods')] : []),
 ];
 
 /**
- * What catalogues have is kept for all servers, each file under its number there: what one server names its mods never
- * decides what another one gets.
+ * Downloads are shared by all servers and stored by their catalogue id, so that the file names of one
+ * server cannot affect another.
  */
-const cacheOf = (source: 'modrinth' | 'curseforge', id: string | number): string =>
+const getCacheFolder = (source: 'modrinth' | 'curseforge', id: string | number): string =>
   join(getVezorIvariveDir(), 'client-mods', `${source}-${id}`);
 
 async function findIn(folder: string, name?: string): Promise<FoundJar | undefined> {
@@ -45,22 +47,23 @@ async function findIn(folder: string, name?: string): Promise<FoundJar | undefin
   return fileName ? { fileName, path: join(folder, fileName) } : undefined;
 }
 
-/** A jar of the cache. One that is damaged counts as missing, and is fetched again. */
-async function findKept(folder: string, name?: string): Promise<FoundJar | undefined> {
+/** A jar in the cache. A damaged one counts as missing and is downloaded again. */
+async function findCached(folder: string, name?: string): Promise<FoundJar | undefined> {
   const found = await findIn(folder, name);
   return found && (await isWholeArchive(found.path)) ? found : undefined;
 }
 
-/** Ids go into paths and addresses. */
+/** Ids become part of paths and addresses. */
 export const isCatalogueId = (id: string | undefined): id is string => /^[\w-]{1,64}$/.test(id ?? '');
 
 export const isModrinthSource = (source: string | undefined): boolean =>
   source?.trim().toLowerCase() === 'modrinth';
 
-/** The version that a row insists on; undefined for the newest. */
+/** The version that a row requires; undefined for the newest. */
 function pinnedVersion({ modVersion, versionId }: Partial<RequiredModRow>): string | undefined {
   const named = [modVersion?.trim(), versionId?.trim()].filter(Boolean);
-  // The number of a version names it only within its project; its id does without asking the catalogue.
+  // A version number is unique only within its project. The id is preferred, because it needs no request to
+  // the catalogue.
   return named[0]?.toLowerCase() === 'latest' ? undefined : named.at(-1);
 }
 
@@ -73,7 +76,7 @@ async function fetchVersion(id: string): Promise<ModrinthVersion | undefined> {
   }
 }
 
-/** The versions that a row may mean, the newest first. */
+/** The versions that match a row, newest first. */
 async function versionsOf(row: RequiredModRow, wanted: ModsWanted): Promise<readonly ModrinthVersion[]> {
   const pinned = pinnedVersion(row);
   const exact = isCatalogueId(pinned) ? await fetchVersion(pinned) : undefined;
@@ -97,8 +100,8 @@ async function versionsOf(row: RequiredModRow, wanted: ModsWanted): Promise<read
     : versions;
 }
 
-/** The file that a row means. A version that was chosen has it under the name that was chosen with it. */
-function fileAmong(row: RequiredModRow, versions: readonly ModrinthVersion[]) {
+/** The file that matches a row. For a chosen version, its file name must match too. */
+function findFileIn(row: RequiredModRow, versions: readonly ModrinthVersion[]) {
   const name = normalizeJarFileName(row.fileName);
   const mayDiffer = !pinnedVersion(row) || !name;
   for (const version of versions) {
@@ -110,13 +113,13 @@ function fileAmong(row: RequiredModRow, versions: readonly ModrinthVersion[]) {
   return undefined;
 }
 
-/** What to say of something that Modrinth had once; other errors stay as they are. */
-export const tellingGone = (name: string, error: unknown): unknown =>
+/** Replaces the error for a file that Modrinth has deleted; other errors stay unchanged. */
+export const explainDeletedFile = (name: string, error: unknown): unknown =>
   error instanceof HttpError && [404, 410].includes(error.status)
     ? new FailureError('clientModGone', { name }, { cause: error })
     : error;
 
-/** A mod that Modrinth has. Asks nobody when it is here already. */
+/** A mod from Modrinth. Works offline if it was downloaded before. */
 export async function resolveRequiredModrinthMod(
   row: RequiredModRow,
   wanted: ModsWanted,
@@ -124,10 +127,11 @@ export async function resolveRequiredModrinthMod(
 ): Promise<FoundJar> {
   const pinned = pinnedVersion(row);
   const name = normalizeJarFileName(row.fileName);
-  const kept = isCatalogueId(pinned) && name ? await findKept(cacheOf('modrinth', pinned), name) : undefined;
+  const kept =
+    isCatalogueId(pinned) && name ? await findCached(getCacheFolder('modrinth', pinned), name) : undefined;
   if (kept) return kept;
   return fetchModrinthMod(row, wanted, signal).catch((error) => {
-    throw tellingGone(row.name || row.id, error);
+    throw explainDeletedFile(row.name || row.id, error);
   });
 }
 
@@ -136,14 +140,14 @@ async function fetchModrinthMod(
   wanted: ModsWanted,
   signal: AbortSignal,
 ): Promise<FoundJar> {
-  const found = fileAmong(row, await abortable(versionsOf(row, wanted), signal));
+  const found = findFileIn(row, await abortable(versionsOf(row, wanted), signal));
   if (!found) {
     const version = row.mcVersion || wanted.gameVersion;
     throw new FailureError('clientModWithoutFile', { project: row.name, version, loader: wanted.loader });
   }
   const { id, file, fileName } = found;
-  const folder = cacheOf('modrinth', id);
-  const before = await findKept(folder, fileName);
+  const folder = getCacheFolder('modrinth', id);
+  const before = await findCached(folder, fileName);
   if (before) return before;
   const path = join(folder, fileName);
   const { sha512, sha1 } = file.hashes ?? {};
@@ -151,7 +155,7 @@ async function fetchModrinthMod(
   return { fileName, path };
 }
 
-/** The number of a row's file on CurseForge; undefined for rows of others. */
+/** The CurseForge file id of a row; undefined for rows of other sources. */
 export function curseForgeFileId({ source, fileID, versionId }: RequiredModRow): number | undefined {
   const id = Number(fileID || versionId);
   const isThere = source?.trim().toLowerCase() === 'curseforge' && Number.isSafeInteger(id) && id > 0;
@@ -159,8 +163,8 @@ export function curseForgeFileId({ source, fileID, versionId }: RequiredModRow):
 }
 
 /**
- * A mod that CurseForge has; undefined when it has not. `records` tells of all the files that are wanted, and is asked
- * only when one is not here yet.
+ * A mod from CurseForge; undefined if CurseForge does not have it. `records` loads the details of all
+ * required files, and is called only when a file is missing.
  */
 export async function findCurseForgeMod(
   row: RequiredModRow,
@@ -169,22 +173,25 @@ export async function findCurseForgeMod(
   wanted: ModsWanted,
   signal: AbortSignal,
 ): Promise<FoundJar | undefined> {
-  const folder = cacheOf('curseforge', fileId);
-  const kept = await findKept(folder);
+  const folder = getCacheFolder('curseforge', fileId);
+  const kept = await findCached(folder);
   if (kept) return kept;
   const file = (await abortable(records(), signal)).get(fileId);
   const fileName = normalizeJarFileName(file?.fileName);
   if (!file || !fileName) return undefined;
   const path = join(folder, fileName);
-  const how = { type: 'mod', label: row.name, target: path, places: ownPlaces(wanted) } as const;
+  const how = { type: 'mod', label: row.name, target: path, places: getOwnJarFolders(wanted) } as const;
   if (await fetchCurseForgeFile(file, how, signal)) return { fileName, path };
   throw new FailureError('clientModNotFetched', { name: row.name || fileName });
 }
 
-/** What no catalogue has, the player may have from the server's owner, or from a server of their own. */
+/**
+ * Finds a mod that no catalogue has. The player may have received it from the server's owner, or use it on
+ * an own server.
+ */
 export async function findOwnJar(row: RequiredModRow, wanted: ModsWanted): Promise<FoundJar> {
   const name = normalizeJarFileName(row.fileName);
-  const places = ownPlaces(wanted);
+  const places = getOwnJarFolders(wanted);
   for (const place of name ? [...places, join(getMinecraftDir(), 'mods')] : []) {
     const found = await findIn(place, name);
     if (found) return found;

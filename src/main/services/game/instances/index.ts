@@ -1,6 +1,6 @@
 /*
- * The game folders of this application: one for each server, with the mods that it asks of its players. What players put
- * there stays, and nothing of one server gets into the folder of another one or into the game's own.
+ * The game folders of this application: one for each server, with the mods that the server requires. Files that
+ * players add stay, and servers never share a folder with each other or with the official game.
  */
 import { makeFolder } from '#node/places';
 import { type OnStage, stageOf } from '#shared/texts/stages';
@@ -22,7 +22,7 @@ interface ClientMods extends ModsWanted {
   readonly requiredMods: readonly RequiredModRow[];
 }
 
-/** Sees to it that an instance holds what its server asks for. Asks nobody while nothing has changed. */
+/** Installs the mods that a server requires into its instance. Works offline when nothing has changed. */
 export async function validateClientMods(
   { instanceDir, requiredMods, ...wanted }: ClientMods,
   onStage: OnStage,

@@ -24,7 +24,7 @@ const home = vi.hoisted(() => {
   process.argv.push(`--user-data=${folder}/user-data`);
   return folder;
 });
-/** Pages on which the player is to fetch a file, and whether the player does. */
+/** The pages on which the player is asked to download a file, and whether the player does so. */
 const pages = vi.hoisted(() => ({ opened: [] as string[], isFetched: true }));
 vi.mock('../../content/curseforge', () => ({
   downloadCfFileViaBrowser: async ({ file }: { file: { fileName: string } }) => {
@@ -128,7 +128,7 @@ async function prepare(
   return standIns.flatMap(({ requests }) => requests);
 }
 
-it('each server gets the mods that it asks for, and the same file is fetched once for all', async () => {
+it('installs the required mods of each server, and downloads each file only once', async () => {
   await prepare('one', [LANTERN, GEARS, CAVES, row({ name: 'Map', modScope: 'server', fileName: 'x.jar' })]);
   expect(modsOf('one')).toEqual(['deep-caves-1.4.0.jar', 'gears-1.0.0.jar', 'lantern-lights-2.1.0.jar']);
   expect(await prepare('two', [{ ...LANTERN, fileName: 'Lantern-Lights-2.1.0.jar.jar' }])).toEqual([]);
@@ -137,7 +137,7 @@ it('each server gets the mods that it asks for, and the same file is fetched onc
   expect(existsSync(join(home, '.minecraft'))).toBe(false);
 });
 
-it('what the server drops goes; what the player has put there stays, and is not doubled', async () => {
+it('removes mods that are no longer required, and keeps those of the player without duplicates', async () => {
   const own = await zipOf({ 'fabric.mod.json': '{"id":"lantern-lights","version":"9"}' });
   put('one', 'mods/lanterns-of-mine.jar', own);
   put('one', 'mods/gears-1.0.0.jar', 'of mine');
@@ -150,7 +150,7 @@ it('what the server drops goes; what the player has put there stays, and is not 
   expect(read('one', 'saves/World/level.dat')).toBe('world');
 });
 
-it('a jar that was cut short or changed is placed anew, without a network', async () => {
+it('replaces an incomplete or changed jar, even offline', async () => {
   await prepare('one', [LANTERN]);
   const whole = read('one', 'mods/lantern-lights-2.1.0.jar');
   put('one', 'mods/lantern-lights-2.1.0.jar', 'half');
@@ -158,7 +158,7 @@ it('a jar that was cut short or changed is placed anew, without a network', asyn
   expect(read('one', 'mods/lantern-lights-2.1.0.jar')).toBe(whole);
 });
 
-it('nothing changes when a mod cannot be had, and the player hears where to put it', async () => {
+it('changes nothing when a mod is missing, and tells the player where to put it', async () => {
   await prepare('one', [LANTERN]);
   const mine = row({ source: 'local', name: 'House Rules', fileName: '..\\..\\house-rules.jar' });
   const refusal = { failure: { code: 'clientModMissing', values: { name: 'House Rules' } } };
@@ -173,7 +173,7 @@ it('nothing changes when a mod cannot be had, and the player hears where to put 
   await expect(prepare('one', [old])).rejects.toMatchObject({ failure: { code: 'clientModWithoutFile' } });
 });
 
-it('what was damaged on the disk is fetched again', async () => {
+it('downloads damaged files again', async () => {
   await prepare('one', [VALLEY, LANTERN]);
   const cache = join(home, 'VezorIvarive');
   const pack = join(cache, 'modpack-cache/QuietVal-QuietV31.mrpack');
@@ -181,7 +181,7 @@ it('what was damaged on the disk is fetched again', async () => {
   const [wholePack, wholeJar] = [readFileSync(pack), readFileSync(jar)];
   writeFileSync(pack, wholePack.subarray(0, wholePack.length / 2));
   const holed = Buffer.from(wholeJar);
-  holed.fill(0, 30, 60); // of the same size, and with its list of entries
+  holed.fill(0, 30, 60); // same size, with an intact list of entries
   writeFileSync(jar, holed);
   await prepare('two', [VALLEY]);
   await prepare('three', [LANTERN]);
@@ -189,13 +189,13 @@ it('what was damaged on the disk is fetched again', async () => {
   expect(read('three', 'mods/lantern-lights-2.1.0.jar')).toBe(wholeJar.toString('utf8'));
 });
 
-it('a mod that Modrinth no longer has is named', async () => {
+it('names a mod that Modrinth no longer has', async () => {
   const gone = row({ id: 'GoneMod1', name: 'Old Lamps', fileName: 'old-lamps.jar', modVersion: 'GoneVers' });
   const failure = { code: 'clientModGone', values: { name: 'Old Lamps' } };
   await expect(prepare('one', [gone])).rejects.toMatchObject({ failure });
 });
 
-it('a cancelled preparation leaves nothing half made', async () => {
+it('leaves no incomplete files after a cancelled preparation', async () => {
   catalogue.behave({ route: 'GET /data/:project/versions/:id/:file', bytesPerSecond: 50 });
   const cancellation = new AbortController();
   const work = prepare('one', [LANTERN, GEARS], { signal: cancellation.signal });
@@ -208,7 +208,7 @@ it('a cancelled preparation leaves nothing half made', async () => {
   expect(left.filter((entry) => entry.isFile())).toEqual([]);
 });
 
-it("a pack of Modrinth comes once, and what the player changes in it is the player's", async () => {
+it("installs a Modrinth pack once, and keeps the player's changes to it", async () => {
   await prepare('one', [VALLEY, GEARS]);
   const mods = ['fabric-api-0.116.7+1.21.1.jar', 'gears-1.0.0.jar', 'lantern-lights-2.1.0.jar'];
   expect(modsOf('one')).toEqual(mods);
@@ -222,13 +222,13 @@ it("a pack of Modrinth comes once, and what the player changes in it is the play
   expect(modsOf('one')).toEqual(mods);
   expect(read('one', 'options.txt')).toBe('fov:1.0\n');
 
-  await prepare('one', [GEARS]); // the server is made of no pack any more
+  await prepare('one', [GEARS]); // the server no longer uses a pack
   expect(modsOf('one')).toEqual(['gears-1.0.0.jar']);
   expect(existsSync(join(folderOf('one'), 'config/valley.toml'))).toBe(false);
   expect(read('one', 'options.txt')).toBe('fov:1.0\n');
 });
 
-it('a newer version of a pack replaces what the older one has brought', async () => {
+it('replaces the files of an older version of a pack', async () => {
   await prepare('one', [VALLEY]);
   const record = JSON.parse(read('one', 'modrinth.index.json'));
   put('one', 'mods/old-mod.jar', 'old');
@@ -240,7 +240,7 @@ it('a newer version of a pack replaces what the older one has brought', async ()
   expect(modsOf('one')).toEqual(['fabric-api-0.116.7+1.21.1.jar', 'lantern-lights-2.1.0.jar']);
 });
 
-it('a pack of CurseForge asks the player for what only browsers may fetch, until it is there', async () => {
+it('asks the player for CurseForge files that require a browser, until they are installed', async () => {
   pages.isFetched = false;
   await prepare('one', [CAVES_PACK]);
   expect(pages.opened).toEqual(['guarded-gates-0.9.jar']);
@@ -256,9 +256,9 @@ it('a pack of CurseForge asks the player for what only browsers may fetch, until
 });
 
 it.each([
-  ['its owner has it beside the server', 'server'],
-  ['others put theirs into their instance', 'instance'],
-])('a pack that was made from a file can be played: %s', async (_, place) => {
+  ["the owner's copy beside the server", 'server'],
+  ["another player's copy in the instance", 'instance'],
+])('installs a pack that was created from a file: %s', async (_, place) => {
   for (const [index, pack] of [VALLEY, CAVES_PACK].entries()) await prepare(`of catalogue ${index}`, [pack]);
   const cache = join(home, 'VezorIvarive/modpack-cache');
   const mods = {
@@ -281,7 +281,7 @@ it.each([
   }
 });
 
-it('a download that was given up is told as that, and what the own server has is not asked for again', async () => {
+it("reports a cancelled download, and does not ask for files that the user's own server has", async () => {
   const gates = row({ source: 'curseforge', id: '510002', name: 'Guarded Gates', fileID: '5100002' });
   pages.isFetched = false;
   const failure = { code: 'clientModNotFetched', values: { name: 'Guarded Gates' } };
@@ -301,7 +301,7 @@ it('a download that was given up is told as that, and what the own server has is
   expect(pages.opened).toHaveLength(2);
 });
 
-it('the library of the loader is the one for the game that is played', async () => {
+it("uses the loader's API for the current game version", async () => {
   const api = row({ id: 'P7dR8mSH', name: 'Fabric API', fileName: 'fabric-api-0.92.6+1.20.1.jar' });
   await prepare('one', [{ ...api, versionId: 'FApi1201', mcVersion: '1.20.1' }]);
   expect(modsOf('one')).toEqual(['fabric-api-0.116.7+1.21.1.jar']);
@@ -312,7 +312,7 @@ it.each([
   [{ ...VALLEY, projectId: '', versionId: undefined }, 'clientPackWithoutIds'],
   [{ ...VALLEY, source: 'local', projectId: '', versionId: undefined }, 'clientPackOfFile'],
   [{ ...CAVES_PACK, fileID: 'x' }, 'clientPackWithoutFileId'],
-])('the pack %j is refused', async (pack, code) => {
+])('refuses the pack %j', async (pack, code) => {
   await expect(prepare('one', [pack])).rejects.toMatchObject({ failure: { code } });
 });
 
@@ -322,11 +322,11 @@ it.each([
   [{ serverId: '../..' }, '.._..-client-instance'],
   [{ serverName: 'a/b', serverOwnerUsername: 'c:d', worldName: 'w' }, 'a_b-c_d-client-instance'],
   [{ serverName: 'a/b' }, 'world-client-instance'],
-])('the instance of %j is %s', (server, name) => {
+])('names the instance of %j %s', (server, name) => {
   expect(clientInstanceDir(server)).toBe(join(home, 'VezorIvarive', name));
 });
 
-it('names in other scripts have instances of their own', () => {
+it('creates separate instances for names in other scripts', () => {
   const [one, other] = ['Дом', 'Мир'].map((worldName) => clientInstanceDir({ worldName }));
   expect(one).not.toBe(other);
 });
@@ -337,7 +337,7 @@ it.each([
   [' ', undefined],
   ['.jar', undefined],
   ['..', undefined],
-])('the name %j of a jar is read as %j', (given, name) => {
+])('normalizes the jar name %j to %j', (given, name) => {
   expect(normalizeJarFileName(given)).toBe(name);
 });
 
@@ -347,6 +347,6 @@ it.each([
   ['shaderpack1.zip', 'shaderpacks'],
   ['BSL_Shaders.zip', 'resourcepacks'],
   ['notes.txt', 'resourcepacks'],
-])('%s of a manifest goes to %s', (name, folder) => {
+])('puts %s of a manifest into %s', (name, folder) => {
   expect(cfManifestFileInstanceSubdir(name)).toBe(folder);
 });

@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { entryPath } from '#node/archive';
 
-/** The plain name of a jar, whatever somebody else has written; undefined when it is none. */
+/** The plain file name of a jar in text from outside; undefined when it is not valid. */
 export function normalizeJarFileName(given: string | undefined): string | undefined {
   const name =
     (given ?? '')
@@ -16,13 +16,13 @@ export function normalizeJarFileName(given: string | undefined): string | undefi
   }
 }
 
-/** What a folder holds of jars; nothing when it is not there. */
+/** The names of the jars in a folder; empty when the folder does not exist. */
 export const jarsIn = async (folder: string): Promise<readonly string[]> =>
   (await readdir(folder, { withFileTypes: true }).catch(() => []))
     .filter((entry) => entry.isFile() && /\.jar$/i.test(entry.name))
     .map(({ name }) => name);
 
-/** The name under which a jar lies in a folder, which may differ in its capitals. */
+/** Finds a jar by name, ignoring case if necessary. */
 export async function findJarCaseInsensitive(folder: string, name: string): Promise<string | undefined> {
   const jars = await jarsIn(folder);
   return jars.find((jar) => jar === name) ?? jars.find((jar) => jar.toLowerCase() === name.toLowerCase());

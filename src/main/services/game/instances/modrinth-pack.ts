@@ -9,11 +9,11 @@ import type { ModrinthVersion } from '#shared/types/contract/content/modrinth';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { modrinthGet } from '../../content/catalogues';
 import { getVezorIvariveDir } from './folders';
-import { isCatalogueId, tellingGone } from './found-jars';
-import { type ClientPack, contentOf, type PackFile } from './pack-kind';
+import { explainDeletedFile, isCatalogueId } from './found-jars';
+import { type ClientPack, contentOfFolder, type PackFile } from './pack-kind';
 import type { PackRecord } from './pack-record';
 
-/** Comes from outside. */
+/** From the pack's index, which is not trusted. */
 interface IndexFile {
   readonly path?: string;
   readonly downloads?: readonly string[];
@@ -22,7 +22,7 @@ interface IndexFile {
   readonly env?: { readonly client?: string };
 }
 
-/** Authors give several addresses: the next one may have what the first one has not. */
+/** Tries each address that the pack's author gives. */
 async function fetchFile(
   { downloads = [], hashes = {}, fileSize }: IndexFile,
   path: string,
@@ -54,13 +54,13 @@ function filesOf({ files }: PackRecord): readonly PackFile[] {
     });
 }
 
-/** What a pack of this kind says of its content, wherever it is from. */
+/** How a Modrinth pack lists its content, wherever the archive comes from. */
 export const modrinthContent = {
   filesOf: async (record: PackRecord) => filesOf(record),
-  overridesOf: () => [contentOf('client-overrides'), contentOf('overrides')],
+  overridesOf: () => [contentOfFolder('client-overrides'), contentOfFolder('overrides')],
 } as const;
 
-/** Whether a row names a version of a pack that Modrinth has. */
+/** Whether a row names a pack version on Modrinth. */
 export const isModrinthPack = ({ projectId, versionId }: RequiredModRow): boolean =>
   isCatalogueId(projectId) && isCatalogueId(versionId);
 
@@ -75,7 +75,7 @@ export function modrinthPack(
     archive: join(getVezorIvariveDir(), 'modpack-cache', `${projectId}-${versionId}.mrpack`),
     async fetchArchive(target, signal) {
       const version = await abortable(modrinthGet(`version/${versionId}`), signal).catch((error) => {
-        throw tellingGone(name || projectId, error);
+        throw explainDeletedFile(name || projectId, error);
       });
       const file = primaryFileOf(Object(version) as Partial<ModrinthVersion>);
       if (!file?.url) throw new FailureError('clientPackWithoutFile');

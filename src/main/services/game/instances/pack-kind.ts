@@ -1,33 +1,33 @@
 import type { PackRecord, PackRecordName } from './pack-record';
 
-/** One file that a pack names and does not hold. */
+/** A file that a pack lists but does not contain. */
 export interface PackFile {
-  /** In the instance. */
+  /** The path in the instance. */
   readonly path: string;
   readonly size?: number;
-  /** Answers false when the player was to fetch it and did not. */
+  /** Resolves with false when the player had to download the file and did not. */
   readonly fetch: (target: string, signal: AbortSignal) => Promise<boolean>;
 }
 
-/** Where a file of an archive goes in the instance; undefined for one that stays away. */
-export type Placing = (path: string) => string | undefined;
+/** Maps a path in an archive to a path in the instance; undefined for files that are not unpacked. */
+export type PathMapping = (path: string) => string | undefined;
 
-export const contentOf =
-  (folder: string): Placing =>
+export const contentOfFolder =
+  (folder: string): PathMapping =>
   (path) =>
     path.startsWith(`${folder}/`) ? path.slice(folder.length + 1) : undefined;
 
-/** What the two catalogues do differently. */
+/** What differs between packs of Modrinth and CurseForge. */
 export interface ClientPack {
-  /** Of this version of the pack. */
+  /** The id of this version of the pack. */
   readonly id: string;
   readonly recordName: PackRecordName;
-  /** Where the archive is kept; undefined for a pack that only the instance itself tells of. */
+  /** The path of the archive; undefined for a pack that exists only unpacked in the instance. */
   readonly archive?: string;
   readonly fetchArchive: (target: string, signal: AbortSignal) => Promise<void>;
-  /** Stands for the list of an archive that has none. */
+  /** Used instead of a list when the archive has none. */
   readonly record?: PackRecord;
   readonly filesOf: (record: PackRecord, signal: AbortSignal) => Promise<readonly PackFile[]>;
-  /** What of the archive itself goes into the instance, the most important first. */
-  readonly overridesOf: (record: PackRecord) => readonly Placing[];
+  /** Which of the archive's own files go into the instance, the most important first. */
+  readonly overridesOf: (record: PackRecord) => readonly PathMapping[];
 }

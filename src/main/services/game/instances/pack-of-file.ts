@@ -12,16 +12,17 @@ import type { ClientPack } from './pack-kind';
 import { type PackRecordName, readPackRecord } from './pack-record';
 
 /*
- * Packs that no catalogue has: the owner of the server has made it from a file. That file is kept beside the server for the
- * owner's own game, and other players put theirs into their instance.
+ * Packs that no catalogue has: the server was created from a file. That file is kept beside the server for the
+ * owner's own game. Other players put their copy into their instance.
  */
 
 const RECORD_NAMES: readonly PackRecordName[] = ['modrinth.index.json', 'manifest.json'];
 
-const keptPack = (serverPath: string): string => join(serverPath, '.vezorivarive', 'modpack-of-players.zip');
+const getStoredPackPath = (serverPath: string): string =>
+  join(serverPath, '.vezorivarive', 'modpack-of-players.zip');
 
-/** What players use of an archive that holds a whole server. */
-const OF_PLAYERS = /^(?:mods|config|defaultconfigs|kubejs|scripts|resourcepacks|shaderpacks)\//;
+/** The folders that players need from an archive of a whole server. */
+const PLAYER_FOLDERS = /^(?:mods|config|defaultconfigs|kubejs|scripts|resourcepacks|shaderpacks)\//;
 
 type Content = Pick<ClientPack, 'recordName' | 'record' | 'filesOf' | 'overridesOf'>;
 
@@ -30,8 +31,8 @@ const contentFor = (recordName: PackRecordName, wanted: ModsWanted): Content => 
   ...(recordName === 'manifest.json' ? curseForgeContent(wanted) : modrinthContent),
 });
 
-/** What an archive has for players: a list, or else the mods themselves. Undefined for anything but a pack. */
-async function contentIn(archive: string, wanted: ModsWanted): Promise<Content | undefined> {
+/** What an archive contains for players: a list of files, or the mods themselves. Undefined if it is not a pack. */
+async function readPackContent(archive: string, wanted: ModsWanted): Promise<Content | undefined> {
   const zip = await ZipReader.open(archive).catch(() => undefined);
   if (!zip) return undefined;
   try {
@@ -43,7 +44,7 @@ async function contentIn(archive: string, wanted: ModsWanted): Promise<Content |
     const { wrappers } = withoutWrappers(zip.entries.map(({ path }) => segmentsOf(path)));
     const placing = (path: string) => {
       const inner = segmentsOf(path).slice(wrappers).join('/');
-      return OF_PLAYERS.test(inner) ? inner : undefined;
+      return PLAYER_FOLDERS.test(inner) ? inner : undefined;
     };
     const hasMods = zip.entries.some(({ path }) => /^mods\/.+\.jar$/i.test(placing(path) ?? ''));
     if (!hasMods) return undefined;
@@ -56,16 +57,16 @@ async function contentIn(archive: string, wanted: ModsWanted): Promise<Content |
   }
 }
 
-/** Keeps the file that a new server was made from. */
+/** Stores the file that a new server was created from. */
 export const keepPackOfPlayers = (serverPath: string, archive: string, signal: AbortSignal): Promise<void> =>
-  replaceWithCopy(keptPack(serverPath), archive, { signal });
+  replaceWithCopy(getStoredPackPath(serverPath), archive, { signal });
 
 async function archivesIn(folder: string): Promise<readonly string[]> {
   const names = await readdir(folder).catch(() => []);
   return names.filter((name) => /\.(?:mrpack|zip)$/i.test(name)).map((name) => join(folder, name));
 }
 
-/** The pack as the player has it: as a file, or already unpacked in the instance. */
+/** The player's copy of the pack: a file, or already unpacked in the instance. */
 export async function packOfFile(
   { name, source }: RequiredModRow,
   instanceDir: string,
@@ -74,9 +75,9 @@ export async function packOfFile(
   const fetchArchive = async () => {
     throw new FailureError('packDamaged');
   };
-  const kept = wanted.serverPath ? [keptPack(wanted.serverPath)] : [];
+  const kept = wanted.serverPath ? [getStoredPackPath(wanted.serverPath)] : [];
   for (const archive of [...kept, ...(await archivesIn(instanceDir))]) {
-    const content = await contentIn(archive, wanted);
+    const content = await readPackContent(archive, wanted);
     if (!content) continue;
     const { size, mtimeMs } = await stat(archive);
     return { ...content, id: `file ${size} ${mtimeMs}`, archive, fetchArchive };

@@ -3,19 +3,19 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 
-/** A file that a pack has brought, as it was then: size and time of its last change in milliseconds. */
-type Brought = readonly [size: number, mtimeMs: number];
+/** A file that a pack has installed: its size and the time of its last change in milliseconds. */
+type InstalledFile = readonly [size: number, mtimeMs: number];
 
-/** What an instance keeps of its modpack: the pack's own list, and beside it what was made of it here. */
+/** What an instance stores about its modpack: the pack's own list, and what was installed. */
 export interface PackRecord {
   readonly [field: string]: unknown;
-  /** The jars among the files that lie over those of the list. */
+  /** The jars among the pack's overrides. */
   readonly vezorivariveOverridesMods?: readonly string[];
   readonly vezorivarivePack?: {
     readonly id: string;
-    /** By their paths in the instance. */
-    readonly files: Readonly<Record<string, Brought>>;
-    /** False when the player has not fetched all that only browsers may fetch. */
+    /** By path in the instance. */
+    readonly files: Readonly<Record<string, InstalledFile>>;
+    /** False when the player has not downloaded all files that require a browser. */
     readonly isComplete: boolean;
   };
 }
@@ -39,13 +39,13 @@ export const writePackRecord = (
   record: PackRecord,
 ): Promise<void> => replaceFile(join(instanceDir, name), JSON.stringify(record, null, 2));
 
-/** Archives are read whole by the game; everything else is settings, which it and the player change. */
+/** The game needs archives complete. All other files are settings, which the game and the player change. */
 export const isArchive = (path: string) => /\.(?:jar|zip)$/i.test(path);
 
 export const modNamesOf = (paths: readonly string[]): readonly string[] =>
   paths.filter((path) => /^mods\/[^/]+\.jar$/i.test(path)).map((path) => basename(path));
 
-/** Whether everything that the game needs of the pack is as it was brought. */
+/** Whether all archives of the pack are installed and complete. */
 export async function isPackInPlace(
   instanceDir: string,
   { vezorivarivePack }: PackRecord,
@@ -64,17 +64,17 @@ export async function isPackInPlace(
   return right.every(Boolean);
 }
 
-export function lookAt(instanceDir: string, path: string): Brought | undefined {
+export function readFileState(instanceDir: string, path: string): InstalledFile | undefined {
   const found = lstatSync(join(instanceDir, path), { throwIfNoEntry: false });
   return found && [found.size, found.mtimeMs];
 }
 
 /**
- * Whether a pack may write a file: it is not there, or it is as an earlier version of the pack has left it. What the
- * player or the game has changed since stays; only half an archive is of no use to anybody.
+ * Whether a pack may write a file: it does not exist, or is unchanged since an earlier version of the pack.
+ * Files that the player or the game has changed stay, except incomplete archives.
  */
-export function mayBring(instanceDir: string, path: string, before: PackRecord | undefined, id: string) {
-  const found = lookAt(instanceDir, path);
+export function mayWriteFile(instanceDir: string, path: string, before: PackRecord | undefined, id: string) {
+  const found = readFileState(instanceDir, path);
   if (!found) return true;
   const pack = before?.vezorivarivePack;
   const brought = pack?.files[path];

@@ -9,19 +9,19 @@ import {
   type ModsWanted,
   resolveRequiredModrinthMod,
 } from './found-jars';
-import { type NeededJar, placeJars } from './placed-jars';
+import { installJars, type NeededJar } from './install-jars';
 
-/** Which mods a server asks of its players. */
+/** Whether players need the mod, and not only the server. */
 const isForPlayers = ({ type, modScope }: RequiredModRow): boolean =>
   type !== 'modpack' && modScope !== 'server';
 
-/** The library of the loader goes with the game: an old build for another version would keep it from starting. */
+/** The loader's API must match the game version: an older build would keep the game from starting. */
 const fitting = (row: RequiredModRow, { gameVersion: mcVersion }: ModsWanted): RequiredModRow =>
   isApiOfOtherGame(row, mcVersion)
     ? { ...row, mcVersion, modVersion: 'latest', versionId: undefined, fileName: '' }
     : row;
 
-/** What decides which file a row means. */
+/** The fields of a row that determine the file. */
 const keyOf = (
   { source, id, fileID, versionId, modVersion, mcVersion, fileName }: RequiredModRow,
   wanted: ModsWanted,
@@ -30,7 +30,7 @@ const keyOf = (
     .map((part) => part ?? '')
     .join('|');
 
-/** Puts the mods that a server asks for into its instance. `kept` are the jars of its modpack. */
+/** Installs the mods that a server requires into its instance. `kept` are the jars of the server's modpack. */
 export async function prepareInstanceMods(
   rows: readonly RequiredModRow[],
   instanceDir: string,
@@ -57,5 +57,5 @@ export async function prepareInstanceMods(
   });
   const unique = new Map(needs.map((need) => [need.key, need]));
   const noteName = 'vezorivarive-required-mods.json';
-  await placeJars([...unique.values()], { instanceDir, noteName, kept, signal });
+  await installJars([...unique.values()], { instanceDir, noteName, kept, signal });
 }

@@ -9,14 +9,14 @@ import type { LaunchSession } from '../accounts';
 
 export type Refusal = 'BANNED' | 'NOT_WHITELISTED';
 
-/** Ids at the backend have this form. Servers of this computer alone have others, and nobody there knows them. */
+/** Whether an id has the backend's format. Servers that exist only on this computer have other ids. */
 export const isBackendId = (id: string | undefined): id is string =>
   /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i.test(id ?? '');
 
-/** A backend that is slow or away keeps nobody from playing: the server itself has its lists, too. */
-const PATIENCE_MS = 5000;
+/** When the backend does not answer in time, the player may join: the server has its own lists. */
+const TIMEOUT_MS = 5000;
 
-/** Why the owner of a server does not let a player join; undefined when nothing speaks against it. */
+/** The reason why a player may not join a server; undefined when there is none. */
 export async function checkWhitelistAndBanlist(
   serverId: string,
   { uuid, username }: Pick<LaunchSession, 'uuid' | 'username'>,
@@ -24,7 +24,7 @@ export async function checkWhitelistAndBanlist(
 ): Promise<Refusal | undefined> {
   const client = isBackendId(serverId) ? await backendClient() : undefined;
   if (!client) return undefined;
-  const patience = AbortSignal.any([signal, AbortSignal.timeout(PATIENCE_MS)]);
+  const timeout = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]);
   const offlineId = offlineUuid(username);
   const entriesIn = (table: string) =>
     client
@@ -32,11 +32,11 @@ export async function checkWhitelistAndBanlist(
       .select('minecraft_id')
       .eq('server_id', serverId)
       .in('minecraft_id', [uuid, offlineId])
-      .abortSignal(patience);
+      .abortSignal(timeout);
   try {
     const [banned, server, listed] = await Promise.all([
       entriesIn('server_banlist'),
-      client.from('servers').select('whitelist_enabled,online_mode').eq('id', serverId).abortSignal(patience),
+      client.from('servers').select('whitelist_enabled,online_mode').eq('id', serverId).abortSignal(timeout),
       entriesIn('server_whitelist'),
     ]);
     throwIfAborted(signal);
@@ -48,8 +48,8 @@ export async function checkWhitelistAndBanlist(
       if (error) console.warn(`[LaunchClient] Error checking ${what}:`, error.message);
     }
     const { whitelist_enabled, online_mode } = server.data?.[0] ?? {};
-    // Without a look at their accounts, the server knows its players by ids made of their names. One behind a proxy may
-    // still be told their real ones.
+    // In offline mode the server uses ids that are made from player names. Behind a proxy it may still use
+    // the real ids.
     const ids = online_mode === false ? [uuid, offlineId] : [uuid];
     const hasPlayer = (entries: typeof listed) =>
       entries.data?.some(({ minecraft_id }) => ids.includes(minecraft_id));
@@ -62,10 +62,13 @@ export async function checkWhitelistAndBanlist(
   }
 }
 
-const isSaid = (value: unknown, said: boolean): boolean => String(value) === String(said);
+const isSetTo = (value: unknown, said: boolean): boolean => String(value) === String(said);
 
-/** The same for a server that runs on this computer. The backend hears of its lists a moment later. */
-export async function checkListsHere(
+/**
+ * Like `checkWhitelistAndBanlist`, for a server that runs on this computer. The backend gets its lists a
+ * moment later.
+ */
+export async function checkLocalLists(
   { id }: StoredServer,
   { uuid, username }: Pick<LaunchSession, 'uuid' | 'username'>,
 ): Promise<Refusal | undefined> {
@@ -77,13 +80,13 @@ export async function checkListsHere(
       askService(service, 'GET /players/whitelist'),
     ]);
     const properties = getCachedServerProperties(id) ?? {};
-    const ids = isSaid(properties['online-mode'], false) ? [uuid, offlineUuid(username)] : [uuid];
+    const ids = isSetTo(properties['online-mode'], false) ? [uuid, offlineUuid(username)] : [uuid];
     const hasPlayer = ({ players }: typeof listed) =>
       players.some((player) => ids.includes(player.uuid ?? ''));
     if (hasPlayer(banned)) return 'BANNED';
-    return isSaid(properties['white-list'], true) && !hasPlayer(listed) ? 'NOT_WHITELISTED' : undefined;
+    return isSetTo(properties['white-list'], true) && !hasPlayer(listed) ? 'NOT_WHITELISTED' : undefined;
   } catch (error) {
-    console.warn('[LaunchClient] The lists of the server were not read:', messageOf(error));
+    console.warn("[LaunchClient] Could not read the server's player lists:", messageOf(error));
     return undefined;
   }
 }

@@ -8,19 +8,19 @@ import { extractMinecraftJwtXuid, getRefreshToken, type LaunchSession, takeRenew
 import { getVezorIvariveDir } from '../instances';
 
 /*
- * The launcher reads the sign-in of the player from a file, and nowhere else. The file is there only while the launcher
- * needs it, and for the player alone.
+ * The launcher can read the player's sign-in only from a file. The file exists only while the launcher needs it,
+ * and only the user can read it.
  */
 
 const pathOf = () => join(getVezorIvariveDir(), 'portablemc_msa.json');
 
 export interface AccountFile {
   readonly path: string;
-  /** Takes the file away, and with it what the launcher has renewed. */
+  /** Deletes the file, after storing the token that the launcher may have renewed. */
   readonly remove: () => Promise<void>;
 }
 
-/** Only ids that somebody has registered for an application of their own let the launcher renew a sign-in. */
+/** The launcher can renew a sign-in only with an application id that a developer has registered. */
 const canLauncherRenew = () => services().microsoft.applicationId.includes('-');
 
 export async function writePortableMCMsaDb({
@@ -30,7 +30,7 @@ export async function writePortableMCMsaDb({
   username,
 }: LaunchSession): Promise<AccountFile> {
   const path = pathOf();
-  // What is of no use to the launcher does not leave the secret store.
+  // If the launcher cannot use the refresh token, the token stays in the secret store.
   const refreshToken = canLauncherRenew()
     ? await getRefreshToken(accountId).catch(() => undefined)
     : undefined;
@@ -70,5 +70,5 @@ async function readRefreshToken(path: string, uuid: string): Promise<string | un
   }
 }
 
-/** Also for what a run of the application has left that was cut short. */
+/** Deletes the file. Also used at the start, because an earlier run may have crashed. */
 export const removeAccountFile = (): Promise<void> => rm(pathOf(), { force: true });

@@ -9,10 +9,10 @@ import {
   peerArguments,
 } from './command-line';
 import { parseCommands } from './game-processes';
+import { LauncherOutput } from './launcher-output';
 import { classifyClientError } from './report';
-import { SaidTexts } from './said-texts';
 
-it('calls the launcher for a signed-in player and for a guest', () => {
+it("creates the launcher's command line for a signed-in player and for a guest", () => {
   const command = {
     gameVersion: '1.21.4',
     loader: 'fabric',
@@ -42,11 +42,11 @@ it.each([
   ['--mc-dir', undefined],
   ['a,-javaagent:x.jar', undefined],
   ['mc.example.org:99999', undefined],
-])('the address %s leads to %j', (address, joined) => {
+])('parses the address %s as %j', (address, joined) => {
   expect(parseJoinAddress(address)).toEqual(joined);
 });
 
-it('takes over ways to a friend only where they are sound', () => {
+it('passes only valid addresses of a friend to the game', () => {
   const ways = {
     port: '25565',
     ipv4: '1.2.3.4,-javaagent:x.jar',
@@ -70,9 +70,12 @@ it.each([
   [{ maxMemoryMb: 6000 }, 0, 4096, 6000, 1500],
   [{ maxMemoryMb: 1000, minMemoryMb: 4000 }, 0, 4096, 1000, 1000],
   [{ maxMemoryMb: Number.NaN }, 0, 4096, 2048, 512],
-])('%j with %i mods and %i MiB gives a heap of %i, beginning with %i', (own, mods, ram, max, min) => {
-  expect(heapFor(own, mods, ram)).toEqual({ maxMemoryMb: max, minMemoryMb: min });
-});
+])(
+  '%j with %i mods and %i MiB results in a maximum heap of %i and a minimum of %i',
+  (own, mods, ram, max, min) => {
+    expect(heapFor(own, mods, ram)).toEqual({ maxMemoryMb: max, minMemoryMb: min });
+  },
+);
 
 it.each([
   [{ mrpack: { dependencies: { 'fabric-loader': '0.16.9' } } }, 'fabric', '0.16.9'],
@@ -85,14 +88,14 @@ it.each([
   [{ manifest: { minecraft: { modLoaders: [{ id: 'fabric' }] } } }, 'fabric', undefined],
   [{ mrpack: { dependencies: { fabric: '0.16 --x' } } }, 'fabric', undefined],
   [{}, 'fabric', undefined],
-])('%j was made with this %s: %s', (records, loader, version) => {
+])('%j requires this version of %s: %s', (records, loader, version) => {
   expect(loaderVersionOf(records, loader)).toBe(version);
 });
 
 it.each([
   ['neoforge', '1.21.1', '21.1.77', '21.1.77'],
   ['neoforge', '1.21.1', undefined, '21.1.200'],
-  ['neoforge', '1.21.1', '21.0.167', '21.1.200'], // of the version before
+  ['neoforge', '1.21.1', '21.0.167', '21.1.200'], // of the previous version
   ['neoforge', '1.21.6', undefined, '21.6.20-beta'],
   ['neoforge', '26.1-snapshot-1', undefined, '26.1.0.0-alpha.3+snapshot-1'],
   ['neoforge', '1.20.1', '47.1.106', '1.20.1-47.1.106'],
@@ -109,8 +112,8 @@ it.each([
   expect(fullLoaderVersion(loader, gameVersion, named, known[loader])).toBe(version);
 });
 
-it('reads what a launcher writes, its progress and its secrets', () => {
-  const texts = new SaidTexts(['old-token']);
+it("splits the launcher's output into lines, progress and hidden secrets", () => {
+  const texts = new LauncherOutput(['old-token']);
   const take = (text: string) => texts.take(Buffer.from(text));
   expect([take('One\r\n\n'), texts.progress]).toEqual([['One'], '']);
   expect([take('\r\x1b[33m..\x1b[0m 1/9\r.. 2/9'), texts.progress]).toEqual([[], '.. 2/9']);
@@ -123,7 +126,7 @@ it('reads what a launcher writes, its progress and its secrets', () => {
   expect(texts.finish()).toEqual(['-Dp2p.remote_pwd=[hidden]']);
 });
 
-it('tells the game among the processes that name its folder', () => {
+it('finds the game among the processes whose command line contains its folder', () => {
   const folder = '/Users/a b/VezorIvarive/x (1)-client-instance';
   const listing = `  11 /Library/Java VM/bin/java -Xmx2G --gameDir ${folder}
   12 /usr/bin/vim ${folder}/options.txt
@@ -140,7 +143,7 @@ it.each([
   ],
   [['Failed to download library: Connection timed out'], ['network_error', 'download_error'], undefined],
   [['All is well with 10.0.0.7:25565'], ['unknown'], 'All is well with [REDACTED_IP]'],
-])('%j shows %j', (lines, categories, matched) => {
+])('classifies %j as %j', (lines, categories, matched) => {
   const found = classifyClientError(lines);
   expect(found.error_categories).toEqual(categories);
   if (matched) expect(found.error_matched_lines).toBe(matched);

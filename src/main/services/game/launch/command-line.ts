@@ -2,7 +2,7 @@ import { isIP } from 'node:net';
 import { newestVersion } from '#shared/rules/loader-versions';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
 
-/** Where a game joins. An IPv6 address stands in brackets: the launcher puts the port behind it. */
+/** The address that the game joins. IPv6 addresses are in brackets, because the launcher appends the port. */
 export interface JoinAddress {
   readonly host: string;
   readonly port?: number;
@@ -10,7 +10,10 @@ export interface JoinAddress {
 
 const isPort = (port: number) => Number.isInteger(port) && port > 0 && port < 65_536;
 
-/** Reads an address as people write it. Undefined when it is none: it may come from somebody else's server. */
+/**
+ * Parses an address that a user typed. Undefined when it is invalid, because it may come from another
+ * user's server.
+ */
 export function parseJoinAddress(given: string): JoinAddress | undefined {
   const address = given.trim();
   if (isIP(address) === 6) return { host: `[${address}]` };
@@ -22,8 +25,8 @@ export function parseJoinAddress(given: string): JoinAddress | undefined {
   return isPort(Number(digits)) ? { host, port: Number(digits) } : undefined;
 }
 
-/** What friends tell of the ways to their computer. */
-export interface PeerWays {
+/** The addresses that a friend has published for direct connections. */
+export interface PeerAddresses {
   readonly port?: string | null;
   readonly ipv4?: string | null;
   readonly ipv6?: string | null;
@@ -39,7 +42,7 @@ const isIceText = (value: string) => /^[A-Za-z\d+/]{4,256}$/.test(value);
 
 const PEER_PROPERTIES: readonly (readonly [
   property: string,
-  column: keyof PeerWays,
+  column: keyof PeerAddresses,
   isSound: (value: string) => boolean,
 ])[] = [
   ['p2p.local_port', 'port', isPortText],
@@ -51,8 +54,11 @@ const PEER_PROPERTIES: readonly (readonly [
   ['p2p.ice_port', 'ICE_port', isPortText],
 ];
 
-/** Arguments for Java that tell the game the ways. What is not sound is left out: it could become another argument. */
-export function peerArguments(ways: PeerWays, serverAddress: string | undefined): readonly string[] {
+/**
+ * Java arguments that pass these addresses to the game. Invalid values are left out, because they could be
+ * read as other arguments.
+ */
+export function peerArguments(ways: PeerAddresses, serverAddress: string | undefined): readonly string[] {
   const properties = PEER_PROPERTIES.flatMap(([property, column, isSound]) => {
     const value = String(ways[column] ?? '').trim();
     return isSound(value) ? [`-D${property}=${value}`] : [];
@@ -62,7 +68,7 @@ export function peerArguments(ways: PeerWays, serverAddress: string | undefined)
   return isJoinable ? [...properties, `-Dp2p.playit_addr=${address}`] : properties;
 }
 
-/** Memory for the game in MiB: more for each mod, and never most of what the computer has. */
+/** The game's default memory in MiB: grows with the number of mods, and is limited by the computer's memory. */
 export function defaultClientHeapFromModCount(modJarCount: number, totalRamMb: number) {
   const wanted = Math.min(12_288, Math.max(2048, 2560 + 28 * modJarCount));
   const maxMemoryMb = Math.min(wanted, Math.max(2048, Math.floor(0.45 * totalRamMb)));
@@ -73,7 +79,7 @@ const startingHeap = (max: number): number => Math.min(max, Math.max(256, Math.f
 
 const isSize = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) > 0;
 
-/** What the player has chosen, as far as it makes sense, or else what fits. */
+/** The memory that the player has chosen, if it is valid, or else the default. */
 export function heapFor(
   { maxMemoryMb, minMemoryMb }: { readonly maxMemoryMb?: number; readonly minMemoryMb?: number },
   modJarCount: number,
@@ -89,7 +95,7 @@ const fieldsOf = (value: unknown): Fields => Object(value);
 const isVersion = (value: unknown): value is string =>
   typeof value === 'string' && /^[\w.+-]{1,80}$/.test(value);
 
-/** The version of the loader that a modpack was made with, as its own list says. */
+/** The loader version that a modpack was made with, according to its own list. */
 export function loaderVersionOf(
   { mrpack, manifest }: { readonly mrpack?: Fields; readonly manifest?: Fields },
   loader: string,
@@ -105,12 +111,12 @@ export function loaderVersionOf(
   return isVersion(version) ? version : undefined;
 }
 
-export const isOfForge = (loader: string): loader is 'forge' | 'neoforge' =>
+export const isForgeLike = (loader: string): loader is 'forge' | 'neoforge' =>
   loader === 'forge' || loader === 'neoforge';
 
 /**
- * The version of Forge or NeoForge to play with, as its makers call it: the one that server or pack name, or else the
- * newest for the game, which the launcher does not find by itself where there are only previews.
+ * The full version of Forge or NeoForge: the one that the server or the pack names, or else the newest for
+ * the game version. The launcher does not find preview versions itself.
  */
 export function fullLoaderVersion(
   loader: 'forge' | 'neoforge',
@@ -121,7 +127,8 @@ export function fullLoaderVersion(
   const isForGame = (version: string) => SERVER_KINDS[loader].gameVersionOf?.(version) === gameVersion;
   if (named && isForGame(named)) return named;
   const fitting = known.filter(isForGame);
-  // Packs name Forge 47.4.10, which is 1.20.1-47.4.10 there, or 1.7.10-10.13.4.1614-1.7.10 for the oldest games.
+  // A pack names Forge 47.4.10, whose full version is 1.20.1-47.4.10, or 1.7.10-10.13.4.1614-1.7.10 for the
+  // oldest games.
   const whole = `${gameVersion}-${named}`;
   return fitting.find((version) => `${version}-`.startsWith(`${whole}-`)) ?? newestVersion(fitting);
 }
@@ -132,7 +139,7 @@ interface GameCommand {
   readonly loaderVersion?: string;
   readonly instanceDir: string;
   readonly javaPath?: string;
-  /** The file with the sign-in, and who plays; without it somebody plays as a guest. */
+  /** The file with the sign-in, and the player's id. Without it the player joins as a guest. */
   readonly account?: { readonly file: string; readonly uuid: string };
   readonly join?: JoinAddress;
   readonly peerArguments: readonly string[];
@@ -140,7 +147,7 @@ interface GameCommand {
   readonly minMemoryMb: number;
 }
 
-/** What the launcher is called with. */
+/** The launcher's command line. */
 export function launcherArguments(command: GameCommand): readonly string[] {
   const { gameVersion, loader, loaderVersion, instanceDir, javaPath, account, join } = command;
   const forJava = [
@@ -151,8 +158,8 @@ export function launcherArguments(command: GameCommand): readonly string[] {
   ];
   const version = [
     ...(loader === 'vanilla' ? [] : [loader]),
-    // The full version of these names the game, too.
-    loaderVersion && isOfForge(loader) ? '' : gameVersion,
+    // The full version of Forge and NeoForge includes the game version.
+    loaderVersion && isForgeLike(loader) ? '' : gameVersion,
     ...(loaderVersion ? [loaderVersion] : []),
   ];
   return [

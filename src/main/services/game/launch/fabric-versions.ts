@@ -4,7 +4,7 @@ import { codeOf } from '#node/errors';
 import { compareNewestFirst } from '#shared/rules/loader-versions';
 import { getMinecraftDir } from '../instances';
 
-/** The versions of the Fabric loader that the player's own launcher has installed for a version of the game. */
+/** The Fabric loader versions that the official launcher has installed for a game version. */
 export async function getCachedFabricVersions(gameVersion: string): Promise<readonly string[]> {
   const entries = await readdir(join(getMinecraftDir(), 'versions'), { withFileTypes: true }).catch(
     (error) => {

@@ -3,16 +3,16 @@ import { join } from 'node:path';
 import { runProgram, runPs } from '#node/processes';
 
 /*
- * The processes of a game, also of one that an earlier run of the application has started. Their command lines name the
- * folder in which they play.
+ * Finds the processes of a game, including games that an earlier run of the application started. Their command
+ * lines contain the instance folder.
  */
 
 const TIMEOUT_MS = 10_000;
 
-/** An editor or a copy may name the folder, too. */
+/** Only Java and the launcher count, because the command line of an editor may contain the folder too. */
 const isOfGame = (program: string): boolean => /(?:^|[/\\])(?:javaw?|portablemc)(?:\.exe)?$/i.test(program);
 
-/** Reads what `ps` lists on macOS. The name of a program ends at the first blank that an argument follows. */
+/** Reads the output of `ps` on macOS. The program's name may contain spaces and ends before the first argument. */
 export function parseCommands(listing: string, folder: string): readonly number[] {
   return listing.split('\n').flatMap((line) => {
     const [, pid, command = ''] = /^\s*(\d+)\s+(.*)$/.exec(line) ?? [];
@@ -28,12 +28,12 @@ function findOnLinux(folder: string): readonly number[] {
       const [program = '', ...args] = readFileSync(`/proc/${pid}/cmdline`, 'utf8').split('\0');
       return isOfGame(program) && args.some((argument) => argument.includes(folder)) ? [Number(pid)] : [];
     } catch {
-      return []; // it has ended meanwhile
+      return []; // the process has ended meanwhile
     }
   });
 }
 
-/** The folder reaches it as data alone. */
+/** The script gets the folder from the environment, so that the path is never run as code. */
 const WINDOWS_SCRIPT = `$ErrorActionPreference = 'SilentlyContinue'
 $folder = $env:ORVANE_KILL_MC_INSTANCE.Replace('/', '\\').ToLowerInvariant()
 if ($folder -eq '') { exit }
@@ -56,7 +56,7 @@ async function findOnWindows(folder: string): Promise<readonly number[]> {
 const findOnMac = async (folder: string): Promise<readonly number[]> =>
   parseCommands(await runPs('-A', '-o', 'pid=,command='), folder);
 
-/** The processes that play in an instance. */
+/** The ids of the processes that run the game of an instance. */
 export async function clientProcessesIn(instanceDir: string): Promise<readonly number[]> {
   if (process.platform === 'win32') return findOnWindows(instanceDir);
   return process.platform === 'linux' ? findOnLinux(instanceDir) : findOnMac(instanceDir);

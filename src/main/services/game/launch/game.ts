@@ -8,14 +8,17 @@ import { FailureError } from '#node/failure';
 import { unicodeEnvironment } from '#node/locale';
 import { makeFolder } from '#node/places';
 import { endGroup, startProgram } from '#node/processes';
-import { SaidTexts } from './said-texts';
+import { LauncherOutput } from './launcher-output';
 
 export interface GameStart {
   readonly program: string;
   readonly args: readonly string[];
   readonly instanceDir: string;
   readonly secrets: readonly string[];
-  /** Hears each line, and a few times a second the progress of the launcher, which the next text replaces. */
+  /**
+   * Called with each line, and several times per second with the launcher's progress, which replaces the
+   * previous one.
+   */
   readonly onText: (text: string, isPassing: boolean) => void;
 }
 
@@ -25,17 +28,20 @@ interface GameEnd {
   readonly wasCancelled: boolean;
 }
 
-/** The launcher says this when the game itself runs, and when that has ended. It ends with 0 whatever the game did. */
+/**
+ * The launcher prints the first line when the game has started and the second when the game has ended. Its
+ * own exit code is always 0.
+ */
 const LAUNCHED = /(?:^|\s)Launched\s*$/;
 const TERMINATED = /(?:^|\s)Terminated: (-?\d+)\s*$/;
 
-const LOOK_MS = 250;
-/** A game may save what it has to. */
+const POLL_MS = 250;
+/** Gives the game time to save. */
 const GRACE_MS = 2000;
 
 /**
- * A game with its launcher, which fetches the game before it starts it. Both write into a file, so that they outlive the
- * application.
+ * A game and its launcher, which downloads the game before starting it. Both write to a file instead of a
+ * pipe, so that they can outlive the application.
  */
 export class Game {
   readonly ended: Promise<GameEnd>;
@@ -57,7 +63,7 @@ export class Game {
     this.ended = this.#follow();
   }
 
-  /** Fails when the launcher cannot be started. */
+  /** Starts the launcher. Throws when that fails. */
   static async start(start: GameStart): Promise<Game> {
     const { program, args, instanceDir } = start;
     const logs = join(instanceDir, 'logs');
@@ -65,11 +71,13 @@ export class Game {
     const logPath = join(logs, `launcher-${randomUUID()}.log`);
     const log = await open(logPath, 'wx+', 0o600);
     try {
-      // The launcher writes the player's token into it. An open file needs no name.
-      await rm(logPath).catch((error) => console.warn('[LaunchClient] The log keeps its name:', error));
+      // The log contains the player's token, so the file is deleted at once. It stays readable while it is open.
+      await rm(logPath).catch((error) =>
+        console.warn("[LaunchClient] Could not delete the launcher's log:", error),
+      );
       const child = startProgram(program, args, {
         cwd: instanceDir,
-        env: { ...unicodeEnvironment(), PMC_VERBOSE: '1' }, // otherwise it does not tell how the game has ended
+        env: { ...unicodeEnvironment(), PMC_VERBOSE: '1' }, // without this, the launcher does not print the game's exit code
         stdio: ['ignore', log.fd, log.fd],
       });
       await once(child, 'spawn');
@@ -81,17 +89,17 @@ export class Game {
     }
   }
 
-  /** Waits until the launcher has fetched the game and started it. Fails when the launcher ends before. */
+  /** Resolves when the launcher has started the game. Throws when the launcher ends before that. */
   async untilLaunched(): Promise<void> {
     await Promise.race([this.#launched, this.ended]);
     if (!this.#isLaunched) throw new FailureError('gameNotLaunched', { detail: this.#lastLine });
   }
 
-  /** Ends the game with everything that belongs to it. Never fails. */
+  /** Ends the game and all its processes. Never fails. */
   async end(): Promise<void> {
     this.#wasCancelled = true;
     await endGroup(this.child, { graceMs: GRACE_MS }).catch((error) =>
-      console.warn('[LaunchClient] The launcher does not end:', error),
+      console.warn('[LaunchClient] Could not end the launcher:', error),
     );
   }
 
@@ -101,31 +109,31 @@ export class Game {
       if (child.exitCode !== null || child.signalCode !== null) resolve(true);
       else child.once('exit', () => resolve(true));
     });
-    const texts = new SaidTexts(start.secrets);
+    const texts = new LauncherOutput(start.secrets);
     const buffer = Buffer.alloc(64 * 1024);
     let position = 0;
     let progress = '';
     let isOver = false;
     try {
       while (!isOver) {
-        isOver = await Promise.race([exited, sleep(LOOK_MS, false, { ref: false })]);
+        isOver = await Promise.race([exited, sleep(POLL_MS, false, { ref: false })]);
         for (;;) {
           const { bytesRead } = await log.read({ position, buffer });
           if (bytesRead === 0) break;
           position += bytesRead;
-          for (const line of texts.take(buffer.subarray(0, bytesRead))) this.#hear(line);
+          for (const line of texts.take(buffer.subarray(0, bytesRead))) this.#handleText(line);
         }
-        if (texts.progress && texts.progress !== progress) this.#hear(texts.progress, true);
+        if (texts.progress && texts.progress !== progress) this.#handleText(texts.progress, true);
         progress = texts.progress;
       }
-      for (const line of texts.finish()) this.#hear(line);
+      for (const line of texts.finish()) this.#handleText(line);
       return { exitCode: this.#exitCode ?? child.exitCode, wasCancelled: this.#wasCancelled };
     } finally {
       await log.close();
     }
   }
 
-  #hear(text: string, isPassing = false): void {
+  #handleText(text: string, isPassing = false): void {
     this.#lastLine = text;
     const [, exitCode] = TERMINATED.exec(text) ?? [];
     if (exitCode !== undefined) this.#exitCode = Number(exitCode);

@@ -1,6 +1,6 @@
 /*
- * From the press on Join to the game: the launcher is started with the right mods, the player's sign-in and the way to the
- * server. The order of the steps stands in `src/main/roads/launch-game.ts`.
+ * Starts the game and joins a server: installs the mods, passes the player's sign-in to the launcher and chooses
+ * how to connect.
  */
 import { messageOf } from '#node/errors';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -11,12 +11,12 @@ import { Launches, type LaunchRoad } from './launches';
 export { removeAccountFile } from './account-file';
 export {
   checkAccess,
+  chooseAddress,
   chooseLoader,
   endGame,
   ensureNarratorDisabled,
   findJava,
   findLauncher,
-  findWay,
   type Launch,
   openSession,
   prepareMods,
@@ -44,10 +44,10 @@ export function registerClientLauncherHandlers({ road }: { readonly road: Launch
 export const isGameLaunching = (): boolean => launches?.isPreparing ?? false;
 
 /**
- * Ends a launch that is still being prepared, and waits for what the player has cancelled. A game that is being played
- * goes on without the application.
+ * Cancels a launch in preparation and waits for games that the player has cancelled. A running game
+ * continues without the application.
  */
 export const endLaunchPreparation = async (): Promise<void> => launches?.settle();
 
-/** Tells a page that was loaded anew of the launch that is being prepared. */
-export const sendClientLaunch = (): void => launches?.tellPage();
+/** Sends the launch in preparation to a page that has reloaded. */
+export const sendClientLaunch = (): void => launches?.sendState();

@@ -6,24 +6,25 @@ import { clientInstanceDir } from '../instances';
 import { clientProcessesIn } from './game-processes';
 
 /**
- * The game folder of a server. One of this computer gets another name when it is linked to the cloud: what the player has
- * set up until then moves along, as soon as nobody plays there. `localId` is the server's id in the list of this computer.
+ * The game folder of a server. When a server is linked to the cloud, its folder gets another name, and the
+ * existing folder is renamed once no game uses it. `localId` is the server's id in the list of this
+ * computer.
  */
-export async function settleInstanceDir(
+export async function prepareInstanceDir(
   options: ClientLaunchOptions,
   localId: string | undefined,
 ): Promise<string> {
   const folder = clientInstanceDir(options);
   const former = localId ? clientInstanceDir({ serverId: localId }) : folder;
   if (former === folder || !(await exists(former))) return folder;
-  await rmdir(folder).catch(() => {}); // goes only when it is empty
+  await rmdir(folder).catch(() => {}); // deletes the folder only if it is empty
   if (await exists(folder)) return folder;
   try {
     if ((await clientProcessesIn(former)).length > 0) return former;
     await renameWhenFree(former, folder);
     return folder;
   } catch (error) {
-    console.warn('[LaunchClient] The game folder keeps its name for now:', error);
+    console.warn('[LaunchClient] Could not rename the game folder yet:', error);
     return former;
   }
 }

@@ -15,7 +15,7 @@ import { alignRequiredModsCfClientPack } from '../../content/installed';
 import { backendClient } from '../../online/backend';
 import { downloadAndInstallJava, getInstalledJavaPath } from '../../servers/java';
 import { readServerList } from '../../servers/list';
-import { asItRuns, getCachedServerStatus, runningGame } from '../../servers/live';
+import { getCachedServerStatus, getRunningGame, withRunningGameFields } from '../../servers/live';
 import { getCachedServerProperties, refreshServerProperties } from '../../servers/properties';
 import { isServerActive } from '../../servers/running';
 import { fetchLoaderVersions, getRequiredJavaMajor } from '../../servers/versions';
@@ -28,25 +28,25 @@ import {
   readPackRecord,
   validateClientMods,
 } from '../instances';
-import { checkListsHere, checkWhitelistAndBanlist, isBackendId, type Refusal } from './access';
+import { checkLocalLists, checkWhitelistAndBanlist, isBackendId, type Refusal } from './access';
 import { type AccountFile, writePortableMCMsaDb } from './account-file';
 import {
   fullLoaderVersion,
   heapFor,
-  isOfForge,
+  isForgeLike,
   type JoinAddress,
   launcherArguments,
   loaderVersionOf,
-  type PeerWays,
+  type PeerAddresses,
   parseJoinAddress,
   peerArguments,
 } from './command-line';
 import { Game, type GameStart } from './game';
-import { settleInstanceDir } from './instance-folder';
+import { prepareInstanceDir } from './instance-folder';
 import { getPortableMCPath } from './program';
 
-/** Whoever owns the server does not let the player in. */
-export class AccessRefused extends FailureError<'playerBanned' | 'playerNotWhitelisted'> {
+/** The server's owner has banned the player, or not added them to the whitelist. */
+export class AccessDenied extends FailureError<'playerBanned' | 'playerNotWhitelisted'> {
   constructor(
     readonly refusal: Refusal,
     readonly serverId: string,
@@ -56,9 +56,9 @@ export class AccessRefused extends FailureError<'playerBanned' | 'playerNotWhite
   }
 }
 
-/** A game on its way from the press on the button to the player. Each step knows more of it. */
+/** A launch of the game. Each step adds what it has found out. */
 export class Launch {
-  /** Settled with the mods. */
+  /** Set by the step that installs the mods. */
   instanceDir = '';
   readonly wanted: ModsWanted;
   program = '';
@@ -82,7 +82,7 @@ export class Launch {
 
 export async function findLauncher(launch: Launch): Promise<void> {
   const { gameVersion, loader, serverName } = launch.wanted;
-  // Some snapshots have blanks in their names.
+  // Some snapshots have spaces in their names.
   const isVersion = /^\d(?:[\w. -]{0,62}\w)?$/.test(gameVersion);
   const isClear = isVersion && /^(?:vanilla|fabric|forge|neoforge|quilt)$/.test(loader);
   if (!isClear) throw new FailureError('gameVersionUnclear', { server: serverName });
@@ -96,16 +96,16 @@ export async function openSession(launch: Launch, signal: AbortSignal): Promise<
 export async function checkAccess({ options, session }: Launch, signal: AbortSignal): Promise<void> {
   const serverId = options.supabaseServerId?.trim() || options.serverId;
   if (!serverId || !session) return;
-  const own = await ownServer(options);
+  const own = await findLocalServer(options);
   const refusal =
     own && isServerActive(own.id)
-      ? await abortable(checkListsHere(own, session), signal)
+      ? await abortable(checkLocalLists(own, session), signal)
       : await checkWhitelistAndBanlist(serverId, session, signal);
-  if (refusal) throw new AccessRefused(refusal, serverId, session);
+  if (refusal) throw new AccessDenied(refusal, serverId, session);
 }
 
-/** The server, if it is one of this computer. */
-async function ownServer({
+/** The server, if it belongs to this computer. */
+async function findLocalServer({
   supabaseServerId,
   serverId,
 }: ClientLaunchOptions): Promise<StoredServer | undefined> {
@@ -116,12 +116,12 @@ async function ownServer({
 }
 
 /**
- * How to join a server of this computer while it runs: with what its game was started. The window knows the record, which
- * may hold other things by now.
+ * The options for joining a running server of this computer. They are taken from the running game, because
+ * the server's record may have changed since its start.
  */
-export async function optionsNow(options: ClientLaunchOptions): Promise<ClientLaunchOptions> {
-  const id = (await ownServer(options))?.id ?? '';
-  const game = runningGame(id);
+export async function getCurrentOptions(options: ClientLaunchOptions): Promise<ClientLaunchOptions> {
+  const id = (await findLocalServer(options))?.id ?? '';
+  const game = getRunningGame(id);
   if (!game) return options;
   const { version, serverType, required_mods } = game.fields;
   return {
@@ -134,8 +134,8 @@ export async function optionsNow(options: ClientLaunchOptions): Promise<ClientLa
 
 export async function prepareMods(launch: Launch, signal: AbortSignal): Promise<void> {
   const { options, wanted, onStage } = launch;
-  const { id, serverPath } = (await ownServer(options)) ?? {};
-  const instanceDir = await settleInstanceDir(options, id);
+  const { id, serverPath } = (await findLocalServer(options)) ?? {};
+  const instanceDir = await prepareInstanceDir(options, id);
   throwIfAborted(signal);
   launch.instanceDir = instanceDir;
   const rows = Array.isArray(options.requiredMods) ? options.requiredMods : [];
@@ -145,7 +145,10 @@ export async function prepareMods(launch: Launch, signal: AbortSignal): Promise<
 
 const DEFAULT_PORT = 25565;
 
-async function waysToFriend(id: string | undefined, signal: AbortSignal): Promise<PeerWays | undefined> {
+async function readFriendAddresses(
+  id: string | undefined,
+  signal: AbortSignal,
+): Promise<PeerAddresses | undefined> {
   const client = isBackendId(id) ? await backendClient() : undefined;
   const patience = AbortSignal.any([signal, AbortSignal.timeout(5000)]);
   const found = await client?.from('servers_p2p_info').select('*').eq('id', id).abortSignal(patience);
@@ -153,12 +156,15 @@ async function waysToFriend(id: string | undefined, signal: AbortSignal): Promis
   return found?.data?.[0];
 }
 
-/** Directly to a friend's computer. False when that does not work, and only the address is left. */
-async function joinFriend(launch: Launch, signal: AbortSignal): Promise<boolean> {
+/**
+ * Prepares a direct connection to a friend's computer. Returns false when that is impossible and the
+ * server's address must be used.
+ */
+async function prepareDirectConnection(launch: Launch, signal: AbortSignal): Promise<boolean> {
   const { options, instanceDir, wanted } = launch;
   if (!/^1\.21(?:\.|$)/.test(wanted.gameVersion) || !canJoinPeers(wanted.loader)) return false;
   try {
-    const ways = await waysToFriend(options.supabaseServerId?.trim() || options.serverId, signal);
+    const ways = await readFriendAddresses(options.supabaseServerId?.trim() || options.serverId, signal);
     const given = ways ? peerArguments(ways, options.serverAddress) : [];
     if (given.length === 0) return false;
     await prepareP2PMod(instanceDir, wanted, signal);
@@ -174,26 +180,29 @@ async function joinFriend(launch: Launch, signal: AbortSignal): Promise<boolean>
   }
 }
 
-/** A server of this computer is joined here while it runs here. Others may host its world, too. */
-export async function findWay(launch: Launch, signal: AbortSignal): Promise<void> {
+/**
+ * Chooses the address to join. A server that runs on this computer is joined locally; if another member
+ * hosts its world, the published address is used.
+ */
+export async function chooseAddress(launch: Launch, signal: AbortSignal): Promise<void> {
   const { options, wanted } = launch;
   const address = options.serverAddress?.trim();
-  const own = await ownServer(options);
+  const own = await findLocalServer(options);
   if (own && (isServerActive(own.id) || !address)) {
     const { id, serverPath } = own;
     if (serverPath && !getCachedServerProperties(id)) {
       await abortable(refreshServerProperties({ id, serverPath }), signal);
     }
-    const port = Number((runningGame(id)?.properties ?? getCachedServerProperties(id))?.['server-port']);
+    const port = Number((getRunningGame(id)?.properties ?? getCachedServerProperties(id))?.['server-port']);
     launch.join = { host: '127.0.0.1', port: port > 0 ? port : DEFAULT_PORT };
     return;
   }
-  if ((await joinFriend(launch, signal)) || !address) return;
+  if ((await prepareDirectConnection(launch, signal)) || !address) return;
   launch.join = parseJoinAddress(address);
   if (!launch.join) throw new FailureError('joinAddressUnclear', { address, server: wanted.serverName });
 }
 
-/** Otherwise the game begins to read its menus aloud in each new instance. */
+/** Switches off the narrator, which otherwise reads the menus aloud in each new instance. */
 export async function ensureNarratorDisabled({ instanceDir }: Pick<Launch, 'instanceDir'>): Promise<void> {
   const path = join(instanceDir, 'options.txt');
   const text = await readFile(path, 'utf8').catch((error) => {
@@ -209,7 +218,7 @@ export async function ensureNarratorDisabled({ instanceDir }: Pick<Launch, 'inst
   await replaceFile(path, lines.join('\n'));
 }
 
-/** Mods may not run on a newer loader than the one that they were put together for. */
+/** Uses the loader version of the server or modpack, because mods may not work with a newer one. */
 export async function chooseLoader(launch: Launch, signal: AbortSignal): Promise<void> {
   const { options, instanceDir } = launch;
   const { gameVersion, loader } = launch.wanted;
@@ -218,30 +227,30 @@ export async function chooseLoader(launch: Launch, signal: AbortSignal): Promise
     readPackRecord(instanceDir, 'manifest.json'),
   ]);
   const ofPack = loaderVersionOf({ mrpack, manifest }, loader);
-  if (!isOfForge(loader)) {
+  if (!isForgeLike(loader)) {
     launch.loaderVersion = ofPack;
     return;
   }
-  const own = await ownServer(options);
-  const named = (own && asItRuns(own).loaderVersion) || ofPack;
+  const own = await findLocalServer(options);
+  const named = (own && withRunningGameFields(own).loaderVersion) || ofPack;
   const choose = (known: readonly string[]) => fullLoaderVersion(loader, gameVersion, named, known);
   launch.loaderVersion = choose([]) ?? choose(await abortable(fetchLoaderVersions(loader), signal));
 }
 
-/** The major versions of Java that run a game, the best one first. */
-async function javasFor(
+/** The major Java versions that can run the game, best first. */
+async function getJavaVersionsFor(
   { gameVersion, loader }: ModsWanted,
   signal: AbortSignal,
 ): Promise<readonly number[]> {
   const known = findJavaCompatibility(gameVersion, loader)?.works_with;
-  // Old games without a loader run well only on the Java that they were made for.
+  // Old games without a loader work well only with the Java version they were made for.
   if (known) return loader === 'vanilla' ? known.slice(0, 1) : known.toSorted((a, b) => b - a);
   return runsWithJavaFrom((await abortable(getRequiredJavaMajor(gameVersion), signal)) ?? 21).works_with;
 }
 
-/** One that runs this version of the game. Without one, the launcher sees to it itself. */
+/** Finds a Java runtime for this game version, and installs one if necessary. */
 export async function findJava(launch: Launch, signal: AbortSignal): Promise<void> {
-  const majors = await javasFor(launch.wanted, signal);
+  const majors = await getJavaVersionsFor(launch.wanted, signal);
   for (const major of majors) {
     launch.javaPath = await abortable(getInstalledJavaPath(major), signal);
     if (launch.javaPath) return;

@@ -11,9 +11,9 @@ import type {
 } from '#shared/types/contract/game/launch';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
-import { outsideTroubleOf } from '../accounts';
+import { environmentFailureOf } from '../accounts';
 import type { Game } from './game';
-import { AccessRefused, endGame, Launch, optionsNow } from './launch';
+import { AccessDenied, endGame, getCurrentOptions, Launch } from './launch';
 import { LaunchReport } from './report';
 
 export type LaunchRoad = readonly Step<Launch>[];
@@ -25,20 +25,20 @@ interface Preparation {
   readonly over: Promise<unknown>;
 }
 
-/** One launch is prepared at a time. Of the games that are played, the window hears of the one that was started last. */
+/** Prepares one launch at a time. The window shows only the game that was started last. */
 export class Launches {
   #preparation: Preparation | undefined;
-  /** The last one that was started, while it is or may be played. */
+  /** The game that was started last, until it has ended. */
   #game: Game | undefined;
-  /** Until the window has heard of its end. */
+  /** Resolves when the window was informed about the game's end. */
   #following: Promise<void> | undefined;
   #cancelling: Promise<unknown> | undefined;
-  /** What the window has heard of the launch that is being prepared. */
-  #said: Line[] = [];
+  /** The log lines of the launch in preparation. */
+  #sentLines: Line[] = [];
 
   constructor(private readonly road: LaunchRoad) {}
 
-  /** Answers when the game runs. One that is still being prepared gives way; one that is played goes on. */
+  /** Resolves when the game runs. A launch in preparation is cancelled; running games continue. */
   async start(options: ClientLaunchOptions): Promise<ClientLaunchResult> {
     const before = this.#preparation;
     before?.cancellation.abort();
@@ -53,7 +53,7 @@ export class Launches {
     }
   }
 
-  /** Ends what is being prepared, or else the game that was started last. Answers when nothing of it is left. */
+  /** Cancels the launch in preparation, or else ends the last game. Resolves when its processes have ended. */
   async cancel(): Promise<void> {
     if (this.#preparation) return this.cancelPreparation();
     this.#cancelling = Promise.all([this.#cancelling, this.#endGame()]);
@@ -75,41 +75,41 @@ export class Launches {
     await this.#preparation?.over;
   }
 
-  /** Ends what is being prepared, and waits for the end of a game that the player has just cancelled. */
+  /** Cancels the launch in preparation, and waits for a game that the player has just cancelled. */
   async settle(): Promise<void> {
     await Promise.all([this.cancelPreparation(), this.#cancelling]);
   }
 
-  /** Tells a page that was loaded anew of the launch that is being prepared. */
-  tellPage(): void {
+  /** Sends the launch in preparation to a page that has reloaded. */
+  sendState(): void {
     if (!this.#preparation) return;
     sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_STARTED, {});
-    for (const line of this.#said) sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_LOG, line);
+    for (const line of this.#sentLines) sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_LOG, line);
   }
 
   async #prepare(options: ClientLaunchOptions, signal: AbortSignal): Promise<ClientLaunchResult> {
     const report = new LaunchReport(options);
-    this.#said = [];
+    this.#sentLines = [];
     let isPreparing = true;
     let launch: Launch | undefined;
-    const say = (line: Line) => {
+    const sendLine = (line: Line) => {
       if (!line.isPassing) report.addLine(line.log);
       if (isPreparing) {
-        if (this.#said.at(-1)?.isPassing) this.#said.pop();
-        this.#said.push(line);
+        if (this.#sentLines.at(-1)?.isPassing) this.#sentLines.pop();
+        this.#sentLines.push(line);
       } else if (this.#preparation || this.#game !== launch?.game) return;
       sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_LOG, line);
     };
-    const onStage = (stage: Stage) => say({ log: wordStage(stage), phrase: stage });
-    const onText = (log: string, isPassing: boolean) => say({ log, ...(isPassing && { isPassing }) });
+    const onStage = (stage: Stage) => sendLine({ log: wordStage(stage), phrase: stage });
+    const onText = (log: string, isPassing: boolean) => sendLine({ log, ...(isPassing && { isPassing }) });
     sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_STARTED, {});
     onStage(stageOf('launchBegins'));
     try {
-      launch = new Launch(await optionsNow(options), onStage, onText);
+      launch = new Launch(await getCurrentOptions(options), onStage, onText);
       await walk('LaunchClient', this.road, { on: launch, signal });
-      if (signal.aborted) await endGame(launch); // in the very moment in which it had started
+      if (signal.aborted) await endGame(launch); // the launch was cancelled at the moment when the game started
       throwIfAborted(signal);
-      this.#preparation = undefined; // the end of this game may be told from here on
+      this.#preparation = undefined; // from here on, the game's end is reported
       report.markReady();
       const { title, description } = options.launchSuccessToast ?? {};
       const isToast = typeof title === 'string' && typeof description === 'string';
@@ -120,7 +120,7 @@ export class Launches {
       if (launch.game) this.#following = this.#follow(launch.game, report);
       return { success: true };
     } catch (error) {
-      return tellFailure(error, signal.aborted || isAbort(error), report, onStage);
+      return reportFailure(error, signal.aborted || isAbort(error), report, onStage);
     } finally {
       isPreparing = false;
     }
@@ -129,7 +129,7 @@ export class Launches {
   async #follow(game: Game, report: LaunchReport): Promise<void> {
     this.#game = game;
     const end = await game.ended.catch((error) =>
-      console.error('[LaunchClient] The game cannot be followed:', error),
+      console.error("[LaunchClient] Could not read the game's output:", error),
     );
     if (!end) return;
     if (end.wasCancelled) report.cancelled('launch');
@@ -141,7 +141,7 @@ export class Launches {
   }
 }
 
-function tellFailure(
+function reportFailure(
   thrown: unknown,
   wasCancelled: boolean,
   report: LaunchReport,
@@ -153,18 +153,18 @@ function tellFailure(
     sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, { exitCode: null, cancelled: true });
     return { success: false, cancelled: true };
   }
-  const error = outsideTroubleOf(thrown) ?? thrown;
+  const error = environmentFailureOf(thrown) ?? thrown;
   const message = messageOf(error);
   report.failed(message);
   onStage(stageOf('launchFailed', { detail: message }));
   const refusal = refusalOf(error, message);
-  // A page that was loaded anew gets no answer.
+  // A page that has reloaded does not get the answer of the request, so this event is sent too.
   sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, { exitCode: null, refusal });
   return refusal;
 }
 
 function refusalOf(error: unknown, message: string): LaunchRefusal {
-  if (!(error instanceof AccessRefused)) return { success: false, message, failure: failureOf(error) };
+  if (!(error instanceof AccessDenied)) return { success: false, message, failure: failureOf(error) };
   if (error.refusal === 'BANNED') return { success: false, banned: true, message };
   const { username, uuid } = error.player;
   return {

@@ -5,7 +5,7 @@ import { exists } from '#node/places';
 import { PROGRAM_FOLDER } from '#node/program-folder';
 import { application } from '../../../application';
 
-/** The launcher that comes with the application. In a development run any other program can take its place. */
+/** The path of the launcher that comes with the application. Developers can choose another program. */
 export async function getPortableMCPath(): Promise<string> {
   if (!PROGRAM_FOLDER) throw new FailureError('launcherUnsupported', { platform: process.platform });
   const name = process.platform === 'win32' ? 'portablemc.exe' : 'portablemc';
@@ -13,6 +13,6 @@ export async function getPortableMCPath(): Promise<string> {
   const inCheckout = own ? resolve(own) : join(process.cwd(), 'bin/portablemc', PROGRAM_FOLDER, name);
   const path = application.isPackaged ? join(application.resourcesDir, 'portablemc', name) : inCheckout;
   if (!(await exists(path))) throw new FailureError('launcherMissing', { path });
-  if (process.platform !== 'win32') await chmod(path, 0o755).catch(() => {}); // it may be there for reading only
+  if (process.platform !== 'win32') await chmod(path, 0o755).catch(() => {}); // fails for a read-only file, which may be executable already
   return path;
 }

@@ -126,7 +126,7 @@ const CLIENT_LAUNCH_ERROR_PATTERNS: Patterns<LaunchFailure> = [
 
 const findCauses = classifierFor(CLIENT_LAUNCH_ERROR_PATTERNS);
 
-/** What a failed launch is filed with: its causes and the lines that show them, or all lines when none does. */
+/** The causes of a failed launch with the log lines that show them, or all lines if no cause is known. */
 export function classifyClientError(lines: readonly string[]) {
   const causes = findCauses(lines);
   return {
@@ -162,7 +162,7 @@ function describe(options: ClientLaunchOptions): Readonly<Record<string, unknown
 
 const MAX_LOG_LINES = 200;
 
-/** What the makers of the application learn of one launch, if the user lets them. */
+/** Sends analytics events about one launch, if the user allows it. */
 export class LaunchReport {
   readonly #about: Readonly<Record<string, unknown>>;
   readonly #startedAt = Date.now();

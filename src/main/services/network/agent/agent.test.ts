@@ -50,7 +50,7 @@ afterEach(async () => {
 const file = (name: string) => join(folder, name);
 const read = (name: string) => (existsSync(file(name)) ? readFileSync(file(name), 'utf8') : undefined);
 
-/** The agent family as a new run of the application loads it. */
+/** Loads the agent's modules again, like a new run of the application. */
 async function newRun() {
   process.argv = [...argv.slice(0, 2), `--user-data=${folder}`];
   vi.resetModules();
@@ -61,7 +61,7 @@ async function newRun() {
   const agent = await import('.');
   const page = new WatchingWindow(receiveFromPage);
   setBroadcastRendererWindow(page.window);
-  /** A user who accepts what the browser shows them. */
+  /** A user who accepts the page in the browser. */
   const openLink = async (url: string) => void (await fetch(url));
   agent.registerAgentHandlers({ openLink });
   runs.push(agent);
@@ -78,7 +78,7 @@ async function newRun() {
   };
 }
 
-it('makes a guest at the first start, for the user alone, and friends come in through its tunnel', async () => {
+it('creates a guest account at the first start, with a private key file, and friends can join through its tunnel', async () => {
   const run = await newRun();
   service.requests.length = 0;
   await run.startTunnelAgent();
@@ -115,7 +115,7 @@ it('makes a guest at the first start, for the user alone, and friends come in th
   await vi.waitFor(() => expect(again.tunnels.tunnelsSnapshot().tunnels).toHaveLength(1));
 });
 
-it('names a missing program to everybody, instead of promising a connection', async () => {
+it('reports a missing program instead of promising a connection', async () => {
   vi.stubEnv('VEZORIVARIVE_TUNNEL_AGENT', file('no-such-program'));
   const run = await newRun();
   const { errorRingBufferService } = await import('../../app/failures');
@@ -131,7 +131,7 @@ it('names a missing program to everybody, instead of promising a connection', as
   expect(errorRingBufferService.getRecentErrors()).toMatchObject([{ code: 'TUNNEL_PROGRAM_MISSING' }]);
 });
 
-it('names a network that blocks UDP, tries again seldom, and links an account all the same', async () => {
+it('reports a network that blocks UDP, retries rarely, and can still link an account', async () => {
   service.wishes.agent = { blockedMs: 600 };
   const run = await newRun();
   await expect(run.startTunnelAgent()).rejects.toThrow('UDP');
@@ -151,7 +151,7 @@ it('names a network that blocks UDP, tries again seldom, and links an account al
   expect(run.meta().agentFailure).toBeUndefined();
 });
 
-it('takes an agent for connected that complains of nothing', async () => {
+it('considers an agent connected when it reports no error', async () => {
   writeFileSync(file('silent'), '#!/bin/sh\nexec sleep 60\n', { mode: 0o755 });
   vi.stubEnv('VEZORIVARIVE_TUNNEL_AGENT', file('silent'));
   await newRun();
@@ -184,14 +184,14 @@ it.each([
   expect(run.meta().agentFailure).toBeUndefined();
 });
 
-it('says that there is no internet when the first start finds none', async () => {
+it('reports a missing internet connection at the first start', async () => {
   for (const standIn of [web, ...internet]) standIn.behave({ refuse: 'connection' });
   const run = await newRun();
   run.startTunnelAgent().catch(() => {});
   await vi.waitFor(() => expect(run.networkTrouble()).toMatchObject([{ state: 'offline' }]), 30_000);
 });
 
-it('starts an agent again that has ended by itself, and none after the end', async () => {
+it("restarts an agent that has ended, but not after the application's end", async () => {
   const run = await newRun();
   await run.startTunnelAgent();
   const { pid = 0 } = await run.agentDiagnostics();
@@ -204,7 +204,7 @@ it('starts an agent again that has ended by itself, and none after the end', asy
 
   service.wishes.agent = { says: 'control session expired' };
   await vi.waitFor(() => expect(run.meta().connectionState).toBe('reconnecting'), 5000);
-  expect((await run.agentDiagnostics()).lastError).toBeNull(); // it passes
+  expect((await run.agentDiagnostics()).lastError).toBeNull(); // the error is temporary
   await run.isOnline();
 
   service.wishes.agent = { isStubborn: true };
@@ -215,7 +215,7 @@ it('starts an agent again that has ended by itself, and none after the end', asy
   expect((await run.agentDiagnostics()).isRunning).toBe(false);
 });
 
-it('starts an agent again soon that ends while its account is being read', async () => {
+it('soon restarts an agent that ends while its account is being read', async () => {
   const run = await newRun();
   await run.startTunnelAgent();
   const pidOf = async () => (await run.agentDiagnostics()).pid;
@@ -234,7 +234,7 @@ it('starts an agent again soon that ends while its account is being read', async
   await run.isOnline();
 });
 
-it('links an account with a code, and keeps everything when the new agent does not work', async () => {
+it('links an account with a code, and keeps the old key when the new agent does not work', async () => {
   const run = await newRun();
   await run.startTunnelAgent();
   const guest = read('playit_agent_key');
@@ -289,7 +289,7 @@ it('links an account with a code, and keeps everything when the new agent does n
   );
 });
 
-it('unlinks for good, and links again in the browser where there are no guests', async () => {
+it('stays unlinked after a restart, and links again in the browser where guests are not offered', async () => {
   service.wishes.refusesGuests = true;
   const first = await newRun();
   await first.startTunnelAgent();
@@ -318,7 +318,7 @@ it('unlinks for good, and links again in the browser where there are no guests',
   expect((await next.agentDiagnostics()).isRunning).toBe(false);
 });
 
-it('links with one page in the browser for two presses, and while the service fails now and then', async () => {
+it('opens one page for two clicks, and links despite some failed requests', async () => {
   service.wishes.refusesGuests = true;
   const run = await newRun();
   await run.startTunnelAgent();
@@ -339,7 +339,7 @@ it('links with one page in the browser for two presses, and while the service fa
   await vi.waitFor(() => expect(pages).toHaveLength(2));
   await run.ask('cancel-playit-link');
   expect(await cancelled).toMatchObject({ success: false });
-  await fetch(pages[1] ?? ''); // it is still open there
+  await fetch(pages[1] ?? ''); // the page is still open in the browser
   const another = press();
   await vi.waitFor(() => expect(pages).toHaveLength(3));
   await new Promise((resolve) => setTimeout(resolve, 2500));
@@ -348,7 +348,7 @@ it('links with one page in the browser for two presses, and while the service fa
   expect(await another).toMatchObject({ success: true });
 });
 
-it('ends the agent at once that a killed run has left behind', async () => {
+it('ends an agent that a killed run has left behind', async () => {
   const key = service.issueKey('free');
   writeFileSync(file('playit_agent_key'), key);
   const left = startProgram(
@@ -367,7 +367,7 @@ it('ends the agent at once that a killed run has left behind', async () => {
   expect((await run.agentDiagnostics()).isRunning).toBe(true);
 });
 
-it('gives up a key only when the service itself declares the present one dead, and keeps it', async () => {
+it('replaces a key only when the service rejects the current one, and keeps its file', async () => {
   const run = await newRun();
   await run.startTunnelAgent();
   const key = read('playit_agent_key') ?? '';
@@ -385,7 +385,7 @@ it('gives up a key only when the service itself declares the present one dead, a
   expect([read('playit_agent_key'), read('playit_agent_key.rejected')]).toEqual([undefined, key]);
 });
 
-it('takes over the key of an older version once the service has agreed', async () => {
+it('uses the key of an older version once the service has accepted it', async () => {
   writeFileSync(file('playit_secret'), 'sandbox-free-old\n');
   const run = await newRun();
   service.behave({ refuse: 500, route: 'POST /make_self_managed', times: 1 });
@@ -395,7 +395,7 @@ it('takes over the key of an older version once the service has agreed', async (
   expect(web.requests).toEqual([]);
 });
 
-it('moves tunnels to another region where the account allows it', async () => {
+it('moves tunnels to another region if the account allows it', async () => {
   const key = service.issueKey('premium');
   writeFileSync(file('playit_agent_key'), key);
   const run = await newRun();

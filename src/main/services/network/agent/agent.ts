@@ -9,10 +9,10 @@ import { application } from '../../../application';
 import { errorRingBufferService, generateCorrelationId } from '../../app/failures';
 import { broadcastNetworkStatus, runNetworkDiagnostics } from '../diagnosis';
 import {
-  accountObstacle,
+  accountFailureOf,
   classifyPlayitError,
-  isWorthAnotherTry,
-  needsUser,
+  isRetryable,
+  needsUserAction,
   PlayitApiError,
   playitApiService,
 } from '../tunnel-service';
@@ -23,42 +23,42 @@ import { AgentProcess } from './process';
 import { applyPlayitAgentSettings } from './settings';
 
 const CHECK_MS = 5 * 60 * 1000;
-/** After network trouble it is soon seen whether that has passed. */
-const SECOND_LOOK_MS = 10_000;
-/** While the service cannot be reached, the agent itself tries all the time. */
-const OFFLINE_MS = 30_000;
-/** The user may have put the account in order on the service's site. */
-const ACCOUNT_MS = 60_000;
-/** An agent that lived so long did not fail at its start. */
+/** Shows soon after network trouble whether it has passed. */
+const RECHECK_MS = 10_000;
+/** While the service cannot be reached, the agent retries by itself. */
+const OFFLINE_CHECK_MS = 30_000;
+/** The user may have solved the problem on the service's website. */
+const ACCOUNT_CHECK_MS = 60_000;
+/** An agent that ran this long did not fail at its start. */
 const HEALTHY_MS = 60_000;
-const SHORTEST_PAUSE_MS = 500;
+const MIN_PAUSE_MS = 500;
 
 export const agentKeys = new AgentKeys(application.userDataDir);
 export const agentProcess = new AgentProcess(application.userDataDir, {
   onConnected: () => {
-    if (!obstacle()) setTunnelGlobalMeta({ connectionState: 'online', agentFailure: null });
+    if (!accountFailure()) setTunnelGlobalMeta({ connectionState: 'online', agentFailure: null });
   },
-  onEnd: startAgain,
-  onNetworkTrouble: lookIntoTrouble,
+  onEnd: restartAfterExit,
+  onNetworkTrouble: handleNetworkTrouble,
 });
 
-/** A start under way, with its repetitions. */
-let attempt: Promise<void> | undefined;
-/** Aborted when the agent is halted: what was asked for the former account is of no interest any more. */
-let present = new AbortController();
+/** The current start of the agent, with its retries. */
+let currentStart: Promise<void> | undefined;
+/** Aborted when the agent is stopped, so that answers for the previous account are ignored. */
+let lifetime = new AbortController();
 let nextCheck: NodeJS.Timeout | undefined;
 let hasShutDown = false;
-/** In a row: agents that ended soon, and starts that failed. */
+/** How many agents in a row ended soon, and how many starts in a row failed. */
 let [earlyEnds, failedStarts] = [0, 0];
-/** The last start failed for a reason that does not pass by itself. */
+/** Whether the last start failed for a reason that a retry cannot change. */
 let isRefused = false;
 
-/** What the service has against this computer's account. */
-const obstacle = () => accountObstacle(tunnelsSnapshot().meta.accountStatus);
+/** The failure that the account's state causes, such as too many agents. */
+const accountFailure = () => accountFailureOf(tunnelsSnapshot().meta.accountStatus);
 const isUnlinked = () => tunnelsSnapshot().meta.accountStatus === 'unlinked';
 
-/** From now on this computer has no account, and whoever needs one is told so at once. */
-export function enterUnlinked(): void {
+/** Marks this computer as unlinked, so that calls that need an account fail at once. */
+export function markUnlinked(): void {
   playitApiService.clearAgentKey();
   setAgentId(null);
   setTunnelGlobalMeta({
@@ -70,7 +70,7 @@ export function enterUnlinked(): void {
   });
 }
 
-/** The key to run with: the present one, that of an older version, or that of a new guest. */
+/** Returns the current key, the key of an older version of the application, or the key of a new guest account. */
 async function findKey(signal: AbortSignal): Promise<string | undefined> {
   const key = await agentKeys.read();
   if (key) return key;
@@ -78,7 +78,7 @@ async function findKey(signal: AbortSignal): Promise<string | undefined> {
   if (old) {
     await makeSelfManaged(old, signal);
     throwIfAborted(signal);
-    await agentKeys.adoptOld();
+    await agentKeys.migrateOldKey();
     return old;
   }
   if (await agentKeys.isUnlinked()) return undefined;
@@ -89,37 +89,38 @@ async function findKey(signal: AbortSignal): Promise<string | undefined> {
 }
 
 const isProgramMissing = (failure: Failure | undefined) => failure?.code === 'tunnelProgramMissing';
-const stateWithout = (failure: Failure | undefined) => (needsUser(failure) ? 'offline' : 'reconnecting');
+const disconnectedState = (failure: Failure | undefined) =>
+  needsUserAction(failure) ? 'offline' : 'reconnecting';
 
-/** Asks the service for this computer's account, and whether its agent may connect. */
+/** Reads this computer's account from the service, and whether the account lets the agent connect. */
 export async function readAccount(limit?: AbortSignal): Promise<void> {
-  const signal = limit ? AbortSignal.any([limit, present.signal]) : present.signal;
+  const signal = limit ? AbortSignal.any([limit, lifetime.signal]) : lifetime.signal;
   const account = await playitApiService.ask('agents_rundata', {}, signal);
   throwIfAborted(signal);
   setAgentId(account.agent_id || null);
-  const isPast = agentProcess.isConnected || obstacle() !== undefined;
+  const isPast = agentProcess.isConnected || accountFailure() !== undefined;
   const agentFailure =
-    accountObstacle(account.account_status) ?? (isPast ? undefined : tunnelsSnapshot().meta.agentFailure);
+    accountFailureOf(account.account_status) ?? (isPast ? undefined : tunnelsSnapshot().meta.agentFailure);
   setTunnelGlobalMeta({
     ...accountMetaOf(account),
-    connectionState: agentProcess.isConnected && !agentFailure ? 'online' : stateWithout(agentFailure),
+    connectionState: agentProcess.isConnected && !agentFailure ? 'online' : disconnectedState(agentFailure),
     agentFailure: agentFailure ?? null,
   });
   void applyPlayitAgentSettings(account.agent_id).catch((error) =>
-    console.warn('[Playit] The way to the service stays as it was:', messageOf(error)),
+    console.warn("[Playit] Could not apply the agent's routing settings:", messageOf(error)),
   );
 }
 
-async function bringUp(signal: AbortSignal): Promise<void> {
+async function startAndConnect(signal: AbortSignal): Promise<void> {
   const key = await findKey(signal);
-  if (!key) return enterUnlinked();
+  if (!key) return markUnlinked();
   playitApiService.setAgentKey(key);
   const connected = agentProcess.start(signal);
   connected.catch(() => {});
-  // Without a connected agent the tunnels can still be seen and changed.
+  // Tunnels can be listed and changed even when the agent is not connected.
   await readAccount();
   void fetchAgentData({ isAccountRead: true }).catch(() => {});
-  const failure = obstacle();
+  const failure = accountFailure();
   if (failure)
     throw new PlayitApiError(`The agent may not connect: ${failure.code}`, {
       kind: 'deterministic',
@@ -128,55 +129,55 @@ async function bringUp(signal: AbortSignal): Promise<void> {
   await connected;
 }
 
-const mayStartLater = (error: unknown) => isWorthAnotherTry(error) && !needsUser(knownFailureOf(error));
+const isStartRetryable = (error: unknown) => isRetryable(error) && !needsUserAction(knownFailureOf(error));
 
-/** Resolves once the agent runs, or the user wants none. Whoever asks meanwhile shares the start. */
+/** Resolves when the agent runs, or when the user wants no account. Simultaneous callers share one start. */
 export function ensureAgentStarted(maxRetries = 10): Promise<void> {
   if (hasShutDown) return Promise.resolve();
-  attempt ??= start(maxRetries).finally(() => {
-    attempt = undefined;
-    checkIn(pauseAfterStart());
+  currentStart ??= start(maxRetries).finally(() => {
+    currentStart = undefined;
+    scheduleCheck(pauseAfterStart());
   });
-  return attempt;
+  return currentStart;
 }
 
 function pauseAfterStart(): number {
-  if (obstacle()) return ACCOUNT_MS;
+  if (accountFailure()) return ACCOUNT_CHECK_MS;
   if (isRefused) return CHECK_MS;
-  if (failedStarts > 0) return Math.min(CHECK_MS, OFFLINE_MS * 2 ** (failedStarts - 1));
-  // It may have ended again while its account was read.
+  if (failedStarts > 0) return Math.min(CHECK_MS, OFFLINE_CHECK_MS * 2 ** (failedStarts - 1));
+  // The agent may have ended again while its account was read.
   return agentProcess.isAlive || isUnlinked() ? CHECK_MS : pauseAfterEnd();
 }
 
-const pauseAfterEnd = (): number => Math.min(SECOND_LOOK_MS, SHORTEST_PAUSE_MS * 2 ** earlyEnds);
+const pauseAfterEnd = (): number => Math.min(RECHECK_MS, MIN_PAUSE_MS * 2 ** earlyEnds);
 
 async function start(maxRetries: number): Promise<void> {
-  const { signal } = present;
+  const { signal } = lifetime;
   playitApiService.expectAgentKey();
   try {
-    await reliableRetry(() => bringUp(signal), {
+    await reliableRetry(() => startAndConnect(signal), {
       maxRetries,
       signal,
-      shouldRetry: mayStartLater,
+      shouldRetry: isStartRetryable,
       onRetry: ({ error, attempt, nextDelayMs, healthOk }) => {
-        console.warn(`[Playit] The agent is started again in ${nextDelayMs} ms:`, messageOf(error));
-        // Once, since the user may have closed the notice, and when the window has had time to open.
-        if (healthOk === false && attempt === 5 && failedStarts === 0) inspectWay();
+        console.warn(`[Playit] The agent will be started again in ${nextDelayMs} ms:`, messageOf(error));
+        // Only once, because the user may have closed the notice; and at the fifth attempt, when the window is open.
+        if (healthOk === false && attempt === 5 && failedStarts === 0) diagnoseConnection();
       },
     });
     [failedStarts, isRefused] = [0, false];
     setTunnelGlobalMeta({ agentFailure: null });
   } catch (error) {
     if (!signal.aborted) {
-      isRefused = !isWorthAnotherTry(error);
+      isRefused = !isRetryable(error);
       failedStarts = isRefused ? 0 : failedStarts + 1;
-      await noteFailure(error);
+      await reportStartFailure(error);
     }
     throw error;
   }
 }
 
-async function noteFailure(error: unknown): Promise<void> {
+async function reportStartFailure(error: unknown): Promise<void> {
   const { failure } = classifyPlayitError(error);
   if (isProgramMissing(failure) && !isProgramMissing(tunnelsSnapshot().meta.agentFailure)) {
     errorRingBufferService.recordFailure({
@@ -186,67 +187,67 @@ async function noteFailure(error: unknown): Promise<void> {
       error,
     });
   }
-  const connectionState = isWorthAnotherTry(error) ? stateWithout(failure) : 'offline';
+  const connectionState = isRetryable(error) ? disconnectedState(failure) : 'offline';
   setTunnelGlobalMeta({ connectionState, agentFailure: failure });
   const hasKey = await agentKeys.read().catch(() => undefined);
   if (!hasKey) playitApiService.clearAgentKey(failure);
 }
 
-/** Ends the agent, and a start that is under way. Never fails. */
+/** Stops the agent, or a start in progress. Never fails. */
 export async function haltAgent(): Promise<void> {
   clearTimeout(nextCheck);
-  present.abort();
-  await attempt?.catch(() => {});
+  lifetime.abort();
+  await currentStart?.catch(() => {});
   clearTimeout(nextCheck);
   await agentProcess.stop();
-  present = new AbortController();
+  lifetime = new AbortController();
 }
 
-/** An agent that has ended by itself leaves friends before a closed door. */
-function startAgain(livedMs: number): void {
+/** Restarts an agent that ended by itself, because without it friends cannot join. */
+function restartAfterExit(livedMs: number): void {
   setTunnelGlobalMeta({ connectionState: 'reconnecting' });
   earlyEnds = livedMs > HEALTHY_MS ? 0 : earlyEnds + 1;
-  checkIn(pauseAfterEnd());
+  scheduleCheck(pauseAfterEnd());
 }
 
 const inspections = new SingleFlight<string, void>();
 
-function lookIntoTrouble(): void {
-  if (tunnelsSnapshot().meta.connectionState === 'reconnecting') return; // one look at a time
+function handleNetworkTrouble(): void {
+  if (tunnelsSnapshot().meta.connectionState === 'reconnecting') return; // a check is running already
   setTunnelGlobalMeta({ connectionState: 'reconnecting' });
-  checkIn(SECOND_LOOK_MS);
-  inspectWay();
+  scheduleCheck(RECHECK_MS);
+  diagnoseConnection();
 }
 
-/** Tells the user what keeps this computer from the service, if they can mend it. */
-function inspectWay(): void {
+/** Tells the user what blocks the connection to the service, if the user can change it. */
+function diagnoseConnection(): void {
   const { hostname } = new URL(services().tunnels.api);
   void inspections.run(hostname, () => runNetworkDiagnostics(hostname).then(broadcastNetworkStatus));
 }
 
-function checkIn(ms: number): void {
+function scheduleCheck(ms: number): void {
   clearTimeout(nextCheck);
   if (!hasShutDown) nextCheck = setTimeout(() => void check(), ms).unref();
 }
 
-/** Starts an agent that is not there, and finds out what has changed at the service. */
+/** Starts the agent if it is not running, and otherwise reads its account again. */
 async function check(): Promise<void> {
-  checkIn(CHECK_MS);
-  if (isUnlinked() || attempt) return;
-  const { signal } = present;
+  scheduleCheck(CHECK_MS);
+  if (isUnlinked() || currentStart) return;
+  const { signal } = lifetime;
   try {
     await (agentProcess.isAlive ? readAccount() : ensureAgentStarted(3));
   } catch (error) {
     if (signal.aborted) return;
     console.warn('[Playit]', messageOf(error));
-    if (agentProcess.isAlive) checkIn(OFFLINE_MS);
+    if (agentProcess.isAlive) scheduleCheck(OFFLINE_CHECK_MS);
   }
 }
 
-/** Starts the agent, which is looked after from then on. */
+/** Starts the agent, and restarts it whenever it ends. */
 export const startTunnelAgent = (): Promise<void> => ensureAgentStarted();
 
-/** Ends the agent for good. */
+/** Stops the agent until the application ends. */
 export async function stopTunnelAgent(): Promise<void> {
   hasShutDown = true;
   await haltAgent();

@@ -9,7 +9,7 @@ import { SingleFlight } from '#node/single-flight';
 import { application } from '../../../application';
 
 const POLL_MS = 2000;
-const PATIENCE_MS = 10 * 60 * 1000;
+const TIMEOUT_MS = 10 * 60 * 1000;
 
 interface Answer {
   readonly status?: string;
@@ -28,30 +28,30 @@ async function ask(path: string, body: object): Promise<unknown> {
 interface Claim {
   readonly page: string;
   readonly key: Promise<string>;
-  /** Aborted: whatever the user does there has no effect any more. */
+  /** Aborted when the user cancels; accepting on the page then has no effect. */
   readonly signal: AbortSignal;
 }
 
-/** The page that waits for the user to accept. */
-let open: Claim | undefined;
+/** The page where the user can accept this computer at the moment. */
+let currentClaim: Claim | undefined;
 
-async function begin(signal: AbortSignal): Promise<Claim> {
+async function startClaim(signal: AbortSignal): Promise<Claim> {
   const code = randomBytes(5).toString('hex');
   const claim = { code, agent_type: 'self-managed', version: `${application.name} ${application.version}` };
   await reliableRetry(() => ask('/claim/setup', claim), {
     maxRetries: 2,
     signal,
-    shouldRetry: (error) => !isAnswer(error),
+    shouldRetry: (error) => !isServiceRefusal(error),
   });
-  const key = whenAccepted(claim, signal).finally(() => {
-    if (open?.key === key) open = undefined;
+  const key = waitForAcceptance(claim, signal).finally(() => {
+    if (currentClaim?.key === key) currentClaim = undefined;
   });
-  key.catch(() => {}); // also when no browser opens
+  key.catch(() => {}); // avoids an unhandled rejection when no browser opens
   return { page: `${services().tunnels.site}/claim/${code}`, key, signal };
 }
 
-/** The new agent's key, once the user has accepted. */
-async function look(claim: { readonly code: string }): Promise<string | undefined> {
+/** Returns the new agent's key once the user has accepted. */
+async function pollForKey(claim: { readonly code: string }): Promise<string | undefined> {
   const state = await ask('/claim/setup', claim);
   if (state === 'UserRejected') throw new FailureError('tunnelClaimRejected');
   if (state !== 'UserAccepted') return undefined;
@@ -60,44 +60,44 @@ async function look(claim: { readonly code: string }): Promise<string | undefine
   return answer.secret_key;
 }
 
-/** Whether the service itself has refused, and not just something on the way to it. */
-const isAnswer = (error: unknown): boolean =>
+/** Whether the service itself refused, and not a proxy or the network. */
+const isServiceRefusal = (error: unknown): boolean =>
   error instanceof HttpError
     ? error.status < 500 && ![408, 429].includes(error.status)
     : ['tunnelClaimRejected', 'tunnelServiceFailed', 'tunnelServiceUnclear'].includes(
         knownFailureOf(error)?.code ?? '',
       );
 
-async function whenAccepted(claim: { readonly code: string }, signal: AbortSignal): Promise<string> {
-  for (const end = performance.now() + PATIENCE_MS; performance.now() < end; ) {
+async function waitForAcceptance(claim: { readonly code: string }, signal: AbortSignal): Promise<string> {
+  for (const end = performance.now() + TIMEOUT_MS; performance.now() < end; ) {
     try {
-      const key = await look(claim);
+      const key = await pollForKey(claim);
       throwIfAborted(signal);
       if (key) return key;
     } catch (error) {
       throwIfAborted(signal);
-      if (isAnswer(error)) throw error;
-      console.warn('[Playit] Whether the user has accepted is asked again:', messageOf(error));
+      if (isServiceRefusal(error)) throw error;
+      console.warn('[Playit] Could not check whether the user has accepted; trying again:', messageOf(error));
     }
     await abortableSleep(POLL_MS, signal);
   }
   throw new FailureError('tunnelClaimForgotten');
 }
 
-const openings = new SingleFlight<AbortSignal, Claim>();
+const pageOpenings = new SingleFlight<AbortSignal, Claim>();
 
 /**
- * Lets the user take this computer into an account on the service's site, and returns the new agent's key. Who asks
- * again sees the same page once more; two presses in a row open it once.
+ * Lets the user add this computer to an account on the service's website, and returns the new agent's key.
+ * A second call opens the same page again; two calls at once open it only once.
  */
 export async function claimAgent(
   openLink: (url: string) => Promise<void>,
   signal: AbortSignal,
 ): Promise<string> {
-  const { key } = await openings.run(signal, async () => {
-    const claim = open?.signal === signal ? open : await begin(signal);
+  const { key } = await pageOpenings.run(signal, async () => {
+    const claim = currentClaim?.signal === signal ? currentClaim : await startClaim(signal);
     throwIfAborted(signal);
-    open = claim;
+    currentClaim = claim;
     await openLink(claim.page);
     return claim;
   });

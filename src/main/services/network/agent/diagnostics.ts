@@ -4,12 +4,12 @@ import type { AgentDiagnostics } from '#shared/types/contract/app/diagnostics';
 import { getAgentId, tunnelsSnapshot } from '../tunnels';
 import { agentKeys, agentProcess, readAccount } from './agent';
 
-const PATIENCE_MS = 2500;
+const TIMEOUT_MS = 2500;
 
-/** How the agent is doing, for reports. Never fails. */
+/** The state of the agent for support reports. Never fails. */
 export async function agentDiagnostics(): Promise<AgentDiagnostics> {
   if (getAgentId() === null && (await agentKeys.read().catch(() => undefined))) {
-    await readAccount(AbortSignal.timeout(PATIENCE_MS)).catch(() => {});
+    await readAccount(AbortSignal.timeout(TIMEOUT_MS)).catch(() => {});
   }
   const { tunnels, meta } = tunnelsSnapshot();
   const { agentFailure } = meta;
@@ -21,12 +21,12 @@ export async function agentDiagnostics(): Promise<AgentDiagnostics> {
     accountStatus: meta.accountStatus ?? null,
     agentType: meta.agentType ?? null,
     tunnelCount: tunnels.length,
-    // One that could not be started has said nothing itself.
+    // An agent that could not be started has no output of its own.
     lastError: lastError ?? (agentFailure ? wordPhrase(FAILURES, agentFailure) : null),
     lastExit,
     uptimeSeconds: startedAt === undefined ? null : Math.round((Date.now() - startedAt) / 1000),
   };
 }
 
-/** The last things that the agent said. */
+/** The last lines of the agent's output. */
 export const agentLog = (): readonly string[] => agentProcess.log.lines;

@@ -2,7 +2,7 @@ import { FailureError } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import type { Desktop } from '../../../shell';
-import { inWords, playitApiService, playitQueue } from '../tunnel-service';
+import { playitApiService, playitQueue, withPlayerMessage } from '../tunnel-service';
 import { tunnelsSnapshot } from '../tunnels';
 import { agentLog } from './diagnostics';
 import {
@@ -18,10 +18,10 @@ import { getPlayitAgentSettings, updatePlayitAgentSettings } from './settings';
 export { startTunnelAgent, stopTunnelAgent } from './agent';
 export { agentDiagnostics, agentLog } from './diagnostics';
 
-/** A guest has an account, too. */
+/** A guest account counts as linked. */
 const isLinked = () => (tunnelsSnapshot().meta.accountStatus ?? 'unlinked') !== 'unlinked';
 
-/** Answers what the window wants of this computer's account at the tunnel service. */
+/** Registers the handlers for this computer's tunnel agent and its account at the tunnel service. */
 export function registerAgentHandlers({ openLink }: Pick<Desktop, 'openLink'>): void {
   playitApiService.setOnAuthInvalid(({ key }) =>
     handleAgentInvalidated(key, () => playitApiService.setAgentKey(key)),
@@ -35,16 +35,18 @@ export function registerAgentHandlers({ openLink }: Pick<Desktop, 'openLink'>): 
   );
   handle(IPC_CHANNELS.UNLINK_PLAYIT_ACCOUNT, () => unlinkPlayitAccount());
   handle(IPC_CHANNELS.LOGIN_GUEST, async () => {
-    const { session_key } = await inWords(playitQueue.add(() => playitApiService.ask('login_guest', {})));
+    const { session_key } = await withPlayerMessage(
+      playitQueue.add(() => playitApiService.ask('login_guest', {})),
+    );
     return session_key;
   });
   handle(IPC_CHANNELS.GET_LOGS, () => agentLog());
   handle(IPC_CHANNELS.PLAYIT_AGENT_SETTINGS_GET, () => getPlayitAgentSettings(isLinked()));
   handle(IPC_CHANNELS.PLAYIT_AGENT_SETTINGS_SET, (_event, settings) => {
     if (!isLinked()) throw new FailureError('tunnelAgentMissing');
-    return inWords(updatePlayitAgentSettings(settings));
+    return withPlayerMessage(updatePlayitAgentSettings(settings));
   });
   handle(IPC_CHANNELS.PLAYIT_TUNNEL_REGION_SET, (_event, change) =>
-    inWords(changePlayitTunnelRegions(change)),
+    withPlayerMessage(changePlayitTunnelRegions(change)),
   );
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { renameWhenFree, replaceFile } from '#node/safe-file';
 
-/** What is there but cannot be read must not pass for missing: a new key would take its place. */
+/** An unreadable key must not count as missing, or a new key would replace it. */
 async function read(path: string): Promise<string | undefined> {
   try {
     return (await readFile(path, 'utf8')).trim() || undefined;
@@ -15,15 +15,15 @@ async function read(path: string): Promise<string | undefined> {
 }
 
 /**
- * The files that say which agent of the tunnel service this computer is. Its key is the only way into a guest's account:
- * without it, the addresses that friends know are gone for good.
+ * The files that identify this computer's agent at the tunnel service. The key is the only access to a
+ * guest account: if it is lost, the addresses that friends know are lost too.
  */
 export class AgentKeys {
-  /** Read by the agent as well. */
+  /** The file of the current key, which the agent reads as well. */
   readonly path: string;
-  /** Of versions whose agents the service managed. */
+  /** The key file of older versions, whose agents were managed by the service. */
   readonly #oldPath: string;
-  /** Says that the user wants no account, so that none is made at the next start. */
+  /** Exists when the user wants no account, so that the next start does not create one. */
   readonly #unlinkedPath: string;
 
   constructor(userDataDir: string) {
@@ -45,16 +45,16 @@ export class AgentKeys {
   }
 
   /**
-   * The former key stays beside the new one; that of a guest under a name of its own, where no later one takes its place.
-   * The returned function brings everything back as it was.
+   * Stores a new key and keeps the old one beside it. A guest's key gets a file name of its own, so that it
+   * is never overwritten. The returned function restores the old state.
    */
   async replace(key: string, { isGuest = false } = {}): Promise<() => Promise<void>> {
     const previous = `${this.path}.previous`;
     const [before, wasUnlinked] = [await this.read(), await this.isUnlinked()];
     if (before) await replaceFile(previous, before, { mode: 0o600 });
     if (before && isGuest) {
-      const mark = createHash('sha256').update(before).digest('hex').slice(0, 8);
-      await replaceFile(`${this.path}.guest-${mark}`, before, { mode: 0o600 });
+      const hash = createHash('sha256').update(before).digest('hex').slice(0, 8);
+      await replaceFile(`${this.path}.guest-${hash}`, before, { mode: 0o600 });
     }
     await replaceFile(this.path, key, { mode: 0o600 });
     await rm(this.#unlinkedPath, { force: true });
@@ -65,20 +65,20 @@ export class AgentKeys {
     };
   }
 
-  /** The key of an older version takes its place among today's. */
-  async adoptOld(): Promise<void> {
+  /** Moves the key of an older version to the current file. */
+  async migrateOldKey(): Promise<void> {
     const key = await this.readOld();
     if (key) await replaceFile(this.path, key, { mode: 0o600 });
     await rm(this.#oldPath, { force: true });
   }
 
-  /** The service has refused the key. It is kept, in case the service was wrong. */
-  async setAside(): Promise<void> {
+  /** Renames a key that the service has rejected. The file is kept in case the service was wrong. */
+  async markRejected(): Promise<void> {
     await replaceFile(this.#unlinkedPath, '1');
     await renameWhenFree(this.path, `${this.path}.rejected`);
   }
 
-  /** Fails when a key stays: the next start would link this computer again. */
+  /** Throws when a key could not be deleted, because the next start would link this computer again. */
   async remove(): Promise<void> {
     await replaceFile(this.#unlinkedPath, '1');
     try {

@@ -9,7 +9,7 @@ import { sendToRenderer } from '../../app/broadcast';
 import { changeServerList } from '../../servers/list';
 import { classifyPlayitError, PlayitApiService } from '../tunnel-service';
 import { fetchAgentData, getAgentId, setTunnelsAuthoritative, tunnelsSnapshot } from '../tunnels';
-import { agentKeys, agentProcess, ensureAgentStarted, enterUnlinked, haltAgent } from './agent';
+import { agentKeys, agentProcess, ensureAgentStarted, haltAgent, markUnlinked } from './agent';
 import { claimAgent } from './claim';
 import { createLinkedAgent } from './new-agent';
 import { findAgentProgram } from './program';
@@ -17,45 +17,47 @@ import { recommendDefaultPlayitRegion } from './settings';
 
 const INVALIDATED = 'Playit agent key is no longer valid. The agent was deleted or revoked on Playit.gg.';
 
-/** What gives this computer another account, or none: one after another, so that none undoes half of another. */
+/** One change of account at a time, because two at once could undo parts of each other. */
 const changes = new SerialQueue();
 
-const refusal = (error: unknown, before = '') => ({
+const toFailureAnswer = (error: unknown, before = '') => ({
   success: false as const,
   message: before + messageOf(error),
   failure: failureOf(error),
 });
 
-/** Asks the service with a key that is not, or may no longer be, the one in use. */
-function tryKey(key: string) {
+/** Asks the service with a key that may not be the one in use. */
+function readAccountWithKey(key: string) {
   const service = new PlayitApiService();
   service.setAgentKey(key);
   return service.ask('agents_rundata', {});
 }
 
-/** The tunnels of the former account are out of reach. */
-async function forgetTunnels(): Promise<void> {
+/** Removes the tunnels of the previous account, which can no longer be used. */
+async function removeOldTunnels(): Promise<void> {
   setTunnelsAuthoritative([]);
   await changeServerList((servers) =>
     servers.map((server) => (server.tunnels?.length ? { ...server, tunnels: [] } : server)),
-  ).catch((error) => console.error('[Playit] Servers keep tunnels that are gone:', messageOf(error)));
+  ).catch((error) =>
+    console.error("[Playit] Could not remove the old account's tunnels from servers:", messageOf(error)),
+  );
 }
 
-/** Runs the agent with another key. When it does not work, everything is as it was. */
-async function install(given: string): Promise<KeyInstallation> {
+/** Runs the agent with another key. When that fails, the previous key is restored. */
+async function installKey(given: string): Promise<KeyInstallation> {
   const key = given.trim();
   if (key === (await agentKeys.read()) && agentProcess.isAlive) return { success: true, alreadyLinked: true };
   await findAgentProgram();
-  const account = await tryKey(key);
+  const account = await readAccountWithKey(key);
   const before = getAgentId();
-  // While nobody knows, it may be one.
+  // While the account type is unknown, the key is treated as a guest's.
   const isGuest = (tunnelsSnapshot().meta.accountStatus ?? 'guest') === 'guest';
 
   await haltAgent();
   const restore = await agentKeys.replace(key, { isGuest });
   try {
     await ensureAgentStarted(2).catch((error) => {
-      // The key is good all the same.
+      // A blocked connection does not make the key invalid.
       if (failureOf(error).code !== 'tunnelConnectionBlocked') throw error;
     });
   } catch (error) {
@@ -64,8 +66,10 @@ async function install(given: string): Promise<KeyInstallation> {
     void ensureAgentStarted().catch(() => {});
     throw error;
   }
-  if (account.agent_id !== before) await forgetTunnels();
-  await fetchAgentData().catch((error) => console.warn('[Playit] The tunnels come later:', messageOf(error)));
+  if (account.agent_id !== before) await removeOldTunnels();
+  await fetchAgentData().catch((error) =>
+    console.warn('[Playit] Could not load the tunnels yet:', messageOf(error)),
+  );
   const premium = account.account_features?.regional_tunnels === true;
   void recommendDefaultPlayitRegion(account.agent_id, premium).catch((error) =>
     console.warn('[Playit] Could not recommend default region:', messageOf(error)),
@@ -73,33 +77,36 @@ async function install(given: string): Promise<KeyInstallation> {
   return { success: true };
 }
 
-/** Keys of agents that wait until the user has made room for them. The window only gets what stands for them. */
-const waitingKeys = new Map<string, string>();
+/**
+ * Keys of agents that wait until the user has removed another agent. The window gets a random id instead of
+ * the key.
+ */
+const keysOverLimit = new Map<string, string>();
 
 export const linkAgentToVezorIvarive = (agentSecretKey: string): Promise<KeyInstallation> =>
-  changes.run(() => install(waitingKeys.get(agentSecretKey) ?? agentSecretKey)).catch(refusal);
+  changes.run(() => installKey(keysOverLimit.get(agentSecretKey) ?? agentSecretKey)).catch(toFailureAnswer);
 
-/** Aborted when the user does not want to be linked in the browser any more. */
-let inBrowser = new AbortController();
+/** Aborted when the user cancels the link in the browser. */
+let browserLink = new AbortController();
 
-/** A page that is still open there links nothing from now on. */
+/** Cancels a link in the browser: accepting on a page that is still open has no effect. */
 export function cancelPlayitLink(): void {
-  inBrowser.abort();
-  inBrowser = new AbortController();
+  browserLink.abort();
+  browserLink = new AbortController();
 }
 
 /**
- * Links an account of the user's, with a code from the service's site. Without one the user accepts this computer
- * there, on a page that opens in the browser.
+ * Links an account of the user with a code from the service's website. Without a code, a page opens in the
+ * browser, where the user accepts this computer.
  */
 export async function linkPlayitAccount(
   accountSetupCode: string | undefined,
   openLink: (url: string) => Promise<void>,
 ): Promise<AccountLink> {
-  // Outside the chain: the user may take their time, or forget it.
-  const { signal } = inBrowser;
+  // Not inside `changes.run`, because the user may take long to accept.
+  const { signal } = browserLink;
   try {
-    await findAgentProgram(); // before the service makes an agent that nobody could run
+    await findAgentProgram(); // checked before the service creates an agent that this computer cannot run
     const code = accountSetupCode?.trim();
     const claimed = code ? undefined : await claimAgent(openLink, signal);
     return await changes.run(async () => {
@@ -110,21 +117,21 @@ export async function linkPlayitAccount(
       if (agent.agent_over_limit) {
         const message = 'Agent over limit. Please remove an existing agent from your Playit.gg account.';
         const agent_secret_key = randomUUID();
-        waitingKeys.set(agent_secret_key, agent.agent_secret_key);
+        keysOverLimit.set(agent_secret_key, agent.agent_secret_key);
         return { success: true, message, agent_over_limit: true, agent_secret_key };
       }
-      await install(agent.agent_secret_key);
+      await installKey(agent.agent_secret_key);
       return { success: true, message: 'Playit account linked successfully', agent_over_limit: false };
     });
   } catch (error) {
-    const refused = refusal(error, 'Failed to link account: ');
+    const refused = toFailureAnswer(error, 'Failed to link account: ');
     return { ...refused, agent_over_limit: refused.failure.code === 'tunnelAgentLimitReached' };
   }
 }
 
 let isUnlinking = false;
 
-/** The user wants no account any more. */
+/** Removes this computer from its account. */
 export async function unlinkPlayitAccount(): Promise<AccountUnlink> {
   if (isUnlinking) return { success: true, message: 'Unlink operation already in progress' };
   isUnlinking = true;
@@ -138,33 +145,36 @@ export async function unlinkPlayitAccount(): Promise<AccountUnlink> {
       return { success: true };
     });
   } catch (error) {
-    return refusal(error);
+    return toFailureAnswer(error);
   } finally {
     isUnlinking = false;
   }
 }
 
-async function unlink(putKeyAway: () => Promise<void>): Promise<void> {
+async function unlink(removeKey: () => Promise<void>): Promise<void> {
   await haltAgent();
   try {
-    await putKeyAway();
+    await removeKey();
   } catch (error) {
     void ensureAgentStarted().catch(() => {});
     throw error;
   }
-  enterUnlinked();
-  await forgetTunnels();
+  markUnlinked();
+  await removeOldTunnels();
 }
 
-/** The service has refused a key. Only when it says so again, and of the key in use, is the account lost. */
-export const handleAgentInvalidated = (rejected: string, askAgain: () => void): Promise<void> =>
+/**
+ * Handles a key that the service has rejected. The computer is unlinked only if the key is still in use and
+ * the service rejects it again.
+ */
+export const handleAgentInvalidated = (rejected: string, keepKey: () => void): Promise<void> =>
   changes.run(async () => {
     if ((await agentKeys.read()) !== rejected) return;
-    const isDead = await tryKey(rejected).then(
+    const isInvalid = await readAccountWithKey(rejected).then(
       () => false,
       (error) => classifyPlayitError(error).kind === 'auth-invalid',
     );
-    if (!isDead) return askAgain();
-    await unlink(() => agentKeys.setAside());
+    if (!isInvalid) return keepKey();
+    await unlink(() => agentKeys.markRejected());
     sendToRenderer(IPC_CHANNELS.PLAYIT_AGENT_INVALIDATED, { reason: INVALIDATED });
   });

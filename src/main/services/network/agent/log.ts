@@ -3,11 +3,11 @@ import { SingleFlight } from '#node/single-flight';
 import { redactText } from '../../app/redaction';
 
 const MAX_LINES = 20;
-const LOOK_MS = 250;
-/** More than this at once is not read: only the latest counts. */
+const POLL_MS = 250;
+/** When more was added at once, only the end is read. */
 const MAX_BYTES = 64 * 1024;
 
-/** The last things that the agent said, for reports. */
+/** The last lines of the agent's output, for support reports. */
 export class AgentLog {
   #lines: readonly string[] = [];
 
@@ -21,14 +21,14 @@ export class AgentLog {
   }
 }
 
-/** Hears of the lines that a program adds to its log from now on, until after the last look of `end`. */
+/** Calls `onLine` with each line that a program adds to its log, until `end` resolves. */
 export function followLog(
   path: string,
   onLine: (line: string) => void,
 ): { readonly end: () => Promise<void> } {
   let at: number | undefined;
   let rest = '';
-  const readOn = async () => {
+  const readNewLines = async () => {
     const { size } = await stat(path).catch(() => ({ size: 0 }));
     const from = at === undefined ? size : size < at ? 0 : Math.max(at, size - MAX_BYTES);
     at = size;
@@ -43,14 +43,14 @@ export function followLog(
       await file.close();
     }
   };
-  const looks = new SingleFlight<string, void>();
-  const look = () => looks.run(path, readOn).catch(() => {}); // the next look may see more
-  void look();
-  const timer = setInterval(look, LOOK_MS).unref();
+  const reads = new SingleFlight<string, void>();
+  const poll = () => reads.run(path, readNewLines).catch(() => {}); // the next read tries again
+  void poll();
+  const timer = setInterval(poll, POLL_MS).unref();
   const end = async () => {
     clearInterval(timer);
-    await look(); // one that is under way may have read too early
-    await look();
+    await poll(); // a read in progress may have missed the last lines
+    await poll();
   };
   return { end };
 }

@@ -14,7 +14,7 @@ const platformName = (): string => PLATFORMS[process.platform] ?? process.platfo
 
 interface NewAgent {
   readonly agent_secret_key: string;
-  /** The account has as many agents as it may have, and this one does nothing before another one is removed. */
+  /** The account has its maximum of agents. This agent works only after another one was removed. */
   readonly agent_over_limit: boolean;
 }
 
@@ -23,7 +23,7 @@ const agentIn = (answer: unknown): Partial<NewAgent> => {
   return record.data ?? record;
 };
 
-async function askForAgent(path: string, more: object, signal?: AbortSignal): Promise<NewAgent> {
+async function requestAgent(path: string, more: object, signal?: AbortSignal): Promise<NewAgent> {
   const url = services().webApi + path;
   const body = {
     agent_name: 'VezorIvarive',
@@ -37,39 +37,42 @@ async function askForAgent(path: string, more: object, signal?: AbortSignal): Pr
   return { agent_secret_key: agent.agent_secret_key, agent_over_limit: agent.agent_over_limit === true };
 }
 
-/** What a refusal said, without the key that it may carry. */
+/** The text of a refusal, without the key that it may contain. */
 const describe = (error: unknown) =>
   error instanceof HttpError
     ? `HTTP ${error.status}: ${STATUS_CODES[error.status] ?? ''}`
     : redactText(messageOf(error));
 
-/** Makes an account that needs no sign-up. Nothing when the service offers none: then the user has to link one. */
+/**
+ * Creates an account without sign-up. Undefined when the service no longer offers that: the user then has
+ * to link one.
+ */
 export async function createGuestAccount(signal?: AbortSignal): Promise<string | undefined> {
   if (!services().webApi) return undefined;
   const startedAt = performance.now();
   try {
-    return (await askForAgent('/api/playit/create-guest', {}, signal)).agent_secret_key;
+    return (await requestAgent('/api/playit/create-guest', {}, signal)).agent_secret_key;
   } catch (error) {
     if (signal?.aborted) throw error;
     if (error instanceof HttpError && error.body.includes('NoLongerSupported')) return undefined;
-    noteGuestFailure(error, Math.round(performance.now() - startedAt));
+    recordGuestFailure(error, Math.round(performance.now() - startedAt));
     throw error;
   }
 }
 
-/** A computer that is offline for long tries often; its reports need the reason once. */
-let noted = '';
+/** The last failure that was recorded. An offline computer retries often, but reports need each reason only once. */
+let lastRecorded = '';
 
-function noteGuestFailure(error: unknown, duration_ms: number): void {
-  if (noted === describe(error)) return;
-  noted = describe(error);
+function recordGuestFailure(error: unknown, duration_ms: number): void {
+  if (lastRecorded === describe(error)) return;
+  lastRecorded = describe(error);
   const refusal = error instanceof HttpError ? error : undefined;
   const [correlationId, platform] = [generateCorrelationId('tunnel'), platformName()];
   errorRingBufferService.recordFailure({
     category: 'tunnel_setup',
     code: refusal ? `HTTP_${refusal.status}` : 'TUNNEL_GUEST_FAILURE',
     correlationId,
-    error: noted,
+    error: lastRecorded,
     context: { platform },
   });
   void analyticsService.track('create_guest_failure', {
@@ -82,18 +85,18 @@ function noteGuestFailure(error: unknown, duration_ms: number): void {
           statusText: STATUS_CODES[refusal.status],
           body_snippet: redactText(refusal.body).slice(0, SNIPPET_LENGTH),
         }
-      : { error: noted }),
+      : { error: lastRecorded }),
   });
 }
 
-/** Makes an agent in the account that a code from the service's site belongs to. */
+/** Creates an agent in the account that a code from the service's website belongs to. */
 export async function createLinkedAgent(accountSetupCode: string): Promise<NewAgent> {
   if (!services().webApi) throw new FailureError('tunnelLinkCodesUnavailable');
   try {
-    return await askForAgent('/api/playit/create-agent', { account_setup_code: accountSetupCode });
+    return await requestAgent('/api/playit/create-agent', { account_setup_code: accountSetupCode });
   } catch (error) {
     if (!(error instanceof HttpError)) throw error;
-    // The agent may have been made all the same, in an account that has too many of them.
+    // The agent may exist already, in an account with too many agents.
     const agent = agentIn(parse(error.body));
     if (agent.agent_over_limit) {
       if (agent.agent_secret_key) return agent as NewAgent;
@@ -111,7 +114,10 @@ function parse(text: string): unknown {
   }
 }
 
-/** Tells the service that an agent of an older version is now run by us. It may know that already, and refuse. */
+/**
+ * Tells the service that this application now runs the agent of an older version. The service refuses if it
+ * knows that already.
+ */
 export async function makeSelfManaged(key: string, signal?: AbortSignal): Promise<void> {
   const { productApi } = services();
   if (!productApi) return;

@@ -14,7 +14,7 @@ import { isTransientPlayitNetworkError } from '../tunnel-service';
 import { AgentLog, followLog } from './log';
 import { prepareAgentProgram } from './program';
 
-/** An agent that cannot connect complains or ends within 10 seconds: one that does neither has connected. */
+/** An agent that cannot connect reports an error or ends within 10 seconds. Without either, it is connected. */
 const SILENCE_MS = 12_000;
 const CONNECTED = /\b(?:agent registered|tunnel running)\b/i;
 const BLOCKED = /timed out while connecting/i;
@@ -33,34 +33,34 @@ export interface AgentExit {
 interface Running {
   readonly child: ChildProcess;
   readonly startedAt: number;
-  /** It has ended, or is about to because we want it so. */
-  isOver: boolean;
+  /** The process has ended, or is being stopped on purpose. */
+  hasEnded: boolean;
   isConnected: boolean;
-  /** Ends the wait for a complaint. */
-  silence?: NodeJS.Timeout;
-  /** What it complained of last, unless that passes by itself. */
-  complaint?: string;
-  /** The network lets nothing of it through. */
+  /** After this time without an error, the agent counts as connected. */
+  silenceTimer?: NodeJS.Timeout;
+  /** The last error that the agent reported, other than passing network trouble. */
+  errorText?: string;
+  /** The network blocks the agent's connection. */
   isBlocked: boolean;
-  /** Why it ended. */
+  /** Why the process ended. */
   end?: Error;
 }
 
 interface Listener {
   readonly onConnected: () => void;
-  /** An agent that was connected has ended by itself. */
+  /** A connected agent has ended by itself. */
   readonly onEnd: (livedMs: number) => void;
-  /** The agent tells of network trouble that passes. */
+  /** The agent reports network trouble that may pass. */
   readonly onNetworkTrouble: () => void;
 }
 
-/** Runs the program that keeps this computer connected with the tunnel service. */
+/** Runs the program that connects this computer with the tunnel service. */
 export class AgentProcess {
   readonly log = new AgentLog();
   lastError: string | null = null;
   lastExit: AgentExit | null = null;
   #running: Running | undefined;
-  /** Tells those who wait for an agent that it has connected or ended. */
+  /** Emits 'change' when an agent has connected or ended. */
   readonly #changes = new EventEmitter().setMaxListeners(0);
 
   constructor(
@@ -70,10 +70,10 @@ export class AgentProcess {
   ) {}
 
   get isAlive(): boolean {
-    return this.#running !== undefined && !this.#running.isOver;
+    return this.#running !== undefined && !this.#running.hasEnded;
   }
 
-  /** Players can come in through it. */
+  /** Whether players can join through the agent. */
   get isConnected(): boolean {
     return this.isAlive && this.#running?.isConnected === true;
   }
@@ -82,12 +82,12 @@ export class AgentProcess {
     return this.isAlive ? this.#running?.child.pid : undefined;
   }
 
-  /** Milliseconds since 1970; nothing while no agent runs. */
+  /** Milliseconds since 1970; undefined while no agent runs. */
   get startedAt(): number | undefined {
     return this.isAlive ? this.#running?.startedAt : undefined;
   }
 
-  /** Resolves once an agent is connected. Fails with the reason when it ends before. */
+  /** Resolves when the agent is connected. Throws the reason when it ends before that. */
   async start(signal?: AbortSignal): Promise<void> {
     const running = this.isAlive && this.#running ? this.#running : await this.#launch(signal);
     while (!running.isConnected) {
@@ -105,59 +105,59 @@ export class AgentProcess {
 
     const running = this.#spawn(program);
     const { child } = running;
-    const log = followLog(this.#place('playit.log'), (line) => this.#hearLogged(running, line));
-    child.stdout?.on('data', (said) => this.#note('[Playit]', String(said)));
-    child.stderr?.on('data', (said) => this.#hearComplaint(running, String(said)));
+    const log = followLog(this.#pathOf('playit.log'), (line) => this.#handleLogLine(running, line));
+    child.stdout?.on('data', (said) => this.#addToLog('[Playit]', String(said)));
+    child.stderr?.on('data', (said) => this.#handleErrorOutput(running, String(said)));
     child.once('error', (error) => {
-      running.complaint = messageOf(error);
-      this.lastError = running.complaint;
-      this.#note('[Playit Process Error]', running.complaint);
-      running.isOver = true;
-      this.#noteEnd(running);
+      running.errorText = messageOf(error);
+      this.lastError = running.errorText;
+      this.#addToLog('[Playit Process Error]', running.errorText);
+      running.hasEnded = true;
+      this.#handleEnd(running);
     });
     child.once('exit', (code, exitSignal) => {
-      const wasWanted = running.isOver;
-      running.isOver = true;
-      this.#noteExit(code, exitSignal);
+      const wasWanted = running.hasEnded;
+      running.hasEnded = true;
+      this.#recordExit(code, exitSignal);
       if (!wasWanted && running.isConnected) this.listener.onEnd(Date.now() - running.startedAt);
     });
-    // What it said last may arrive after its end.
-    child.once('close', () => void log.end().then(() => this.#noteEnd(running)));
-    this.#awaitSilence(running);
+    // The last output may arrive after the exit.
+    child.once('close', () => void log.end().then(() => this.#handleEnd(running)));
+    this.#startSilenceTimer(running);
     return running;
   }
 
-  /** Without a word it has connected. */
-  #awaitSilence(running: Running): void {
-    clearTimeout(running.silence);
-    running.silence = setTimeout(() => this.#noteConnected(running), this.silenceMs).unref();
+  /** Counts the agent as connected when it reports no error for a while. */
+  #startSilenceTimer(running: Running): void {
+    clearTimeout(running.silenceTimer);
+    running.silenceTimer = setTimeout(() => this.#markConnected(running), this.silenceMs).unref();
   }
 
-  #noteConnected(running: Running): void {
-    clearTimeout(running.silence);
-    if (running.isOver || running.isConnected) return;
+  #markConnected(running: Running): void {
+    clearTimeout(running.silenceTimer);
+    if (running.hasEnded || running.isConnected) return;
     running.isConnected = true;
     void analyticsService.track('playit_spawn_success', { platform: process.platform });
     this.#changes.emit('change');
     this.listener.onConnected();
   }
 
-  #noteTrouble(running: Running): void {
+  #handleNetworkTrouble(running: Running): void {
     running.isConnected = false;
-    this.#awaitSilence(running);
+    this.#startSilenceTimer(running);
     this.listener.onNetworkTrouble();
   }
 
-  #noteEnd(running: Running): void {
+  #handleEnd(running: Running): void {
     if (running.end) return;
-    clearTimeout(running.silence);
-    const { complaint = 'Playit process exited immediately after spawn', child } = running;
-    running.end = running.isBlocked ? new FailureError('tunnelConnectionBlocked') : new Error(complaint);
+    clearTimeout(running.silenceTimer);
+    const { errorText = 'Playit process exited immediately after spawn', child } = running;
+    running.end = running.isBlocked ? new FailureError('tunnelConnectionBlocked') : new Error(errorText);
     if (!running.isConnected) {
-      this.lastError = complaint;
+      this.lastError = errorText;
       void analyticsService.track('playit_spawn_failed', {
         platform: process.platform,
-        error: redactText(complaint),
+        error: redactText(errorText),
         exit_code: child.exitCode,
         signal: child.signalCode,
       });
@@ -165,27 +165,27 @@ export class AgentProcess {
     this.#changes.emit('change');
   }
 
-  /** Resolves when no agent runs any more. Never fails. */
+  /** Stops the agent and waits until it has ended. Never fails. */
   async stop(): Promise<void> {
     const running = this.#running;
-    if (running && !running.isOver) {
-      running.isOver = true;
+    if (running && !running.hasEnded) {
+      running.hasEnded = true;
       running.end = new AbortError();
-      clearTimeout(running.silence);
+      clearTimeout(running.silenceTimer);
       this.#changes.emit('change');
       await endGroup(running.child, { graceMs: GRACE_MS }).catch((error) =>
-        console.error('[Playit] The agent does not end:', messageOf(error)),
+        console.error('[Playit] Could not stop the agent:', messageOf(error)),
       );
     }
     await this.#removeSocket();
   }
 
-  #place(name: string): string {
+  #pathOf(name: string): string {
     return join(this.userDataDir, name);
   }
 
   get #socket(): string {
-    return onWindows ? '\\\\.\\pipe\\playitd-vezorivarive' : this.#place('playitd.sock');
+    return onWindows ? '\\\\.\\pipe\\playitd-vezorivarive' : this.#pathOf('playitd.sock');
   }
 
   async #removeSocket(): Promise<void> {
@@ -194,52 +194,53 @@ export class AgentProcess {
 
   #spawn(program: string): Running {
     const args = [
-      ...['--secret-path', this.#place('playit_agent_key')],
+      ...['--secret-path', this.#pathOf('playit_agent_key')],
       ...['--socket-path', this.#socket],
-      ...['--log-path', this.#place('playit.log')],
+      ...['--log-path', this.#pathOf('playit.log')],
     ];
     const child = startProgram(program, args, {
       cwd: this.userDataDir,
       env: { ...process.env, ...PLAIN_OUTPUT },
       stdio: ['ignore', 'pipe', 'pipe'],
     });
-    this.#running = { child, startedAt: Date.now(), isOver: false, isConnected: false, isBlocked: false };
+    this.#running = { child, startedAt: Date.now(), hasEnded: false, isConnected: false, isBlocked: false };
     return this.#running;
   }
 
-  #note(who: string, said: string): void {
+  #addToLog(who: string, said: string): void {
     const text = stripVTControlCharacters(said).trim();
     if (text) this.log.add(`${who} ${text}`);
   }
 
-  #hearComplaint(running: Running, said: string): void {
+  #handleErrorOutput(running: Running, said: string): void {
     const text = stripVTControlCharacters(said).trim();
     if (!text) return;
     if (isTransientPlayitNetworkError(text)) {
-      this.#noteTrouble(running);
+      this.#handleNetworkTrouble(running);
       return;
     }
-    running.complaint = text;
+    running.errorText = text;
     running.isBlocked ||= BLOCKED.test(text);
     this.lastError = text;
     console.error('[PLAYIT STDERR]', redactText(text));
-    this.#note('[Playit Error]', text);
+    this.#addToLog('[Playit Error]', text);
   }
 
-  /** With a log file of its own, the agent says nearly everything there. */
-  #hearLogged(running: Running, coloured: string): void {
+  /** When it has a log file, the agent prints nearly everything there. */
+  #handleLogLine(running: Running, coloured: string): void {
     const line = stripVTControlCharacters(coloured);
     const isError = /\bERROR\b/.test(line);
-    if ((isError || /\bWARN\b/.test(line)) && isTransientPlayitNetworkError(line)) this.#noteTrouble(running);
+    if ((isError || /\bWARN\b/.test(line)) && isTransientPlayitNetworkError(line))
+      this.#handleNetworkTrouble(running);
     else if (isError) this.lastError = line;
-    else if (CONNECTED.test(line)) this.#noteConnected(running);
+    else if (CONNECTED.test(line)) this.#markConnected(running);
     running.isBlocked ||= BLOCKED.test(line);
-    this.#note('[Playit]', line);
+    this.#addToLog('[Playit]', line);
   }
 
-  #noteExit(code: number | null, signal: string | null): void {
+  #recordExit(code: number | null, signal: string | null): void {
     this.lastExit = { code, signal, at: Date.now() };
     if (code) this.lastError = `Playit exited with code ${code}`;
-    this.#note('[Playit Process Exited]', `Code: ${code}, Signal: ${signal}`);
+    this.#addToLog('[Playit Process Exited]', `Code: ${code}, Signal: ${signal}`);
   }
 }

@@ -8,7 +8,7 @@ import { application } from '../../../application';
 const onWindows = process.platform === 'win32';
 const NAME = onWindows ? 'playit.exe' : 'playit';
 
-/** Where the agent may lie. In a development run any other program can take its place. */
+/** The paths where the agent may be installed. Developers can choose another program. */
 function candidates(): readonly string[] {
   if (application.isPackaged) {
     return [
@@ -24,7 +24,7 @@ const makeRunnable = async (path: string) => {
   if (!onWindows) await chmod(path, 0o755).catch(() => {});
 };
 
-/** The agent that comes with the application. Fails when there is none. */
+/** The path of the installed agent. Throws when there is none. */
 export async function findAgentProgram(): Promise<string> {
   const tried: string[] = [];
   for (const path of PROGRAM_FOLDER ? candidates() : []) {
@@ -39,8 +39,8 @@ export async function findAgentProgram(): Promise<string> {
 }
 
 /**
- * The agent to run. What is installed may be in a place that is read-only, or replaced by an update while the agent
- * runs: a copy is run, or the original where there can be none.
+ * The path of the agent to run. That is a copy, because the installed file may be on a read-only disk, or
+ * be replaced by an update while the agent runs. When copying fails, the installed file is used.
  */
 export async function prepareAgentProgram(): Promise<string> {
   const source = await findAgentProgram();
@@ -56,7 +56,7 @@ export async function prepareAgentProgram(): Promise<string> {
     await makeRunnable(copy);
     return copy;
   } catch (error) {
-    console.warn('[Playit] The agent runs where it was installed:', messageOf(error));
+    console.warn('[Playit] Could not copy the agent, so the installed file is used:', messageOf(error));
     await makeRunnable(source);
     return source;
   }

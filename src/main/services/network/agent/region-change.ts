@@ -33,7 +33,7 @@ async function changeOne(
     await playitApiService.ask('tunnels_region_set', {
       tunnel_id: tunnelId,
       region,
-      // Players of Java servers find the port through the tunnel's name.
+      // Players of Java servers find the new port through the tunnel's domain.
       allow_port_change: tunnel?.tunnelType === 'minecraft-java' || allowPortChange,
     });
     return { tunnelId, success: true };
@@ -60,7 +60,7 @@ async function changeAll(change: RegionChange): Promise<readonly TunnelRegionRes
   return results;
 }
 
-/** Moves one tunnel, or those of a server, to another region. Their names stay, their numbers change. */
+/** Moves one tunnel, or all tunnels of a server, to another region. Their domains stay, their ports may change. */
 export async function changePlayitTunnelRegions(
   change: RegionChange,
 ): Promise<readonly TunnelRegionResult[]> {
@@ -72,7 +72,7 @@ export async function changePlayitTunnelRegions(
   return results;
 }
 
-/** Keeps what is known of the tunnels fresh until they have moved, or could not. */
+/** Refreshes the tunnels until each has moved or failed to move. */
 async function watchRegionChanges(tunnelIds: readonly string[], region: string): Promise<void> {
   const isSettled = (id: string) => {
     const tunnel = getTunnelInfo(id);
@@ -80,7 +80,7 @@ async function watchRegionChanges(tunnelIds: readonly string[], region: string):
   };
   for (let poll = 0; poll < POLLS; poll++) {
     await abortableSleep(POLL_MS);
-    await fetchAgentData().catch(() => {}); // the next look may succeed
+    await fetchAgentData().catch(() => {}); // the next poll may succeed
     if (tunnelIds.every(isSettled)) return;
   }
 }

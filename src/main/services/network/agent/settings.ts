@@ -36,7 +36,7 @@ export async function getPlayitAgentSettings(linked: boolean): Promise<PlayitAge
   return stateOf(stored, ipv6Available(), linked);
 }
 
-/** What the service was told last, so that it is not told again. */
+/** The settings that the service has accepted last, to avoid sending them again. */
 let lastApplied = '';
 
 const routingText = (agentId: string, { region, allowIpv6 }: PlayitAgentSettings, available: boolean) =>
@@ -58,7 +58,7 @@ async function writeRouting(agentId: string, settings: PlayitAgentSettings): Pro
   return available;
 }
 
-/** Tells the service how this computer wants to reach it, and keeps that once the service has agreed. */
+/** Sends the user's routing settings to the service, and stores them once the service has accepted them. */
 export async function updatePlayitAgentSettings(
   settings: PlayitAgentSettings,
 ): Promise<PlayitAgentSettingsState> {
@@ -74,7 +74,7 @@ export async function updatePlayitAgentSettings(
   return stateOf(settings, available, true);
 }
 
-/** Tells the service what was chosen, unless it knows: after a start, and when this computer's network has changed. */
+/** Sends the stored settings to the service if they or this computer's network have changed since the last time. */
 export async function applyPlayitAgentSettings(agentId: string): Promise<void> {
   const settings = await getPlayitAgentSettings(true);
   if (lastApplied !== routingText(agentId, settings, settings.ipv6Available)) {
@@ -82,7 +82,7 @@ export async function applyPlayitAgentSettings(agentId: string): Promise<void> {
   }
 }
 
-/** The nearest region, measured a few at a time. */
+/** Measures three regions at a time and returns the nearest one. */
 async function findNearestRegion(): Promise<PlayitCreationRegion> {
   const regions = PLAYIT_CREATION_REGIONS.filter((region) => region !== 'global').values();
   let best: PlayitCreationRegion = 'global';
@@ -99,7 +99,7 @@ async function findNearestRegion(): Promise<PlayitCreationRegion> {
   return best;
 }
 
-/** Chooses the region of new tunnels once for each agent, unless the user chooses one meanwhile. */
+/** Chooses the default region for new tunnels once per agent, unless the user chooses one meanwhile. */
 export async function recommendDefaultPlayitRegion(agentId: string, premium: boolean): Promise<void> {
   const before = await userPreferencesService.getAll();
   if (before.playitRegionalDefaultAgentId === agentId) return;

@@ -30,7 +30,7 @@ afterEach(async () => {
 const failing = (code: string) => Promise.reject(Object.assign(new Error(code), { code }));
 const PUBLIC = '203.0.113.7';
 
-it('finds nothing wrong where all names and the way outside are fine', async () => {
+it('reports a healthy connection when all names and the internet can be reached', async () => {
   const look = vi.fn(async () => [PUBLIC]);
   expect(await inspect(' api.example ', look)).toMatchObject({
     state: 'online',
@@ -41,7 +41,7 @@ it('finds nothing wrong where all names and the way outside are fine', async () 
   expect(look.mock.calls.flat()).toEqual(['api.example', 'tunnel.example']);
 });
 
-it('tells a filter from a name that exists nowhere, and both from a missing connection', async () => {
+it('distinguishes a DNS filter, a name that does not exist and a missing connection', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   expect(await inspect('api.example', async () => ['0.0.0.0'])).toMatchObject({
     state: 'dns_sinkholed',
@@ -74,7 +74,7 @@ it.each([
   [{ refuse: 'connection' }, { state: 'offline', failure: { code: 'noConnection' } }],
 ] as const)('judges the way outside when it answers like this: %o', async (trouble, finding) => {
   names.behave(trouble);
-  // A name server that is slow decides nothing.
+  // A slow name server proves nothing.
   expect(await inspect('', () => failing('ETIMEOUT'))).toMatchObject(finding);
 });
 
@@ -88,6 +88,6 @@ it.each([
   ['FE80::1', true],
   ['2001:db8::1', false],
   ['::ffff:192.168.1.4', true],
-])('%s is of a private network: %s', (address, isPrivate) => {
+])('%s is a private address: %s', (address, isPrivate) => {
   expect(isPrivateAddress(address)).toBe(isPrivate);
 });

@@ -1,4 +1,4 @@
-/* Why this computer cannot reach the internet. */
+/* Finds out why this computer cannot reach the internet. */
 import type { NetworkDiagnosis } from '#shared/types/contract/network/reachability';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
@@ -7,7 +7,10 @@ import { getPlayitPingSnapshot } from '../latency';
 import { tunnelsSnapshot } from '../tunnels';
 import { inspectNetwork } from './inspect';
 
-/** Looks at the way to a host, to those that the application needs and to the addresses of the tunnels. Never fails. */
+/**
+ * Checks the connection to a host, to the hosts that the application needs, and to the tunnels' addresses.
+ * Never fails.
+ */
 export async function runNetworkDiagnostics(targetHost?: string): Promise<NetworkDiagnosis> {
   const domains = tunnelsSnapshot().tunnels.flatMap(({ domain }) => domain ?? []);
   return { ...(await inspectNetwork(targetHost, domains)), playitPing: getPlayitPingSnapshot() };
@@ -15,7 +18,7 @@ export async function runNetworkDiagnostics(targetHost?: string): Promise<Networ
 
 const BLOCKING: readonly NetworkDiagnosis['state'][] = ['dns_sinkholed', 'security_blocked', 'offline'];
 
-/** Warns the player of what they have to mend themselves. */
+/** Shows the user a network problem that only the user can solve. */
 export function broadcastNetworkStatus(diagnosis: NetworkDiagnosis): void {
   if (BLOCKING.includes(diagnosis.state)) sendToRenderer(IPC_CHANNELS.NETWORK_STATUS_CHANGED, diagnosis);
 }

@@ -11,13 +11,13 @@ import type { NetworkDiagnosis } from '#shared/types/contract/network/reachabili
 const RESOLVER_MS = 2000;
 const GATEWAY_MS = 4000;
 
-/** How this computer finds the addresses behind a name. */
+/** Resolves a host name to its addresses. */
 export type Lookup = (host: string) => Promise<readonly string[]>;
 
 const systemLookup: Lookup = async (host) =>
   (await lookup(host, { all: true })).map(({ address }) => address);
 
-/** Asks one name server, past those of this computer. */
+/** Asks one name server directly, without this computer's settings. */
 const ask = async (server: string, host: string): Promise<readonly string[]> => {
   const resolver = new Resolver({ timeout: RESOLVER_MS, tries: 1 });
   resolver.setServers([server]);
@@ -33,13 +33,13 @@ type Finding = Pick<NetworkDiagnosis, 'state' | 'title' | 'details' | 'resolvedI
   readonly failure: Failure;
 };
 
-/** What is wrong with finding a host, if that tells what is wrong with the network. */
-async function inspectName(host: string, look: Lookup, found: string[]): Promise<Finding | undefined> {
+/** Resolves a host name and returns the network problem that the result reveals, if any. */
+async function inspectName(host: string, resolveHost: Lookup, found: string[]): Promise<Finding | undefined> {
   const { resolvers, otherResolver, knownName } = services().network;
   const resolver = resolvers[0] ?? '';
   const filtered = { state: 'dns_sinkholed', title: 'Connection Blocked by DNS Filter' } as const;
   try {
-    const addresses = await look(host);
+    const addresses = await resolveHost(host);
     found.push(...addresses);
     const address = addresses.find(isPrivateAddress);
     if (!address) return undefined;
@@ -78,7 +78,7 @@ async function inspectName(host: string, look: Lookup, found: string[]): Promise
   }
 }
 
-/** What is wrong with the way to the internet itself. */
+/** Checks the connection to the internet itself. */
 async function inspectGateway(): Promise<Finding | undefined> {
   try {
     await requestText(services().network.gatewayProbe, { timeoutMs: GATEWAY_MS });
@@ -109,17 +109,17 @@ async function inspectGateway(): Promise<Finding | undefined> {
   }
 }
 
-/** The hosts that the application cannot do without. */
+/** The hosts that the application needs to work. */
 function coreHosts(): readonly string[] {
   const { webApi, tunnels } = services();
   return [webApi, tunnels.api].filter(Boolean).map((url) => new URL(url).hostname);
 }
 
-/** Finds out what keeps this computer from the internet, or from one of these hosts. Never fails. */
+/** Finds out what blocks the connection to the internet or to one of these hosts. Never fails. */
 export async function inspectNetwork(
   targetHost = '',
   others: readonly string[] = [],
-  look = systemLookup,
+  resolveHost = systemLookup,
 ): Promise<NetworkDiagnosis> {
   const testedAt = Date.now();
   const target = targetHost.trim();
@@ -135,9 +135,9 @@ export async function inspectNetwork(
   });
 
   for (const host of hosts) {
-    // An address is asked of nobody, and a name of this computer leads here everywhere.
+    // IP addresses need no name server, and localhost names always lead to this computer.
     if (!host || isIP(host) || /(?:^|\.)localhost$/.test(host)) continue;
-    const finding = await inspectName(host, look, resolvedIps);
+    const finding = await inspectName(host, resolveHost, resolvedIps);
     if (finding) return answer(host, finding);
   }
   const about = target || core[0] || '';

@@ -8,23 +8,23 @@ import type { Failure } from '#shared/texts/failures';
 import type { StoredServer } from '#shared/types/server-record';
 import { getLanIpv4 } from '../../app/system-info';
 import { updateServerInList } from '../../servers/list';
-import { setCachedServerStatus, warnInConsole } from '../../servers/live';
+import { setCachedServerStatus, showWarningInConsole } from '../../servers/live';
 import { readServerProperties, updateServerProperties } from '../../servers/properties';
 import { Router } from './router';
 import { addressSeenOutside } from './stun';
 
-/** The server waits for this at each start. */
+/** The start of the server waits for this search. */
 const SEARCH_MS = 2000;
 const UDP_PORTS = 'server-udp-ports';
 
-/** How the internet reaches this computer. */
-type PublicWay =
+/** How this computer can be reached from the internet. */
+type PublicAccess =
   | { readonly is: 'unknown' }
-  /** The router itself has no address on the internet, so that no port of it can be reached. */
+  /** The router has no public address of its own, so none of its ports can be reached. */
   | { readonly is: 'shared' }
   | { readonly is: 'direct' | 'router'; readonly address: string };
 
-async function findPublicWay(signal: AbortSignal): Promise<PublicWay> {
+async function findPublicAccess(signal: AbortSignal): Promise<PublicAccess> {
   const limit = AbortSignal.any([signal, AbortSignal.timeout(SEARCH_MS)]);
   const seen = addressSeenOutside(limit).catch(() => undefined);
   const ofRouter = Router.find(limit)
@@ -35,38 +35,38 @@ async function findPublicWay(signal: AbortSignal): Promise<PublicWay> {
   if (address && own.some((one) => one.address === address)) return { is: 'direct', address };
   const router = await ofRouter;
   throwIfAborted(signal);
-  // Behind a VPN the internet sees another address than the one whose ports the router forwards.
+  // Behind a VPN, the address that the internet sees is not the router's, which forwards the ports.
   if (router?.address) return { is: 'router', address: router.address };
   if (!address || isPrivateAddress(address)) return { is: 'unknown' };
   return router ? { is: 'shared' } : { is: 'router', address };
 }
 
 /**
- * Games outside the home network find a Bedrock server only where its settings name the public address. An address that
- * the user has entered stays. The owner is told what else it takes.
+ * Writes the public address into a Bedrock server's settings, because players outside the local network
+ * need it there. An address that the user entered stays. The user is told what else is needed.
  */
-export async function placePublicAddress(server: StoredServer, signal: AbortSignal): Promise<void> {
+export async function writePublicAddress(server: StoredServer, signal: AbortSignal): Promise<void> {
   const { id, serverPath = '', serverType } = server;
   if (serverType !== 'bedrock') return;
   const { properties } = parseServerPropertiesRobust(await readServerProperties(serverPath));
   if (canHaveTunnel(properties) || listensOf(serverType, properties).length === 0) return;
   const present = publicAddressIn(properties[UDP_PORTS]);
   const isOfUser = present !== undefined && present !== server.publicAddress;
-  const found: PublicWay = isOfUser ? { is: 'unknown' } : await findPublicWay(signal);
-  const way: PublicWay = found.is === 'unknown' && present ? { is: 'router', address: present } : found;
-  const address = 'address' in way ? way.address : present;
+  const found: PublicAccess = isOfUser ? { is: 'unknown' } : await findPublicAccess(signal);
+  const access: PublicAccess = found.is === 'unknown' && present ? { is: 'router', address: present } : found;
+  const address = 'address' in access ? access.address : present;
   if (address !== present) {
     await updateServerInList(id, { publicAddress: address });
     const ports = withPublicAddress(properties[UDP_PORTS], address);
     if (ports) await updateServerProperties({ id, serverPath }, { [UDP_PORTS]: ports });
   }
-  const outside = adviceFor(way, {
+  const outside = adviceFor(access, {
     port: Number(properties['server-port'] ?? 19132),
     ports: String(withPublicAddress(properties[UDP_PORTS], undefined) ?? ''),
     computer: (await getLanIpv4()) ?? 'localhost',
   });
   setCachedServerStatus({ serverId: id, outside });
-  warnInConsole(id, outside);
+  showWarningInConsole(id, outside);
 }
 
 interface Place {
@@ -75,7 +75,7 @@ interface Place {
   readonly computer: string;
 }
 
-function adviceFor(way: PublicWay, place: Place): Failure {
+function adviceFor(way: PublicAccess, place: Place): Failure {
   switch (way.is) {
     case 'unknown':
       return { code: 'bedrockAddressUnknown', values: {} };

@@ -13,7 +13,7 @@ const interfaces = (...addresses: readonly string[]) => ({
 it.each([
   [['192.168.1.4', 'fe80::1', 'fd00::1'], undefined],
   [['fe80::1', '2001:db8::1', '3fff::1'], '2001:db8::1'],
-])('of the addresses %j, the internet reaches %s', (addresses, reached) => {
+])('finds the public address in %j: %s', (addresses, reached) => {
   expect(getGlobalIPv6(interfaces(...addresses))).toBe(reached);
 });
 
@@ -22,14 +22,14 @@ const HOST = 'a=candidate:1 1 UDP 2114977791 192.0.2.2 57679 typ host';
 const OUTSIDE = 'a=candidate:3 1 UDP 1678769919 198.51.100.4 40001 typ srflx raddr 0.0.0.0 rport 0';
 
 it.each([
-  ['as the internet sees it', [HOST6, HOST, OUTSIDE], { ip: '198.51.100.4', port: 40001 }],
-  ['as its network sees it', [HOST6, HOST], { ip: '192.0.2.2', port: 57679 }],
-  ['not at all over IPv6 alone', [HOST6, 'a=candidate:4 1 UDP'], undefined],
-])('a peer is called %s', (_how, candidates, chosen) => {
+  ['the public address', [HOST6, HOST, OUTSIDE], { ip: '198.51.100.4', port: 40001 }],
+  ['the local address without a public one', [HOST6, HOST], { ip: '192.0.2.2', port: 57679 }],
+  ['no address with IPv6 only', [HOST6, 'a=candidate:4 1 UDP'], undefined],
+])('chooses %s', (_how, candidates, chosen) => {
   expect(chooseCandidate(candidates.join('\r\n'))).toEqual(chosen);
 });
 
-it('reads the last names that a description gives', () => {
+it('reads the last credentials in a description', () => {
   const sdp = 'a=ice-ufrag:old\r\na=ice-pwd:secret more\r\na=ice-ufrag:new\r\n';
   expect(parseSdpIceInfo(sdp)).toEqual({ ufrag: 'new', pwd: 'secret' });
 });

@@ -10,7 +10,7 @@ import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { router } from '../../../../../sandbox/stand-ins/router';
 import { stun } from '../../../../../sandbox/stand-ins/stun';
 
-// The test computer may be in no network.
+// The test computer may have no network connection.
 vi.mock('../../app/system-info/lan-address', () => ({ getLanIpv4: async () => '192.168.1.7' }));
 
 const SERVER = {
@@ -28,7 +28,7 @@ let family: typeof import('.');
 let game: Server;
 let port: number;
 
-/** Answers everything that it hears, in capitals. */
+/** Echoes received data in capitals. */
 beforeAll(async () => {
   game = createServer((player) => {
     player.on('error', () => {}).on('data', (said) => player.write(said.toString().toUpperCase()));
@@ -73,7 +73,7 @@ async function signIn(friends: readonly object[] = []): Promise<void> {
   await (await import('../../online/mirror')).initializeSupabaseCache(id);
 }
 
-/** What was done with the row that friends read. */
+/** The requests that changed the row for friends. */
 const rows = () =>
   cloud.requests
     .filter(({ path }) => path.endsWith('/servers_p2p_info'))
@@ -83,7 +83,7 @@ const rows = () =>
 
 const FRIENDSHIP = { requester_user: 'mara', receiver_user: 'ilja' };
 
-it('opens the port of the router as soon as there is a friend, and closes it with the server', async () => {
+it("opens the router's port as soon as there is a friend, and closes it with the server", async () => {
   const expose = () => family.handleTunnelExposure(SERVER, port);
   family.followFriends();
   expect(await expose()).toEqual({ method: 'noop', reason: 'not-signed-in' });
@@ -108,7 +108,7 @@ it('opens the port of the router as soon as there is a friend, and closes it wit
   expect(rows().at(-1)).toBe('DELETE eq.cloud-cove');
 });
 
-it('waits for friends as a peer when the router has no public address', async () => {
+it('offers a peer-to-peer connection when the router has no public address', async () => {
   await signIn([FRIENDSHIP]);
   home.state.publicAddress = '100.64.3.2';
   const exposure = await family.handleTunnelExposure(SERVER, port);
@@ -122,45 +122,45 @@ it('waits for friends as a peer when the router has no public address', async ()
   ]);
 });
 
-it('tells friends where the home has moved to, and opens again what the router has closed', async () => {
+it('publishes a new public address, and reopens a port that the router has closed', async () => {
   await signIn([FRIENDSHIP]);
   await family.handleTunnelExposure(SERVER, port);
   home.state.open.clear();
   home.behave({ refuse: 503 });
-  await family.lookAfterWays();
+  await family.checkConnections();
   home.behave();
   home.state.publicAddress = '198.51.100.77';
-  await family.lookAfterWays();
+  await family.checkConnections();
   expect(home.state.open.size).toBe(1);
-  await family.lookAfterWays();
+  await family.checkConnections();
   expect(rows().map(({ ipv4 }) => ipv4)).toEqual(['198.51.100.4', '198.51.100.77']);
 
   home.state.publicAddress = '100.64.3.2';
-  await family.lookAfterWays();
+  await family.checkConnections();
   await vi.waitFor(() => expect(rows().at(-1)).toMatchObject({ ipv4: null, ICE_ip: '203.0.113.9' }), 5000);
   expect(home.state.open.size).toBe(0);
   const told = rows().length;
-  await family.lookAfterWays();
+  await family.checkConnections();
   expect(rows()).toHaveLength(told);
 });
 
-it('closes at the next start what a crash has left open, also on a router that never does so itself', async () => {
+it('closes at the next start what a crash has left open, even on routers without time limits', async () => {
   home.state.opensForEver = true;
   await signIn([FRIENDSHIP]);
   await family.handleTunnelExposure(SERVER, port);
   const { getSupabaseCache } = await import('../../online/mirror');
   const userId = getSupabaseCache().user?.id ?? '';
-  home.state.open.set(`TCP ${port}`, `192.168.1.7:${port}`); // also where the router was too slow before
+  home.state.open.set(`TCP ${port}`, `192.168.1.7:${port}`); // also when an earlier attempt ran into a time-out
   vi.resetModules();
   const next = await import('.');
-  await next.closeStrayWays('ilja');
+  await next.closeStaleConnections('ilja');
   expect(home.state.open.size).toBe(1);
-  await next.closeStrayWays(userId);
+  await next.closeStaleConnections(userId);
   expect(home.state.open.size).toBe(0);
   expect(rows().at(-1)).toBe('DELETE eq.cloud-cove');
 });
 
-it('names the public address to the games of Bedrock players, and what else they need to the owner', async () => {
+it("writes the public address into a Bedrock server's settings, and tells the owner what else is needed", async () => {
   const list = await import('../../servers/list');
   const { getCachedServerStatus } = await import('../../servers/live');
   const serverPath = join(folder, 'bedrock');
@@ -171,7 +171,7 @@ it('names the public address to the games of Bedrock players, and what else they
   const start = async (ports?: string) => {
     if (ports) writeFileSync(file, `transport=nethernet\nserver-port=19140\nserver-udp-ports=${ports}`);
     const server = (await list.getServerRecord('bedrock')) ?? own;
-    await family.placePublicAddress(server, new AbortController().signal);
+    await family.writePublicAddress(server, new AbortController().signal);
     const { code } = getCachedServerStatus('bedrock')?.outside ?? {};
     return [/server-udp-ports=(.*)/.exec(readFileSync(file, 'utf8'))?.[1], code];
   };
@@ -191,7 +191,7 @@ it('names the public address to the games of Bedrock players, and what else they
   expect(await start(range)).toEqual([range, 'bedrockAddressUnknown']);
 });
 
-it('leaves nothing open when the server ends while the router still thinks', async () => {
+it('leaves nothing open when the server ends before the router has answered', async () => {
   await signIn([FRIENDSHIP]);
   home.behave({ delayMs: 300, route: 'POST /control' });
   const exposure = family.handleTunnelExposure(SERVER, port);
@@ -207,7 +207,7 @@ it('leaves nothing open when the server ends while the router still thinks', asy
   expect(rows()).toEqual([]);
 });
 
-it('lets friends with IPv6 in, until it is closed', async () => {
+it('lets friends join over IPv6 until the relay is closed', async () => {
   const { openRelay } = await import('./ipv6-relay');
   const reached = {
     eth0: [
@@ -228,7 +228,7 @@ it('lets friends with IPv6 in, until it is closed', async () => {
   await expect(once(connect(relay.port, '::1'), 'connect')).rejects.toThrow('ECONNREFUSED');
 });
 
-it('carries the game over a line between two peers', async () => {
+it("forwards the game's data between two peers", async () => {
   const { setupRawBridge } = await import('./peer-offer');
   const { default: library } = await import('node-datachannel');
   const onThisComputer = { iceServers: [], bindAddress: '127.0.0.1' };

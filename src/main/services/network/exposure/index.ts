@@ -1,4 +1,4 @@
-/* Ways for friends into a running server, beside its tunnels. */
+/* Lets friends join a running server without its tunnels: through the router, over IPv6 or peer to peer. */
 import { networkInterfaces } from 'node:os';
 import { isAbort, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
@@ -10,16 +10,27 @@ import { onReachChange } from '../../online/backend';
 import { getSupabaseCache, onRowChange } from '../../online/mirror';
 import { getServerRecord, onServerListChange } from '../../servers/list';
 import { claimRelayPort } from '../../servers/running';
+import { FriendConnections } from './friend-connections';
 import { openRelay, type Relay } from './ipv6-relay';
-import { forgetOpen, noteOpen, type OpenNote, readNotes } from './open-notes';
+import {
+  addOpenServerRecord,
+  type OpenServerRecord,
+  readOpenServerRecords,
+  removeOpenServerRecord,
+} from './open-server-records';
 import { createIceOffer, type PeerOffer } from './peer-offer';
 import { closePort, exposePort, type PortMapping } from './port-mapping';
-import { whyNobodyComes, withdrawWays } from './published';
-import { Ways } from './ways';
+import { whyNoFriendCanJoin, withdrawAddresses } from './published-addresses';
 
-export { placePublicAddress } from './bedrock';
+export { writePublicAddress } from './bedrock';
 
-const EXPOSED: readonly (ServerType | undefined)[] = ['paper', 'vanilla', 'fabric', 'forge', 'neoforge'];
+const SUPPORTED_TYPES: readonly (ServerType | undefined)[] = [
+  'paper',
+  'vanilla',
+  'fabric',
+  'forge',
+  'neoforge',
+];
 
 export type Exposure =
   | {
@@ -29,16 +40,16 @@ export type Exposure =
   | { readonly method: 'upnp'; readonly mapping: PortMapping }
   | { readonly method: 'fallback'; readonly relay?: Relay; readonly offer?: PeerOffer };
 
-/** What was opened for one run of a server. */
-class Openings {
+/** The connections that are open to friends during one run of a server. */
+class OpenServer {
   readonly #end = new AbortController();
   readonly #closers: (() => unknown)[] = [];
-  /** Set as soon as anything may be open. */
-  note: OpenNote | undefined;
-  /** Set when everything is open that can be. */
-  ways: Ways | undefined;
-  /** When it is time to look whether friends still find these ways. */
-  nextLook = 0;
+  /** Set as soon as a connection may be open. */
+  record: OpenServerRecord | undefined;
+  /** Set when every possible connection is open. */
+  connections: FriendConnections | undefined;
+  /** When to check next whether friends can still use these connections. */
+  nextCheckAt = 0;
   work: Promise<unknown> = Promise.resolve();
 
   constructor(
@@ -50,8 +61,8 @@ class Openings {
     return this.#end.signal;
   }
 
-  /** Remembers to close it. What comes too late is closed at once. */
-  async keep<Opened extends { close(): unknown }>(opening: Promise<Opened>): Promise<Opened> {
+  /** Registers an opened connection, so that `end` closes it. If `end` was called already, it is closed at once. */
+  async closeLater<Opened extends { close(): unknown }>(opening: Promise<Opened>): Promise<Opened> {
     const opened = await opening;
     this.#closers.push(() => opened.close());
     if (this.signal.aborted) await this.#close();
@@ -59,40 +70,41 @@ class Openings {
     return opened;
   }
 
-  /** Closes at once what is on this computer, and then tells the router and the friends. */
+  /** Closes the connections on this computer first, then the router's port and the row that friends read. */
   async end(): Promise<void> {
     this.#end.abort();
     const closed = this.#close();
     await this.work.catch(() => {});
     await closed;
-    if (!this.note) return;
-    if (this.ways) await withdrawWays(this.note.cloudId, this.note.userId);
-    await forgetOpen(this.note);
+    if (!this.record) return;
+    if (this.connections) await withdrawAddresses(this.record.cloudId, this.record.userId);
+    await removeOpenServerRecord(this.record);
   }
 
   async #close(): Promise<void> {
     const closing = this.#closers.splice(0).map(async (close) => close());
     for (const result of await Promise.allSettled(closing)) {
-      if (result.status === 'rejected') console.warn('[P2P Manager] A way in was not closed:', result.reason);
+      if (result.status === 'rejected')
+        console.warn('[P2P Manager] Could not close a connection for friends:', result.reason);
     }
   }
 }
 
-/** So often the router is asked to go on, and whether it has another public address. */
-const LOOK_MS = 5 * 60_000;
+/** How often the router's port is renewed and the public address is checked. */
+const CHECK_MS = 5 * 60_000;
 
-const openings = new Map<string, Openings>();
-/** By server: a new row must not be taken for the old one. */
-const endings = new Map<string, Promise<void>>();
+const openServers = new Map<string, OpenServer>();
+/** Closings in progress, by server id: a new run must not publish its row before the old row is deleted. */
+const closings = new Map<string, Promise<void>>();
 
-/** Running servers, by id, that nobody could come to so far. */
-const waiting = new Map<string, { readonly server: StoredServer; readonly port: number }>();
+/** Running servers, by id, that no friend can join yet. */
+const waitingForFriends = new Map<string, { readonly server: StoredServer; readonly port: number }>();
 
-/** A way that cannot be opened here is no failure: there are others. */
-async function orNone<Opened>(
+/** Returns undefined for a connection that cannot be opened, because there are others. */
+async function undefinedOnFailure<Opened>(
   name: string,
   opening: Promise<Opened>,
-  { signal }: Openings,
+  { signal }: OpenServer,
 ): Promise<Opened | undefined> {
   try {
     return await opening;
@@ -103,90 +115,106 @@ async function orNone<Opened>(
   }
 }
 
-async function open(kept: Openings): Promise<Exposure> {
-  const { server, port } = kept;
-  if (!EXPOSED.includes(server.serverType)) return { method: 'noop', reason: 'unsupported-server-type' };
+async function open(openServer: OpenServer): Promise<Exposure> {
+  const { server, port } = openServer;
+  if (!SUPPORTED_TYPES.includes(server.serverType))
+    return { method: 'noop', reason: 'unsupported-server-type' };
   const cloudId = (await getServerRecord(server.id))?.supabaseLocalServerId;
-  throwIfAborted(kept.signal);
-  const reason = whyNobodyComes();
+  throwIfAborted(openServer.signal);
+  const reason = whyNoFriendCanJoin();
   if (reason || !cloudId) {
-    waiting.set(server.id, { server, port });
+    waitingForFriends.set(server.id, { server, port });
     return { method: 'noop', reason: reason ?? 'not-shared' };
   }
 
-  kept.note = { serverId: server.id, cloudId, userId: getSupabaseCache().user?.id ?? '', port };
-  await orNone('note of what is open', noteOpen(kept.note), kept);
+  openServer.record = { serverId: server.id, cloudId, userId: getSupabaseCache().user?.id ?? '', port };
+  await undefinedOnFailure('note of what is open', addOpenServerRecord(openServer.record), openServer);
   const lanAddress = await getLanIpv4();
-  const mapping = await orNone('port of the router', kept.keep(exposePort(port, kept.signal)), kept);
+  const mapping = await undefinedOnFailure(
+    'port of the router',
+    openServer.closeLater(exposePort(port, openServer.signal)),
+    openServer,
+  );
   const openingRelay = async () => openRelay(port, await claimRelayPort(server, port));
   const [relay, offer] = mapping
     ? []
     : await Promise.all([
-        orNone('IPv6 relay', kept.keep(openingRelay()), kept),
-        orNone('peer offer', kept.keep(createIceOffer(server.id, port, kept.signal)), kept),
+        undefinedOnFailure('IPv6 relay', openServer.closeLater(openingRelay()), openServer),
+        undefinedOnFailure(
+          'peer offer',
+          openServer.closeLater(createIceOffer(server.id, port, openServer.signal)),
+          openServer,
+        ),
       ]);
-  kept.ways = new Ways(port, { lanAddress, mapping, relay, offer });
-  await orNone('row for friends', kept.ways.publish(cloudId, kept.signal), kept);
-  kept.nextLook = Date.now() + LOOK_MS;
+  openServer.connections = new FriendConnections(port, { lanAddress, mapping, relay, offer });
+  await undefinedOnFailure(
+    'row for friends',
+    openServer.connections.publish(cloudId, openServer.signal),
+    openServer,
+  );
+  openServer.nextCheckAt = Date.now() + CHECK_MS;
   return mapping ? { method: 'upnp', mapping } : { method: 'fallback', relay, offer };
 }
 
 /**
- * Opens a running server for the friends of its signed-in owner: through the router, or else over IPv6 and as a peer.
- * Everything stays open until `cleanupTunnelExposure`.
+ * Opens a running server to the friends of its signed-in owner: through the router, or else over IPv6 and
+ * peer to peer. Everything stays open until `cleanupTunnelExposure` is called.
  */
 export function handleTunnelExposure(server: StoredServer, port: number): Promise<Exposure> {
   const before = cleanupTunnelExposure(server.id);
-  const kept = new Openings(server, port);
-  openings.set(server.id, kept);
+  const openServer = new OpenServer(server, port);
+  openServers.set(server.id, openServer);
   const work = before.then(() => {
-    throwIfAborted(kept.signal);
-    return open(kept);
+    throwIfAborted(openServer.signal);
+    return open(openServer);
   });
-  kept.work = work;
+  openServer.work = work;
   return work;
 }
 
-function openAnew({ server, port }: Pick<Openings, 'server' | 'port'>): void {
+function reopen({ server, port }: Pick<OpenServer, 'server' | 'port'>): void {
   handleTunnelExposure(server, port).catch((error) => {
-    if (!isAbort(error)) console.warn('[P2P Manager] Friends cannot join:', messageOf(error));
+    if (!isAbort(error))
+      console.warn('[P2P Manager] Could not open the server to friends:', messageOf(error));
   });
 }
 
 /**
- * Opens running servers as soon as a friend can come: after a sign-in, with the first friend or the row of the server.
- * From then on, friends are told when the addresses of this computer change.
+ * Opens running servers as soon as a friend can join: after a sign-in, a first friend or the server's row.
+ * Then keeps the published addresses up to date.
  */
 export function followFriends(): void {
-  const tryAgain = () => {
-    if (!whyNobodyComes()) for (const server of [...waiting.values()]) openAnew(server);
+  const openWaiting = () => {
+    if (!whyNoFriendCanJoin()) for (const server of [...waitingForFriends.values()]) reopen(server);
   };
-  onRowChange('friends', tryAgain);
-  onServerListChange(tryAgain);
-  onReachChange((isInReach) => isInReach && lookAfterWays());
+  onRowChange('friends', openWaiting);
+  onServerListChange(openWaiting);
+  onReachChange((isInReach) => isInReach && checkConnections());
   new WallClock((now) => {
     const before = ownAddresses;
     ownAddresses = JSON.stringify(networkInterfaces());
-    void lookAfterWays(before === ownAddresses ? now : undefined);
+    void checkConnections(before === ownAddresses ? now : undefined);
     return undefined;
   }).wake();
 }
 
 let ownAddresses = '';
 
-/** Checks the ways into running servers: those that are due at this time, or all of them. */
-export async function lookAfterWays(dueAt = Number.MAX_SAFE_INTEGER): Promise<void> {
-  const due = [...openings.values()].filter(({ ways, nextLook }) => ways && nextLook <= dueAt);
-  await Promise.all(due.map(lookAfter));
+/** Checks the open connections that are due at this time; without a time, all of them. */
+export async function checkConnections(dueAt = Number.MAX_SAFE_INTEGER): Promise<void> {
+  const due = [...openServers.values()].filter(
+    ({ connections, nextCheckAt }) => connections && nextCheckAt <= dueAt,
+  );
+  await Promise.all(due.map(checkServer));
 }
 
-/** The offer that friends know, or another one when the internet sees this computer elsewhere now. */
-async function renewOffer(kept: Openings, known?: PeerOffer): Promise<PeerOffer | undefined> {
+/** Returns the current peer offer, or a new one if this computer's public address has changed. */
+async function renewOffer(openServer: OpenServer, known?: PeerOffer): Promise<PeerOffer | undefined> {
   try {
-    const offer = await createIceOffer(kept.server.id, kept.port, kept.signal);
-    // Without an answer from outside, an offer names the address in the home network.
+    const offer = await createIceOffer(openServer.server.id, openServer.port, openServer.signal);
+    // When the STUN service does not answer, an offer contains only the local address.
     const isWorse = known && isPrivateAddress(offer.ip) && !isPrivateAddress(known.ip);
-    if (offer.ip !== known?.ip && !isWorse) return await kept.keep(Promise.resolve(offer));
+    if (offer.ip !== known?.ip && !isWorse) return await openServer.closeLater(Promise.resolve(offer));
     offer.close();
   } catch (error) {
     if (known) throw error;
@@ -194,62 +222,67 @@ async function renewOffer(kept: Openings, known?: PeerOffer): Promise<PeerOffer 
   return known;
 }
 
-/** What fails is tried again at the next turn of the clock. */
-async function lookAfter(kept: Openings): Promise<void> {
-  const { ways, note, signal } = kept;
-  if (!ways || !note) return;
-  kept.nextLook = Number.POSITIVE_INFINITY;
+/** Renews and publishes a server's connections. After a failure, the next tick of the clock tries again. */
+async function checkServer(openServer: OpenServer): Promise<void> {
+  const { connections, record, signal } = openServer;
+  if (!connections || !record) return;
+  openServer.nextCheckAt = Number.POSITIVE_INFINITY;
   let nextLook = 0;
   try {
-    const way = await ways.renew((known) => renewOffer(kept, known));
-    if (way === 'lost') return signal.aborted ? undefined : openAnew(kept);
-    await ways.publish(note.cloudId, signal);
-    nextLook = Date.now() + LOOK_MS;
+    const way = await connections.renew((known) => renewOffer(openServer, known));
+    if (way === 'lost') return signal.aborted ? undefined : reopen(openServer);
+    await connections.publish(record.cloudId, signal);
+    nextLook = Date.now() + CHECK_MS;
   } catch (error) {
     if (!signal.aborted)
-      console.warn('[P2P Manager] The ways for friends are checked later:', messageOf(error));
+      console.warn(
+        '[P2P Manager] Could not renew the connections for friends; trying again later:',
+        messageOf(error),
+      );
   }
-  kept.nextLook = nextLook;
+  openServer.nextCheckAt = nextLook;
 }
 
-/** Closes what an earlier run of the application has left open for this user, because it could not end by itself. */
-export async function closeStrayWays(userId: string): Promise<void> {
-  const strays = (await readNotes()).filter((note) => note.userId === userId && !openings.has(note.serverId));
+/** Closes what an earlier run of the application, which crashed, has left open for this user. */
+export async function closeStaleConnections(userId: string): Promise<void> {
+  const stale = (await readOpenServerRecords()).filter(
+    (note) => note.userId === userId && !openServers.has(note.serverId),
+  );
   await Promise.all(
-    strays.map((note) => {
+    stale.map((note) => {
       const close = async () => {
-        const isTaken = [...openings.values()].some(({ port }) => port === note.port);
-        if (!isTaken) await closePort(note.port).catch(() => {}); // the router itself closes it within the hour
-        await withdrawWays(note.cloudId, userId);
-        await forgetOpen(note);
+        const isTaken = [...openServers.values()].some(({ port }) => port === note.port);
+        if (!isTaken) await closePort(note.port).catch(() => {}); // the router closes the port itself within an hour
+        await withdrawAddresses(note.cloudId, userId);
+        await removeOpenServerRecord(note);
       };
-      return endInTurn(note.serverId, close());
+      return trackClosing(note.serverId, close());
     }),
   );
 }
 
-/** The next run of a server opens its ways when this is over. */
-async function endInTurn(serverId: string, closing: Promise<unknown>): Promise<void> {
-  const ending = Promise.all([endings.get(serverId), closing]).then(
+/** Tracks a closing by server. The server's next run opens its connections only after it. */
+async function trackClosing(serverId: string, closing: Promise<unknown>): Promise<void> {
+  const ending = Promise.all([closings.get(serverId), closing]).then(
     () => {},
-    (error) => console.warn('[P2P Manager] Friends still see a server that is gone:', error),
+    (error) => console.warn("[P2P Manager] Could not remove a stopped server from friends' lists:", error),
   );
-  endings.set(serverId, ending);
+  closings.set(serverId, ending);
   await ending;
-  if (endings.get(serverId) === ending) endings.delete(serverId);
+  if (closings.get(serverId) === ending) closings.delete(serverId);
 }
 
-/** Closes every way that friends had into a server. */
+/** Closes a server to friends. */
 export async function cleanupTunnelExposure(serverId: string): Promise<void> {
-  waiting.delete(serverId);
-  const kept = openings.get(serverId);
-  if (!kept) return endings.get(serverId);
-  openings.delete(serverId);
-  await endInTurn(serverId, kept.end());
+  waitingForFriends.delete(serverId);
+  const openServer = openServers.get(serverId);
+  if (!openServer) return closings.get(serverId);
+  openServers.delete(serverId);
+  await trackClosing(serverId, openServer.end());
 }
 
-/** Resolves when nothing is being closed any more. */
+/** Closes every server to friends, and waits for it. */
 export async function exposuresClosed(): Promise<void> {
-  await Promise.all([...openings.keys()].map(cleanupTunnelExposure));
-  await Promise.all(endings.values());
+  await Promise.all([...openServers.keys()].map(cleanupTunnelExposure));
+  await Promise.all(closings.values());
 }

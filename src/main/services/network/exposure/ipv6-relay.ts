@@ -4,7 +4,7 @@ import { networkInterfaces } from 'node:os';
 
 type Interfaces = ReturnType<typeof networkInterfaces>;
 
-/** An address of this computer that the whole internet can reach: none that is only good inside its network. */
+/** A public IPv6 address of this computer, or undefined. */
 export const getGlobalIPv6 = (interfaces: Interfaces): string | undefined =>
   Object.values(interfaces)
     .flatMap((addresses = []) => addresses)
@@ -14,11 +14,11 @@ export const getGlobalIPv6 = (interfaces: Interfaces): string | undefined =>
 export interface Relay {
   readonly ip: string;
   readonly port: number;
-  /** Ends it with all who came through it. */
+  /** Closes the relay and disconnects its players. */
   close(): void;
 }
 
-/** Lets friends with IPv6 into a game that listens on this computer, until it is closed. */
+/** Lets friends join over IPv6 a game that listens on this computer. */
 export async function openRelay(
   gamePort: number,
   wantedPort: number,
@@ -27,7 +27,7 @@ export async function openRelay(
   const ip = getGlobalIPv6(interfaces);
   if (!ip) throw new Error('No global IPv6 address found');
   const sockets = new Set<Socket>();
-  const keep = (socket: Socket) => {
+  const track = (socket: Socket) => {
     sockets.add(socket);
     socket.once('close', () => sockets.delete(socket));
   };
@@ -37,7 +37,7 @@ export async function openRelay(
       [friend, game],
       [game, friend],
     ] as const) {
-      keep(one);
+      track(one);
       one.on('error', () => other.destroy());
       one.once('close', () => other.destroy());
       one.pipe(other);

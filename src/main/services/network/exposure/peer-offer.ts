@@ -5,7 +5,7 @@ import { services } from '#node/services';
 
 const GATHERING_MS = 10_000;
 
-/** What a friend's game has to know to reach this computer through its router. */
+/** What a friend's game needs to connect to this computer through its router. */
 export interface PeerOffer {
   readonly ufrag: string;
   readonly pwd: string;
@@ -14,13 +14,13 @@ export interface PeerOffer {
   close(): void;
 }
 
-/** The names under which a peer is called. The last one counts. */
+/** The ICE credentials in a session description. The last ones are valid. */
 export function parseSdpIceInfo(sdp: string): { readonly ufrag?: string; readonly pwd?: string } {
   const last = (name: string) => [...sdp.matchAll(new RegExp(`^a=${name}:(\\S+)`, 'gm'))].at(-1)?.[1];
   return { ufrag: last('ice-ufrag'), pwd: last('ice-pwd') };
 }
 
-/** Where the peer can be reached over IPv4: as the internet sees it, or else as its own network does. */
+/** The IPv4 address in a session description: the public one, or else the local one. */
 export function chooseCandidate(sdp: string): { readonly ip: string; readonly port: number } | undefined {
   const candidates = [...sdp.matchAll(/^a=candidate:(.+)$/gm)]
     .map(([, text = '']) => text.trim().split(/\s+/))
@@ -29,29 +29,29 @@ export function chooseCandidate(sdp: string): { readonly ip: string; readonly po
   return ip && port ? { ip, port: Number(port) } : undefined;
 }
 
-type Line = Pick<DataChannel, 'sendMessageBinary' | 'onMessage' | 'onClosed' | 'close' | 'isOpen'>;
+type Channel = Pick<DataChannel, 'sendMessageBinary' | 'onMessage' | 'onClosed' | 'close' | 'isOpen'>;
 
-/** Keeps the line open, and is nothing for the game. */
+/** A message that only keeps the channel open and is not meant for the game. */
 const isKeepAlive = (message: Buffer) => message.length === 1 && message[0] === 0;
 
-/** Carries what a friend's game says to the one here, and back. Games of players always speak first. */
-export function setupRawBridge(line: Line, gamePort: number): () => void {
+/** Forwards data between a friend's game and the server. Connects when the friend's game sends its first message. */
+export function setupRawBridge(channel: Channel, gamePort: number): () => void {
   let game: Socket | undefined;
   const open = () => {
     const socket = connect(gamePort, '127.0.0.1');
-    socket.on('data', (chunk) => line.isOpen() && line.sendMessageBinary(chunk));
+    socket.on('data', (chunk) => channel.isOpen() && channel.sendMessageBinary(chunk));
     socket.on('error', (error) => console.warn('[P2P] MC Socket Error:', error.message));
-    socket.once('close', () => line.close());
+    socket.once('close', () => channel.close());
     return socket;
   };
-  line.onMessage((message) => {
+  channel.onMessage((message) => {
     const bytes = Buffer.from(message as Buffer);
     if (isKeepAlive(bytes)) return;
     game ??= open();
     if (!game.destroyed) game.write(bytes);
   });
   const close = () => game?.destroy();
-  line.onClosed(close);
+  channel.onClosed(close);
   return close;
 }
 
@@ -63,7 +63,7 @@ const gathered = (peer: PeerConnection) =>
     });
   });
 
-/** Finds out how this computer can be called from outside, and waits there for a friend until it is closed. */
+/** Creates a peer-to-peer offer, and accepts friends through it until it is closed. */
 export async function createIceOffer(
   serverId: string,
   gamePort: number,
@@ -79,7 +79,7 @@ export async function createIceOffer(
   };
   try {
     const description = gathered(peer);
-    peer.onDataChannel((line) => bridges.push(setupRawBridge(line, gamePort)));
+    peer.onDataChannel((channel) => bridges.push(setupRawBridge(channel, gamePort)));
     peer.createDataChannel('initialization-only');
     const limit = AbortSignal.any([signal, AbortSignal.timeout(GATHERING_MS)]);
     const sdp = await abortable(description, limit);

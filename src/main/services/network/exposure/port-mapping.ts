@@ -1,23 +1,23 @@
 import { getLanIpv4 } from '../../app/system-info';
 import { Router } from './router';
 
-/** In case that nobody is left to close it. */
+/** Limits how long the port stays open if the application crashes. */
 const LEASE_SECONDS = 3600;
 const DISCOVERY_MS = 8000;
 const CLOSING_MS = 4000;
 
-/** A way in that friends can take. */
+/** A port of the router that friends can connect to. */
 export interface PortMapping {
   readonly host: string;
   readonly port: number;
-  /** Has the router go on with it. Returns the public address of this moment, if there is still one. */
+  /** Extends the mapping. Returns the current public address, if there still is one. */
   renew(): Promise<string | undefined>;
   close(): Promise<void>;
 }
 
 /**
- * Lets the router lead a port to this computer until the mapping is closed. Fails when there is no router that does
- * so, or when the router itself cannot be reached from the internet.
+ * Makes the router forward a port to this computer until the mapping is closed. Throws when no router
+ * offers this, or when the router has no public address.
  */
 export async function exposePort(port: number, signal: AbortSignal): Promise<PortMapping> {
   const limit = AbortSignal.any([signal, AbortSignal.timeout(DISCOVERY_MS)]);
@@ -31,15 +31,15 @@ export async function exposePort(port: number, signal: AbortSignal): Promise<Por
   try {
     await router.open(port, lanAddress, LEASE_SECONDS, limit);
   } catch (error) {
-    // It may have opened the port all the same, and only its answer was late.
+    // The router may have opened the port although its answer came too late.
     if (limit.aborted) await close().catch(() => {});
     throw error;
   }
   const renew = async () => {
-    const patience = AbortSignal.timeout(DISCOVERY_MS);
-    router = await Router.find(patience); // one that was switched off may listen elsewhere
-    await router.open(port, lanAddress, LEASE_SECONDS, patience);
-    return router.publicAddress(patience);
+    const timeout = AbortSignal.timeout(DISCOVERY_MS);
+    router = await Router.find(timeout); // after a restart, the router may listen on another address
+    await router.open(port, lanAddress, LEASE_SECONDS, timeout);
+    return router.publicAddress(timeout);
   };
   return { host, port, renew, close };
 }
@@ -48,6 +48,6 @@ export async function exposePort(port: number, signal: AbortSignal): Promise<Por
 export async function closePort(port: number): Promise<void> {
   const limit = AbortSignal.timeout(CLOSING_MS);
   const router = await Router.find(limit);
-  // Another computer of this network may have it by now.
+  // Another computer of this network may use the port now.
   if ((await router.clientOf(port, limit)) === (await getLanIpv4())) await router.close(port, limit);
 }

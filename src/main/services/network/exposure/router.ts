@@ -8,12 +8,12 @@ const ANSWER_MS = 4000;
 const GROUP = '239.255.255.250';
 const GROUP_PORT = 1900;
 const KINDS = ['InternetGatewayDevice:1', 'InternetGatewayDevice:2'];
-/** With this code a router refuses to open a port for a limited time. */
-const ONLY_FOR_EVER = '725';
-/** What opens ports, by the name that routers of different ages give it. */
+/** The router accepts only port mappings without a time limit. */
+const ONLY_PERMANENT_LEASES = '725';
+/** The services that open ports, by the names that routers of different ages use. */
 const SERVICES = ['WANIPConnection:2', 'WANIPConnection:1', 'WANPPPConnection:1'];
 
-const searchFor = (kind: string) =>
+const searchMessage = (kind: string) =>
   [
     'M-SEARCH * HTTP/1.1',
     `HOST: ${GROUP}:${GROUP_PORT}`,
@@ -23,19 +23,19 @@ const searchFor = (kind: string) =>
     '\r\n',
   ].join('\r\n');
 
-/** Asks this computer's network for its router, and returns where that describes itself. */
+/** Searches the local network for the router, and returns the address of its description. */
 async function findDescription(signal: AbortSignal): Promise<URL> {
   const socket = createSocket('udp4');
   const limit = AbortSignal.any([signal, AbortSignal.timeout(ANSWER_MS)]);
   try {
-    for (const kind of KINDS) socket.send(searchFor(kind), GROUP_PORT, GROUP);
+    for (const kind of KINDS) socket.send(searchMessage(kind), GROUP_PORT, GROUP);
     for (;;) {
       const [answer, { address }] = (await once(socket, 'message', { signal: limit })) as [
         Buffer,
         { address: string },
       ];
       const location = /^location:\s*(http:\S+)/im.exec(answer.toString())?.[1];
-      // Nobody else in the network may send us elsewhere.
+      // Accept only an address on the answering device, so that no other device can redirect the search.
       if (location && URL.canParse(location) && new URL(location).hostname === address) {
         return new URL(location);
       }
@@ -50,7 +50,7 @@ const valueIn = (xml: string, name: string): string | undefined =>
 
 const escaped = (value: string) => value.replaceAll('&', '&amp;').replaceAll('<', '&lt;');
 
-/** A router that opens ports for those who ask, as most at home do. */
+/** A router that opens ports on request (UPnP), as most home routers do. */
 export class Router {
   private constructor(
     private readonly control: URL,
@@ -71,27 +71,35 @@ export class Router {
     throw new Error('The router opens no ports');
   }
 
-  /** The address under which the internet knows this network; undefined when the router itself has none there. */
+  /** The router's public address; undefined when it has none. */
   async publicAddress(signal: AbortSignal): Promise<string | undefined> {
     const answer = await this.#ask('GetExternalIPAddress', {}, signal);
     const address = valueIn(answer, 'NewExternalIPAddress');
     return address && !isPrivateAddress(address) ? address : undefined;
   }
 
-  /** Leads a port of the router to the same one of this computer. Some routers know no time limit. */
+  /**
+   * Forwards a port of the router to the same port of this computer. Without a time limit on routers that
+   * do not support one.
+   */
   async open(port: number, lanAddress: string, seconds: number, signal: AbortSignal): Promise<void> {
-    const lead = {
+    const mapping = {
       NewInternalPort: String(port),
       NewInternalClient: lanAddress,
       NewEnabled: '1',
       NewPortMappingDescription: 'VezorIvarive',
     };
     const openFor = (lease: number) =>
-      this.#ask('AddPortMapping', { ...this.#port(port), ...lead, NewLeaseDuration: String(lease) }, signal);
+      this.#ask(
+        'AddPortMapping',
+        { ...this.#port(port), ...mapping, NewLeaseDuration: String(lease) },
+        signal,
+      );
     try {
       await openFor(seconds);
     } catch (error) {
-      const isRefused = error instanceof HttpError && valueIn(error.body, 'errorCode') === ONLY_FOR_EVER;
+      const isRefused =
+        error instanceof HttpError && valueIn(error.body, 'errorCode') === ONLY_PERMANENT_LEASES;
       if (!isRefused) throw error;
       await openFor(0);
     }
@@ -101,7 +109,7 @@ export class Router {
     await this.#ask('DeletePortMapping', this.#port(port), signal);
   }
 
-  /** The address in this network to which a port leads. Fails when it is closed. */
+  /** The local address that a port is forwarded to. Throws when the port is not forwarded. */
   async clientOf(port: number, signal: AbortSignal): Promise<string | undefined> {
     const entry = await this.#ask('GetSpecificPortMappingEntry', this.#port(port), signal);
     return valueIn(entry, 'NewInternalClient');
@@ -111,7 +119,7 @@ export class Router {
     return { NewRemoteHost: '', NewExternalPort: String(port), NewProtocol: 'TCP' };
   }
 
-  /** Routers insist on the order of the values. */
+  /** Routers require the fields in this order. */
   #ask(action: string, values: Readonly<Record<string, string>>, signal: AbortSignal): Promise<string> {
     const fields = Object.entries(values).map(([name, value]) => `<${name}>${escaped(value)}</${name}>`);
     return requestText(this.control.href, {

@@ -11,7 +11,7 @@ const REPEAT_MS = 500;
 const IPV4 = 1;
 const [PLAIN, DISGUISED] = [0x0001, 0x0020];
 
-/** The IPv4 address in an answer of the service. */
+/** The IPv4 address in an answer of the STUN service. */
 function addressIn(answer: Buffer, request: Buffer): string | undefined {
   const isAnswer = answer.length >= HEADER_BYTES && answer.readUInt16BE(0) === BINDING_ANSWER;
   if (!isAnswer || !answer.subarray(4, HEADER_BYTES).equals(request.subarray(4))) return undefined;
@@ -26,7 +26,7 @@ function addressIn(answer: Buffer, request: Buffer): string | undefined {
   return undefined;
 }
 
-/** Asks a service on the internet from which address this computer comes to it. Fails when the signal is aborted. */
+/** Asks a STUN service for this computer's public address. Throws when the signal is aborted. */
 export async function addressSeenOutside(signal: AbortSignal): Promise<string> {
   const [, host = '', port = '3478'] = /^stun:(.+?)(?::(\d+))?$/.exec(services().stun) ?? [];
   const request = Buffer.alloc(HEADER_BYTES);
@@ -34,7 +34,7 @@ export async function addressSeenOutside(signal: AbortSignal): Promise<string> {
   request.writeUInt32BE(COOKIE, 4);
   randomBytes(12).copy(request, 8);
   const socket = createSocket('udp4');
-  // A packet may be lost, and a name may be found a moment later.
+  // Repeated, because a packet can be lost and the host name may not be resolved at first.
   const ask = () => socket.send(request, Number(port), host, () => {});
   const repeating = setInterval(ask, REPEAT_MS);
   try {

@@ -8,7 +8,7 @@ import { findServer } from '../../servers/list';
 
 const additions = new SingleFlight<string, readonly Failure[]>();
 
-/** Adds Geyser with Floodgate to a server that exists. A second press shares the first one's outcome. */
+/** Adds Geyser and Floodgate to an existing server. Simultaneous calls share one installation. */
 export const addGeyser = (serverId: string): Promise<readonly Failure[]> =>
   additions.run(serverId, async () => {
     const { serverType = 'vanilla', version: gameVersion = '' } = await findServer(serverId);
@@ -22,7 +22,7 @@ export const addGeyser = (serverId: string): Promise<readonly Failure[]> =>
       const mods = { floodgate: 'Floodgate', geyser: 'Geyser' };
       return installFromModrinth(serverId, mods, { gameVersion, loader: serverType }, 'server');
     }
-    // Its makers' own service has the plugins, and either brings the other.
+    // The plugins come from Geyser's own download service, and installing one of them brings the other.
     const [geyser] = FIXED_GEYSER_PLUGIN_ROWS;
     if (!geyser) return [];
     const plugin = { ...geyser, source: 'modrinth', fileName: geyser.fileName } as const;

@@ -6,7 +6,7 @@ import { isWithin } from '#node/places';
 import { services } from '#node/services';
 import { getServerListSnapshot } from '../../servers/list';
 
-/** What lets Bedrock players in, as its makers' own service calls it. */
+/** The files on Geyser's download service. */
 const FILES = {
   geyser: { project: 'geyser', download: 'spigot' },
   floodgate: { project: 'floodgate', download: 'spigot' },
@@ -17,7 +17,7 @@ interface Build {
   readonly downloads?: Readonly<Record<string, { readonly sha256?: string }>>;
 }
 
-/** The window puts files into the folders of servers, and nowhere else. */
+/** Refuses a path outside the servers' folders, because the path comes from the window. */
 async function checkTarget(file: string): Promise<void> {
   const target = await placeInTime(file);
   const folders = await Promise.all(
@@ -28,7 +28,7 @@ async function checkTarget(file: string): Promise<void> {
   }
 }
 
-/** Puts the newest build into a file, unless it is there already. */
+/** Downloads the newest build to a path, unless it is there already. */
 export async function fetchGeyserFile(name: keyof typeof FILES, target: string): Promise<void> {
   await checkTarget(target);
   const file = FILES[name];

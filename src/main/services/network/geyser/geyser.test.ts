@@ -52,7 +52,7 @@ const LINKS = [
   { tunnelId: 'voice', mainVoiceChat: true },
 ];
 
-it('a server starts with Geyser and voice chat behind its tunnels, and is looked after on request', async () => {
+it('configures Geyser and voice chat for their tunnels at the start, and repairs the settings on request', async () => {
   await addServer(
     'both',
     { ...GEYSER, tunnels: LINKS },
@@ -89,7 +89,7 @@ it('a server starts with Geyser and voice chat behind its tunnels, and is looked
   expect(await check()).toMatchObject({ promptDismissed: true });
 });
 
-it('settings that the user looks after stay as they are', async () => {
+it('does not change settings that the user manages', async () => {
   const config = '# mine\nbedrock: { port: 29140, transport: raknet }\njava: { auth-type: offline }\n';
   await addServer(
     'own',
@@ -101,7 +101,7 @@ it('settings that the user looks after stay as they are', async () => {
   expect(await stage.list.getServerRecord('own')).toMatchObject({ bedrockPort: 29140 });
 });
 
-it('what cannot be corrected says so, and writes nothing', async () => {
+it('reports settings that cannot be repaired, and writes nothing', async () => {
   await addServer('forge', { serverType: 'forge' });
   await addServer('plain', {});
   const answers = [];
@@ -121,7 +121,7 @@ it('what cannot be corrected says so, and writes nothing', async () => {
   });
 });
 
-it('one press adds Geyser with Floodgate, and connects a voice chat and tells its players', async () => {
+it('adds Geyser and Floodgate together, and connects the voice chat with its mod for players', async () => {
   await addServer('press', { tunnels: LINKS.slice(1) });
   expect(await stage.page.ask('setup-paper-geyser', { serverId: 'press' })).toEqual({
     success: true,
@@ -148,7 +148,7 @@ it('one press adds Geyser with Floodgate, and connects a voice chat and tells it
     ]);
 });
 
-it('the newest jars go into the folders of servers, and nowhere else', async () => {
+it('downloads the newest jars only into server folders', async () => {
   await addServer('jars', {}, { 'plugins/Geyser-Spigot.jar': 'older' });
   const fetchTo = (channel: 'download-geyser-jar' | 'download-floodgate-jar', targetPath: string) =>
     stage.page.ask(channel, { targetPath });

@@ -1,6 +1,6 @@
 /*
- * Bedrock players come to a Java server through Geyser. Its settings follow the ports and the tunnel of its server; the
- * control service writes them.
+ * Geyser lets Bedrock players join a Java server. The control service writes its settings, which depend on the
+ * ports and the tunnel of the server.
  */
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
@@ -8,7 +8,7 @@ import { addGeyser } from './add';
 import { fetchGeyserFile } from './downloads';
 import { checkGeyserConfigHealthForServer, repatchGeyserConfigForServer } from './repair';
 
-export { placeGeyser } from './place';
+export { configureGeyser } from './place';
 
 export function registerGeyserHandlers(): void {
   handlePlain(IPC_CHANNELS.SETUP_PAPER_GEYSER, async (_event, { serverId }) => ({

@@ -1,26 +1,26 @@
 import { geyserTypeOf, isGeyserConfigManaged } from '#shared/rules/crossplay';
 import { askService, type McServerConnection } from '../../servers/control-service';
 import { updateServerInList } from '../../servers/list';
-import { claimPortBeside, type Run } from '../../servers/running';
-import { notePortBeside } from '../tunnels';
+import { claimCompanionPort, type Run } from '../../servers/running';
+import { setCompanionPort } from '../tunnels';
 import { netherNetTunnelOf } from './tunnel';
 
 /**
- * Brings Geyser's settings in line with the ports and the tunnel of a server that is about to start, with what is known
- * of the tunnel: nobody waits for its service.
+ * Updates Geyser's settings to the ports and the tunnel of a server that is about to start. Uses what is
+ * known about the tunnel, without asking the tunnel service.
  */
-export async function placeGeyser({ service, serverId, record, notes }: Run): Promise<void> {
+export async function configureGeyser({ service, serverId, record, notes }: Run): Promise<void> {
   const serverType = geyserTypeOf(record);
   if (!service || !serverType) return;
   const port = isGeyserConfigManaged(record)
-    ? await place({ service, serverType, record, notes })
+    ? await writeSettings({ service, serverType, record, notes })
     : (await askService(service, 'POST /geyser/port', { body: { serverType } })).port;
   if (!port) return;
-  notePortBeside(serverId, 'mainBedrock', port);
+  setCompanionPort(serverId, 'mainBedrock', port);
   if (port !== record.bedrockPort) await updateServerInList(serverId, { bedrockPort: port });
 }
 
-async function place({
+async function writeSettings({
   service,
   serverType,
   record,
@@ -30,14 +30,14 @@ async function place({
   readonly serverType: string;
 }): Promise<number | undefined> {
   const tunnel = netherNetTunnelOf(record);
-  const placeAt = (port?: number) =>
+  const writeWithPort = (port?: number) =>
     askService(service, 'POST /geyser/place', { body: { serverType, tunnel, port } });
-  const { port: taken } = await placeAt();
+  const { port: taken } = await writeWithPort();
   if (!taken) return undefined;
-  const port = await claimPortBeside('geyser', record, taken);
+  const port = await claimCompanionPort('geyser', record, taken);
   if (port === taken) return port;
-  await placeAt(port);
-  // Through a tunnel players come as before.
+  await writeWithPort(port);
+  // Players who join through a tunnel notice no change.
   if (tunnel === null && !record.isFreshCopy)
     notes.push({ code: 'bedrockPortMoved', values: { server: record.name, taken, port } });
   return port;

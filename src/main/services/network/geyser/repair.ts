@@ -14,7 +14,7 @@ async function healthOf(server: StoredServer, serverType: string, looks: number)
   return askService(service, 'POST /geyser/health', { body: { serverType, tunnel } });
 }
 
-/** Tells whether Geyser's settings let Bedrock players in through the server's tunnel. */
+/** Reports whether Geyser's settings let Bedrock players join through the server's tunnel. */
 export async function checkGeyserConfigHealthForServer(
   serverId: string,
 ): Promise<RequestAnswer<'check-geyser-config-health'>> {
@@ -35,7 +35,7 @@ export async function checkGeyserConfigHealthForServer(
   }
 }
 
-/** Rewrites Geyser's settings because the player asks for it, whoever looks after them otherwise. */
+/** Rewrites Geyser's settings at the user's request, even if the user manages them by hand. */
 export async function repatchGeyserConfigForServer({
   serverId,
   markPromptDismissed = true,
@@ -52,15 +52,17 @@ export async function repatchGeyserConfigForServer({
     const service = await getOrSpawnMcConnectionForServerId(serverId);
     const needsRestart = isServerActive(serverId);
     const { port: bedrockPort } = await askService(service, 'POST /geyser/place', {
-      // A running one keeps its port: another server may have the usual one.
+      // A running Geyser keeps its port, because another server may use the default port.
       body: { serverType, tunnel, port: needsRestart ? server.bedrockPort : undefined },
     });
     if (!bedrockPort) throw new FailureError('geyserMissing', { server: server.name });
     const { selectedPlugins, required_mods } = server;
-    // The rest is as at each start: how players sign in, and that they can chat.
+    // The other settings are the same as at each start: how players sign in, and that they can chat.
     await askService(service, 'POST /sync-config', {
       body: { serverType, selectedPlugins, required_mods, propsOnly: true },
-    }).catch((error) => console.warn('[Geyser] Its players may be unable to chat:', messageOf(error)));
+    }).catch((error) =>
+      console.warn('[Geyser] Could not update the chat settings for Bedrock players:', messageOf(error)),
+    );
     await updateServerInList(serverId, {
       bedrockPort,
       ...(markPromptDismissed && { geyserConfigPatchPromptDismissed: true }),

@@ -4,10 +4,10 @@ import type { NetherNetTunnel } from '#shared/types/control/geyser';
 import type { StoredServer } from '#shared/types/server-record';
 import { fetchAgentData, getTunnelInfo, isTunnelOfOriginal } from '../tunnels';
 
-/** The tunnel that brings Bedrock players to Geyser: null when there is none, undefined while nobody knows. */
+/** The tunnel through which Bedrock players reach Geyser: null if there is none, undefined while it is unknown. */
 export function netherNetTunnelOf(server: StoredServer): NetherNetTunnel | null | undefined {
   const link = server.tunnels?.find(({ mainBedrock }) => mainBedrock);
-  // With the same key, a copy would draw players away from its original.
+  // With the key of the original server, a copy would take over its players.
   if (!link || isTunnelOfOriginal(server, link.tunnelId)) return null;
   const known = getTunnelInfo(link.tunnelId);
   if (!known) return undefined;
@@ -16,22 +16,24 @@ export function netherNetTunnelOf(server: StoredServer): NetherNetTunnel | null 
 
 const PAUSE_MS = 750;
 
-/** The same, with up to so many looks at the service while it has not told everything. It may be slow, or away. */
+/** Like `netherNetTunnelOf`, but asks the service up to `looks` times while the tunnel is not fully known. */
 export async function askForNetherNetTunnel(
   server: StoredServer,
-  looks: number,
+  attempts: number,
   limitMs = 5000,
 ): Promise<NetherNetTunnel | null | undefined> {
   const isKnown = () => {
     const tunnel = netherNetTunnelOf(server);
     return tunnel === null || Boolean(tunnel?.token);
   };
-  const look = async () => {
-    for (let left = looks; left > 0 && !isKnown(); left--) {
-      if (left < looks) await abortableSleep(PAUSE_MS);
-      await fetchAgentData().catch((error) => console.warn('[Geyser] Its tunnel:', messageOf(error)));
+  const poll = async () => {
+    for (let left = attempts; left > 0 && !isKnown(); left--) {
+      if (left < attempts) await abortableSleep(PAUSE_MS);
+      await fetchAgentData().catch((error) =>
+        console.warn('[Geyser] Could not read the tunnel:', messageOf(error)),
+      );
     }
   };
-  if (!isKnown()) await Promise.race([look(), abortableSleep(limitMs)]);
+  if (!isKnown()) await Promise.race([poll(), abortableSleep(limitMs)]);
   return netherNetTunnelOf(server);
 }

@@ -4,14 +4,14 @@ import { cancelPlayitPingTest, testAllPlayitRegions, testPlayitAnycast, testPlay
 
 export { cancelPlayitPingTest, getPlayitPingSnapshot, testAllPlayitRegions, testPlayitTarget } from './tests';
 
-const LONGEST_RUN_ID = 128;
+const MAX_RUN_ID_LENGTH = 128;
 
-/** Measures for the window how far away the places of the tunnel service are. */
+/** Registers the handlers that measure the latency to the tunnel service's regions. */
 export function registerPlayitPingHandlers(): void {
   handle(IPC_CHANNELS.PLAYIT_PING_TARGET, (_event, targetId) => testPlayitTarget(targetId));
   handle(IPC_CHANNELS.PLAYIT_PING_ANYCAST, () => testPlayitAnycast());
   handle(IPC_CHANNELS.PLAYIT_PING_ALL, ({ window }, runId) => {
-    if (typeof runId !== 'string' || runId.length > LONGEST_RUN_ID) throw new Error('Invalid ping run ID');
+    if (typeof runId !== 'string' || runId.length > MAX_RUN_ID_LENGTH) throw new Error('Invalid ping run ID');
     return testAllPlayitRegions((targetId, summary) => {
       if (window.destroyed) cancelPlayitPingTest(runId);
       sendToWindow(window, IPC_CHANNELS.PLAYIT_PING_PROGRESS, { runId, targetId, summary });

@@ -8,7 +8,7 @@ it.each([
   [4900, 9, false],
   [5001, 4, true],
   [10, 100_000, true],
-])('after %i ms with %i samples, a burst is over: %s', (age, samples, isOver) => {
+])('after %i ms with %i samples, the measurement is complete: %s', (age, samples, isOver) => {
   expect(isBurstOver(age, samples)).toBe(isOver);
 });
 
@@ -19,11 +19,11 @@ it.each([
   [41, 20],
   [42, 21],
   [100, 50],
-])('of %i samples, the %i fastest count', (count, kept) => {
+])('uses, of %i samples, the %i fastest', (count, kept) => {
   const samples = Array.from({ length: count }, (_, index) => count - index);
   expect(summarize(samples)).toMatchObject({ latencyMin: 1, latencyMax: kept, latencyAvg: (kept + 1) / 2 });
 });
 
-it('tells how much the samples differ', () => {
+it('calculates how much the samples vary', () => {
   expect(summarize([2, 4, 4, 4, 5, 5, 7, 9]).latencyJitter).toBe(2);
 });

@@ -24,10 +24,10 @@ afterEach(async () => {
 
 const progress = () => page.heard<LatencyEvents['PLAYIT_PING_PROGRESS'][0]>('playit-ping-progress');
 const asked = () => places.requests.length;
-/** Until so many requests have come since the test began. */
+/** Waits until this many requests have arrived since the start of the test. */
 const whenAsked = (count: number) => vi.waitFor(() => expect(asked()).toBeGreaterThanOrEqual(count));
 
-it('measures one place once for all who ask, without the making of connections', async () => {
+it('measures a region once for simultaneous callers, without the time for connecting', async () => {
   places.state.distances.Europe = 40;
   const [one, other] = await Promise.all([
     page.ask('playit-ping-target', 'Europe'),
@@ -66,8 +66,8 @@ it.each([
   expect(family.getPlayitPingSnapshot().anycast).toMatchObject({ error });
 });
 
-it('measures all places, three at a time, and says what each has given', async () => {
-  // Enough to see every place without waiting for 22 bursts.
+it('measures all regions, three at a time, and reports each result', async () => {
+  // Enough to measure every region without waiting for 22 full measurements.
   places.behave({ refuse: 503 });
   const results = (await page.ask('playit-ping-all', 'run')) as object;
   expect(Object.keys(results)).toHaveLength(22);
@@ -76,7 +76,7 @@ it('measures all places, three at a time, and says what each has given', async (
   expect(asked()).toBe(66);
 }, 20_000);
 
-it('cancels the run that is meant, and keeps what it has measured', async () => {
+it('cancels only the given run, and keeps its results so far', async () => {
   places.behave({ delayMs: 60_000 });
   const first = page.ask('playit-ping-all', 'first');
   await whenAsked(3);
@@ -95,12 +95,12 @@ it('cancels the run that is meant, and keeps what it has measured', async () => 
   expect(Object.keys(partial)).toHaveLength(1);
   expect(family.getPlayitPingSnapshot().results).toEqual(partial);
   const failing = family.testAllPlayitRegions(() => {
-    throw new Error('Nobody listens');
+    throw new Error('No listener');
   }, 'fourth');
-  await expect(failing).rejects.toThrow('Nobody listens');
+  await expect(failing).rejects.toThrow('No listener');
 });
 
-it('ends everything when no run is named, and says plainly when a place has no address', async () => {
+it('cancels all tests without a run id, and reports a region without an address', async () => {
   places.behave({ delayMs: 60_000 });
   const running = [page.ask('playit-ping-anycast'), page.ask('playit-ping-target', 'Japan')];
   await whenAsked(2);

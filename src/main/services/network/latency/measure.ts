@@ -7,16 +7,16 @@ const ATTEMPTS = 3;
 const PAUSE_MS = 500;
 
 const BURST_MS = 1000;
-const LONGEST_BURST_MS = 5000;
-const FEW_SAMPLES = 10;
-const MOST_SAMPLES = 100_000;
+const MAX_BURST_MS = 5000;
+const MIN_SAMPLES = 10;
+const MAX_SAMPLES = 100_000;
 const KEPT_SAMPLES = 20;
 
-/** A near place is measured for a second, a far one until there is enough to tell. */
+/** A near region is measured for one second, a distant one until there are enough samples. */
 export const isBurstOver = (ageMs: number, samples: number): boolean =>
-  (ageMs > BURST_MS && samples >= FEW_SAMPLES) || ageMs > LONGEST_BURST_MS || samples >= MOST_SAMPLES;
+  (ageMs > BURST_MS && samples >= MIN_SAMPLES) || ageMs > MAX_BURST_MS || samples >= MAX_SAMPLES;
 
-/** Leaves out the slower half: it tells more of this computer's other work than of the way. */
+/** Ignores the slower half of the samples, which is mostly caused by other work on this computer. */
 export function summarize(samples: readonly number[]) {
   const kept = samples
     .toSorted((a, b) => a - b)
@@ -31,7 +31,7 @@ export function summarize(samples: readonly number[]) {
   };
 }
 
-/** Over one connection of its own, so that only the way is measured. */
+/** Uses a single connection, so that connecting is not measured. */
 async function measureOnce(target: string, signal: AbortSignal): Promise<PlayitPingSummary> {
   const { Client } = (await import('undici')).default;
   const connection = new Client(new URL(target).origin);
@@ -71,7 +71,7 @@ const unreachable = (error: string): PlayitPingSummary => ({
   error,
 });
 
-/** Measures the way to one place. Fails only when it is cancelled: a place out of reach is an answer too. */
+/** Measures the latency to one region. Throws only when cancelled: an unreachable region is a result with an error. */
 export async function testPings(target: string | undefined, signal: AbortSignal): Promise<PlayitPingSummary> {
   throwIfAborted(signal);
   if (!target) return unreachable('No address is known to measure the way to this place');

@@ -9,7 +9,7 @@ export interface Probe {
   readonly dc: string;
   readonly dc_id: number;
   readonly region: string;
-  /** Milliseconds until the answer began. */
+  /** Milliseconds until the response started. */
   readonly latency: number;
   readonly serverIp: string;
   readonly clientIp: string;
@@ -33,7 +33,7 @@ async function placeOf(text: Promise<string>): Promise<Place> {
   return { dc: read.dc, dc_id: read.dc_id, region: read.region };
 }
 
-/** Asks once, and measures how long the answer takes. Only GET tells who has answered. */
+/** Sends one request and measures the time to its response. Only GET returns details of the server. */
 export async function probe(
   target: string,
   method: 'GET' | 'HEAD',
@@ -50,7 +50,7 @@ export async function probe(
         dispatcher,
         headers: { 'cache-control': 'no-store', 'user-agent': userAgent() },
         signal: limit.signal,
-        // Otherwise each HEAD is followed by a new connection, whose making would be measured too.
+        // Without this, each HEAD request opens a new connection, which would be measured too.
         reset: false,
       }),
       limit.signal,

@@ -8,7 +8,7 @@ import type {
 } from '#shared/types/contract/network/latency';
 import { testPings } from './measure';
 
-/** More at a time would slow each other down, and so measure this computer's own line. */
+/** More workers would slow each other down and distort the results. */
 const WORKERS = 3;
 
 interface RegionalTest {
@@ -23,21 +23,21 @@ const regionalTests = new Map<PingTargetId, RegionalTest>();
 
 const measure = (id: PingTargetId, signal: AbortSignal) => testPings(services().tunnels.places[id], signal);
 
-const keep = (change: Partial<PlayitPingSnapshot>): void => {
+const updateSnapshot = (change: Partial<PlayitPingSnapshot>): void => {
   snapshot = { ...snapshot, ...change, testedAt: new Date().toISOString() };
 };
 
 /** The latest measurements. */
 export const getPlayitPingSnapshot = (): PlayitPingSnapshot => structuredClone(snapshot);
 
-/** Measures the way to the place that is nearest for the network. The newest request takes the place of others. */
+/** Measures the latency to the anycast address. A new call cancels the previous one. */
 export async function testPlayitAnycast(): Promise<PlayitPingSummary> {
   anycastController?.abort();
   const controller = new AbortController();
   anycastController = controller;
   try {
     const anycast = await measure('GlobalAnycast', controller.signal);
-    keep({ anycast });
+    updateSnapshot({ anycast });
     return anycast;
   } finally {
     if (anycastController === controller) anycastController = undefined;
@@ -46,11 +46,11 @@ export async function testPlayitAnycast(): Promise<PlayitPingSummary> {
 
 async function measureRegion(id: PingTargetId, signal: AbortSignal): Promise<PlayitPingSummary> {
   const summary = await measure(id, signal);
-  keep({ results: { ...snapshot.results, [id]: summary } });
+  updateSnapshot({ results: { ...snapshot.results, [id]: summary } });
   return summary;
 }
 
-/** Measures the way to one place, once for all who ask meanwhile. */
+/** Measures the latency to one region. Simultaneous callers share the measurement. */
 export async function testPlayitTarget(id: string): Promise<PlayitPingSummary> {
   if (!isPingTargetId(id)) throw new Error('Invalid Playit ping target');
   if (id === 'GlobalAnycast') return testPlayitAnycast();
@@ -62,7 +62,7 @@ export async function testPlayitTarget(id: string): Promise<PlayitPingSummary> {
   return outcome;
 }
 
-/** Measures the ways to all places. One that is cancelled or replaced answers with what it has measured until then. */
+/** Measures the latency to all regions. When cancelled, returns the results so far. */
 export async function testAllPlayitRegions(
   onProgress: (id: PingTargetId, summary: PlayitPingSummary) => void,
   runId: string,
@@ -81,7 +81,7 @@ export async function testAllPlayitRegions(
       const summary = await measure(id, signal);
       throwIfAborted(signal);
       results[id] = summary;
-      keep({ anycast: results.GlobalAnycast ?? snapshot.anycast, results: { ...results } });
+      updateSnapshot({ anycast: results.GlobalAnycast ?? snapshot.anycast, results: { ...results } });
       onProgress(id, summary);
     }
   };
@@ -99,7 +99,7 @@ export async function testAllPlayitRegions(
   return results;
 }
 
-/** Ends the full test of this id, and nothing when another one has taken its place. Without an id, everything ends. */
+/** Cancels the full test with this id, if it is still running. Without an id, cancels every test. */
 export function cancelPlayitPingTest(runId?: string): void {
   if (!runId || fullRun?.id === runId) fullRun?.controller.abort();
   if (runId) return;

@@ -7,8 +7,8 @@ import type { PublicAddress } from './targets';
 const ANSWER_MS = 2000;
 const RETRIES = 2;
 const UNKNOWN_NAME = new Set(['ENOTFOUND', 'EAI_AGAIN']);
-/** No real status is longer, its icon included. */
-const MOST_BYTES = 1024 * 1024;
+/** A real status, icon included, is shorter. */
+const MAX_BYTES = 1024 * 1024;
 
 function varInt(value: number): Buffer {
   const bytes: number[] = [];
@@ -22,7 +22,7 @@ const withLength = (...parts: readonly Buffer[]): Buffer => {
   return Buffer.concat([varInt(body.length), body]);
 };
 
-function question({ host, port }: PublicAddress): Buffer {
+function statusRequest({ host, port }: PublicAddress): Buffer {
   const portBytes = Buffer.alloc(2);
   portBytes.writeUInt16BE(port);
   const anyVersion = varInt(-1);
@@ -31,7 +31,7 @@ function question({ host, port }: PublicAddress): Buffer {
   return Buffer.concat([handshake, withLength(varInt(0))]);
 }
 
-/** Whether this is the whole of an answer that tells a server's status; undefined while more has to come. */
+/** Whether the received data are a complete server status; undefined while data are missing. */
 function isStatus(received: Buffer): boolean | undefined {
   let at = 0;
   const number = () => {
@@ -46,7 +46,7 @@ function isStatus(received: Buffer): boolean | undefined {
   };
   const length = number();
   if (length === undefined) return undefined;
-  if (length < 1 || length > MOST_BYTES) return false;
+  if (length < 1 || length > MAX_BYTES) return false;
   if (received.length < at + length) return undefined;
   if (number() !== 0) return false;
   const textLength = number() ?? 0;
@@ -69,13 +69,13 @@ function askOnce(address: PublicAddress, signal: AbortSignal): Promise<void> {
       if (error) reject(error);
       else resolve();
     };
-    // A socket that is given the signal itself never lets go of it.
+    // Handled by hand, because a socket that gets the signal itself never removes its listener.
     const cancel = () => end(new AbortError());
     signal.addEventListener('abort', cancel, { once: true });
     const timer = setTimeout(() => end(new Error(`No answer after ${ANSWER_MS / 1000} s`)), ANSWER_MS);
     socket.once('error', end);
     socket.once('close', () => end(new Error('The server has hung up')));
-    socket.once('connect', () => socket.write(question(address)));
+    socket.once('connect', () => socket.write(statusRequest(address)));
     socket.on('data', (chunk) => {
       received = Buffer.concat([received, chunk]);
       const answer = isStatus(received);
@@ -85,8 +85,8 @@ function askOnce(address: PublicAddress, signal: AbortSignal): Promise<void> {
 }
 
 /**
- * Asks a server for its status, as the game does for its list of servers. Undefined when this computer does not find its
- * name, which says nothing of others. Fails only when it is cancelled.
+ * Asks a Java server for its status, as the game's server list does. Undefined when the host name cannot be
+ * resolved on this computer, since others may still resolve it. Throws only when cancelled.
  */
 export async function pingJavaHost(
   address: PublicAddress,

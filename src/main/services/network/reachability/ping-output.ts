@@ -1,4 +1,4 @@
-/** What the system's ping program has found out. */
+/** The result of the system's ping program. */
 export interface PingSummary {
   readonly sent: number;
   readonly received: number;
@@ -21,7 +21,7 @@ const OTHERS = {
   avgMs: new RegExp(`(?:rtt|round-trip) min/avg/max/\\w+ = ${NUMBER}/${NUMBER}/${NUMBER}`, 'i'),
 };
 
-/** Reads what the program prints in English; in other languages everything counts as lost. */
+/** Reads the English output of the ping program. With any other language, all packets count as lost. */
 export function parsePingOutput(output: string, isWindows: boolean): PingSummary {
   const patterns = isWindows ? WINDOWS : OTHERS;
   const read = (pattern: RegExp, group = 1): number | undefined => {

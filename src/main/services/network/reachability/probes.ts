@@ -5,7 +5,7 @@ import type { PublicAddress } from './targets';
 const MAGIC = Buffer.from('00ffff00fefefefefdfdfdfd12345678', 'hex');
 const CLIENT_ID = 0x12345678n;
 
-/** What games of Bedrock players send to find out whether a server is there. */
+/** The packet that Bedrock games send to ask whether a server is there. */
 function unconnectedPing(): Buffer {
   const ping = Buffer.alloc(33);
   ping.writeUInt8(1);
@@ -18,7 +18,7 @@ function unconnectedPing(): Buffer {
 interface ProbeResult {
   readonly attempts: number;
   readonly successes: number;
-  /** Milliseconds, of the successful attempts. */
+  /** In milliseconds, for successful attempts only. */
   readonly average?: number;
 }
 
@@ -36,7 +36,7 @@ const connects: Attempt = ({ host, port }, timeoutMs) =>
     socket.once('error', () => answer(false));
   });
 
-/** Any answer counts. */
+/** Any answer means that a server is there. */
 const answersPing: Attempt = ({ host, port }, timeoutMs) =>
   new Promise((resolve) => {
     const socket = createSocket('udp4');

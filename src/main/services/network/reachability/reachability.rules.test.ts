@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { parsePingOutput } from './ping-output';
-import { wayThrough } from './targets';
+import { getTunnelAccess } from './targets';
 
 const open: TunnelInfo = {
   tunnelId: 'tunnel',
@@ -21,11 +21,11 @@ const open: TunnelInfo = {
 
 it.each([
   ['without a tunnel', undefined, { is: 'not known' }],
-  ['of an unknown state', { status: 'unknown' }, { is: 'not known' }],
+  ['with an unknown state', { status: 'unknown' }, { is: 'not known' }],
   ['switched off', { status: 'disabled' }, { is: 'closed' }],
   ['to another port', { localPort: 25566 }, { is: 'closed' }],
   ['without an address yet', { ipv4: null }, { is: 'not known' }],
-  ['through a mediator', { tunnelType: 'nethernet' }, { is: 'not known' }],
+  ['through a signalling service', { tunnelType: 'nethernet' }, { is: 'not known' }],
   ['open', {}, { is: 'open', address: { host: '203.0.113.7', port: 31_000 } }],
   [
     'with a name',
@@ -33,11 +33,11 @@ it.each([
     { is: 'open', address: { host: 'cove.example', port: 31_000 } },
   ],
 ] as const)('the way of Java players, %s', (_case, change, way) => {
-  expect(wayThrough(change && { ...open, ...change }, 'java', 25_565)).toEqual(way);
+  expect(getTunnelAccess(change && { ...open, ...change }, 'java', 25_565)).toEqual(way);
 });
 
-it('Bedrock players may come to another port than the server has', () => {
-  expect(wayThrough({ ...open, tunnelType: 'minecraft-bedrock' }, 'bedrock', 19_132).is).toBe('open');
+it("accepts another local port for Bedrock players than the server's", () => {
+  expect(getTunnelAccess({ ...open, tunnelType: 'minecraft-bedrock' }, 'bedrock', 19_132).is).toBe('open');
 });
 
 const LINUX = `--- 1.1.1.1 ping statistics ---
@@ -53,6 +53,6 @@ it.each([
   ['macOS', MACOS, false, { sent: 12, received: 12, lossPercent: 0, avgMs: 12.25 }],
   ['Windows', WINDOWS, true, { sent: 12, received: 9, lossPercent: 25, avgMs: 11 }],
   ['another language', 'Pakete: Gesendet = 12', true, { sent: 0, received: 0, lossPercent: 100 }],
-])('reads what ping prints on %s', (_system, output, isWindows, summary) => {
+])('parses the output of ping on %s', (_system, output, isWindows, summary) => {
   expect(parsePingOutput(output, isWindows)).toEqual(summary);
 });

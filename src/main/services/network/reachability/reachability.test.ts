@@ -55,12 +55,12 @@ const reachability = () =>
   page.heard<{ reachability?: object }>('server-status-store-update').at(-1)?.reachability ?? {};
 const check = (protocol: 'JAVA' | 'BEDROCK') => page.ask(`PUBLIC_STATUS_CHECK_${protocol}`, { serverId: ID });
 
-/** The tunnels have had the time that they need to open. */
+/** Advances the clock past the time that tunnels need to open. */
 function letTimePass(): void {
   ahead += 60_000;
 }
 
-/** A game that answers the question for its status in two pieces. Its port stays closed after its end. */
+/** A server that answers status requests in two pieces. Its port stays closed afterwards. */
 async function javaGame(): Promise<{ readonly port: number; close(): void; readonly asked: () => number }> {
   const text = JSON.stringify({ version: { name: '1.8.x-1.21.x' }, players: { online: 0 } });
   const answer = Buffer.concat([Buffer.from([text.length + 2, 0, text.length]), Buffer.from(text)]);
@@ -83,20 +83,20 @@ async function javaGame(): Promise<{ readonly port: number; close(): void; reado
   return { port, close, asked: () => asked };
 }
 
-it('follows the way of Java players while the server runs, and only then', async () => {
+it('checks the reachability for Java players only while the server runs', async () => {
   start();
   expect(await check('JAVA')).toMatchObject({ success: true, reachability: {} });
   const game = await javaGame();
   setTunnel({ tunnelType: 'minecraft-java', portStart: game.port });
   await vi.waitFor(() => expect(reachability()).toEqual({ java: true }), 5000);
-  // What the game says of its version stays with the game.
+  // The game's own version is not changed.
   const { getServerRecord } = await import('../../servers/list');
   expect((await getServerRecord(ID))?.version).toBeUndefined();
   expect(outside.requests).toEqual([]);
 
   game.close();
   await check('JAVA');
-  expect(reachability()).toEqual({}); // too early to be sure
+  expect(reachability()).toEqual({}); // too early to be certain
   letTimePass();
   setTunnel({ status: 'disabled' });
   await vi.waitFor(() => expect(reachability()).toEqual({ java: false, bedrock: false }), 15_000);
@@ -110,7 +110,7 @@ it('follows the way of Java players while the server runs, and only then', async
   again.close();
 }, 30_000);
 
-it('finds out why a way is closed that was open, and tells others only with consent and without addresses', async () => {
+it('diagnoses a connection that has stopped working, and sends the result only with consent and without addresses', async () => {
   const fail = async () => {
     const game = await javaGame();
     setTunnel({ tunnelType: 'minecraft-java', portStart: game.port });
@@ -144,7 +144,7 @@ it('finds out why a way is closed that was open, and tells others only with cons
   expect(JSON.stringify(event?.properties)).not.toMatch(/127\.0\.0\.1|203\.0\.113/);
 }, 60_000);
 
-it('calls no way of Bedrock players closed because nobody outside finds it', async () => {
+it('does not report Bedrock as closed because the outside service finds no server', async () => {
   start();
   const game = createSocket('udp4').bind(0, '127.0.0.1');
   await once(game, 'listening');
@@ -164,12 +164,12 @@ it('calls no way of Bedrock players closed because nobody outside finds it', asy
   expect(await check('BEDROCK')).toMatchObject({ reachability: { bedrock: true }, gated: false });
   other.close();
   letTimePass();
-  // It has answered before, so its silence tells something.
+  // The server has answered before, so a missing answer means that it is closed.
   expect(await check('BEDROCK')).toMatchObject({ reachability: { bedrock: false } });
   game.close();
 }, 30_000);
 
-it('tells whether a server answers Bedrock players at an address', async () => {
+it('tests whether a server answers Bedrock players at an address', async () => {
   const game = createSocket('udp4').bind(0, '127.0.0.1');
   await once(game, 'listening');
   const { port } = game.address();

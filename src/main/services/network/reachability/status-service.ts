@@ -3,44 +3,44 @@ import { services } from '#node/services';
 import type { GameProtocol } from '#shared/types/contract/servers/live';
 import type { PublicAddress } from './targets';
 
-/** How long its answers hold when it does not say so itself. Whoever asks more often is shut out. */
-const USUAL_REST_MS = 65_000;
+/** How long an answer is valid when the service does not say. Clients that ask more often are blocked. */
+const DEFAULT_VALID_MS = 65_000;
 const AFTER_EXPIRY_MS = 1000;
-/** Whatever it says, and however wrong the clock of this computer is. */
-const SHORTEST_REST_MS = 10_000;
-const LONGEST_REST_MS = 5 * 60_000;
+/** Limits for the service's own value, which a wrong clock on this computer could distort. */
+const MIN_VALID_MS = 10_000;
+const MAX_VALID_MS = 5 * 60_000;
 
-interface Seen {
-  /** Undefined when the service has not answered. */
+interface Answer {
+  /** Undefined when the service did not answer. */
   readonly online?: boolean;
   readonly until: number;
 }
 
-const seen = new Map<string, Seen>();
+const answers = new Map<string, Answer>();
 
 const keyOf = (protocol: GameProtocol, { host, port }: PublicAddress) => `${protocol}/${host}:${port}`;
 
-/** How long the service has nothing new to say about an address. */
+/** How long the last answer about an address stays valid. */
 export function remainingMs(protocol: GameProtocol, address: PublicAddress): number {
-  return Math.max(0, (seen.get(keyOf(protocol, address))?.until ?? 0) - Date.now());
+  return Math.max(0, (answers.get(keyOf(protocol, address))?.until ?? 0) - Date.now());
 }
 
-async function ask(protocol: GameProtocol, address: PublicAddress, signal: AbortSignal): Promise<Seen> {
+async function ask(protocol: GameProtocol, address: PublicAddress, signal: AbortSignal): Promise<Answer> {
   const url = `${services().serverStatus}/status/${keyOf(protocol, address)}`;
   const { online, expires_at } = ((await requestJson(url, { signal })) ?? {}) as Record<string, unknown>;
   const now = Date.now();
-  const restMs = typeof expires_at === 'number' ? expires_at + AFTER_EXPIRY_MS - now : USUAL_REST_MS;
+  const validMs = typeof expires_at === 'number' ? expires_at + AFTER_EXPIRY_MS - now : DEFAULT_VALID_MS;
   return {
     online: typeof online === 'boolean' ? online : undefined,
-    until: now + Math.min(LONGEST_REST_MS, Math.max(SHORTEST_REST_MS, restMs)),
+    until: now + Math.min(MAX_VALID_MS, Math.max(MIN_VALID_MS, validMs)),
   };
 }
 
 /**
- * Whether an outside service finds a server at an address; undefined when it does not say. Its last answer is repeated
- * while it holds. Fails only when it is cancelled.
+ * Whether an outside service can reach a server; undefined when it does not know. Returns the last answer
+ * while that is valid. Throws only when cancelled.
  */
-export async function isSeenFromOutside(
+export async function isReachableFromOutside(
   protocol: GameProtocol,
   address: PublicAddress,
   signal: AbortSignal,
@@ -49,9 +49,9 @@ export async function isSeenFromOutside(
   if (remainingMs(protocol, address) === 0) {
     const answer = await ask(protocol, address, signal).catch((error) => {
       if (signal.aborted) throw error;
-      return { until: Date.now() + USUAL_REST_MS };
+      return { until: Date.now() + DEFAULT_VALID_MS };
     });
-    seen.set(key, answer);
+    answers.set(key, answer);
   }
-  return seen.get(key)?.online;
+  return answers.get(key)?.online;
 }

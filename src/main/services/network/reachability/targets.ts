@@ -7,11 +7,11 @@ export interface PublicAddress {
   readonly port: number;
 }
 
-/** What can be said of a way into a server before anybody tries it. */
-export type Way =
-  /** Nothing tells whether players come in. */
+/** What the tunnel's state alone says about whether players can join. */
+export type TunnelAccess =
+  /** The state says nothing. */
   | { readonly is: 'not known' }
-  /** It leads nowhere, or to another port than the server's. */
+  /** The tunnel is off, or leads to another port than the server's. */
   | { readonly is: 'closed' }
   | { readonly is: 'open'; readonly address: PublicAddress };
 
@@ -21,13 +21,17 @@ export const mainTunnelId = (
 ): string | undefined =>
   tunnels.find(({ mainJava, mainBedrock }) => (protocol === 'java' ? mainJava : mainBedrock))?.tunnelId;
 
-/** How players of one protocol come into a server, by the tunnel whose address they are given. */
-export function wayThrough(tunnel: TunnelInfo | undefined, protocol: GameProtocol, serverPort: number): Way {
+/** How players of one protocol join a server through the tunnel whose address they are given. */
+export function getTunnelAccess(
+  tunnel: TunnelInfo | undefined,
+  protocol: GameProtocol,
+  serverPort: number,
+): TunnelAccess {
   if (!tunnel || tunnel.status === 'unknown') return { is: 'not known' };
   if (tunnel.status === 'disabled') return { is: 'closed' };
-  // Bedrock players may come to Geyser, which has a port of its own.
+  // Bedrock players may connect to Geyser, which has its own port.
   if (protocol === 'java' && tunnel.localPort !== serverPort) return { is: 'closed' };
-  // Games find Geyser there through a mediator; nobody else can ask it anything.
+  // Games find Geyser through a signalling service, so a check from here is impossible.
   if (tunnel.tunnelType === 'nethernet') return { is: 'not known' };
   const host = tunnel.domain ?? tunnel.ipv4;
   if (!host || !tunnel.portStart) return { is: 'not known' };

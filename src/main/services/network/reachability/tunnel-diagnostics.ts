@@ -17,10 +17,10 @@ const PINGS = 12;
 const PING_LIMIT_MS = 30_000;
 const PLACE_MS = 5000;
 
-/** How good the way is from here to an address that always answers. */
+/** Pings a public name server to measure the quality of the internet connection. */
 async function pingPublicDns(count: number, signal: AbortSignal): Promise<PingSummary> {
   const isWindows = process.platform === 'win32';
-  // A name server may be given with its port.
+  // The setting may contain a port.
   const { hostname } = new URL(`dns://${services().network.resolvers[0]}`);
   try {
     const args = [isWindows ? '-n' : '-c', String(count), hostname.replace(/[[\]]/g, '')];
@@ -28,12 +28,12 @@ async function pingPublicDns(count: number, signal: AbortSignal): Promise<PingSu
     return parsePingOutput(stdout, isWindows);
   } catch (error) {
     throwIfAborted(signal);
-    console.warn('[Diagnostics] There is no ping:', error);
+    console.warn('[Diagnostics] Could not run ping:', error);
     return { sent: count, received: 0, lossPercent: 100 };
   }
 }
 
-/** Roughly where this computer is. Its address stays out of the answer. */
+/** The approximate place of this computer, without its IP address. */
 async function getApproxGeo(signal: AbortSignal) {
   for (const url of services().network.places) {
     try {
@@ -62,14 +62,14 @@ async function getAppResourceUsage(sampleMs: number, signal: AbortSignal) {
 
 const LOG_LINES = 20;
 
-/** The last lines of the tunnel agent, without the addresses of the player and of the tunnels. */
+/** The last lines of the tunnel agent's log, without the addresses of the player and the tunnels. */
 async function latestAgentLines(): Promise<readonly string[]> {
   const redacted = await redactLog(agentLog().slice(-LOG_LINES).join('\n'));
   const domains = tunnelsSnapshot().tunnels.flatMap(({ domain }) => domain || []);
   return domains.reduce((text, domain) => text.replaceAll(domain, '[address]'), redacted).split('\n');
 }
 
-/** Whether anything may leave this computer for those who look after the application. */
+/** Whether the user allows diagnostics to be sent. */
 async function maySend(): Promise<boolean> {
   if (!services().analytics.projectKey) return false;
   const allowed = [analyticsService.isAnalyticsEnabled(), analyticsService.isAnalyticsConsentConfirmed()];
@@ -108,8 +108,8 @@ async function collect({ address, serverId, protocol }: Unreachable, signal: Abo
 }
 
 /**
- * Finds out why players cannot come into a server any more. The player is told what they can mend; those who look
- * after the application get the rest, without any address, if the player agreed to that.
+ * Finds out why players can no longer join a server. Shows the user a problem that the user can solve; the
+ * other results are sent as analytics, without addresses, if the user allows that.
  */
 export async function collectTunnelDiagnostics(about: Unreachable, signal: AbortSignal): Promise<void> {
   try {

@@ -3,20 +3,20 @@ import { defaultHealthCheck } from '#node/retry';
 import type { GameProtocol } from '#shared/types/contract/servers/live';
 import { getServerListSnapshot } from '../../servers/list';
 import { getCachedServerStatus, setCachedServerStatus } from '../../servers/live';
-import { needsUser } from '../tunnel-service';
+import { needsUserAction } from '../tunnel-service';
 import { getTunnelInfo, serverPortOf, tunnelsSnapshot } from '../tunnels';
 import { pingJavaHost } from './java-ping';
 import { udpProbe } from './probes';
-import { isSeenFromOutside, remainingMs } from './status-service';
-import { mainTunnelId, type PublicAddress, type Way, wayThrough } from './targets';
+import { isReachableFromOutside, remainingMs } from './status-service';
+import { getTunnelAccess, mainTunnelId, type PublicAddress, type TunnelAccess } from './targets';
 import { collectTunnelDiagnostics } from './tunnel-diagnostics';
 
-/** Tunnels open when their server is ready, and take a moment: until then nobody is told that they are closed. */
-const SETTLE_MS = 10_000;
-const LONGEST_PAUSE_MS = 32_000;
+/** Tunnels need a moment after the server is ready. Until then, an unreachable tunnel is not reported as closed. */
+const OPENING_MS = 10_000;
+const MAX_PAUSE_MS = 32_000;
 const BEDROCK_PAUSE_MS = 65_000;
 
-/** Tries an address the way players do, and asks the outside service when that does not work. */
+/** Tries to reach an address as players do, and asks the outside service if that fails. */
 async function isReachable(
   protocol: GameProtocol,
   address: PublicAddress,
@@ -25,76 +25,76 @@ async function isReachable(
   const answers =
     protocol === 'java' ? await pingJavaHost(address, signal) : (await udpProbe(address, 2)).successes > 0;
   if (answers) return true;
-  const isSeen = await isSeenFromOutside(protocol, address, signal);
+  const isSeen = await isReachableFromOutside(protocol, address, signal);
   if (isSeen !== undefined || answers === undefined) return isSeen;
   return (await defaultHealthCheck()) ? false : undefined;
 }
 
-/** Finds out whether players of one protocol can come into a running server from the internet. */
-export class Watch {
-  /** When the server, or its way in as it is now, began to open. */
+/** Checks repeatedly whether players of one protocol can join a running server from the internet. */
+export class ReachabilityWatch {
+  /** When the server, or its current tunnel, began to open. */
   #since = performance.now();
-  #chain: AbortController | undefined;
-  #wayBefore: string;
-  /** Somebody could come in the last time, so that silence means something. */
+  #repetition: AbortController | undefined;
+  #lastAccess: string;
+  /** Whether the last check succeeded, which makes a missing answer meaningful. */
   #wasReachable = false;
 
-  /** `run` is aborted when the server ends: from then on nobody asks for it, and nothing more is told. */
+  /** `run` is aborted when the server ends; the checks end with it. */
   constructor(
     private readonly serverId: string,
     private readonly protocol: GameProtocol,
     private readonly run: AbortSignal,
   ) {
-    this.#wayBefore = JSON.stringify(this.#way());
-    this.#follow();
+    this.#lastAccess = JSON.stringify(this.#getAccess());
+    this.#restart();
   }
 
-  /** How long a check could tell nothing new. */
+  /** How long a new check would only repeat the last answer. */
   get remainingMs(): number {
-    const way = this.#way();
+    const way = this.#getAccess();
     return way.is === 'open' ? remainingMs(this.protocol, way.address) : 0;
   }
 
-  /** Another tunnel, or the same in another state, is another matter. */
-  noteChange(): void {
-    const way = this.#way();
+  /** Call when tunnels or servers have changed. The checks start again if this server's tunnel has. */
+  handleChange(): void {
+    const way = this.#getAccess();
     const now = JSON.stringify(way);
-    if (now === this.#wayBefore) return;
-    this.#wayBefore = now;
+    if (now === this.#lastAccess) return;
+    this.#lastAccess = now;
     this.#wasReachable = false;
     if (way.is === 'open') this.#since = performance.now();
-    this.#follow();
+    this.#restart();
   }
 
-  /** Looks at once, because somebody wants to know. */
+  /** Checks at once, because the user asked for it. */
   async check(): Promise<void> {
-    if (await this.#look(this.run)) this.#chain?.abort();
-    else if (!this.#chain || this.#chain.signal.aborted) this.#follow();
+    if (await this.#checkOnce(this.run)) this.#repetition?.abort();
+    else if (!this.#repetition || this.#repetition.signal.aborted) this.#restart();
   }
 
-  forget(): void {
-    this.#tell(undefined);
+  clear(): void {
+    this.#report(undefined);
   }
 
-  #way(): Way {
+  #getAccess(): TunnelAccess {
     const server = getServerListSnapshot().find(({ id }) => id === this.serverId);
     if (!server) return { is: 'not known' };
     const tunnel = getTunnelInfo(mainTunnelId(server, this.protocol));
-    const way = wayThrough(tunnel, this.protocol, serverPortOf(server));
-    // Players come through the agent. It mostly comes back by itself, which is heard.
+    const way = getTunnelAccess(tunnel, this.protocol, serverPortOf(server));
+    // Players join through the agent. It usually reconnects by itself, and reports that.
     const { connectionState = 'online', agentFailure } = tunnelsSnapshot().meta;
     if (way.is !== 'open' || connectionState === 'online') return way;
-    return { is: needsUser(agentFailure) ? 'closed' : 'not known' };
+    return { is: needsUserAction(agentFailure) ? 'closed' : 'not known' };
   }
 
-  /** Looks again and again until players can come in, with longer and longer pauses. */
-  #follow(): void {
-    this.#chain?.abort();
+  /** Repeats the check until players can join, with growing pauses. */
+  #restart(): void {
+    this.#repetition?.abort();
     const chain = new AbortController();
-    this.#chain = chain;
+    this.#repetition = chain;
     this.#repeat(AbortSignal.any([chain.signal, this.run]))
       .catch((error) => {
-        if (!isAbort(error)) console.error('[PublicStatus] The checks have ended:', error);
+        if (!isAbort(error)) console.error('[PublicStatus] The reachability checks have stopped:', error);
       })
       .finally(() => chain.abort());
   }
@@ -102,30 +102,30 @@ export class Watch {
   async #repeat(signal: AbortSignal): Promise<void> {
     for (let step = 0; ; step++) {
       await abortableSleep(this.#pauseMs(step), signal);
-      if (await this.#look(signal)) return;
-      // What keeps players out, or keeps us from knowing, is for the tunnel to change, and that is heard.
-      if (this.#way().is !== 'open' && this.#isSettled) return;
+      if (await this.#checkOnce(signal)) return;
+      // The cause lies in the tunnel's state, and `handleChange` restarts the checks when that changes.
+      if (this.#getAccess().is !== 'open' && this.#isSettled) return;
     }
   }
 
   #pauseMs(step: number): number {
-    if (this.protocol === 'java') return Math.min(LONGEST_PAUSE_MS, 1000 * 2 ** step);
+    if (this.protocol === 'java') return Math.min(MAX_PAUSE_MS, 1000 * 2 ** step);
     if (step > 0) return this.remainingMs || BEDROCK_PAUSE_MS;
-    return Math.max(1000, this.#since + SETTLE_MS - performance.now());
+    return Math.max(1000, this.#since + OPENING_MS - performance.now());
   }
 
   get #isSettled(): boolean {
-    return performance.now() >= this.#since + SETTLE_MS;
+    return performance.now() >= this.#since + OPENING_MS;
   }
 
-  async #look(signal: AbortSignal): Promise<boolean | undefined> {
-    const way = this.#way();
+  async #checkOnce(signal: AbortSignal): Promise<boolean | undefined> {
+    const way = this.#getAccess();
     let reachable: boolean | undefined;
     if (way.is === 'closed') reachable = false;
     if (way.is === 'open') reachable = await isReachable(this.protocol, way.address, signal);
     throwIfAborted(signal);
 
-    // Today's Bedrock games speak a language that neither we nor the service can ask in.
+    // Current Bedrock games use a protocol that neither this check nor the service supports.
     const isCertain = way.is === 'closed' || this.protocol === 'java' || this.#wasReachable;
     if (reachable === false && !(isCertain && this.#isSettled)) reachable = undefined;
     if (reachable === false && this.#wasReachable && way.is === 'open') {
@@ -133,11 +133,11 @@ export class Watch {
       void collectTunnelDiagnostics({ address: way.address, serverId, protocol }, this.run);
     }
     if (reachable !== undefined) this.#wasReachable = reachable;
-    this.#tell(reachable);
+    this.#report(reachable);
     return reachable;
   }
 
-  #tell(reachable: boolean | undefined): void {
+  #report(reachable: boolean | undefined): void {
     const { serverId, protocol } = this;
     if (getCachedServerStatus(serverId)?.reachability?.[protocol] === reachable) return;
     setCachedServerStatus({ serverId, reachability: { [protocol]: reachable } });

@@ -1,8 +1,8 @@
 import type { TunnelAllowance } from '#shared/types/tunnels';
 
 /*
- * What the tunnel service answers, as far as it is read. It is an outside party: each field may be missing, or be
- * null.
+ * The answers of the tunnel service, as far as this application reads them. The service is external: any field may
+ * be missing or null.
  */
 
 type Maybe<Value> = Value | null | undefined;
@@ -11,7 +11,7 @@ export interface AgentRundata {
   readonly agent_id: string;
   readonly account_status?: Maybe<string>;
   readonly agent_type?: Maybe<string>;
-  /** The account may choose the regions of its tunnels. */
+  /** `regional_tunnels`: the account may choose the regions of its tunnels. */
   readonly account_features?: Maybe<{ readonly regional_tunnels?: Maybe<boolean> }>;
   readonly tunnels?: Maybe<
     readonly {
@@ -34,7 +34,7 @@ export interface ListedTunnel {
   readonly active?: Maybe<boolean>;
   readonly region?: Maybe<string>;
   readonly alloc?: Maybe<{
-    /** "allocated" once there is a public address. */
+    /** "allocated" when the tunnel has a public address. */
     readonly status?: Maybe<string>;
     readonly data?: Maybe<{
       readonly static_ip4?: Maybe<string>;
@@ -62,7 +62,7 @@ export interface TunnelList {
   readonly udp_alloc?: Maybe<TunnelAllowance>;
 }
 
-/** A row of the newer list, which tells other things of the same tunnels. */
+/** A row of the newer list, which has other fields for the same tunnels. */
 export interface TunnelDetails {
   readonly id: string;
   readonly nethernet_token?: Maybe<string>;
@@ -85,7 +85,7 @@ export interface TunnelDetails {
   }>;
 }
 
-/** What can be asked of the service: where, with what, and what a success brings along. */
+/** The operations of the service, with their request bodies and the data of a successful answer. */
 export interface PlayitOperations {
   agents_rundata: { readonly body: object; readonly data: AgentRundata };
   tunnels_list: {
@@ -138,5 +138,5 @@ export interface PlayitOperations {
 
 export type PlayitAnswer<Data> =
   | { readonly status: 'success'; readonly data: Data }
-  /** A refusal. Its code stands somewhere in it. */
+  /** A refusal, with its code somewhere in `data`. */
   | { readonly status: 'fail' | 'error'; readonly data?: unknown };

@@ -31,7 +31,7 @@ const outcome = (call: Promise<unknown>) =>
     (error) => classifyPlayitError(error),
   );
 
-it('calls wait for a key that is on its way, and fail at once when there will be none', async () => {
+it('waits for a key that is being loaded, and fails at once when there will be none', async () => {
   const client = new PlayitApiService(200);
   const ask = () => outcome(client.call('agents_rundata', {}));
   expect(await ask()).toMatchObject({ failure: { code: 'tunnelAgentNotReady' } });
@@ -46,10 +46,10 @@ it('calls wait for a key that is on its way, and fail at once when there will be
   client.clearAgentKey();
   expect(await ask()).toMatchObject({ kind: 'deterministic', failure: { code: 'tunnelAccountMissing' } });
   client.expectAgentKey();
-  expect(await ask()).toMatchObject({ failure: { code: 'tunnelAgentNotReady' } }); // not for ever
+  expect(await ask()).toMatchObject({ failure: { code: 'tunnelAgentNotReady' } }); // the wait is limited
 });
 
-it('only the word of the service makes a key dead, once, and only the one in use', async () => {
+it('reports a key as invalid once, only if it is in use and the service itself rejects it', async () => {
   const client = new PlayitApiService();
   const rejected: string[] = [];
   client.setOnAuthInvalid(({ key }) => rejected.push(key));
@@ -73,7 +73,7 @@ it('only the word of the service makes a key dead, once, and only the one in use
   expect(rejected).toEqual([second]);
 });
 
-it('a gateway without the service behind it is worth another try', async () => {
+it('retries when a gateway cannot reach the service', async () => {
   const client = new PlayitApiService();
   client.setAgentKey(service.issueKey('free'));
   for (const refuse of [503, 'connection'] as const) {
@@ -99,7 +99,7 @@ it.each([
   expect(classifyPlayitError(new Error(message))).toMatchObject({ kind, ...(code && { code }) });
 });
 
-it('explains the codes of the service', () => {
+it('translates the codes of the service', () => {
   expect(toUserFriendlyPlayitError('')).toBe('An unexpected Playit error occurred.');
   expect(toUserFriendlyPlayitError('Odd')).toBe('Playit error: Odd');
   expect(toUserFriendlyPlayitError('requires-premium')).toBe(
@@ -107,7 +107,7 @@ it('explains the codes of the service', () => {
   );
 });
 
-it('tasks run one after another, and a refusal is tried twice at most', async () => {
+it('runs tasks one after another, and tries a refused one at most twice', async () => {
   const queue = new PlayitTaskQueue();
   const seen: string[] = [];
   const refused = queue.add(async () => {

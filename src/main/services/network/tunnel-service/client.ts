@@ -24,66 +24,66 @@ const PATHS: Readonly<Record<keyof PlayitOperations, string>> = {
   login_guest: '/login/guest',
 };
 
-/** How long a call waits for the agent's key while the application is getting one. */
-const KEY_PATIENCE_MS = 30_000;
+/** How long a call waits for the agent's key while it is being loaded or created. */
+const KEY_TIMEOUT_MS = 30_000;
 const ANSWER_MS = 15_000;
 
 type AuthInvalid = (rejected: { readonly key: string; readonly code: string }) => unknown;
 
-/** Asks the tunnel service in the name of this computer's agent. */
+/** Calls the tunnel service with the key of this computer's agent. */
 export class PlayitApiService {
   #key: string | undefined;
-  /** Why there is none, unless somebody is getting one. */
-  #withoutKey: Failure | undefined = { code: 'tunnelAgentNotReady', values: {} };
-  /** Tells those who wait for a key that there is one, or will be none. */
-  readonly #settled = new EventEmitter().setMaxListeners(0);
+  /** Why there is no key. Undefined while a key is being loaded or created. */
+  #missingKeyReason: Failure | undefined = { code: 'tunnelAgentNotReady', values: {} };
+  /** Emits 'key' when a key was set, or when there will be none. */
+  readonly #keyEvents = new EventEmitter().setMaxListeners(0);
   #onAuthInvalid: AuthInvalid | undefined;
   #rejectedKey: string | undefined;
 
-  constructor(private readonly keyPatienceMs = KEY_PATIENCE_MS) {}
+  constructor(private readonly keyTimeoutMs = KEY_TIMEOUT_MS) {}
 
-  /** Lets the calls go that wait for a key. */
+  /** Sets the key, and continues the calls that wait for it. */
   setAgentKey(key: string): void {
     this.#key = key;
-    this.#withoutKey = undefined;
+    this.#missingKeyReason = undefined;
     this.#rejectedKey = undefined;
-    this.#settled.emit('key');
+    this.#keyEvents.emit('key');
   }
 
-  /** From now on calls fail at once: this computer is not linked, or no key could be had. */
+  /** Removes the key. Calls then fail at once, because this computer is not linked or no key could be created. */
   clearAgentKey(why: Failure = { code: 'tunnelAccountMissing', values: {} }): void {
     this.#key = undefined;
-    this.#withoutKey = why;
-    this.#settled.emit('key');
+    this.#missingKeyReason = why;
+    this.#keyEvents.emit('key');
   }
 
-  /** Somebody is getting a key: calls wait for it, and no longer fail at once. */
+  /** Call before loading or creating a key: calls then wait for the key instead of failing at once. */
   expectAgentKey(): void {
-    this.#withoutKey = undefined;
+    this.#missingKeyReason = undefined;
   }
 
-  /** The key in use. While the first one is on its way, this waits for it, but not for ever. */
+  /** The current key. Waits for a limited time while the first key is being loaded or created. */
   async getAgentKey(signal?: AbortSignal): Promise<string> {
-    const patience = AbortSignal.timeout(this.keyPatienceMs);
-    const until = signal ? AbortSignal.any([signal, patience]) : patience;
+    const timeout = AbortSignal.timeout(this.keyTimeoutMs);
+    const until = signal ? AbortSignal.any([signal, timeout]) : timeout;
     while (this.#key === undefined) {
-      if (this.#withoutKey) throw withoutKey(this.#withoutKey);
+      if (this.#missingKeyReason) throw missingKeyError(this.#missingKeyReason);
       try {
-        await once(this.#settled, 'key', { signal: until });
+        await once(this.#keyEvents, 'key', { signal: until });
       } catch (error) {
         throwIfAborted(signal);
-        throw withoutKey({ code: 'tunnelAgentNotReady', values: {} }, error);
+        throw missingKeyError({ code: 'tunnelAgentNotReady', values: {} }, error);
       }
     }
     return this.#key;
   }
 
-  /** Hears once of each key that the service declares dead. */
+  /** Sets a callback that runs once for each key that the service rejects. */
   setOnAuthInvalid(callback: AuthInvalid): void {
     this.#onAuthInvalid = callback;
   }
 
-  /** Answers what the service said, be it a refusal. Fails when it could not be asked, or the key is dead. */
+  /** Returns the service's answer, including refusals. Throws when the service cannot be reached or rejects the key. */
   async call<Operation extends keyof PlayitOperations>(
     operation: Operation,
     body: PlayitOperations[Operation]['body'],
@@ -107,7 +107,10 @@ export class PlayitApiService {
     return answer as PlayitAnswer<PlayitOperations[Operation]['data']>;
   }
 
-  /** `call` for those who want the success alone. A refusal fails with the whole answer, which holds its code. */
+  /**
+   * Like `call`, but returns only the data. Throws on a refusal, with the whole answer in the message
+   * because it contains the code.
+   */
   async ask<Operation extends keyof PlayitOperations>(
     operation: Operation,
     body: PlayitOperations[Operation]['body'],
@@ -134,7 +137,7 @@ export class PlayitApiService {
     }
   }
 
-  /** Proxies and gateways refuse with the same numbers: only the service's own word tells that a key is dead. */
+  /** Proxies answer with the same HTTP statuses, so only the service's own code proves that the key is invalid. */
   #refusal(path: string, error: HttpError, key: string): PlayitApiError {
     const { status, body } = error;
     try {
@@ -159,30 +162,30 @@ export class PlayitApiService {
     };
     const code = KEY_CODES.find((one) => one === data?.message);
     if (data?.type !== 'auth' || !code) return;
-    // A late answer to a key that was replaced meanwhile says nothing of the new one.
+    // A late answer about a replaced key does not concern the new key.
     if (key === this.#key && key !== this.#rejectedKey) {
       this.#rejectedKey = key;
       void (async () => this.#onAuthInvalid?.({ key, code }))().catch((error) =>
-        console.error('[PlayitAPI] A rejected key could not be dealt with:', messageOf(error)),
+        console.error('[PlayitAPI] Could not handle a rejected key:', messageOf(error)),
       );
     }
     throw new PlayitApiError(`Auth error: ${code}`, { kind: 'auth-invalid', code, httpStatus });
   }
 }
 
-/** No further attempt helps before somebody has linked this computer. */
-const withoutKey = (failure: Failure, cause?: unknown) =>
+/** Retries cannot help until the user has linked this computer. */
+const missingKeyError = (failure: Failure, cause?: unknown) =>
   new PlayitApiError('There is no agent key', { kind: 'deterministic', code: 'NoAgentKey', failure, cause });
 
 function unreachable(error: unknown): PlayitApiError {
-  const isPassing =
+  const isTransient =
     error instanceof TimeoutError ||
     codeOf(error) !== undefined ||
     knownFailureOf(error)?.code === 'serviceSilent' ||
     isTransientPlayitNetworkError(messageOf(error));
   return new PlayitApiError(messageOf(error), {
-    kind: isPassing ? 'transient-network' : 'unknown',
-    ...(isPassing && { failure: { code: 'tunnelServiceSilent', values: {} } }),
+    kind: isTransient ? 'transient-network' : 'unknown',
+    ...(isTransient && { failure: { code: 'tunnelServiceSilent', values: {} } }),
     cause: error,
   });
 }

@@ -4,11 +4,11 @@ import { FAILURES, type Failure, type FailureCode } from '#shared/texts/failures
 import { wordPhrase } from '#shared/texts/phrase';
 
 type PlayitErrorKind =
-  /** The agent's key is dead: this computer has to be linked anew. */
+  /** The service rejects the agent's key: this computer must be linked again. */
   | 'auth-invalid'
-  /** The network or a gateway: worth another attempt. */
+  /** The network or a gateway failed, so a retry may succeed. */
   | 'transient-network'
-  /** A refusal that no further attempt changes, such as a limit. */
+  /** A refusal that a retry cannot change, such as a limit. */
   | 'deterministic'
   | 'unknown';
 
@@ -24,11 +24,11 @@ interface Details extends ErrorOptions {
   readonly kind: PlayitErrorKind;
   readonly code?: string;
   readonly httpStatus?: number;
-  /** What the player is told in place of what the code or the message says. */
+  /** The failure to show to the user. Without it, the code or the message decides. */
   readonly failure?: Failure;
 }
 
-/** What went wrong between us and the tunnel service. */
+/** An error of the tunnel service or of the connection to it. */
 export class PlayitApiError extends Error {
   override readonly name = 'PlayitApiError';
   readonly kind: PlayitErrorKind;
@@ -43,7 +43,7 @@ export class PlayitApiError extends Error {
   }
 }
 
-/** Codes of the service, longer ones before those that they contain, with what the player is told. */
+/** The service's codes and the failures that the user sees. A code that contains another one comes first. */
 const CODES = {
   RequiresVerifiedAccount: 'tunnelsNeedVerifiedEmail',
   RequiresPlayitPremium: 'tunnelsNeedPremium',
@@ -65,10 +65,10 @@ const CODES = {
   InvalidTunnelName: 'tunnelNameUnsupported',
 } as const;
 
-/** With these a key is dead, whatever the status of the answer. */
+/** Codes that mean that a key is invalid, whatever the HTTP status. */
 export const KEY_CODES = ['InvalidAgentKey', 'AccountDoesNotExist', 'NoLongerValid'] as const;
 
-/** The service may think otherwise a little later. */
+/** Codes that may be gone after a retry. */
 const OTHER_CODES = {
   'agent-over-limit': 'tunnelAgentLimitReached',
   'agent-disabled': 'tunnelAgentDisabled',
@@ -79,7 +79,7 @@ const OTHER_CODES = {
   NoLongerValid: 'tunnelKeyRejected',
   InvalidPortCount: 'tunnelPortCountInvalid',
   'public-port-not-available': 'tunnelPublicPortTaken',
-  /** That is what it says until the agent has connected for the first time. */
+  /** The service also answers this until the agent has connected for the first time. */
   AgentVersionTooOld: 'tunnelAgentNotReady',
 } as const;
 
@@ -87,20 +87,20 @@ const TEXTS: Readonly<
   Record<string, (typeof CODES)[keyof typeof CODES] | (typeof OTHER_CODES)[keyof typeof OTHER_CODES]>
 > = { ...CODES, ...OTHER_CODES };
 
-/** What a player is told of a code, or of a text that no code explains. */
+/** The failure that the user sees for a code, or for a text without a known code. */
 export function playitFailure(code: string | undefined): Failure {
   if (!code) return { code: 'tunnelServiceUnclear', values: {} };
   if (Object.hasOwn(TEXTS, code)) return { code: TEXTS[code], values: {} } as Failure;
   return { code: 'tunnelServiceFailed', values: { detail: code } };
 }
 
-/** What keeps the agent of an account in this state from connecting. */
-export const accountObstacle = (status: string | null | undefined): Failure | undefined =>
+/** The failure that keeps the agent from connecting while the account has this status. */
+export const accountFailureOf = (status: string | null | undefined): Failure | undefined =>
   status === 'agent-over-limit' || status === 'agent-disabled' || status === 'banned'
     ? playitFailure(status)
     : undefined;
 
-const FOR_USER: readonly FailureCode[] = [
+const FAILURES_FOR_USER: readonly FailureCode[] = [
   'tunnelProgramMissing',
   'tunnelConnectionBlocked',
   'tunnelAgentLimitReached',
@@ -108,15 +108,15 @@ const FOR_USER: readonly FailureCode[] = [
   'tunnelAccountBanned',
 ];
 
-/** Only the user can mend this, so that no further attempt is to be waited for. */
-export const needsUser = (failure: Failure | undefined): boolean =>
-  failure !== undefined && FOR_USER.includes(failure.code);
+/** Whether only the user can solve the problem, so that retries are useless. */
+export const needsUserAction = (failure: Failure | undefined): boolean =>
+  failure !== undefined && FAILURES_FOR_USER.includes(failure.code);
 
 export const toUserFriendlyPlayitError = (code: string | undefined): string =>
   wordPhrase(FAILURES, playitFailure(code));
 
 const NETWORK_TROUBLE = [
-  '10051', // the codes of Windows for a network that is not there
+  '10051', // the codes of Windows for an unreachable network
   '10054', // and for a connection that was reset
   'networkunreachable',
   'network is unreachable',
@@ -130,7 +130,7 @@ const NETWORK_TROUBLE = [
   'enotfound',
 ];
 
-/** Whether a text, such as a line of the agent, tells of network trouble that passes. */
+/** Whether a text, such as a line of the agent's log, reports passing network trouble. */
 export function isTransientPlayitNetworkError(message: string): boolean {
   const text = message.toLowerCase();
   return NETWORK_TROUBLE.some((sign) => text.includes(sign));
@@ -143,7 +143,7 @@ const info = (kind: PlayitErrorKind, failure: Failure, code?: string): PlayitErr
   failure,
 });
 
-/** What to make of a failure of anything that was done with tunnels. */
+/** Sorts any error of a tunnel operation by whether a retry can help and what the user sees. */
 export function classifyPlayitError(error: unknown): PlayitErrorInfo {
   if (error instanceof PlayitApiError) {
     const { kind, code, message } = error;
@@ -165,12 +165,12 @@ export function classifyPlayitError(error: unknown): PlayitErrorInfo {
   return { kind: 'unknown', userMessage: message, failure };
 }
 
-/** Whether another attempt may go better. */
-export const isWorthAnotherTry = (error: unknown): boolean =>
+/** Whether a retry may succeed. */
+export const isRetryable = (error: unknown): boolean =>
   !['auth-invalid', 'deterministic'].includes(classifyPlayitError(error).kind);
 
-/** The window is told of the service's refusals in a player's words. */
-export async function inWords<Value>(work: Promise<Value>): Promise<Value> {
+/** Replaces errors of the tunnel service with texts that players understand. */
+export async function withPlayerMessage<Value>(work: Promise<Value>): Promise<Value> {
   try {
     return await work;
   } catch (error) {

@@ -4,16 +4,16 @@ import { PlayitTaskQueue } from './queue';
 export type { AgentRundata, ListedTunnel, PlayitAnswer, TunnelDetails, TunnelList } from './answers';
 export { PlayitApiService } from './client';
 export {
-  accountObstacle,
+  accountFailureOf,
   classifyPlayitError,
-  inWords,
+  isRetryable,
   isTransientPlayitNetworkError,
-  isWorthAnotherTry,
-  needsUser,
+  needsUserAction,
   PlayitApiError,
   type PlayitErrorInfo,
   playitFailure,
   toUserFriendlyPlayitError,
+  withPlayerMessage,
 } from './errors';
 export { PlayitTaskQueue, type TaskOptions } from './queue';
 

@@ -1,8 +1,8 @@
 import { type RetryOptions, reliableRetry } from '#node/retry';
 import { SerialQueue } from '#node/serial-queue';
-import { isWorthAnotherTry } from './errors';
+import { isRetryable } from './errors';
 
-/** Repeats what the service may do at another attempt, and leaves the refusals that no attempt changes. */
+/** Retries a task, except after refusals that a retry cannot change. */
 const retryPlayit = <Result>(
   area: string,
   task: () => Promise<Result>,
@@ -10,21 +10,21 @@ const retryPlayit = <Result>(
 ): Promise<Result> =>
   reliableRetry(task, {
     maxRetries: 4,
-    shouldRetry: isWorthAnotherTry,
+    shouldRetry: isRetryable,
     onRetry: ({ attempt, nextDelayMs, healthOk, error }) =>
       console.warn(`[${area}] retry ${attempt} in ${nextDelayMs}ms (health=${healthOk})`, error),
     ...options,
   });
 
 export interface TaskOptions {
-  /** False: one attempt. */
+  /** False: a single attempt. */
   readonly retry?: boolean;
   readonly retryOptions?: RetryOptions;
 }
 
 /**
- * What changes tunnels, one thing after another. A task that runs must not add another one and wait for it: that would
- * wait for ever.
+ * Runs changes of tunnels one after another. A task must not wait for a task that it adds itself: both
+ * would wait forever.
  */
 export class PlayitTaskQueue {
   readonly #queue = new SerialQueue();
@@ -32,7 +32,7 @@ export class PlayitTaskQueue {
   add<Result>(task: () => Promise<Result>, options: TaskOptions = {}): Promise<Result> {
     const { retry = true, retryOptions } = options;
     return this.#queue.run(async () => {
-      // Whoever gave up while others had their turn wants nothing any more.
+      // The caller may have cancelled while other tasks were running.
       retryOptions?.signal?.throwIfAborted();
       return retry ? retryPlayit('PlayitQueue', task, retryOptions) : task();
     });

@@ -8,8 +8,8 @@ const addressesIn = ({ tunnels }: TunnelsSnapshot) =>
     tunnels.map(({ tunnelId, tunnelType, domain, portStart }) => [tunnelId, tunnelType, domain, portStart]),
   );
 
-/** From now on each server on the list has the address at which its main tunnel is reached. */
-export function followAddresses(): void {
+/** Keeps the address of each server in the list equal to that of its main tunnel. */
+export function updateServerAddresses(): void {
   followTunnels(getTunnelInfo);
   let known = '[]';
   onTunnelsChange((snapshot) => {

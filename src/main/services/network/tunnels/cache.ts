@@ -12,39 +12,39 @@ import type {
 import { sendToRenderer } from '../../app/broadcast';
 
 export interface KnownTunnel extends TunnelInfo {
-  /** With it Geyser registers itself behind a NetherNet tunnel. A secret, which the window never gets. */
+  /** The secret with which Geyser registers at a NetherNet tunnel. Never sent to the window. */
   readonly nethernetToken: string | null;
 }
 
-/** What is known of the tunnels of this computer's account, the latest state of each. */
+/** The latest known state of each tunnel of this computer's account. */
 const tunnels = new Map<string, KnownTunnel>();
 let meta: TunnelGlobalMeta = {};
 let agentId: string | null = null;
 
-/** Counts changes, so that a list that was asked for earlier does not undo them. */
+/** Counts changes, so that a list requested earlier does not undo them. */
 let changes = 0;
 const changedAt = new Map<string, number>();
 
 const listeners = new Listeners<[TunnelsSnapshot]>('Tunnels');
 
-/** Hears of each change. The returned function ends it. */
+/** Calls the listener after each change. The returned function removes the listener. */
 export const onTunnelsChange = (listener: (snapshot: TunnelsSnapshot) => unknown): (() => void) =>
   listeners.add(listener);
 
-/** Which server each tunnel is open for. */
+/** The server that each tunnel is open for, by tunnel id. */
 const holders = new Map<string, string>();
 
-export const holderOf = (tunnelId: string): string | undefined => holders.get(tunnelId);
+export const getTunnelHolder = (tunnelId: string): string | undefined => holders.get(tunnelId);
 
 /** The tunnels that are open for a server. */
-export const heldBy = (serverId: string): readonly string[] =>
+export const getTunnelsHeldBy = (serverId: string): readonly string[] =>
   [...holders].flatMap(([tunnelId, holder]) => (holder === serverId ? tunnelId : []));
 
-export function holdTunnel(tunnelId: string, serverId: string | undefined): void {
+export function setTunnelHolder(tunnelId: string, serverId: string | undefined): void {
   if (holders.get(tunnelId) === serverId) return;
   if (serverId === undefined) holders.delete(tunnelId);
   else holders.set(tunnelId, serverId);
-  tell();
+  notifyListeners();
 }
 
 export const tunnelsSnapshot = (): TunnelsSnapshot => ({
@@ -55,10 +55,10 @@ export const tunnelsSnapshot = (): TunnelsSnapshot => ({
   meta,
 });
 
-/** Tells the window what is known. */
+/** Sends the current tunnels to the window. */
 export const broadcastTunnels = (): void => sendToRenderer(IPC_CHANNELS.TUNNELS_UPDATED, tunnelsSnapshot());
 
-function tell(): void {
+function notifyListeners(): void {
   broadcastTunnels();
   listeners.tell(tunnelsSnapshot());
 }
@@ -73,11 +73,11 @@ export const getAgentId = (): string | null => agentId;
 
 const waitingForAgent = new Set<() => void>();
 
-/** Resolves once this computer has an agent at the service, which may be never. */
+/** Resolves when this computer has an agent at the service, which may never happen. */
 export const whenAgentIsKnown = (): Promise<void> =>
   agentId === null ? new Promise((resolve) => waitingForAgent.add(resolve)) : Promise.resolve();
 
-/** Another agent has other tunnels: what is known of the former one's goes. */
+/** Sets the agent's id. The tunnels of a previous agent are removed. */
 export function setAgentId(id: string | null): void {
   if (id === agentId) return;
   const hadAnother = agentId !== null;
@@ -106,53 +106,53 @@ const UNKNOWN: Omit<KnownTunnel, 'tunnelId'> = {
   expireNotice: null,
 };
 
-/** These keep what is known of them when a change says null: a service that does not know an address yet. */
-const LASTING = ['localPort', 'status', 'tunnelType', 'ipv4', 'portStart', 'domain'] as const;
+/**
+ * A null in a change does not overwrite these fields, because the service returns null for an address that
+ * it does not know yet.
+ */
+const KEPT_ON_NULL = ['localPort', 'status', 'tunnelType', 'ipv4', 'portStart', 'domain'] as const;
 
-/** Lays what is given over what is known of a tunnel. */
+/** Merges a change into the known state of a tunnel. */
 export function upsertTunnel(change: TunnelChange): void {
   if (!change.tunnelId) return;
   const known = tunnels.get(change.tunnelId) ?? UNKNOWN;
   const given = Object.fromEntries(
     Object.entries(change).filter(
       ([field, value]) =>
-        value !== undefined && !(value === null && (LASTING as readonly string[]).includes(field)),
+        value !== undefined && !(value === null && (KEPT_ON_NULL as readonly string[]).includes(field)),
     ),
   );
   tunnels.set(change.tunnelId, { ...known, ...given, tunnelId: change.tunnelId });
   noteChange(change.tunnelId);
-  tell();
+  notifyListeners();
 }
 
-const oneLess = (allowance: TunnelAllowance | undefined): TunnelAllowance | undefined =>
+const withoutOneClaimed = (allowance: TunnelAllowance | undefined): TunnelAllowance | undefined =>
   allowance && allowance.claimed > 0 ? { ...allowance, claimed: allowance.claimed - 1 } : allowance;
 
 function releaseTunnelQuota(tunnelType: TunnelType | undefined): void {
   const quota = (tunnelType && TUNNEL_KINDS[tunnelType]?.quota) ?? [];
   meta = {
     ...meta,
-    ...(quota.includes('tcp') && { tcpAlloc: oneLess(meta.tcpAlloc) }),
-    ...(quota.includes('udp') && { udpAlloc: oneLess(meta.udpAlloc) }),
+    ...(quota.includes('tcp') && { tcpAlloc: withoutOneClaimed(meta.tcpAlloc) }),
+    ...(quota.includes('udp') && { udpAlloc: withoutOneClaimed(meta.udpAlloc) }),
   };
 }
 
-/** Forgets a tunnel that the service has deleted, which leaves room for another one. */
+/** Removes a tunnel that the service has deleted, and frees its share of the quota. */
 export function removeTunnel(tunnelId: string): void {
   const tunnel = tunnels.get(tunnelId);
   if (!tunnel) return;
   releaseTunnelQuota(tunnel.tunnelType);
   tunnels.delete(tunnelId);
   noteChange(tunnelId);
-  tell();
+  notifyListeners();
 }
 
-/** Marks this moment, for a list that is about to be asked for. */
-export const momentOfCache = (): number => changes;
+/** Marks the current state. Call before requesting a list, and pass the mark to `setTunnelsAuthoritative`. */
+export const getCacheRevision = (): number => changes;
 
-/**
- * Replaces everything by the service's own list. With the moment at which it was asked for, what has changed since
- * stays as it is.
- */
+/** Replaces the known tunnels with the service's list, except those that have changed since `askedAt`. */
 export function setTunnelsAuthoritative(list: readonly KnownTunnel[], askedAt = changes): void {
   const isNewer = (tunnelId: string) => (changedAt.get(tunnelId) ?? 0) > askedAt;
   const newer = [...tunnels.values()].filter(({ tunnelId }) => isNewer(tunnelId));
@@ -161,10 +161,10 @@ export function setTunnelsAuthoritative(list: readonly KnownTunnel[], askedAt = 
     if (tunnel.tunnelId && !isNewer(tunnel.tunnelId)) tunnels.set(tunnel.tunnelId, tunnel);
   }
   for (const tunnel of newer) tunnels.set(tunnel.tunnelId, tunnel);
-  tell();
+  notifyListeners();
 }
 
-/** Stores what is given of the account. Null forgets what kind of agent it was, and what was wrong with it. */
+/** Merges account data. Null clears `agentType` and `agentFailure`. */
 export function setTunnelGlobalMeta(
   given: Omit<TunnelGlobalMeta, 'agentType' | 'agentFailure'> & {
     readonly agentType?: string | null;
@@ -179,5 +179,5 @@ export function setTunnelGlobalMeta(
     agentType: agentType === null ? undefined : (agentType ?? meta.agentType),
     agentFailure: agentFailure === null ? undefined : (agentFailure ?? meta.agentFailure),
   };
-  tell();
+  notifyListeners();
 }

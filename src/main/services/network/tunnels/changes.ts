@@ -2,13 +2,13 @@ import { FailureError } from '#node/failure';
 import type { TunnelType } from '#shared/types/tunnels';
 import { playitApiService, playitQueue } from '../tunnel-service';
 import { getTunnelInfo, upsertTunnel } from './cache';
-import { forgetTunnel, isGone } from './deleted';
+import { isTunnelMissing, removeDeletedTunnel } from './deleted';
 import { shortName } from './names';
-import { changeTunnel } from './wishes';
+import { changeTunnel } from './pending-changes';
 
 const isPort = (port: number) => Number.isInteger(port) && port >= 1 && port <= 65_535;
 
-/** Points a tunnel at another port of this computer. It stays on or off, unless `enable` says otherwise. */
+/** Changes the local port of a tunnel. The tunnel stays on or off unless `enable` is given. */
 export async function updateTunnelPort(
   tunnelId: string,
   newPort: number,
@@ -23,19 +23,19 @@ export async function updateTunnelPort(
 export const switchTunnel = (tunnelId: string, enabled: boolean): Promise<void> =>
   changeTunnel(tunnelId, { enabled });
 
-/** Deletes a tunnel at the service, which gives its address to others. Only for whoever has their turn there. */
-export async function deleteAtOnce(tunnelId: string): Promise<void> {
+/** Deletes a tunnel at the service, which frees its address for others. Call only from a task of the tunnel queue. */
+export async function deleteTunnelNow(tunnelId: string): Promise<void> {
   try {
     await playitApiService.ask('tunnels_delete', { tunnel_id: tunnelId });
   } catch (error) {
-    // It was deleted elsewhere, or the answer to an earlier attempt was lost.
-    if (!isGone(error)) throw error;
+    // The tunnel was deleted on the website, or by an earlier attempt whose answer was lost.
+    if (!isTunnelMissing(error)) throw error;
   }
-  await forgetTunnel(tunnelId);
+  await removeDeletedTunnel(tunnelId);
 }
 
 export const deleteTunnel = (tunnelId: string): Promise<void> =>
-  playitQueue.add(() => deleteAtOnce(tunnelId));
+  playitQueue.add(() => deleteTunnelNow(tunnelId));
 
 export async function renameTunnel(tunnelId: string, wanted: string): Promise<void> {
   const name = shortName(wanted);

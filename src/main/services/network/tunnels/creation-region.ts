@@ -9,7 +9,10 @@ import { userPreferencesService } from '../../app/preferences';
 import { playitApiService } from '../tunnel-service';
 import { setTunnelGlobalMeta } from './cache';
 
-/** The region of a new tunnel. A preference gives way where the account has no regions; a wish fails. */
+/**
+ * The region of a new tunnel. Without premium, a preferred region is replaced by "global", but a requested
+ * region throws.
+ */
 export function resolvePlayitCreationRegion(
   requested: string | undefined,
   preferred: string | undefined,

@@ -5,7 +5,7 @@ import type { TunnelCreation } from '#shared/types/contract/network/tunnels';
 import type { TunnelType } from '#shared/types/tunnels';
 import {
   classifyPlayitError,
-  needsUser,
+  needsUserAction,
   type PlayitAnswer,
   PlayitApiError,
   playitApiService,
@@ -16,10 +16,10 @@ import { chooseRegion } from './creation-region';
 import { tunnelFailureOf } from './failure';
 import {
   clearLeftovers,
-  createOnRecord,
-  giveUpNewTunnel,
+  createRecorded,
   keepNewTunnel,
   listTunnels,
+  markNewTunnelUnneeded,
   removeLeftovers,
 } from './leftovers';
 import { sanitizeTunnelName } from './names';
@@ -28,11 +28,11 @@ import { isReady, tunnelInfoOf } from './service-records';
 
 interface NewTunnel {
   readonly tunnelType: TunnelType;
-  /** Where it leads to on this computer. */
+  /** The port on this computer that the tunnel leads to. */
   readonly localPort: number;
-  /** Names it. */
+  /** Used for the tunnel's name. */
   readonly serverName?: string;
-  /** Where players come in; the user's usual region when nothing is said. */
+  /** The user's default region if undefined. */
   readonly region?: string;
   readonly signal?: AbortSignal;
 }
@@ -44,22 +44,22 @@ export interface CreatedTunnel {
   readonly assignedDomain: string;
 }
 
-/** How long the service may take to accept a tunnel, with everything that is done before it. */
+/** The time limit for the service to accept a tunnel, including the requests before that. */
 const ACCEPTED_MS = 10_000;
-/** The waits before each look whether a new tunnel has its address. */
-const LOOKS_MS = [1000, 1500, 2000, 3000, 4000, ...Array<number>(15).fill(5000)];
-/** From this look on, a NetherNet tunnel will do without its token. */
-const LATE_LOOK = 5;
+/** The pause before each check whether a new tunnel has its address. */
+const POLL_DELAYS_MS = [1000, 1500, 2000, 3000, 4000, ...Array<number>(15).fill(5000)];
+/** From this check on, a NetherNet tunnel is accepted without its token. */
+const TOKEN_OPTIONAL_FROM = 5;
 
-/** Has the service delete a tunnel that was created for nothing, as soon as it answers. */
-export function dropNewTunnel(tunnelId: string): void {
-  giveUpNewTunnel(tunnelId);
+/** Makes the service delete a new tunnel that is not needed, as soon as the service can be reached. */
+export function discardNewTunnel(tunnelId: string): void {
+  markNewTunnelUnneeded(tunnelId);
   void clearLeftovers();
 }
 
 /**
- * Creates a tunnel and answers once players can reach it. One that fails, or that nobody waits for any more, is
- * deleted again; so is one that nobody has had kept by the end of the application.
+ * Creates a tunnel and resolves when players can reach it. A tunnel that fails or is cancelled is deleted
+ * again, and so is one for which `keepNewTunnel` was not called before the application ends.
  */
 export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<CreatedTunnel> {
   const limit = new Deadline(signal);
@@ -67,13 +67,13 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
   let refusal: unknown;
   const accepted = playitQueue.add(
     () => {
-      // What others have asked of the service before may take its time.
+      // The limit starts here, because earlier tasks in the queue may take long.
       if (!hasTurn) limit.allow(ACCEPTED_MS, 'Playit.gg did not accept the tunnel in time');
       hasTurn = true;
-      return accept(wanted).catch((error) => {
+      return requestTunnel(wanted).catch((error) => {
         refusal = error;
         const failure = tunnelFailureOf(error);
-        if (!needsUser(failure)) throw error;
+        if (!needsUserAction(failure)) throw error;
         throw new PlayitApiError(messageOf(error), { kind: 'deterministic', failure, cause: error });
       });
     },
@@ -83,8 +83,8 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
   try {
     tunnelId = await abortable(accepted, limit.signal);
   } catch (error) {
-    // The service may still say yes, or have said so unheard.
-    void accepted.then(giveUpNewTunnel, () => {}).then(clearLeftovers);
+    // The service may still create the tunnel, or have created it although the answer was lost.
+    void accepted.then(markNewTunnelUnneeded, () => {}).then(clearLeftovers);
     if (!limit.hasRunOut) throw error;
     throw refusal ?? new FailureError('tunnelServiceSilent', {}, { cause: error });
   } finally {
@@ -94,23 +94,23 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
     if (wanted.tunnelType.startsWith('raw-')) await setLocalPort(tunnelId, wanted.localPort);
     return await waitForAddress(tunnelId, wanted, signal);
   } catch (error) {
-    dropNewTunnel(tunnelId);
+    discardNewTunnel(tunnelId);
     throw error;
   }
 }
 
 type Wanted = Omit<NewTunnel, 'signal'>;
 
-async function accept(wanted: Wanted): Promise<string> {
+async function requestTunnel(wanted: Wanted): Promise<string> {
   const { tunnelType, localPort, serverName } = wanted;
   const name = sanitizeTunnelName(serverName, tunnelType);
   const region = await chooseRegion(wanted.region, tunnelType);
   const present = await listTunnels();
-  // An earlier attempt may have made the tunnel, and only its answer was lost.
+  // An earlier attempt may have created the tunnel although its answer was lost.
   await removeLeftovers(present).catch((error) =>
-    console.warn('[TunnelCreate] What an earlier attempt has left stays for now:', messageOf(error)),
+    console.warn('[TunnelCreate] Could not delete the tunnel of an earlier attempt yet:', messageOf(error)),
   );
-  const id = await createOnRecord({ tunnelType, localPort, name }, present, () =>
+  const id = await createRecorded({ tunnelType, localPort, name }, present, () =>
     create(wanted, name, region),
   );
   upsertTunnel({ tunnelId: id, name, localPort, status: 'enabled', tunnelType });
@@ -150,7 +150,7 @@ const NAMES: Partial<Record<TunnelType, string>> = {
   nethernet: 'Bedrock',
 };
 
-/** The newer way to ask, which knows more kinds. Raw ports are told their local port afterwards. */
+/** The request for the newer API, which supports more kinds of tunnel. Raw tunnels get their local port afterwards. */
 function tunnelOfKind(tunnelType: TunnelType, localPort: number, name: string | null, region: string) {
   const isRaw = tunnelType.startsWith('raw-');
   return {
@@ -193,18 +193,18 @@ const setLocalPort = (tunnelId: string, localPort: number): Promise<unknown> =>
     }),
   );
 
-/** Other changes of tunnels go on meanwhile. A look that fails is followed by the next one. */
+/** Polls outside the queue, so that other tunnel changes can continue. A failed poll is repeated. */
 async function waitForAddress(
   tunnelId: string,
   { tunnelType, localPort }: Wanted,
   signal: AbortSignal | undefined,
 ): Promise<CreatedTunnel> {
   const agent = getAgentId();
-  for (const [look, waitMs] of LOOKS_MS.entries()) {
+  for (const [look, waitMs] of POLL_DELAYS_MS.entries()) {
     await abortableSleep(waitMs, signal);
-    // The user has unlinked the account, or linked another one, which knows nothing of this tunnel.
+    // The user has unlinked the account or linked another one, which does not have this tunnel.
     if (getAgentId() !== agent) throw new FailureError('tunnelAccountMissing');
-    const tunnel = await lookAt(tunnelId, tunnelType, signal).catch((error) => {
+    const tunnel = await pollTunnel(tunnelId, tunnelType, signal).catch((error) => {
       signal?.throwIfAborted();
       console.warn('Error polling for tunnel details:', messageOf(error));
     });
@@ -213,7 +213,7 @@ async function waitForAddress(
     if (listed.disabled_reason) {
       throw new FailureError('tunnelRefusedForLimit', { reason: listed.disabled_reason });
     }
-    if (!isReady(listed, details, look >= LATE_LOOK ? 'late' : 'needed')) continue;
+    if (!isReady(listed, details, look >= TOKEN_OPTIONAL_FROM ? 'late' : 'needed')) continue;
     const info = tunnelInfoOf(listed, details);
     const { name, status } = getTunnelInfo(tunnelId) ?? {};
     upsertTunnel({ ...info, localPort, name: info.name ?? name, status });
@@ -227,7 +227,7 @@ async function waitForAddress(
   throw new FailureError('tunnelWithoutAddress');
 }
 
-async function lookAt(tunnelId: string, tunnelType: TunnelType, signal: AbortSignal | undefined) {
+async function pollTunnel(tunnelId: string, tunnelType: TunnelType, signal: AbortSignal | undefined) {
   const { tunnels } = await playitApiService.ask(
     'tunnels_list',
     { tunnel_id: tunnelId, agent_id: null },
@@ -256,6 +256,6 @@ async function createAndKeep(wanted: NewTunnel): Promise<CreatedTunnel> {
   return created;
 }
 
-/** A tunnel that belongs to no server yet, for those who want an answer in every case. */
+/** Creates a tunnel that belongs to no server yet. Never throws: a failure is part of the answer. */
 export const createAndPollForTunnelDetails = (wanted: NewTunnel): Promise<TunnelCreation> =>
   answerOf(createAndKeep(wanted));

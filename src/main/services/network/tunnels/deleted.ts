@@ -2,17 +2,20 @@ import { updateServersForDeletedTunnel } from '../../servers/list';
 import { classifyPlayitError, playitApiService } from '../tunnel-service';
 import { getAgentId, removeTunnel, tunnelsSnapshot } from './cache';
 
-/** Whether something failed because the service has no such tunnel. */
-export const isGone = (error: unknown): boolean =>
+/** Whether an operation failed because the service does not have the tunnel. */
+export const isTunnelMissing = (error: unknown): boolean =>
   classifyPlayitError(error).failure.code === 'tunnelNotFound';
 
-/** Nobody here knows a tunnel from now on. */
-export async function forgetTunnel(tunnelId: string): Promise<void> {
+/** Removes a deleted tunnel from the known tunnels and from all servers. */
+export async function removeDeletedTunnel(tunnelId: string): Promise<void> {
   removeTunnel(tunnelId);
   await updateServersForDeletedTunnel(tunnelId);
 }
 
-/** Whether the service answers for our account. While another one is tried out, it knows none of our tunnels. */
+/**
+ * Whether the service answers for the account of this computer. During a change of account it may answer
+ * for another one.
+ */
 async function isOurAccount(): Promise<boolean> {
   const account = await playitApiService.ask('agents_rundata', {});
   const { connectionState = 'online' } = tunnelsSnapshot().meta;
@@ -24,17 +27,17 @@ async function isMissing(tunnelId: string): Promise<boolean> {
     const { tunnels } = await playitApiService.ask('tunnels_list', { tunnel_id: tunnelId, agent_id: null });
     return tunnels?.length === 0;
   } catch (error) {
-    if (isGone(error)) return true;
+    if (isTunnelMissing(error)) return true;
     throw error;
   }
 }
 
 /**
- * Takes a tunnel from its servers when it was deleted on the service's site; its address is gone for good. Answers whether
- * it was. Only for whoever has their turn at the service.
+ * Removes a tunnel from its servers if it was deleted on the service's website, because its address is
+ * lost. Returns whether it was. Call only from a task of the tunnel queue.
  */
-export async function forgetIfDeleted(tunnelId: string): Promise<boolean> {
+export async function removeIfDeleted(tunnelId: string): Promise<boolean> {
   const isDeleted = (await isOurAccount()) && (await isMissing(tunnelId)) && (await isOurAccount());
-  if (isDeleted) await forgetTunnel(tunnelId);
+  if (isDeleted) await removeDeletedTunnel(tunnelId);
   return isDeleted;
 }

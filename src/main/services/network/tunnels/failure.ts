@@ -1,14 +1,14 @@
 import type { Failure } from '#shared/texts/failures';
-import { classifyPlayitError, needsUser } from '../tunnel-service';
+import { classifyPlayitError, needsUserAction } from '../tunnel-service';
 import { tunnelsSnapshot } from './cache';
 
-/** What a player is told of a failure of anything that was done with tunnels. */
+/** The failure that the user sees after an error of a tunnel operation. */
 export function tunnelFailureOf(error: unknown): Failure {
   const { failure } = classifyPlayitError(error);
   const { hasPremium, agentFailure } = tunnelsSnapshot().meta;
-  // Who pays already has no plan to buy.
+  // Users who pay already cannot buy a larger plan.
   if (failure.code === 'tunnelLimitReached' && hasPremium) return { code: 'tunnelsAllUsed', values: {} };
-  // The service waits for an agent that cannot come.
-  const isAgentKeptOut = failure.code === 'tunnelAgentNotReady' && needsUser(agentFailure);
+  // The service waits for the agent, which cannot connect until the user acts.
+  const isAgentKeptOut = failure.code === 'tunnelAgentNotReady' && needsUserAction(agentFailure);
   return isAgentKeptOut && agentFailure ? agentFailure : failure;
 }

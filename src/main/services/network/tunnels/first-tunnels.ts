@@ -5,8 +5,8 @@ import { provideTunnels } from './provision';
 import { openTunnels } from './server-tunnels';
 
 /**
- * Lets players into the world of a friend that this user hosts. The first time, the server gets tunnels of its own, as a
- * new server does; a server whose tunnels the user has removed stays without.
+ * Opens the tunnels of a shared world that this user hosts. At the first time, the server gets new tunnels,
+ * as a new server does. If the user has removed its tunnels, it stays without.
  */
 export async function openHostTunnels(
   serverId: string,
@@ -15,11 +15,11 @@ export async function openHostTunnels(
   if ((await getServerRecord(serverId))?.tunnels) return openTunnels(serverId, signal);
   try {
     const { missing } = await provideTunnels(serverId, {}, signal);
-    if (missing) console.warn('[Tunnels] Bedrock players cannot join the host:', messageOf(missing));
+    if (missing) console.warn('[Tunnels] Could not create a tunnel for Bedrock players:', messageOf(missing));
     return undefined;
   } catch (error) {
     if (signal?.aborted) return undefined;
-    console.warn('[Tunnels] The host gets no tunnel:', messageOf(error));
+    console.warn('[Tunnels] Could not create tunnels for a hosted world:', messageOf(error));
     return { failure: { code: 'hostWithoutTunnel', values: {} } };
   }
 }

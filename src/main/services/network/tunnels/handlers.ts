@@ -6,24 +6,24 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
 import { onServerRemoved } from '../../servers/list';
 import { addStatusListener } from '../../servers/live';
-import { inWords } from '../tunnel-service';
-import { followAddresses } from './addresses';
+import { withPlayerMessage } from '../tunnel-service';
+import { updateServerAddresses } from './addresses';
+import { addTunnel, assignTunnel } from './assign-tunnel';
 import { deleteTunnel, renameTunnel, switchTunnel, updateTunnelPort } from './changes';
 import { answerOf, createAndPollForTunnelDetails } from './creation';
 import { tunnelFailureOf } from './failure';
-import { addTunnel, giveTunnel } from './giving';
 import { fetchAgentData } from './refresh';
-import { deleteTunnelsOf, passOnTunnels } from './server-tunnels';
+import { deleteTunnelsOf, openTunnelsForCopies } from './server-tunnels';
 
 const STATUS_FEED_MS = 8000;
 
-/** Answers what the window wants of tunnels. */
+/** Registers the handlers for tunnels. */
 export function registerTunnelHandlers(): void {
-  followAddresses();
+  updateServerAddresses();
   onServerRemoved(deleteTunnelsOf);
   addStatusListener(({ serverId, status, lastEnd }) => {
-    // After a crash, players look for the same server again.
-    if (status === 'offline' && lastEnd?.how === 'stopped') passOnTunnels(serverId);
+    // After a crash the tunnels stay reserved, because players try to join the same server again.
+    if (status === 'offline' && lastEnd?.how === 'stopped') openTunnelsForCopies(serverId);
   });
   handle(IPC_CHANNELS.TUNNEL_START, (_event, { serverPort, tunnelType }) =>
     createAndPollForTunnelDetails({ tunnelType, localPort: serverPort }),
@@ -31,10 +31,10 @@ export function registerTunnelHandlers(): void {
   handle(IPC_CHANNELS.CREATE_TUNNEL, (_event, wanted) => create(wanted));
   handle(IPC_CHANNELS.CANCEL_TUNNEL_CREATION, (_event, creationId) => creations.get(creationId)?.abort());
   handle(IPC_CHANNELS.LINK_TUNNEL, (_event, { tunnelId, ...receiver }) =>
-    answer(giveTunnel(tunnelId, receiver)),
+    answer(assignTunnel(tunnelId, receiver)),
   );
   handle(IPC_CHANNELS.RENAME_TUNNEL, (_event, { tunnelId, name }) => answer(renameTunnel(tunnelId, name)));
-  handle(IPC_CHANNELS.GET_AGENT_DATA, () => inWords(fetchAgentData()));
+  handle(IPC_CHANNELS.GET_AGENT_DATA, () => withPlayerMessage(fetchAgentData()));
   handle(IPC_CHANNELS.TOGGLE_TUNNEL, async (_event, { tunnelId, enable }) => {
     const changed = await answer(switchTunnel(tunnelId, enable));
     if (changed.success) return { success: true, tunnelId, enabled: enable };
@@ -53,7 +53,7 @@ export function registerTunnelHandlers(): void {
   });
 }
 
-/** Those that the window may cancel. */
+/** Tunnel creations that the window can cancel. */
 const creations = new Map<string, AbortController>();
 
 async function create(wanted: TunnelWanted): Promise<TunnelCreation> {
@@ -68,7 +68,7 @@ async function create(wanted: TunnelWanted): Promise<TunnelCreation> {
   }
 }
 
-/** What was asked for is done, or the answer says why not. */
+/** Answers with success, or with the reason of the failure. */
 async function answer(work: Promise<void>, before = ''): Promise<TunnelChange> {
   try {
     await work;

@@ -19,13 +19,13 @@ export { registerTunnelHandlers } from './handlers';
 export { provideTunnels, type TunnelsWanted } from './provision';
 export { accountMetaOf, fetchAgentData } from './refresh';
 export {
-  closeStrayTunnels,
+  closeStaleTunnels,
   closeTunnels,
   hasOwnAddress,
   isTunnelOfOriginal,
-  notePortBeside,
   openTunnels,
   portsBehindOtherTunnels,
   serverPortOf,
+  setCompanionPort,
   tunnelsClosed,
 } from './server-tunnels';

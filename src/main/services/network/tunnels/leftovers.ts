@@ -7,27 +7,27 @@ import { application } from '../../../application';
 import { getServerListSnapshot } from '../../servers/list';
 import { type ListedTunnel, type PlayitAnswer, playitApiService, playitQueue } from '../tunnel-service';
 import { getAgentId } from './cache';
-import { deleteAtOnce } from './changes';
-import { keepTrying } from './keep-trying';
+import { deleteTunnelNow } from './changes';
+import { retryUntilSuccess } from './retry-until-success';
 import { resolveSharedTunnelType } from './service-records';
 
-/** What the service was asked to create. */
+/** The request for a new tunnel. */
 interface Request {
   readonly tunnelType: TunnelType;
   readonly localPort: number;
-  /** Null: the service has named it. */
+  /** Null when the service chooses the name. */
   readonly name: string | null;
 }
 
 interface Entry {
   readonly id: string;
-  /** Null: the service has not answered yet since the application started. */
+  /** Null when the service has not answered since the application started. */
   readonly agentId: string | null;
 }
 
-/** The service has not said which tunnel it has created, and may never do so. */
+/** A creation whose answer is missing, so that the tunnel's id is unknown. */
 interface Creation extends Entry, Request {
-  /** The tunnels that there were before. */
+  /** The ids of the tunnels that existed before the creation. */
   readonly before: readonly string[];
   readonly tunnelId?: undefined;
 }
@@ -37,8 +37,8 @@ interface KnownTunnel extends Entry {
 }
 
 /**
- * Tunnels that are deleted unless somebody has them: they count against the account. They stay on record until then, also
- * beyond the end of the application.
+ * Tunnels that must be deleted unless a server gets them, because they count against the account's limit.
+ * Stored on disk, so that a later run can delete them.
  */
 const file = new JsonFile<readonly (Creation | KnownTunnel)[]>(
   join(application.userDataDir, 'tunnel-creations.json'),
@@ -48,8 +48,8 @@ const file = new JsonFile<readonly (Creation | KnownTunnel)[]>(
   },
 );
 
-/** New tunnels of this run that somebody has, or waits for. */
-const wanted = new Set<string>();
+/** New tunnels of this run that are in use or still needed. */
+const neededTunnels = new Set<string>();
 
 const change = (
   next: (entries: readonly (Creation | KnownTunnel)[]) => readonly (Creation | KnownTunnel)[],
@@ -57,10 +57,10 @@ const change = (
   file.update(next).catch((error) => console.warn('[Tunnels] Creations on record:', messageOf(error)));
 
 /**
- * Has the service create a tunnel, and returns its id. Whatever happens from here on, the tunnel is deleted again unless
- * `keepNewTunnel` is called for it. Only for whoever has their turn at the service.
+ * Creates a tunnel at the service and returns its id. The tunnel is stored as a leftover first, and is
+ * deleted again unless `keepNewTunnel` is called. Call only from a task of the tunnel queue.
  */
-export async function createOnRecord(
+export async function createRecorded(
   request: Request,
   present: readonly ListedTunnel[],
   create: () => Promise<PlayitAnswer<{ readonly id: string }>>,
@@ -71,7 +71,7 @@ export async function createOnRecord(
   await change((creations) => [...creations, creation]);
   const answer = await create();
   const tunnelId = answer.status === 'success' ? answer.data?.id : undefined;
-  if (tunnelId) wanted.add(tunnelId);
+  if (tunnelId) neededTunnels.add(tunnelId);
   await change((creations) =>
     creations.flatMap((one) => (one.id !== id ? one : tunnelId ? { id, agentId, tunnelId } : [])),
   );
@@ -79,66 +79,69 @@ export async function createOnRecord(
   return tunnelId;
 }
 
-/** Somebody has the tunnel. */
+/** Call when a new tunnel belongs to a server, so that it is not deleted. */
 export const keepNewTunnel = (tunnelId: string): Promise<unknown> =>
   change((creations) => creations.filter((one) => one.tunnelId !== tunnelId));
 
-/** A tunnel is deleted as soon as the service answers, unless a server on the list has it. Nothing is lost by waiting. */
+/** Deletes tunnels as soon as the service can be reached, except those that a server in the list uses. */
 export async function deleteWhenPossible(tunnelIds: readonly string[]): Promise<void> {
-  for (const tunnelId of tunnelIds) wanted.delete(tunnelId);
+  for (const tunnelId of tunnelIds) neededTunnels.delete(tunnelId);
   const agentId = getAgentId();
   const entries = tunnelIds.map((tunnelId) => ({ id: randomUUID(), agentId, tunnelId }));
   await change((others) => [...others, ...entries]);
   await clearLeftovers();
 }
 
-/** Nobody waits for it any more. */
-export function giveUpNewTunnel(tunnelId: string): void {
-  wanted.delete(tunnelId);
+/** Call when a new tunnel is no longer needed. */
+export function markNewTunnelUnneeded(tunnelId: string): void {
+  neededTunnels.delete(tunnelId);
 }
 
 export const listTunnels = async (): Promise<readonly ListedTunnel[]> =>
   (await playitApiService.ask('tunnels_list', { tunnel_id: null, agent_id: null })).tunnels ?? [];
 
-/** Whether a tunnel came from a creation whose answer was lost. Another computer of the account may have made its like. */
+/**
+ * Whether a tunnel was created by a request whose answer was lost. Another computer of the account may have
+ * created a similar one.
+ */
 function isFrom({ before, agentId, tunnelType, localPort, name }: Creation, tunnel: ListedTunnel): boolean {
   const origin = tunnel.origin?.data;
   return (
     !before.includes(tunnel.id) &&
     (origin?.agent_id ?? agentId) === agentId &&
     resolveSharedTunnelType(tunnel.tunnel_type, tunnel.port_type) === tunnelType &&
-    // Raw ports learn where they lead only after their creation.
+    // Raw tunnels get their local port only after their creation.
     (origin?.local_port === localPort || (tunnelType.startsWith('raw-') && !origin?.local_port)) &&
     (name === null || tunnel.name === name)
   );
 }
 
-/** Deletes what broken-off creations have left among these tunnels. Only for whoever has their turn at the service. */
+/** Deletes the leftovers of interrupted creations among these tunnels. Call only from a task of the tunnel queue. */
 export async function removeLeftovers(present: readonly ListedTunnel[]): Promise<void> {
   const linked = new Set(
     getServerListSnapshot().flatMap(({ tunnels = [] }) => tunnels.map(({ tunnelId }) => tunnelId)),
   );
-  for (const creation of await brokenOff()) {
+  for (const creation of await readInterruptedCreations()) {
     const left = present.filter((tunnel) =>
       creation.tunnelId === undefined ? isFrom(creation, tunnel) : tunnel.id === creation.tunnelId,
     );
-    const [lost, ...others] = left.filter(({ id }) => !linked.has(id) && !wanted.has(id));
-    if (lost && others.length === 0) await deleteAtOnce(lost.id);
+    const [lost, ...others] = left.filter(({ id }) => !linked.has(id) && !neededTunnels.has(id));
+    if (lost && others.length === 0) await deleteTunnelNow(lost.id);
     await change((creations) => creations.filter(({ id }) => id !== creation.id));
   }
 }
 
-const brokenOff = async (): Promise<readonly (Creation | KnownTunnel)[]> =>
+const readInterruptedCreations = async (): Promise<readonly (Creation | KnownTunnel)[]> =>
   (await file.read()).filter(
     ({ agentId, tunnelId }) =>
-      (agentId === null || agentId === getAgentId()) && !(tunnelId && wanted.has(tunnelId)),
+      (agentId === null || agentId === getAgentId()) && !(tunnelId && neededTunnels.has(tunnelId)),
   );
 
 const clear = async (): Promise<void> => {
-  if ((await brokenOff()).length === 0) return;
+  if ((await readInterruptedCreations()).length === 0) return;
   await playitQueue.add(async () => removeLeftovers(await listTunnels()), { retry: false });
 };
 
-/** Deletes what broken-off creations have left as soon as the service answers. Never fails. */
+/** Deletes the leftovers of interrupted creations as soon as the service can be reached. Never fails. */
 export const clearLeftovers = (): Promise<void> =>
-  clear().catch(() => void keepTrying('removal of tunnels that nobody has', clear));
+  clear().catch(() => void retryUntilSuccess('deletion of unused tunnels', clear));

@@ -4,21 +4,21 @@ import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelSelection, TunnelType } from '#shared/types/tunnels';
 import { findServer } from '../../servers/list';
-import { getTunnelInfo, holdTunnel } from './cache';
-import { createTunnel, dropNewTunnel } from './creation';
-import { changeLinks, checkTakesTunnels, takeOver } from './giving';
+import { changeLinks, checkTakesTunnels, redirectTunnel } from './assign-tunnel';
+import { getTunnelInfo, setTunnelHolder } from './cache';
+import { createTunnel, discardNewTunnel } from './creation';
 import { keepNewTunnel } from './leftovers';
-import { portBehind } from './server-tunnels';
+import { getLocalPortFor } from './server-tunnels';
 
 export interface TunnelsWanted {
-  /** Where the server listens now, if its properties do not say so yet. */
+  /** The server's current port, if its properties do not contain it yet. */
   readonly port?: number;
-  /** The tunnels that the user has picked. Whatever is missing among them is made. */
+  /** The tunnels that the user has chosen. Missing ones are created. */
   readonly selection?: TunnelSelection;
   readonly region?: string;
 }
 
-/** One tunnel for a server, with the way back. */
+/** A tunnel for a server, with a function that undoes the change. */
 interface Provided {
   readonly link: ServerTunnelLink;
   readonly undo: () => Promise<unknown>;
@@ -30,7 +30,7 @@ interface Kind {
   readonly picked?: string | null;
 }
 
-/** The tunnels that let everybody into a server. */
+/** The tunnels that a server needs, so that players of all supported games can join. */
 function kindsFor(server: StoredServer, { selection }: Pick<TunnelsWanted, 'selection'>): readonly Kind[] {
   const picks = typeof selection === 'object' ? selection : undefined;
   if (typeof selection === 'string') {
@@ -52,9 +52,9 @@ function kindsFor(server: StoredServer, { selection }: Pick<TunnelsWanted, 'sele
 }
 
 /**
- * Gives a running server its tunnels: those that the user has picked, and new ones. Java players come first: when only
- * the way for Bedrock players cannot be had, the server keeps the other one, and the failure is returned. So it is when
- * no new tunnel can be had beside a picked one. In every other case a failure leaves all tunnels as they were.
+ * Gives a running server its tunnels: those that the user has chosen, and new ones. If one tunnel fails
+ * while another works, the server keeps the working one and the failure is returned as `missing`. In all
+ * other cases, a failure leaves every tunnel unchanged.
  */
 export async function provideTunnels(
   serverId: string,
@@ -88,7 +88,7 @@ export async function provideTunnels(
     );
   } catch (error) {
     for (const { undo } of provided.toReversed()) {
-      void undo().catch((kept) => console.error('[Tunnels] A tunnel stays as it is:', messageOf(kept)));
+      void undo().catch((kept) => console.error('[Tunnels] Could not restore a tunnel:', messageOf(kept)));
     }
     throw error;
   }
@@ -108,15 +108,15 @@ async function provide(
   });
   if (picked) {
     const link = linkTo(picked);
-    return { link, undo: await takeOver(server, link, { port, isOpen: true }) };
+    return { link, undo: await redirectTunnel(server, link, { port, isOpen: true }) };
   }
   const localPort =
-    portBehind(server, linkTo(''), { tunnelType }, port) ?? TUNNEL_KINDS[tunnelType].usualPort;
+    getLocalPortFor(server, linkTo(''), { tunnelType }, port) ?? TUNNEL_KINDS[tunnelType].usualPort;
   const { tunnelId } = await createTunnel({ tunnelType, localPort, serverName: server.name, region, signal });
-  holdTunnel(tunnelId, server.id);
+  setTunnelHolder(tunnelId, server.id);
   const undo = async () => {
-    holdTunnel(tunnelId, undefined);
-    dropNewTunnel(tunnelId);
+    setTunnelHolder(tunnelId, undefined);
+    discardNewTunnel(tunnelId);
   };
   return { link: linkTo(tunnelId), undo };
 }

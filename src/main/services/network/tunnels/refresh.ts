@@ -4,25 +4,25 @@ import { getServerListSnapshot } from '../../servers/list';
 import { type AgentRundata, playitApiService, playitQueue, type TunnelDetails } from '../tunnel-service';
 import {
   getAgentId,
+  getCacheRevision,
   getTunnelInfo,
-  momentOfCache,
   setTunnelGlobalMeta,
   setTunnelsAuthoritative,
   tunnelsSnapshot,
 } from './cache';
-import { forgetIfDeleted } from './deleted';
+import { removeIfDeleted } from './deleted';
 import { tunnelInfoOf } from './service-records';
 
 const refreshes = new SingleFlight<string | null, { readonly success: true }>();
 
-/** What only the newer list tells. Tunnels work without it. */
+/** The details that only the newer list contains. Tunnels work without them. */
 export async function detailsOfTunnels(signal?: AbortSignal): Promise<ReadonlyMap<string, TunnelDetails>> {
   try {
     const { tunnels } = await playitApiService.ask('v1_tunnels_list', {}, signal);
     return new Map((tunnels ?? []).map((details) => [details.id, details]));
   } catch (error) {
     signal?.throwIfAborted();
-    console.warn('[Tunnels] The details of the tunnels are missing:', messageOf(error));
+    console.warn("[Tunnels] Could not load the tunnels' details:", messageOf(error));
     return new Map();
   }
 }
@@ -34,8 +34,8 @@ export const accountMetaOf = ({ account_status, agent_type, account_features }: 
 });
 
 /**
- * Brings what is known of account and tunnels up to date. Who asks while that goes on shares it. Whoever has just read
- * the account needs no second look at it.
+ * Refreshes the account and the tunnels. Simultaneous callers share one refresh. With `isAccountRead`, the
+ * account is not read again.
  */
 export const fetchAgentData = ({ isAccountRead = false } = {}): Promise<{ readonly success: true }> =>
   refreshes.run(getAgentId(), () => playitQueue.add(() => refresh(isAccountRead)));
@@ -43,7 +43,7 @@ export const fetchAgentData = ({ isAccountRead = false } = {}): Promise<{ readon
 async function refresh(isAccountRead: boolean): Promise<{ readonly success: true }> {
   const agent = getAgentId();
   if (agent === null || tunnelsSnapshot().meta.accountStatus === 'unlinked') return { success: true };
-  const askedAt = momentOfCache();
+  const askedAt = getCacheRevision();
 
   const account = isAccountRead ? undefined : await playitApiService.call('agents_rundata', {});
   const { tunnels, tcp_alloc, udp_alloc } = await playitApiService.ask('tunnels_list', {
@@ -63,16 +63,16 @@ async function refresh(isAccountRead: boolean): Promise<{ readonly success: true
     (tunnels ?? []).map((tunnel) => tunnelInfoOf(tunnel, details.get(tunnel.id))),
     askedAt,
   );
-  await forgetDeleted().catch((error) =>
-    console.warn('[Tunnels] Whether tunnels were deleted is not known:', messageOf(error)),
+  await removeDeletedTunnels().catch((error) =>
+    console.warn('[Tunnels] Could not check for deleted tunnels:', messageOf(error)),
   );
   return { success: true };
 }
 
-/** Each is asked for on its own: a list may be incomplete. */
-async function forgetDeleted(): Promise<void> {
+/** Asks the service for each missing tunnel, because a list may be incomplete. */
+async function removeDeletedTunnels(): Promise<void> {
   const linked = new Set(
     getServerListSnapshot().flatMap(({ tunnels = [] }) => tunnels.map(({ tunnelId }) => tunnelId)),
   );
-  for (const tunnelId of linked) if (!getTunnelInfo(tunnelId)) await forgetIfDeleted(tunnelId);
+  for (const tunnelId of linked) if (!getTunnelInfo(tunnelId)) await removeIfDeleted(tunnelId);
 }

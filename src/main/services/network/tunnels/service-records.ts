@@ -9,7 +9,7 @@ const BY_PORT_TYPE: Readonly<Record<string, TunnelType>> = {
   udp: 'minecraft-bedrock',
 };
 
-/** The kind of a tunnel in our words. One that we do not know keeps the service's name. */
+/** The kind of a tunnel. An unknown kind keeps the service's name. */
 export function resolveSharedTunnelType(
   tunnelType: string | null | undefined,
   portType: string | null | undefined,
@@ -30,7 +30,7 @@ const isAllocated = ({ alloc }: ListedTunnel) => alloc?.status === 'allocated' &
 const allocationsOf = (details: TunnelDetails | undefined) =>
   (details?.public_allocations ?? []).filter(({ type }) => type === 'PortAllocation');
 
-/** Where players reach a tunnel, from the two lists that the service keeps of it. */
+/** The public address of a tunnel, from the service's two lists. */
 function addressOf(listed: ListedTunnel, details: TunnelDetails | undefined): PublicAddress {
   const allocation = isAllocated(listed) ? listed.alloc?.data : undefined;
   const v4 = allocationsOf(details).find(({ details: place }) => place?.ip?.includes(':') === false)?.details;
@@ -49,7 +49,10 @@ function addressOf(listed: ListedTunnel, details: TunnelDetails | undefined): Pu
   };
 }
 
-/** Whether players can come in: a NetherNet tunnel is no use to Geyser without its token, which may come late. */
+/**
+ * Whether players can join through the tunnel. Geyser cannot use a NetherNet tunnel without its token,
+ * which may arrive late.
+ */
 export function isReady(
   listed: ListedTunnel,
   details: TunnelDetails | undefined,
@@ -63,7 +66,7 @@ export function isReady(
 const expiryOf = ({ expire_notice: notice }: ListedTunnel): TunnelExpiry | null =>
   notice ? { disableAt: notice.disable_at, removeAt: notice.remove_at } : null;
 
-/** A tunnel as the service's two lists tell it together; the second one may be missing. */
+/** Combines the rows of a tunnel in the service's two lists; the second row may be missing. */
 export function tunnelInfoOf(listed: ListedTunnel, details: TunnelDetails | undefined): KnownTunnel {
   const { origin, alloc } = listed;
   const change = details?.region_change;

@@ -69,7 +69,7 @@ const created = async (wanted: Parameters<typeof tunnels.createAndPollForTunnelD
   if (!answer.success) throw new Error(answer.message);
   return answer.data.tunnelId;
 };
-/** A tunnel that there was before. */
+/** Adds a tunnel that existed before. */
 async function present(name = 'old'): Promise<string> {
   const { localPort, tunnelType: kind } = java;
   const id = randomUUID();
@@ -83,7 +83,7 @@ const addServer = (id: string, fields: Partial<StoredServer> = {}) =>
 const linksOf = async (id: string) => (await list.getServerRecord(id))?.tunnels;
 const atService = (tunnelId: string) => account.tunnels.find(({ id }) => id === tunnelId);
 
-it('a new tunnel has its address, and leads to the server that it is named after', async () => {
+it("creates a tunnel with an address, a name and the server's port", async () => {
   const tunnelId = await created(java);
   expect(atService(tunnelId)).toMatchObject({ name: 'Lrm - Java', localPort: 25600, enabled: true });
   expect(tunnels.getTunnelInfo(tunnelId)).toMatchObject({
@@ -101,22 +101,22 @@ it('a new tunnel has its address, and leads to the server that it is named after
   expect(JSON.stringify(page.heard('tunnels-updated'))).not.toContain('nethernetToken');
 });
 
-it('a tunnel whose acceptance nobody heard of does not stay beside the one of the next attempt', async () => {
+it('deletes a tunnel whose confirmation was lost before creating the next one', async () => {
   service.behave({ route: 'POST /tunnels/create', times: 1, cutAfter: 5 });
   const tunnelId = await created(java);
   expect(account.tunnels.map(({ id }) => id)).toEqual([tunnelId]);
-  // Whoever wants a second one of the same kind gets it.
+  // A second tunnel of the same kind can still be created on purpose.
   expect(await created(java)).not.toBe(tunnelId);
 });
 
-/** A creation that nobody waits for any more once the service has been asked. */
+/** Cancels a creation after the service has received the request. */
 async function breakOff(serverName: string, localPort = 25600): Promise<void> {
   const cancelled = new AbortController();
   service.requests.length = 0;
   const { signal } = cancelled;
   const waiting = tunnels.createAndPollForTunnelDetails({ ...java, serverName, localPort, signal });
   const isAsked = () => expect(service.requests.map(({ path }) => path)).toContain('/tunnels/create');
-  const longPauses = vi.spyOn(Math, 'random').mockReturnValue(0.99); // before it is tried again
+  const longPauses = vi.spyOn(Math, 'random').mockReturnValue(0.99); // delays the retry
   await vi.waitFor(isAsked, { interval: 5 });
   service.behave({ refuse: 'connection' });
   longPauses.mockRestore();
@@ -124,19 +124,19 @@ async function breakOff(serverName: string, localPort = 25600): Promise<void> {
   expect(await waiting).toMatchObject({ success: false });
 }
 
-/** The service is back when the application is started again. */
+/** Restarts the application while the service works again. */
 async function startAnotherRun(): Promise<void> {
-  tunnels.setAgentId(null); // the first run tries no more
+  tunnels.setAgentId(null); // the first run stops retrying
   service.behave();
   vi.resetModules();
   const next = await import('.');
   const { playitApiService } = await import('../tunnel-service');
   playitApiService.setAgentKey(agentKey);
   next.setAgentId(account.agentId);
-  await next.closeStrayTunnels();
+  await next.closeStaleTunnels();
 }
 
-it('another try does not take the tunnel that another server has got since', async () => {
+it('does not delete a similar tunnel that another server got meanwhile', async () => {
   service.behave({ route: 'POST /tunnels/create', refuse: 503 });
   await breakOff('Мир', 25565);
   service.behave();
@@ -145,7 +145,7 @@ it('another try does not take the tunnel that another server has got since', asy
   expect([atService(others)?.localPort, atService(own)?.localPort]).toEqual([25566, 25565]);
 });
 
-it('a tunnel whose acceptance nobody heard of is deleted when the service is back, also by the next run', async () => {
+it('deletes a tunnel whose confirmation was lost when the service is back, even in the next run', async () => {
   service.behave({ route: 'POST /tunnels/create', cutAfter: 5 });
   await breakOff('one');
   await vi.waitFor(() => expect(account.tunnels).toHaveLength(1));
@@ -160,13 +160,13 @@ it('a tunnel whose acceptance nobody heard of is deleted when the service is bac
   expect(account.tunnels.map(({ id }) => id)).toEqual([untouched]);
 });
 
-it('a creation has its time from its own turn on', async () => {
+it('starts the time limit of a creation when its turn in the queue comes', async () => {
   const before = api.playitQueue.add(() => new Promise((resolve) => setTimeout(resolve, 10_200)));
   expect(atService(await created(java))).toBeDefined();
   await before;
 });
 
-it('a tunnel is not waited for any more whose account was unlinked', async () => {
+it('stops waiting for a tunnel when the account was unlinked', async () => {
   service.wishes.pollsUntilReady = 100;
   const creation = tunnels.createAndPollForTunnelDetails(java);
   await vi.waitFor(() => expect(account.tunnels).toHaveLength(1));
@@ -175,7 +175,7 @@ it('a tunnel is not waited for any more whose account was unlinked', async () =>
   expect(await creation).toMatchObject({ failure: { code: 'tunnelAccountMissing' } });
 }, 5000);
 
-it('what fails leaves no tunnel behind', async () => {
+it('leaves no tunnel after a failed creation', async () => {
   service.wishes.refusals = { '/tunnels/update': 'Odd' };
   expect(
     await tunnels.createAndPollForTunnelDetails({ tunnelType: 'raw-tcp', localPort: 4000 }),
@@ -194,7 +194,7 @@ it('what fails leaves no tunnel behind', async () => {
   await vi.waitFor(() => expect(account.tunnels).toEqual([]));
 });
 
-it('a refresh keeps what has changed since it was asked for, and knows no tunnels of another account', async () => {
+it('keeps newer changes during a refresh, and ignores tunnels of another account', async () => {
   const tunnelId = await present();
   service.requests.length = 0;
   service.behave({ route: 'POST /v1/tunnels/list', delayMs: 200, times: 1 });
@@ -215,7 +215,7 @@ it('a refresh keeps what has changed since it was asked for, and knows no tunnel
   expect(tunnels.tunnelsSnapshot().tunnels).toEqual([]);
 });
 
-it('a server keeps its tunnel until the service has deleted it', async () => {
+it("keeps a server's tunnel until the service has deleted it", async () => {
   const tunnelId = await present();
   await addServer('one', { tunnels: [{ tunnelId, mainJava: true }] });
   service.wishes.refusals = { '/tunnels/delete': 'RequiresVerifiedAccount' };
@@ -223,25 +223,25 @@ it('a server keeps its tunnel until the service has deleted it', async () => {
   expect(await linksOf('one')).toHaveLength(1);
 
   service.wishes.refusals = {};
-  account.tunnels.length = 0; // on the service's site
+  account.tunnels.length = 0; // deleted on the service's website
   await tunnels.deleteTunnel(tunnelId);
   expect(await linksOf('one')).toEqual([]);
   expect(tunnels.getTunnelInfo(tunnelId)).toBeUndefined();
 });
 
-it('a refused switch is not shown as done, and a port can change without switching anything on or off', async () => {
+it('shows a refused switch as unchanged, and changes a port without switching the tunnel', async () => {
   const tunnelId = await present();
   service.wishes.refusals = { '/tunnels/enable': 'RequiresVerifiedAccount' };
   await expect(tunnels.switchTunnel(tunnelId, false)).rejects.toThrow();
   expect(tunnels.getTunnelInfo(tunnelId)?.status).toBe('enabled');
 
-  tunnels.setTunnelsAuthoritative([]); // as if it had not been listed yet
+  tunnels.setTunnelsAuthoritative([]); // as if the tunnel had not been listed yet
   await tunnels.updateTunnelPort(tunnelId, 25700);
   expect(atService(tunnelId)).toMatchObject({ enabled: true, localPort: 25700 });
   await expect(tunnels.updateTunnelPort(tunnelId, 70_000)).rejects.toThrow('Invalid port number');
 });
 
-it('tunnels are open exactly while their server runs, and belong to the one that runs with them', async () => {
+it('opens tunnels exactly while their server runs', async () => {
   const tunnelId = await present();
   await tunnels.switchTunnel(tunnelId, false);
   const shared = { tunnels: [{ tunnelId, mainJava: true }] };
@@ -254,7 +254,7 @@ it('tunnels are open exactly while their server runs, and belong to the one that
   });
   await tunnels.closeTunnels('copy');
   expect(atService(tunnelId)?.enabled).toBe(true);
-  // A restart: the last wish wins, however long the first takes.
+  // After a restart the last change wins, however long the first one takes.
   service.behave({ route: 'POST /tunnels/enable', delayMs: 200, times: 1 });
   await Promise.all([tunnels.closeTunnels('one'), tunnels.openTunnels('one')]);
   expect(atService(tunnelId)?.enabled).toBe(true);
@@ -262,7 +262,7 @@ it('tunnels are open exactly while their server runs, and belong to the one that
   expect(atService(tunnelId)?.enabled).toBe(false);
 });
 
-it('a member who hosts for the first time gets a tunnel, and is told when there is none', async () => {
+it('creates a tunnel when a member hosts for the first time, and reports when that fails', async () => {
   await addServer('one');
   service.wishes.refusals = { '/tunnels/create': 'AccountPortLimitReached' };
   expect(await tunnels.openHostTunnels('one')).toMatchObject({ failure: { code: 'hostWithoutTunnel' } });
@@ -284,21 +284,18 @@ it.each([
     { localPort: 25700, enabled: true },
   ],
   ['switched off', (id: string) => tunnels.switchTunnel(id, false), { enabled: false }],
-])(
-  'a tunnel that waits to be opened, and is %s by hand, is as everybody wants it',
-  async (_, change, state) => {
-    const tunnelId = await present();
-    await tunnels.switchTunnel(tunnelId, false);
-    await addServer('one', { tunnels: [{ tunnelId, mainJava: true }] });
-    service.behave({ refuse: 503 });
-    expect(await tunnels.openTunnels('one')).toMatchObject({ code: 'onlyInYourNetwork' });
-    service.behave();
-    await change(tunnelId);
-    expect(atService(tunnelId)).toMatchObject(state);
-  },
-);
+])('applies all changes to a tunnel that waits to be opened and is %s by hand', async (_, change, state) => {
+  const tunnelId = await present();
+  await tunnels.switchTunnel(tunnelId, false);
+  await addServer('one', { tunnels: [{ tunnelId, mainJava: true }] });
+  service.behave({ refuse: 503 });
+  expect(await tunnels.openTunnels('one')).toMatchObject({ code: 'onlyInYourNetwork' });
+  service.behave();
+  await change(tunnelId);
+  expect(atService(tunnelId)).toMatchObject(state);
+});
 
-it('tells of a tunnel that is gone only when players came in through it, and servers lose it', async () => {
+it('reports a missing tunnel only if players joined through it, and removes it from servers', async () => {
   const tunnelId = await present();
   const [main, voice] = [
     { tunnelId, mainJava: true },
@@ -308,7 +305,7 @@ it('tells of a tunnel that is gone only when players came in through it, and ser
   expect(await tunnels.openTunnels('one')).toBeUndefined();
   expect(await linksOf('one')).toEqual([main]);
 
-  account.tunnels.length = 0; // on the service's site
+  account.tunnels.length = 0; // deleted on the service's website
   expect(await tunnels.openTunnels('one')).toMatchObject({ failure: { code: 'serverTunnelGone' } });
   expect(await linksOf('one')).toEqual([]);
   await addServer('two', { tunnels: [main] });
@@ -316,7 +313,7 @@ it('tells of a tunnel that is gone only when players came in through it, and ser
   expect(await linksOf('two')).toEqual([]);
 });
 
-it('a plain tunnel through which no Bedrock player finds Geyser any more is off, at each start', async () => {
+it('switches off outdated tunnels for Bedrock players at each start', async () => {
   const tunnelId = await present();
   Object.assign(atService(tunnelId) ?? {}, { kind: 'minecraft-bedrock', portType: 'udp' });
   await tunnels.fetchAgentData();
@@ -331,7 +328,7 @@ it('a plain tunnel through which no Bedrock player finds Geyser any more is off,
   expect(await linksOf('one')).toEqual([{ tunnelId, mainBedrock: false }]);
 });
 
-it('a removed server takes its tunnels along, except those that a copy of it has', async () => {
+it('deletes the tunnels of a deleted server, except those that a copy uses', async () => {
   const [own, shared] = [await present(), await present('shared')];
   list.registerServerListHandlers({
     isServerActive: () => false,
@@ -343,7 +340,7 @@ it('a removed server takes its tunnels along, except those that a copy of it has
   await vi.waitFor(() => expect(account.tunnels.map(({ id }) => id)).toEqual([shared]));
 });
 
-it('a removed server takes its tunnels along later when the service is silent, also with the next run', async () => {
+it('deletes the tunnels of a deleted server later if the service does not answer, even in the next run', async () => {
   const [later, next] = [await present(), await present()];
   await addServer('one', { tunnels: [{ tunnelId: later }] });
   await addServer('two', { tunnels: [{ tunnelId: next }] });
@@ -360,7 +357,7 @@ it('a removed server takes its tunnels along later when the service is silent, a
   expect(account.tunnels).toEqual([]);
 });
 
-/** A server that players can enter. */
+/** Starts a server that players can join. */
 async function runServer(id: string, port: number, fields: Partial<StoredServer> = {}): Promise<void> {
   const serverPath = join(folder, id);
   mkdirSync(serverPath, { recursive: true });
@@ -376,7 +373,7 @@ const stopServer = async (id: string, how: 'stopped' | 'crashed' = 'stopped') =>
   await closed;
 };
 
-it('a server that stands still gets its tunnels closed, new ones and others, and opens them when it starts', async () => {
+it('closes all tunnels of a stopped server, and opens them when it starts', async () => {
   await addServer('one');
   const unowned = await present();
   const made = await page.ask('create-tunnel', { serverId: 'one', tunnelType: 'minecraft-java' });
@@ -389,7 +386,7 @@ it('a server that stands still gets its tunnels closed, new ones and others, and
   await tunnels.closeTunnels('one');
 });
 
-it('a running server gets its tunnels at its own ports, and one that starts meanwhile gets them open', async () => {
+it('points new tunnels at the ports of a running server, and opens them if the server starts meanwhile', async () => {
   const crossplay = { serverType: 'fabric', required_mods: [geyser], bedrockPort: 19140 } as const;
   await runServer('one', 25580, crossplay);
   const add = (serverId: string, tunnelType: string) => page.ask('create-tunnel', { serverId, tunnelType });
@@ -417,7 +414,7 @@ it('a running server gets its tunnels at its own ports, and one that starts mean
   await stopServer('two');
 });
 
-it('a server that speaks what no tunnel carries gets none, neither a new one nor another', async () => {
+it('gives no tunnel to a server whose settings do not allow one', async () => {
   const serverPath = join(folder, 'phones');
   mkdirSync(serverPath, { recursive: true });
   writeFileSync(join(serverPath, 'server.properties'), 'server-port=19132\ntransport=nethernet\n');
@@ -432,7 +429,7 @@ it('a server that speaks what no tunnel carries gets none, neither a new one nor
   expect((await linksOf('phones')) ?? []).toEqual([]);
 });
 
-it('a tunnel that changes from one running server to another leads there at once, or stays and says why', async () => {
+it('moves a tunnel between running servers at once, or keeps it and reports why', async () => {
   const tunnelId = await present();
   await runServer('one', 25581, { tunnels: [{ tunnelId, mainJava: true }] });
   await runServer('two', 25582);
@@ -454,7 +451,7 @@ it('a tunnel that changes from one running server to another leads there at once
   expect(atService(tunnelId)?.enabled).toBe(false);
 });
 
-it('a copy has the tunnel only while its original is stopped, and gives it back', async () => {
+it('lets a copy use the tunnel only while the original is stopped', async () => {
   const tunnelId = await present();
   const shared = { tunnels: [{ tunnelId, mainJava: true }] };
   await runServer('one', 25583, shared);
@@ -480,7 +477,7 @@ it('a copy has the tunnel only while its original is stopped, and gives it back'
   expect(atService(tunnelId)?.enabled).toBe(false);
 });
 
-it('a cancelled creation leaves neither a tunnel nor a link, and a silent service is told in plain words', async () => {
+it('leaves no tunnel after a cancelled creation, and reports a silent service in plain words', async () => {
   await addServer('one');
   service.wishes.pollsUntilReady = 50;
   const wanted = { serverId: 'one', tunnelType: 'minecraft-java', creationId: 'mine' };
@@ -495,14 +492,14 @@ it('a cancelled creation leaves neither a tunnel nor a link, and a silent servic
   expect(await page.ask('get-agent-data')).toMatch(/^refused: Playit.gg cannot be reached/);
 });
 
-it('what an earlier run has left open is closed, but no tunnel that belongs to none of the servers', async () => {
+it('closes tunnels that an earlier run left open, except those that belong to no server', async () => {
   const [left, own] = [await present(), await present('mine')];
   await addServer('one', { tunnels: [{ tunnelId: left, mainJava: true }] });
-  await tunnels.closeStrayTunnels();
+  await tunnels.closeStaleTunnels();
   expect([atService(left)?.enabled, atService(own)?.enabled]).toEqual([false, true]);
 });
 
-it('a new server gets its tunnels, also where the account has none for Bedrock players', async () => {
+it('creates the tunnels of a new server, even if there is none for Bedrock players', async () => {
   await addServer('one', { serverType: 'fabric', required_mods: [geyser], bedrockPort: 19140 });
   expect(await tunnels.provideTunnels('one', { port: 25610 }, signal)).toEqual({ missing: undefined });
   expect(account.tunnels.map(({ kind, localPort }) => [kind, localPort])).toEqual([
@@ -523,11 +520,11 @@ it('a new server gets its tunnels, also where the account has none for Bedrock p
   const { missing } = await tunnels.provideTunnels('two', { port: 25611 }, signal);
   expect(api.classifyPlayitError(missing).failure.code).toBe('tunnelsNeedPremium');
   expect(await linksOf('two')).toMatchObject([{ mainJava: true }]);
-  await tunnels.provideTunnels('two', { port: 25611 }, signal); // another try
+  await tunnels.provideTunnels('two', { port: 25611 }, signal); // a second attempt
   expect(account.tunnels).toHaveLength(1);
 });
 
-it('a picked tunnel changes its server, and stays with it when the new one gets none', async () => {
+it('moves a chosen tunnel to another server, and keeps it there if a second one cannot be created', async () => {
   const picked = await present();
   await addServer('former', { tunnels: [{ tunnelId: picked, mainJava: true }] });
   await addServer('next', { serverType: 'fabric' });
@@ -543,7 +540,7 @@ it('a picked tunnel changes its server, and stays with it when the new one gets 
   expect(atService(picked)?.localPort).toBe(25620);
 });
 
-it('a picked tunnel for Bedrock players is used, also when none for Java players can be had', async () => {
+it('uses a chosen tunnel for Bedrock players when none for Java players can be created', async () => {
   const picked = await present();
   Object.assign(atService(picked) ?? {}, { kind: 'nethernet', portType: 'udp' });
   await tunnels.fetchAgentData();
@@ -552,12 +549,12 @@ it('a picked tunnel for Bedrock players is used, also when none for Java players
   const selection = { javaTunnelId: null, bedrockTunnelId: picked };
   const { missing } = await tunnels.provideTunnels('one', { port: 25565, selection }, signal);
   expect(tunnels.tunnelFailureOf(missing).code).toBe('tunnelsAllUsed');
-  tunnels.setTunnelGlobalMeta({ hasPremium: false }); // then there is more to be had
+  tunnels.setTunnelGlobalMeta({ hasPremium: false }); // so that a larger plan is available
   expect(tunnels.tunnelFailureOf(missing).code).toBe('tunnelLimitReached');
   expect(await linksOf('one')).toMatchObject([{ tunnelId: picked, mainBedrock: true }]);
 });
 
-it('names the missing program at once when the service waits for its agent', async () => {
+it('reports the missing program at once when the service waits for its agent', async () => {
   account.hasConnected = false;
   tunnels.setTunnelGlobalMeta({ agentFailure: { code: 'tunnelProgramMissing', values: { tried: 'bin' } } });
   const begun = performance.now();

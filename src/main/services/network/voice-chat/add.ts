@@ -8,7 +8,7 @@ import { checkFolderTakesChanges, findServer } from '../../servers/list';
 import { fetchAgentData, getTunnelInfo } from '../tunnels';
 import { voiceAddressOf, voiceLinkOf } from './place';
 
-/** The plugin of a Paper server is of no use to players without the mod. Where the server runs the mod, they know. */
+/** On a Paper server, players also need the mod, so it is added to the mods that they are asked to install. */
 export async function tellPlayersOfVoiceChat(serverId: string): Promise<void> {
   const server = await findServer(serverId);
   const { serverType, version: gameVersion } = server;
@@ -17,38 +17,40 @@ export async function tellPlayersOfVoiceChat(serverId: string): Promise<void> {
   await installFromModrinth(serverId, mod, { gameVersion, loader: 'fabric' }, 'client');
 }
 
-const LOOKS = 24;
+const MAX_POLLS = 24;
 const PAUSE_MS = 500;
 
-/** A new tunnel gets its address after a while. */
+/** Waits for the address of a new tunnel. */
 async function waitForAddress(tunnelId: string) {
   for (let look = 1; ; look++) {
     const address = voiceAddressOf(getTunnelInfo(tunnelId));
     if (address) return address;
-    if (look === LOOKS) throw new FailureError('voiceChatWithoutAddress');
+    if (look === MAX_POLLS) throw new FailureError('voiceChatWithoutAddress');
     await abortableSleep(PAUSE_MS);
-    await fetchAgentData().catch((error) => console.warn('[Voice chat] Its tunnel:', messageOf(error)));
+    await fetchAgentData().catch((error) =>
+      console.warn('[Voice chat] Could not read the tunnel:', messageOf(error)),
+    );
   }
 }
 
 interface VoiceAddress {
-  /** Where the voice chat is to listen. */
+  /** The port on this computer that the voice chat uses. */
   readonly localPort: number;
-  /** Where players find it. */
+  /** The public address for players. */
   readonly voiceHost: string;
 }
 
 /**
- * Points players to the voice chat of a server: at the given address, or else at that of its tunnel. It takes effect with
- * the next start, which also has the tunnel lead there. Without a tunnel there is nothing to write: they find it where
- * they find the server.
+ * Sets the address that players use for a server's voice chat: the given one, or that of its tunnel. It
+ * takes effect at the next start, which also points the tunnel at the voice chat. Without a tunnel nothing
+ * is written, because players then use the server's own address.
  */
 export async function connectVoiceChat(serverId: string, given?: VoiceAddress): Promise<string | undefined> {
   const server = await findServer(serverId);
   await checkFolderTakesChanges(server);
   const link = voiceLinkOf(server);
   tellPlayersOfVoiceChat(serverId).catch((error) =>
-    console.warn('[Voice chat] Its players are not told of the mod:', messageOf(error)),
+    console.warn('[Voice chat] Could not add the mod to the mods for players:', messageOf(error)),
   );
   if (!given && !link) return undefined;
   const service = await getOrSpawnMcConnectionForServerId(serverId);

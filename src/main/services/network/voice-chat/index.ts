@@ -1,6 +1,6 @@
 /*
- * Players of a server talk to each other through Simple Voice Chat, which listens on a port of its own. Its settings
- * follow that port and its tunnel; the control service writes them.
+ * Players talk to each other through the mod Simple Voice Chat, which uses its own port. The control service writes
+ * its settings, which depend on that port and its tunnel.
  */
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handlePlain } from '../../../channels';
@@ -8,7 +8,7 @@ import { connectVoiceChat } from './add';
 
 export { tellPlayersOfVoiceChat } from './add';
 export { provideVoiceTunnel } from './new-server';
-export { placeVoiceChat } from './place';
+export { configureVoiceChat } from './place';
 
 export function registerVoiceChatHandlers(): void {
   handlePlain(

@@ -1,13 +1,13 @@
 import { errorOf, FailureError } from '#node/failure';
 import { hasVoiceChat } from '#shared/rules/voice-chat';
 import { getServerRecord, updateServerInList } from '../../servers/list';
-import { portBeside } from '../../servers/running';
+import { getCompanionPort } from '../../servers/running';
 import { createAndPollForTunnelDetails, deleteTunnel, tunnelsSnapshot } from '../tunnels';
-import { USUAL_VOICE_PORT, voiceLinkOf } from './place';
+import { DEFAULT_VOICE_PORT, voiceLinkOf } from './place';
 
 /**
- * Gives the voice chat of a new server a tunnel beside those that let players in. Without any, the user wants none. Its
- * address takes effect with the next start.
+ * Creates a tunnel for the voice chat of a new server. Does nothing if the server has no tunnels, because
+ * the user then wants none. The address takes effect at the next start.
  */
 export async function provideVoiceTunnel(
   serverId: string,
@@ -24,7 +24,7 @@ export async function provideVoiceTunnel(
   }
   const created = await createAndPollForTunnelDetails({
     tunnelType: 'mc-simple-voice-chat',
-    localPort: portBeside('voiceChat', serverId) ?? USUAL_VOICE_PORT,
+    localPort: getCompanionPort('voiceChat', serverId) ?? DEFAULT_VOICE_PORT,
     serverName: server.name,
     region,
     signal,
@@ -34,7 +34,7 @@ export async function provideVoiceTunnel(
   await updateServerInList(serverId, ({ tunnels = [] }) => ({
     tunnels: [...tunnels, { tunnelId, mainVoiceChat: true }],
   })).catch(async (error) => {
-    await deleteTunnel(tunnelId); // the account has few of them
+    await deleteTunnel(tunnelId); // the account can have only a few tunnels
     throw error;
   });
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isLastOne } from './presence';
+import { isLastInstallation } from './presence';
 import { readSignInLink } from './sign-in-link';
 import { pageOfSite } from './website';
 
@@ -11,7 +11,7 @@ it.each([
   [`${RETURN}?access_token=a&refresh_token=r`, tokens],
   [`${RETURN}?from=mail#access_token=a&refresh_token=r`, tokens],
   [`${RETURN}?code=c`, { kind: 'code', code: 'c' }],
-])('reads what the link %s brings', (link, content) => {
+])('reads the content of the link %s', (link, content) => {
   expect(readSignInLink(link)).toEqual(content);
 });
 
@@ -19,7 +19,7 @@ it.each([
   [`${RETURN}#access_token=a`, 'signInLinkEmpty'],
   [`${RETURN}#error=access_denied&error_code=otp_expired`, 'signInLinkOfOthers'],
   [`${RETURN}?error=access_denied&error_description=The+user+denied+access`, 'signInCancelled'],
-])('refuses %s', (link, code) => {
+])('refuses the link %s', (link, code) => {
   expect(() => readSignInLink(link)).toThrow(expect.objectContaining({ failure: { code, values: {} } }));
 });
 
@@ -32,18 +32,18 @@ it.each([
   ['/\\example.org/', '/dashboard'],
   ['/\t/example.org/', '/dashboard'],
   ['/.//example.org/', '/dashboard'],
-])('a signed-in user gets from %o to %s of the site', (redirect, page) => {
+])('opens the page for %o: %s', (redirect, page) => {
   expect(pageOfSite(redirect, 'https://site.test')).toBe(page);
 });
 
-it('is the last installation by the clock of the backend', () => {
+it("detects the last online installation by the backend's clock", () => {
   const at = (install_id: string, seconds: number) => ({
     install_id,
     last_seen: new Date(1e12 + seconds * 1000).toISOString(),
   });
-  // This computer was last heard of at second 100, 20 s ago.
+  // The last heartbeat of this computer was at second 100, 20 s ago.
   const isLast = (...others: readonly number[]) =>
-    isLastOne(
+    isLastInstallation(
       [at('here', 100), ...others.map((seconds, index) => at(`other ${index}`, seconds))],
       'here',
       20_000,

@@ -7,20 +7,23 @@ import { waitForBackend } from '../backend';
 import { initializeSupabaseCache } from '../mirror';
 import { Presence } from './presence';
 
-/** How long a sign-in waits for the rows of the account. */
-const PATIENCE_MS = 10_000;
+/** How long a sign-in waits for the account's rows. */
+const TIMEOUT_MS = 10_000;
 const RETRY = { initialDelayMs: 2000, maxDelayMs: 60_000, backoffStrategy: 'exponential' } as const;
 
-/** An account that is signed in on this computer, until it is signed out. */
+/** The account that is signed in on this computer, until it is signed out. */
 export class Account {
   readonly #end = new AbortController();
   readonly presence: Presence;
-  /** Resolves when its rows are there, which may take until the network is back. Fails when it is signed out before. */
+  /**
+   * Resolves when the account's rows are loaded, which may take until the network is back. Rejects when the
+   * account is signed out first.
+   */
   readonly data: Promise<void>;
 
   constructor(readonly user: SignedIn['user']) {
     this.presence = new Presence(user.id);
-    this.data = this.#fill();
+    this.data = this.#loadRows();
     this.data.catch(() => {});
   }
 
@@ -29,30 +32,30 @@ export class Account {
     return this.#end.signal;
   }
 
-  /** Nothing of the account is read or written from now on. */
+  /** Stops reading and writing the account's data. */
   close(): void {
     this.#end.abort();
     this.presence.stop();
   }
 
-  async #fill(): Promise<void> {
+  async #loadRows(): Promise<void> {
     for (let attempt = 1; ; attempt++) {
       try {
         await initializeSupabaseCache(this.user.id);
         return throwIfAborted(this.signal);
       } catch (error) {
         throwIfAborted(this.signal);
-        console.warn('[Account] The rows of the account were not read:', messageOf(error));
+        console.warn("[Account] Could not load the account's data:", messageOf(error));
       }
       await waitForBackend(computeDelayMs(attempt, RETRY), this.signal);
     }
   }
 }
 
-/** Waits a while for the rows of the account. They are still read afterwards. */
-export async function readAccount({ data }: Account): Promise<void> {
+/** Waits for the account's rows, for a limited time. Loading continues afterwards. */
+export async function waitForAccountData({ data }: Account): Promise<void> {
   try {
-    await abortable(data, AbortSignal.timeout(PATIENCE_MS));
+    await abortable(data, AbortSignal.timeout(TIMEOUT_MS));
   } catch (error) {
     if (isAbort(error)) throw error;
     throw new FailureError('accountDataLate', undefined, { cause: error });

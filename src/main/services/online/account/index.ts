@@ -1,6 +1,6 @@
 /*
- * The user's account: signing in and out, being there, and what they change of it. The roads of the account are handed in,
- * since they lead through other families too.
+ * The user's account: sign-in, sign-out, presence and profile. The steps of a sign-in are passed in, because they
+ * involve other families of services too.
  */
 import { messageOf } from '#node/errors';
 import { errorOf, plainAnswer } from '#node/failure';
@@ -15,24 +15,27 @@ import type { Account } from './account';
 import { addMembers, deleteServerRow, findUser, leaveServer, removeMember } from './members';
 import { changePicture, changePreferences, changeUsername, changeVariants } from './profile';
 import { beginGoogleSignIn, endFormerSession, SignIn, sendMagicLink } from './sign-in';
-import { type AccountRoads, currentAccount, enterAccount, followSession, takeRoads } from './signed-in';
+import { type AccountRoads, currentAccount, followSession, openAccount, takeRoads } from './signed-in';
 import { openWebsiteAs } from './website';
 
-export { type Account, readAccount } from './account';
+export { type Account, waitForAccountData } from './account';
 export { changePinnedServers, mergeGuestPins } from './pins';
-export { checkWanted, endSession, openSession, type SignIn } from './sign-in';
+export { confirmSignIn, endSession, openSession, type SignIn } from './sign-in';
 export {
   type AccountRoads,
-  announceLastAccount,
-  dropSession,
-  forgetAccount,
-  takeUpSession,
+  announceStoredAccount,
+  endLateSession,
+  removeAccount,
+  resumeSession,
 } from './signed-in';
 
-/** Tells friends that the user is gone, if somebody is signed in. */
+/** Tells friends that the user is offline, if a user is signed in. */
 export const endPresence = async (): Promise<void> => currentAccount()?.presence.end();
 
-/** Whether a sign-in is about to replace somebody else on this computer. An unredeemed code does not say whose it is. */
+/**
+ * Whether a sign-in would replace another user on this computer. A code does not reveal its user before it
+ * is redeemed.
+ */
 export function replacesAccount({ proof, linkUserId }: SignIn): boolean {
   const user = currentAccount()?.user;
   if (!user) return false;
@@ -40,41 +43,41 @@ export function replacesAccount({ proof, linkUserId }: SignIn): boolean {
   return proof.email.trim().toLowerCase() !== user.email?.toLowerCase();
 }
 
-/** Answers when the account of a sign-in is there. Fails with what the user must be told of it. */
-export async function enterSignedIn({ user, former }: SignIn): Promise<void> {
+/** Resolves when the account of a sign-in is loaded. Throws the failure that the user must see. */
+export async function openSignedInAccount({ user, previous }: SignIn): Promise<void> {
   if (!user) throw new Error('No user in session');
   await followSession();
   const leaving = currentAccount();
-  if (former && leaving && leaving.user.id === former.user.id && leaving.user.id !== user.id) {
-    sayGoodbye(leaving, former).catch((error) =>
-      console.warn('[Account] Friends of the former user were not told:', messageOf(error)),
+  if (previous && leaving && leaving.user.id === previous.user.id && leaving.user.id !== user.id) {
+    publishOffline(leaving, previous).catch((error) =>
+      console.warn('[Account] Could not show the previous user as offline:', messageOf(error)),
     );
   }
-  const [failure] = await enterAccount(user);
+  const [failure] = await openAccount(user);
   if (failure) throw errorOf(failure);
 }
 
-/** Somebody else has signed in on this computer. Friends would see the former user as online for a while. */
-async function sayGoodbye({ presence }: Account, former: StoredSession): Promise<void> {
+/** Shows the previous user as offline at once after another user has signed in. */
+async function publishOffline({ presence }: Account, former: StoredSession): Promise<void> {
   await presence.end(await clientOf(former.access_token));
   await endFormerSession(former);
 }
 
-export function tellSignedIn({ user }: SignIn): void {
+export function sendSignedIn({ user }: SignIn): void {
   if (user) sendToRenderer(IPC_CHANNELS.AUTH_SIGNED_IN, { session: { user } });
 }
 
-/** For everything together that is told to others when somebody signs out. */
+/** The time limit for all messages to other users during a sign-out. */
 const SIGN_OUT_MS = 5000;
 
 export interface AccountParts {
   readonly desktop: Pick<Desktop, 'openLink'>;
   readonly roads: AccountRoads;
-  /** The page is told of a link without its secrets. This is the link itself. */
-  readonly wholeLink: (told: string) => string;
+  /** The page receives links without their tokens. Returns the original link. */
+  readonly originalLink: (told: string) => string;
 }
 
-export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountParts): void {
+export function registerAccountHandlers({ desktop, roads, originalLink }: AccountParts): void {
   takeRoads(roads);
   const signIn = (proof: SignIn['proof']) =>
     plainAnswer(async (): Promise<{ readonly session: SignedIn }> => {
@@ -96,14 +99,14 @@ export function registerAccountHandlers({ desktop, roads, wholeLink }: AccountPa
     const isOpened = await desktop.openLink(url).then(
       () => true,
       (error) => {
-        console.error('[Account] No browser opens:', messageOf(error));
+        console.error('[Account] Could not open the browser:', messageOf(error));
         return false;
       },
     );
     return { url, isOpened };
   });
   handle(IPC_CHANNELS.AUTH_PROCESS_DEEP_LINK, (_event, url, isAgreed = false) =>
-    signIn({ kind: 'link', url: wholeLink(url), isAgreed }),
+    signIn({ kind: 'link', url: originalLink(url), isAgreed }),
   );
   handlePlain(IPC_CHANNELS.AUTH_SIGN_OUT, async () => {
     const [failure] = await walk('Sign-out', roads.signOut, {

@@ -8,7 +8,7 @@ import { ownId } from './profile';
 
 const TABLE = 'multihost_server_users';
 
-/** The backend shows the user only friendships of their own. */
+/** The backend returns only friendships of the signed-in user. */
 async function isFriend(client: SupabaseClient, id: string): Promise<boolean> {
   const { data } = await withSupabaseRetry(() =>
     client.from('friends').select('id').or(`requester_user.eq.${id},receiver_user.eq.${id}`),
@@ -16,7 +16,7 @@ async function isFriend(client: SupabaseClient, id: string): Promise<boolean> {
   return Boolean(data?.length);
 }
 
-/** The id of a user who can be added to a server; the letter case of the name counts. */
+/** The id of a user who can be added to a server. The name is case-sensitive. */
 export async function findUser(username: string, serverId: string | undefined): Promise<string> {
   const client = await accountService();
   const { data } = await withSupabaseRetry(() =>
@@ -31,7 +31,7 @@ export async function findUser(username: string, serverId: string | undefined): 
   const access = getSupabaseCache().multihost_server_users.find(
     ({ server_id, user_id }) => server_id === serverId && user_id === data.id,
   );
-  // A guest, who was invited to play, can still become a member.
+  // A guest, invited only to play, can become a member.
   if (access && access.role !== 'guest') throw new FailureError('userIsMember', { username });
   if (!access && !(await isFriend(client, data.id))) throw new FailureError('memberNotAsked');
   return data.id;
@@ -53,8 +53,9 @@ export async function addMembers(
 }
 
 /**
- * Ends a membership. One that is gone already is what was wanted: the answer of an earlier attempt may be lost. Whoever
- * has no right to do this deletes nothing, and the backend reports no error.
+ * Ends a membership. Succeeds if it is gone already, because the answer of an earlier attempt may have been
+ * lost. Without the right to remove the member the backend deletes nothing and reports no error, so this is
+ * checked.
  */
 export async function removeMember(server_id: string, user_id: string): Promise<void> {
   const client = await accountService();
@@ -72,7 +73,7 @@ export async function removeMember(server_id: string, user_id: string): Promise<
     throw new FailureError('memberNotRemoved');
 }
 
-/** Ends the membership of the user; of a server that they own, `endGroup` ends the shared world for everybody. */
+/** Ends the user's membership. If the user owns the server, `endGroup` ends the shared world for all members. */
 export async function leaveServer(
   server_id: string,
   endGroup: (serverId: string) => Promise<void>,
@@ -88,7 +89,7 @@ export async function leaveServer(
   updateTableCache(TABLE, 'DELETE', { old: { server_id, user_id } });
 }
 
-/** Takes away what others see of a server of the user's. */
+/** Deletes the row through which others see a server of the user. */
 export async function deleteServerRow(server_id: string): Promise<void> {
   await askWebApi('/api/servers', { method: 'DELETE', query: { server_id }, what: 'CLOUD_DELETE_SERVER' });
 }

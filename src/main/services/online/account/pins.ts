@@ -8,13 +8,13 @@ import { currentAccount } from './signed-in';
 
 type Pins = readonly string[];
 
-/** Each change starts from what the one before it has stored. */
+/** One change at a time, because each starts from the stored result of the previous one. */
 const changes = new SerialQueue();
 
 const isSame = (a: Pins, b: Pins): boolean =>
   a.length === b.length && a.every((id, index) => id === b[index]);
 
-/** Stores what `change` makes of the servers that the user keeps at hand. */
+/** Stores the result of `change` as the user's pinned servers. */
 export const changePinnedServers = (userId: string, change: (pins: Pins) => Pins): Promise<void> =>
   changes.run(async () => {
     const client = await backendClient();
@@ -31,8 +31,8 @@ export const changePinnedServers = (userId: string, change: (pins: Pins) => Pins
 
 const GUEST_ANSWER_MS = 3000;
 
-/** What the window keeps of a time in which nobody was signed in. */
-function askForGuestPins(): Promise<Pins> {
+/** The servers that were pinned in the window while no user was signed in. */
+function requestGuestPins(): Promise<Pins> {
   return new Promise((resolve) => {
     const answer = (pins: unknown) => {
       clearTimeout(limit);
@@ -45,10 +45,10 @@ function askForGuestPins(): Promise<Pins> {
   });
 }
 
-/** Servers that were pinned before the sign-in stay pinned. */
+/** Adds servers that were pinned before the sign-in to the user's pinned servers. */
 export async function mergeGuestPins(): Promise<void> {
   const account = currentAccount();
-  const guest = await askForGuestPins();
+  const guest = await requestGuestPins();
   if (!account || guest.length === 0) return;
   await account.data;
   await changePinnedServers(account.user.id, (pins) => [...new Set([...pins, ...guest])]);

@@ -5,11 +5,11 @@ import { getServerListSnapshot } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { backendClient, withSupabaseRetry } from '../backend';
 
-const BEAT_MS = 30_000;
-/** An installation counts as gone when nothing was heard of it for longer. */
+const HEARTBEAT_MS = 30_000;
+/** An installation counts as offline after this time without a heartbeat. */
 const ALIVE_MS = 35_000;
-/** After a longer silence the backend may have marked the servers of this computer as offline. */
-const SILENCE_MS = 2 * BEAT_MS;
+/** After a longer pause the backend may have marked this computer's servers as offline. */
+const RETURN_AFTER_MS = 2 * HEARTBEAT_MS;
 
 export interface Instance {
   readonly install_id: string;
@@ -17,10 +17,10 @@ export interface Instance {
 }
 
 /**
- * Whether no other installation of the account was heard of lately. The backend's clock counts, which the own row tells:
- * the one of this computer may be wrong.
+ * Whether no other installation of the account is online. Compares times of the backend only, because this
+ * computer's clock may be wrong.
  */
-export function isLastOne(
+export function isLastInstallation(
   instances: readonly Instance[],
   installId: string,
   sinceOwnBeatMs: number,
@@ -33,30 +33,30 @@ export function isLastOne(
   );
 }
 
-/** The servers of this computer that players can join, by their ids at the backend. */
+/** The ids at the backend of the servers on this computer that players can join. */
 const runningServers = (): readonly string[] =>
   getServerListSnapshot().flatMap(({ id, supabaseLocalServerId }) =>
     supabaseLocalServerId && getCachedServerStatus(id)?.status === 'online' ? [supabaseLocalServerId] : [],
   );
 
-/** Tells the backend every half minute that the user is there, and which servers run here. */
+/** Tells the backend every 30 seconds that the user is online, and which servers run on this computer. */
 export class Presence {
   readonly #end = new AbortController();
   #timer: NodeJS.Timeout | undefined;
-  #beating: Promise<void> | undefined;
-  /** Also when no answer came: the backend may have heard it. */
-  #lastBeatAt: number | undefined;
-  /** By the clock on the wall, which goes on while the computer sleeps. */
-  #heardAt = Date.now();
-  /** Called when the backend hears this computer again after a silence. */
+  #currentHeartbeat: Promise<void> | undefined;
+  /** Also set when no answer came, because the backend may have received the heartbeat. */
+  #lastHeartbeatAt: number | undefined;
+  /** By the system clock, which continues while the computer sleeps. */
+  #answeredAt = Date.now();
+  /** Called when the backend receives heartbeats again after a pause. */
   onReturn: (() => void) | undefined;
 
   constructor(private readonly userId: string) {}
 
   start(): void {
     if (this.#timer || this.#end.signal.aborted) return;
-    this.#timer = setInterval(() => this.#beat(), BEAT_MS).unref();
-    this.#beat();
+    this.#timer = setInterval(() => this.#sendHeartbeat(), HEARTBEAT_MS).unref();
+    this.#sendHeartbeat();
   }
 
   stop(): void {
@@ -65,29 +65,32 @@ export class Presence {
   }
 
   /**
-   * Says goodbye: friends see the user as offline, unless another installation is still there. `as`: the client, when
-   * somebody else is signed in already.
+   * Shows the user as offline, unless another installation is still online. `as` is the user's own client,
+   * needed when another user has signed in already.
    */
   async end(as?: SupabaseClient): Promise<void> {
     this.stop();
-    await this.#beating; // a late sign of life would say "online" again
+    await this.#currentHeartbeat; // a late heartbeat would set the user online again
     const client = as ?? (await backendClient());
     if (!client) return;
     await this.#hideServers(client);
-    if (this.#lastBeatAt === undefined) return;
-    // Without a session, the backend shows nobody's installations.
+    if (this.#lastHeartbeatAt === undefined) return;
+    // Without a session the backend returns no installations.
     if (!as && !(await client.auth.getSession()).data.session) return;
     const { installId } = await analyticsService.ensureIdsLoaded();
     const { data } = await withSupabaseRetry(() =>
       client.from('user_instances').select('install_id,last_seen').eq('user_id', this.userId),
     );
-    if (!isLastOne(data ?? [], installId, performance.now() - this.#lastBeatAt)) return;
+    if (!isLastInstallation(data ?? [], installId, performance.now() - this.#lastHeartbeatAt)) return;
     await withSupabaseRetry(() =>
       client.from('users').update({ status: 'offline' }).eq('id', this.userId).eq('status', 'online'),
     );
   }
 
-  /** Servers run on without the account, which this computer needs to tell friends of their end. */
+  /**
+   * Shows this computer's servers as offline, because without the account this computer cannot report their
+   * end later.
+   */
   async #hideServers(client: SupabaseClient): Promise<void> {
     const ids = runningServers();
     if (ids.length === 0) return;
@@ -97,29 +100,30 @@ export class Presence {
     );
   }
 
-  #beat(): void {
-    this.#beating ??= this.#send()
+  #sendHeartbeat(): void {
+    this.#currentHeartbeat ??= this.#send()
       .catch((error) => {
-        if (!this.#end.signal.aborted) console.warn('[Presence] No sign of life was sent:', messageOf(error));
+        if (!this.#end.signal.aborted)
+          console.warn('[Presence] Could not send a heartbeat:', messageOf(error));
       })
       .finally(() => {
-        this.#beating = undefined;
+        this.#currentHeartbeat = undefined;
       });
   }
 
   async #send(): Promise<void> {
     const client = await backendClient();
     const { installId } = await analyticsService.ensureIdsLoaded();
-    const beat = { _user_id: this.userId, _install_id: installId, _server_ids: runningServers() };
+    const heartbeat = { _user_id: this.userId, _install_id: installId, _server_ids: runningServers() };
     await withSupabaseRetry(
       async () => {
-        this.#lastBeatAt = performance.now();
-        return client?.rpc('handle_app_heartbeat', beat).abortSignal(AbortSignal.timeout(BEAT_MS));
+        this.#lastHeartbeatAt = performance.now();
+        return client?.rpc('handle_app_heartbeat', heartbeat).abortSignal(AbortSignal.timeout(HEARTBEAT_MS));
       },
       { signal: this.#end.signal, maxRetries: 2, initialDelayMs: 1000, disableDefaultHealthCheck: true },
     );
-    const silenceMs = Date.now() - this.#heardAt;
-    this.#heardAt = Date.now();
-    if (silenceMs > SILENCE_MS) this.onReturn?.();
+    const silenceMs = Date.now() - this.#answeredAt;
+    this.#answeredAt = Date.now();
+    if (silenceMs > RETURN_AFTER_MS) this.onReturn?.();
   }
 }

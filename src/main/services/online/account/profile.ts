@@ -8,7 +8,7 @@ import { accountService, askWebApi, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { setUserInCache } from '../mirror';
 
-const LONGEST_PICTURE = 200_000;
+const MAX_PICTURE_LENGTH = 200_000;
 
 /** The id of the signed-in user. */
 export async function ownId(): Promise<string> {
@@ -26,12 +26,12 @@ async function changeProfile(change: Profile): Promise<BackendRow> {
   const { data } = await withSupabaseRetry(() =>
     client.from('users').update(change).eq('id', id).select().maybeSingle<BackendRow>(),
   );
-  if (!data) throw new FailureError('notAuthenticated'); // nothing was changed
+  if (!data) throw new FailureError('notAuthenticated'); // the backend has changed nothing
   setUserInCache({ id, ...change });
   return data;
 }
 
-/** Banned words in it are masked. */
+/** Changes the user name. Banned words in it are masked. */
 export async function changeUsername(name: string): Promise<BackendRow> {
   const username = contentFilter.sanitizeUsername(name.trim());
   if (usernameFaults(username).length > 0) throw new FailureError('usernameUnfit');
@@ -42,10 +42,10 @@ export async function changeUsername(name: string): Promise<BackendRow> {
   });
 }
 
-/** The picture as a data URL; without one, it is removed. */
+/** Stores the picture, a data URL. Null removes it. */
 export async function changePicture(picture: string | null | undefined): Promise<BackendRow> {
   if (picture && !isPng(picture)) throw new FailureError('pictureNotAnImage');
-  if (picture && picture.length > LONGEST_PICTURE) throw new FailureError('pictureTooLarge');
+  if (picture && picture.length > MAX_PICTURE_LENGTH) throw new FailureError('pictureTooLarge');
   return changeProfile({ profile_icon: picture || null });
 }
 

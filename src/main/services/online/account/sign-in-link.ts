@@ -2,16 +2,16 @@ import { FailureError } from '#node/failure';
 import { request } from '#node/http';
 import { services } from '#node/services';
 
-/** Where the browser hands a sign-in over to the application. */
+/** The link with which the browser returns a sign-in to the application. */
 export const SIGN_IN_RETURN = 'vezorivarive://auth-callback';
 
 export type LinkContent =
-  /** Good only together with a secret that the beginning of the sign-in has left on this computer. */
+  /** Can be redeemed only with a secret that the start of the sign-in stored on this computer. */
   | { readonly kind: 'code'; readonly code: string }
-  /** Good for whoever has them, wherever they come from. */
+  /** Valid for any holder, so their origin is unknown. */
   | { readonly kind: 'tokens'; readonly access_token: string; readonly refresh_token: string };
 
-/** What a link brings to sign in with, after its fragment mark or in its query. */
+/** The code or the tokens in a sign-in link, from its fragment or its query. */
 export function readSignInLink(link: string): LinkContent {
   const { search, hash } = new URL(link);
   const query = new URLSearchParams(search);
@@ -20,14 +20,14 @@ export function readSignInLink(link: string): LinkContent {
   const [access_token, refresh_token, code] = [value('access_token'), value('refresh_token'), value('code')];
   if (access_token && refresh_token) return { kind: 'tokens', access_token, refresh_token };
   if (code) return { kind: 'code', code };
-  // The backend names its own reasons by a code. A page of another service, on which the user has said no, has none.
+  // The backend's errors have an error code. A refusal on the page of another service, such as Google, has none.
   if (value('error') === 'access_denied' && !value('error_code')) throw new FailureError('signInCancelled');
   throw new FailureError(value('error') ? 'signInLinkOfOthers' : 'signInLinkEmpty');
 }
 
 /**
- * The address in an e-mail leads to the backend, which sends the browser on to the application. Only the backend itself is
- * asked: whoever made up a link must not choose whom this computer talks to.
+ * Follows the link in an e-mail, which leads to the backend and from there back to the application.
+ * Requests go to the backend only, because a forged link must not make this computer contact other servers.
  */
 export async function followVerification(link: string, signal: AbortSignal): Promise<string> {
   const { url } = services().backend;

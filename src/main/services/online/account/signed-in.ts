@@ -9,18 +9,21 @@ import { announceAccount, clearSupabaseCache } from '../mirror';
 import { Account } from './account';
 import { endSession, type SignIn, userOf } from './sign-in';
 
-/** What an account goes through on this computer. */
+/** The steps and procedures of an account that involve other families of services. */
 export interface AccountRoads {
-  /** The user gives up the membership of a shared server, which `end` ends at last. A failure before keeps it. */
+  /**
+   * Gives up the membership of a shared server. `end` removes it as the last step; after an earlier failure
+   * the membership stays.
+   */
   readonly leaveGroup: (
     userId: string,
     cloudServerId: string,
     leaving: { readonly end: () => Promise<void>; readonly keepsLastPlay?: boolean },
   ) => Promise<void>;
-  /** The owner of a shared server gives it up for everybody, also without a copy of its world here. */
+  /** Ends a shared server for all members, even if this computer has no copy of its world. */
   readonly endGroup: (cloudServerId: string) => Promise<void>;
   readonly signIn: readonly Step<SignIn>[];
-  /** Also for somebody who was signed in when the application last ran. */
+  /** Runs after a sign-in, and at the start for the user of the last run. */
   readonly open: readonly Step<Account>[];
   readonly signOut: readonly Step<Account | undefined>[];
 }
@@ -34,10 +37,10 @@ let current: { readonly account: Account; readonly opened: Promise<readonly Fail
 
 export const currentAccount = (): Account | undefined => current?.account;
 
-/** Answers what the user must be told. The account that was there before makes way. */
-export function enterAccount(user: SignedIn['user']): Promise<readonly Failure[]> {
+/** Makes a user the current account, in place of the previous one. Resolves with failures that the user must see. */
+export function openAccount(user: SignedIn['user']): Promise<readonly Failure[]> {
   if (current?.account.user.id === user.id) return current.opened;
-  leaveAccount();
+  closeAccount();
   announceAccount(user);
   const account = new Account(user);
   const opened = walk('Account', roads?.open ?? [], { on: account, signal: account.signal }).catch(
@@ -50,7 +53,7 @@ export function enterAccount(user: SignedIn['user']): Promise<readonly Failure[]
   return opened;
 }
 
-function leaveAccount(): void {
+function closeAccount(): void {
   if (!current) return;
   current.account.close();
   current = undefined;
@@ -60,49 +63,46 @@ function leaveAccount(): void {
 let following: Promise<void> | undefined;
 
 /**
- * Follows what the backend's client learns of the session: one that could not be renewed while the network was away is
- * there later, and one that the service has ended is over.
+ * Follows changes of the session that the backend's client reports: a session can be renewed once the
+ * network is back, or be ended by the service.
  */
 export function followSession(): Promise<void> {
   following ??= backendClient().then((client) => {
     client?.auth.onAuthStateChange((event, session) => {
-      // Later: the client waits for its listeners, and is asked by what comes now.
+      // Deferred, because the client waits for its listeners and this code calls the client.
       setImmediate(async () => {
-        // Without a session at the start, it cannot be renewed yet, or it was of no use and is deleted.
+        // No session at the start means that it cannot be renewed yet, or that it was invalid and is deleted.
         const isOver = event === 'SIGNED_OUT' || (event === 'INITIAL_SESSION' && !(await storedSession()));
-        if (isOver) leaveAccount();
-        else if (event !== 'SIGNED_IN' && session) void enterAccount(userOf(session));
+        if (isOver) closeAccount();
+        else if (event !== 'SIGNED_IN' && session) void openAccount(userOf(session));
       });
     });
   });
   return following;
 }
 
-/** Tells the first page who was signed in. The account itself is taken up when the window stands. */
-export async function announceLastAccount(): Promise<void> {
+/** Tells the first page who was signed in. The account is loaded later, when the window is open. */
+export async function announceStoredAccount(): Promise<void> {
   const session = await storedSession();
   if (session && !current) announceAccount(session.user);
 }
 
-/** Goes on with the account that was signed in when the application last ran, also while the backend is out of reach. */
-export async function takeUpSession(): Promise<void> {
+/** Continues with the account of the last run, even while the backend is offline. */
+export async function resumeSession(): Promise<void> {
   const session = await storedSession();
   if (!session) return;
-  void enterAccount(session.user);
+  void openAccount(session.user);
   await followSession();
 }
 
-/**
- * A session that comes when the user was already told of a failure must not be there at the next start, unless another
- * attempt has worked since.
- */
-export function dropSession({ opening, user }: SignIn): void {
+/** Ends a session that opens after the user has already seen the sign-in fail, unless a later attempt has succeeded. */
+export function endLateSession({ opening, user }: SignIn): void {
   if (!user) void opening?.then(() => (current ? undefined : endSession())).catch(() => {});
 }
 
-/** In every case, also when nobody could be told. */
-export async function forgetAccount(): Promise<void> {
-  leaveAccount();
+/** Removes the account from this computer, even if other users could not be informed. */
+export async function removeAccount(): Promise<void> {
+  closeAccount();
   try {
     await clearAuthStorage();
   } catch (cause) {
@@ -112,6 +112,6 @@ export async function forgetAccount(): Promise<void> {
       { cause },
     );
   }
-  // There is nothing left to tell the service: only the client hears of it.
+  // Only resets the client: the service was informed before.
   await endSession().catch(() => {});
 }

@@ -4,7 +4,10 @@ import { accountService, askWebApi } from '../backend';
 
 const LANDING_PAGE = '/dashboard';
 
-/** A page of the product's site. Whatever would lead elsewhere, such as "//example.org", gives the landing page. */
+/**
+ * A path on the product's website. An address that leads elsewhere, such as "//example.org", is replaced by
+ * the landing page.
+ */
 export function pageOfSite(redirect: unknown, site: string): string {
   if (typeof redirect !== 'string' || !redirect.startsWith('/') || !URL.canParse(redirect, site)) {
     return LANDING_PAGE;
@@ -14,7 +17,7 @@ export function pageOfSite(redirect: unknown, site: string): string {
   return isOfSite ? pathname + search + hash : LANDING_PAGE;
 }
 
-/** An address that opens a page of the site with the user signed in. */
+/** Returns an address that opens a page of the website with the user signed in. */
 export async function openWebsiteAs(redirect: unknown): Promise<string> {
   if (!services().webApi) throw new FailureError('accountServiceNotSetUp');
   const { auth } = await accountService();

@@ -22,7 +22,7 @@ afterEach(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-/** The hosted backend, and how it was asked for tokens. */
+/** Starts the hosted backend, and records the requests for tokens. */
 async function openBackend() {
   const service = backend();
   opened.push(service);
@@ -31,7 +31,7 @@ async function openBackend() {
   return { service, grants, settings: { url: service.url, anonymousKey: 'key' } };
 }
 
-/** The backend family as a new run of the application loads it. */
+/** Loads the backend's modules again, like a new run of the application. */
 async function newRun(settings: { url: string; anonymousKey: string }, webApi = '') {
   const file = join(folder, 'services.json');
   await writeFile(file, JSON.stringify({ backend: settings, webApi }));
@@ -43,7 +43,7 @@ async function newRun(settings: { url: string; anonymousKey: string }, webApi = 
 
 const CREDENTIALS = { email: 'mara@example.org', password: 'secret' };
 
-it('keeps the sign-in over a restart, for the user alone', async () => {
+it('keeps the session over a restart, in a private file', async () => {
   const { grants, settings } = await openBackend();
   const first = await newRun(settings);
   expect(await first.ensureFreshSupabaseAuth()).toBeNull();
@@ -63,7 +63,7 @@ it('keeps the sign-in over a restart, for the user alone', async () => {
   expect(await (await newRun(settings)).ensureFreshSupabaseAuth()).toBeNull();
 });
 
-it('renews a token that is about to end, once for all who ask', async () => {
+it('refreshes an expiring token once for simultaneous callers', async () => {
   const { service, grants, settings } = await openBackend();
   const { backendClient, ensureFreshSupabaseAuth } = await newRun(settings);
   const client = await backendClient();
@@ -97,7 +97,7 @@ it.each<[string, Reply]>([
   ['an empty list', { json: [] }],
   ["a hotel's page", { headers: { 'content-type': 'text/html' }, body: '<p>Welcome' }],
   ['the refusal of a proxy', { status: 403, json: { error: 'blocked' } }],
-])('keeps the sign-in when the renewal of a token is answered with %s', async (_name, reply) => {
+])('keeps the session when the answer to a token refresh is %s', async (_name, reply) => {
   const { settings } = await openBackend();
   await (await (await newRun(settings)).backendClient())?.auth.signInWithPassword(CREDENTIALS);
   const file = join(folder, 'data', 'supabase-auth.json');
@@ -113,13 +113,13 @@ it.each<[string, Reply]>([
   expect((await storedSession())?.user.email).toBe(CREDENTIALS.email);
 });
 
-it('is not there while no backend is set up', async () => {
+it('is undefined while no backend is configured', async () => {
   const { backendClient, ensureFreshSupabaseAuth } = await newRun({ url: '', anonymousKey: '' });
   expect(await backendClient()).toBeUndefined();
   expect(await ensureFreshSupabaseAuth()).toBeNull();
 });
 
-it('reads a damaged session file as an empty one and loses no member to another', async () => {
+it('reads a damaged session file as empty, and loses no key in simultaneous writes', async () => {
   const path = join(folder, 'session.json');
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   for (const damaged of ['[1]', '7', '{"a":']) {
@@ -151,11 +151,11 @@ it.each([
   [new Error('duplicate key'), false],
   ['timeout', false],
   [undefined, false],
-])('counts %o as passing trouble: %s', (failure, transient) => {
+])('considers %o temporary: %s', (failure, transient) => {
   expect(isTransient(failure)).toBe(transient);
 });
 
-it('repeats what may pass, and anything once', async () => {
+it('retries temporary failures several times, and all others once', async () => {
   const atOnce = { initialDelayMs: 0, disableDefaultHealthCheck: true };
   const attemptsAt = async (code: string) => {
     const action = vi.fn(() => Promise.reject(Object.assign(new Error('Refused'), { code })));
@@ -166,7 +166,7 @@ it('repeats what may pass, and anything once', async () => {
   expect(await attemptsAt('PGRST116')).toBe(2);
 });
 
-it('hears of the failures that the client puts into its answers', async () => {
+it('throws the failures that the client returns', async () => {
   const { service, settings } = await openBackend();
   const { backendClient, withSupabaseRetry } = await newRun(settings);
   const client = await backendClient();
@@ -188,7 +188,7 @@ it.each<[string, Reply, object]>([
   ["a hotel's page", { status: 403, body: '<html>Welcome' }, { failure: { code: 'serviceSilent' } }],
   ['its page as a success', { body: '<html>Welcome' }, { failure: { code: 'serviceSilent' } }],
   ['a refusal', { status: 403, json: { code: '42501', message: 'Not yours' } }, { code: '42501' }],
-])('says who does not answer when %s comes instead of rows', async (_name, reply, failure) => {
+])('names the failing service when the answer is %s instead of rows', async (_name, reply, failure) => {
   const between = new StandIn('between', { 'GET /rest/v1/notes': reply, 'GET /api/notes': reply });
   opened.push(between);
   await between.start();

@@ -3,7 +3,7 @@ import type { SupabaseClient, SupabaseClientOptions, WebSocketLikeConstructor } 
 import { FailureError } from '#node/failure';
 import { services } from '#node/services';
 import { application } from '../../../application';
-import { patientFetch } from './patient-fetch';
+import { backendFetch } from './backend-fetch';
 import { SessionFile, type StoredSession } from './session-file';
 import { askWebApiAs, type WebApiRequest } from './web-api';
 
@@ -11,7 +11,7 @@ export { onReachChange, waitForBackend } from './reach';
 export { backendSilent, readAllPages, withSupabaseRetry } from './retry';
 export type { StoredSession } from './session-file';
 
-/** A token that ends within this time is renewed before it is used. */
+/** A token that expires within this time is renewed before use. */
 const TOKEN_REFRESH_BUFFER_SECONDS = 60;
 
 const sessionFile = new SessionFile(join(application.userDataDir, 'supabase-auth.json'));
@@ -22,8 +22,8 @@ async function open(options: SupabaseClientOptions<'public'>): Promise<SupabaseC
   const { WebSocket } = await import('ws');
   return createClient(url, anonymousKey, {
     ...options,
-    global: { fetch: patientFetch },
-    // Node 20 brings no WebSocket of its own. The two differ only in how they type the events of a browser.
+    global: { fetch: backendFetch },
+    // Node 20 has no WebSocket client. The type of `ws` differs only in its browser events.
     realtime: { transport: WebSocket as unknown as WebSocketLikeConstructor },
   });
 }
@@ -37,7 +37,7 @@ async function load(): Promise<SupabaseClient | undefined> {
       autoRefreshToken: true,
       detectSessionInUrl: false,
       storage: sessionFile,
-      // A link that comes back from the browser is of use only where the sign-in has begun.
+      // With PKCE, a sign-in link works only on the computer where the sign-in began.
       flowType: 'pkce',
     },
   });
@@ -46,37 +46,37 @@ async function load(): Promise<SupabaseClient | undefined> {
 let client: Promise<SupabaseClient | undefined> | undefined;
 
 /**
- * The one client of the hosted backend, signed in as the user was when the application last ran. Undefined when no
- * backend is set up: everything local works then, and what needs an account is not offered. The first call loads the
- * library, so that a start without an account does not pay for it.
+ * The client of the hosted backend, signed in with the stored session. Undefined when no backend is
+ * configured; local features still work then. The library is loaded at the first call, so that a start
+ * without an account is faster.
  */
 export function backendClient(): Promise<SupabaseClient | undefined> {
   client ??= load();
   return client;
 }
 
-/** `backendClient` for what is of no use without it. */
+/** Like `backendClient`, but throws when no backend is configured. */
 export async function accountService(): Promise<SupabaseClient> {
   const client = await backendClient();
   if (!client) throw new FailureError('accountServiceNotSetUp');
   return client;
 }
 
-/** The backend as somebody sees it whose sign-in here has made way for another, as long as their last token is good. */
+/** A client that acts as a previous user of this computer, for as long as that user's last token is valid. */
 export const clientOf = (access_token: string): Promise<SupabaseClient> =>
   open({ accessToken: async () => access_token });
 
-/** Who is signed in on this computer, with the newest token. Asks nobody, and does not load the client. */
+/** The stored session with its latest token. Works offline and does not load the client. */
 export const storedSession = (): Promise<StoredSession | undefined> => sessionFile.session();
 
-/** Finishes a sign-in with the secret of each that was begun on this computer, until one fits. */
+/** Finishes a sign-in with each stored secret in turn, until one fits. */
 export const withEachSignInSecret: SessionFile['withEachSecret'] = (finish, fits) =>
   sessionFile.withEachSecret(finish, fits);
 
-/** Forgets the stored sign-in. Fails when it is still there. */
+/** Deletes the stored session. Throws if that fails. */
 export const clearAuthStorage = (): Promise<void> => sessionFile.clear();
 
-/** The token of the signed-in user for the product's web interface. Never fails. */
+/** The signed-in user's token for the product's web API. Never fails. */
 export async function resolveAccessToken(): Promise<string | undefined> {
   try {
     const { data, error } = (await (await backendClient())?.auth.getSession()) ?? {};
@@ -87,20 +87,23 @@ export async function resolveAccessToken(): Promise<string | undefined> {
   }
 }
 
-/** Asks the product's web interface once, as the signed-in user. What it refuses, it says in the message. */
+/**
+ * Sends one request to the product's web API as the signed-in user. Throws an error with the API's reason
+ * for a refusal.
+ */
 export const askWebApi = async (path: string, request: WebApiRequest): Promise<unknown> =>
   askWebApiAs(await resolveAccessToken(), path, request);
 
 const PROBE_MS = 10_000;
 let isProbing = false;
 
-/** Finds out at once whether the backend still answers, for `onReachChange`. */
+/** Checks at once whether the backend answers. The result goes to the listeners of `onReachChange`. */
 export async function checkReach(): Promise<void> {
   if (isProbing) return;
   isProbing = true;
   const { url, anonymousKey: apikey } = services().backend;
   const ask = () =>
-    patientFetch(`${url}/auth/v1/health`, { headers: { apikey }, signal: AbortSignal.timeout(PROBE_MS) });
+    backendFetch(`${url}/auth/v1/health`, { headers: { apikey }, signal: AbortSignal.timeout(PROBE_MS) });
   await ask()
     .catch(ask)
     .catch(() => {});
@@ -143,8 +146,8 @@ async function refreshAuth(force: boolean): Promise<string | null> {
 let refreshing: Promise<string | null> | undefined;
 
 /**
- * Gives the realtime connection a token that is good for a while, and answers it; null when there is none. Never
- * fails. Callers that come together share one refresh, unless one of them forces its own.
+ * Renews the token of the realtime connection if necessary and returns it; null when there is none. Never
+ * fails. Simultaneous callers share one refresh, except with `forceRefresh`.
  */
 export function ensureFreshSupabaseAuth(forceRefresh = false): Promise<string | null> {
   if (refreshing && !forceRefresh) return refreshing;

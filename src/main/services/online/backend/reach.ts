@@ -1,26 +1,26 @@
 import { abortableSleep, throwIfAborted } from '#node/cancellation';
 import { Listeners } from '#node/listeners';
 
-/** One lost request says nothing yet. */
+/** A single lost request does not prove that the backend is offline. */
 const SILENT_AFTER = 2;
 
-let unanswered = 0;
+let unansweredRequests = 0;
 const listeners = new Listeners<[isInReach: boolean]>('Reach of the backend');
 
-/** Hears when the backend does not answer any more, and when it does again. */
+/** Calls the listener when the backend stops answering, and when it answers again. */
 export const onReachChange = (listener: (isInReach: boolean) => unknown): (() => void) =>
   listeners.add(listener);
 
-const isInReach = (): boolean => unanswered < SILENT_AFTER;
+const isInReach = (): boolean => unansweredRequests < SILENT_AFTER;
 
-/** To be told of every request. */
-export function noteAnswer(isAnswered: boolean): void {
+/** Must be called after each request to the backend. */
+export function recordAnswer(isAnswered: boolean): void {
   const before = isInReach();
-  unanswered = isAnswered ? 0 : unanswered + 1;
+  unansweredRequests = isAnswered ? 0 : unansweredRequests + 1;
   if (isInReach() !== before) listeners.tell(!before);
 }
 
-/** Waits before another attempt, at most until the backend answers again. */
+/** Waits before a retry, but returns early when the backend answers again. */
 export async function waitForBackend(ms: number, signal?: AbortSignal): Promise<void> {
   const back = new AbortController();
   const stop = listeners.add((isThere) => isThere && back.abort());

@@ -1,12 +1,12 @@
 import { messageOf } from '#node/errors';
 import { JsonFile } from '#node/json-file';
 
-type Members = Readonly<Record<string, unknown>>;
+type Entries = Readonly<Record<string, unknown>>;
 
-const isMembers = (value: unknown): value is Members =>
+const isEntries = (value: unknown): value is Entries =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
-/** What the backend's client stores of a sign-in, as far as it is of use without the client. */
+/** The parts of the client's stored session that are useful without the client. */
 export interface StoredSession {
   readonly access_token: string;
   readonly user: { readonly id: string; readonly email?: string };
@@ -22,40 +22,40 @@ function sessionIn(text: unknown): StoredSession | undefined {
   }
 }
 
-/** Under a name with this end, the client stores the secret of the sign-in that was begun last. */
-const SECRET = '-code-verifier';
-/** Where they all are, the newest first: a mailed link and the page of another service may be open side by side. */
-const BEGUN = 'begun-sign-ins';
-/** Whoever has asked for more mails than this uses one of the last. */
-const MOST_BEGUN = 5;
+/** The client stores the secret of the latest sign-in under a key with this ending. */
+const SECRET_SUFFIX = '-code-verifier';
+/** The key of all unfinished sign-ins, newest first: the user may have several links and pages open. */
+const UNFINISHED_SIGN_INS = 'begun-sign-ins';
+/** More than enough for a user who requests several e-mails. */
+const MAX_UNFINISHED = 5;
 
-interface Begun {
+interface UnfinishedSignIn {
   readonly key: string;
   readonly secret: string;
 }
 
-function begunIn({ [BEGUN]: begun }: Members): readonly Begun[] {
+function getUnfinishedSignIns({ [UNFINISHED_SIGN_INS]: begun }: Entries): readonly UnfinishedSignIn[] {
   return Array.isArray(begun) ? begun : [];
 }
 
 /**
- * Where the backend's client keeps the sign-in between two runs, in the form it asks for. What goes wrong with the
- * file ends no sign-in: the user only has to sign in again after the next start.
+ * The storage of the backend's client for the session. Errors of the file never end a session: after the
+ * next start, the user may only have to sign in again.
  */
 export class SessionFile {
-  readonly #file: JsonFile<Members>;
+  readonly #file: JsonFile<Entries>;
 
   constructor(path: string) {
     this.#file = new JsonFile(path, {
-      parse: (read) => (isMembers(read) ? read : undefined),
+      parse: (read) => (isEntries(read) ? read : undefined),
       initial: () => ({}),
-      // Whoever reads it is signed in as the user.
+      // Owner only: the file grants access to the user's account.
       mode: 0o600,
     });
   }
 
   async getItem(key: string): Promise<string | null> {
-    const members = await this.#file.read().catch((): Members => ({}));
+    const members = await this.#file.read().catch((): Entries => ({}));
     const value = members[key];
     return typeof value === 'string' ? value : null;
   }
@@ -63,10 +63,10 @@ export class SessionFile {
   setItem(key: string, value: string): Promise<void> {
     return this.#store(
       this.#file.update((members) => {
-        if (!key.endsWith(SECRET)) return { ...members, [key]: value };
-        const others = begunIn(members).filter(({ secret }) => secret !== value);
-        const begun = [{ key, secret: value }, ...others].slice(0, MOST_BEGUN);
-        return { ...members, [key]: value, [BEGUN]: begun };
+        if (!key.endsWith(SECRET_SUFFIX)) return { ...members, [key]: value };
+        const others = getUnfinishedSignIns(members).filter(({ secret }) => secret !== value);
+        const begun = [{ key, secret: value }, ...others].slice(0, MAX_UNFINISHED);
+        return { ...members, [key]: value, [UNFINISHED_SIGN_INS]: begun };
       }),
     );
   }
@@ -76,14 +76,14 @@ export class SessionFile {
   }
 
   /**
-   * Has the client finish a sign-in with the secret of each that was begun here, until one fits. The client itself knows
-   * only the last, and forgets it with every attempt.
+   * Calls `finish` with each stored secret in turn, until one fits. The client itself keeps only the latest
+   * secret, and deletes it after each attempt.
    */
   async withEachSecret<Answer>(
     finish: () => Promise<Answer>,
     fits: (answer: Answer) => boolean,
   ): Promise<Answer> {
-    const begun = begunIn(await this.#file.read().catch((): Members => ({})));
+    const begun = getUnfinishedSignIns(await this.#file.read().catch((): Entries => ({})));
     for (const { key, secret } of begun) {
       await this.#store(this.#file.update((members) => ({ ...members, [key]: secret })));
       const answer = await finish();
@@ -93,12 +93,12 @@ export class SessionFile {
   }
 
   async session(): Promise<StoredSession | undefined> {
-    const members = await this.#file.read().catch((): Members => ({}));
-    // Beside it lie the secrets of sign-ins that were begun.
+    const members = await this.#file.read().catch((): Entries => ({}));
+    // The file also contains the secrets of unfinished sign-ins.
     return Object.values(members).map(sessionIn).find(Boolean);
   }
 
-  /** Fails when the sign-in is still there: the next start would take it up again. */
+  /** Throws if the session could not be deleted, because the next start would use it again. */
   clear(): Promise<void> {
     return this.#file.write({});
   }
@@ -107,7 +107,7 @@ export class SessionFile {
     try {
       await writing;
     } catch (error) {
-      console.warn('[supabaseService] The sign-in cannot be stored:', messageOf(error));
+      console.warn('[supabaseService] Could not store the session:', messageOf(error));
     }
   }
 }

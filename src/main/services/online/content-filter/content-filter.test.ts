@@ -28,13 +28,13 @@ it.each([
   [['', null, 'toad'], 'a toad', 'a ****', true],
   [[], 'frog', 'frog', false],
   ['frog', 'frog', 'frog', false],
-])('with the words %j, "%s" becomes "%s"', (words, input, masked, banned) => {
+])('with the banned words %j, "%s" becomes "%s"', (words, input, masked, banned) => {
   const filter = filterOf(words);
   expect(filter.sanitizeString(input)).toBe(masked);
   expect(filter.containsBanned(input)).toBe(banned);
 });
 
-it('takes a missing name for an empty one', () => {
+it('reads a missing name as an empty one', () => {
   const filter = filterOf(['frog']);
   expect(filter.sanitizeString(undefined)).toBeUndefined();
   expect(filter.sanitizeServerName(undefined)).toBe('');
@@ -42,7 +42,7 @@ it('takes a missing name for an empty one', () => {
   expect(filter.containsBanned(undefined)).toBe(false);
 });
 
-it('takes a new list only from a file that holds one', () => {
+it('loads a new list only from a file that contains one', () => {
   const filter = filterOf(['frog']);
   for (const content of ['{"0":"toad"}', '["toad"']) {
     filter.loadBannedWordsFromJson(listFile(content));
@@ -53,7 +53,7 @@ it('takes a new list only from a file that holds one', () => {
   expect(filter.sanitizeString('frog 1 x')).toBe('frog * *');
 });
 
-it('knows words from the start, and leaves ordinary names alone', () => {
+it('contains banned words by default, and does not change ordinary names', () => {
   expect(contentFilter.sanitizeServerName('The Bullshit Realm')).toBe('The ******** Realm');
   const ordinary =
     'Grassy Glass Skyblock, Night Class Therapists, Shell Canyon, Two Players, Raccoon Assassins';

@@ -3,32 +3,32 @@ import { join } from 'node:path';
 import { escapeRegex } from '#shared/rules/escape-regex';
 import { application } from '../../../application';
 
-/** Masks banned words in the names that other users see. */
+/** Masks banned words in names that other users see. */
 export class ContentFilter {
-  /** Undefined until somebody needs the list. */
+  /** Undefined until the list is first needed. */
   #words: readonly string[] | undefined;
 
   constructor(private readonly builtInList: string) {}
 
-  /** Anything but a list empties the list. */
+  /** Any value but an array results in an empty list. */
   setBannedWords(words: unknown): void {
     this.#words = Array.isArray(words) ? words.filter(Boolean).map(String) : [];
   }
 
-  /** A file that holds no list leaves the words as they are. */
+  /** Loads the list from a file. The current list stays if the file contains no list. */
   loadBannedWordsFromJson(path: string): void {
     try {
       const read: unknown = JSON.parse(readFileSync(path, 'utf8'));
       if (Array.isArray(read)) this.setBannedWords(read.map(String));
     } catch {
-      // The words in force stay.
+      // Keep the current list.
     }
   }
 
-  /** Every banned word becomes asterisks, also inside a longer word. */
+  /** Replaces each banned word with asterisks, also inside longer words. */
   sanitizeString<Input extends string | null | undefined>(input: Input): Input | string {
     if (!input) return input;
-    // In the order of the list, each on what the ones before have left.
+    // In the order of the list, so that each word is applied to the result of the previous ones.
     return this.#bannedWords().reduce((masked, entry) => {
       const word = entry.trim();
       if (!word) return masked;

@@ -5,9 +5,9 @@ import type { FriendListPage } from '#shared/types/contract/online/social';
 import { withSupabaseRetry } from '../backend';
 import { getSupabaseCache, lookUpUser, updateTableCache } from '../mirror';
 import { findNotification, requestNotification } from './notifications';
-import { orThereAlready, signedIn } from './session';
+import { ignoreDuplicate, signedIn } from './session';
 
-/** A page of what is known of the friends. Whether they are there, the window sees in their profiles. */
+/** One page of the known friends. The window reads their presence from their profiles. */
 export function getFriendsFromCache(offset = 0, limit = 20): FriendListPage {
   const { user, friends, users } = getSupabaseCache();
   if (!user) return { friends: [], hasMore: false, total: 0 };
@@ -34,7 +34,7 @@ export async function sendFriendRequest(username: string): Promise<void> {
   if (!other) throw new FailureError('accountNotFound');
   if (other.id === user.id) throw new FailureError('friendIsSelf');
 
-  // Nobody is a friend of themselves, so that these are the rows between the two, whoever began.
+  // Finds a friendship between the two in either direction, because no user is their own friend.
   const both = [user.id, other.id];
   const friendships = await withSupabaseRetry(() =>
     client
@@ -67,7 +67,7 @@ function findRequest(notificationId: string): NotificationRow {
   return request;
 }
 
-/** The other may have asked too, before they saw the request. */
+/** Deletes the requests in both directions, because both users may have sent one. */
 async function deleteRequests(request: NotificationRow): Promise<void> {
   const { client } = await signedIn();
   const both = [request.sender_id, request.receiver_id];
@@ -81,9 +81,9 @@ export async function acceptFriendRequest(notificationId: string): Promise<void>
   const { client, user } = await signedIn();
   const request = findRequest(notificationId);
   const friendship = { requester_user: request.sender_id, receiver_user: user.id };
-  await withSupabaseRetry(async () => orThereAlready(await client.from('friends').insert(friendship)));
+  await withSupabaseRetry(async () => ignoreDuplicate(await client.from('friends').insert(friendship)));
   await deleteRequests(request).catch((error) =>
-    console.warn('[friendsService] An accepted request was not deleted:', messageOf(error)),
+    console.warn('[friendsService] Could not delete an accepted request:', messageOf(error)),
   );
 }
 
@@ -107,6 +107,6 @@ export async function removeFriend(friendUserId: string): Promise<void> {
     return data?.length ?? 0;
   };
   const removed = await Promise.all([remove(user.id, friendUserId), remove(friendUserId, user.id)]);
-  // An attempt whose answer was lost may have removed the row that the next one did not find.
+  // A repeated attempt finds no row if the first one removed it and only its answer was lost.
   if (attempts === removed.length && !removed.some(Boolean)) throw new FailureError('friendshipNotFound');
 }

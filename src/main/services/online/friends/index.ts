@@ -1,4 +1,4 @@
-/* Friendships between accounts, and the questions that users ask one another. */
+/* Friendships, and the requests that users send to each other. */
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
 import {
@@ -10,13 +10,13 @@ import {
 } from './friends';
 
 export {
+  deleteAnsweredNotification,
   deleteNotification,
   findNotification,
   isAwaitingAnswer,
   requestNotification,
-  settleNotification,
 } from './notifications';
-export { orThereAlready, signedIn } from './session';
+export { ignoreDuplicate, signedIn } from './session';
 
 export function registerFriendsHandlers(): void {
   for (const channel of [IPC_CHANNELS.FRIENDS_GET_LIST, IPC_CHANNELS.FRIENDS_GET_CACHED] as const) {
@@ -30,7 +30,7 @@ export function registerFriendsHandlers(): void {
     rejectFriendRequest(notificationId),
   );
   handlePlain(IPC_CHANNELS.FRIEND_REMOVE, (_event, { friendUserId }) => removeFriend(friendUserId));
-  // The rows of the mirror tell who is there; nothing has to be begun for it.
+  // The mirror already follows friends' presence, so these channels have nothing to do.
   const { FRIENDS_PRESENCE_SUBSCRIBE, FRIENDS_PRESENCE_UNSUBSCRIBE, FRIEND_JOIN_SERVER } = IPC_CHANNELS;
   for (const channel of [
     FRIENDS_PRESENCE_SUBSCRIBE,

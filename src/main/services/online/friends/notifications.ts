@@ -21,17 +21,17 @@ interface NewNotification {
   readonly minecraft_id?: string;
 }
 
-/** Asks another user something. Only the web interface may write into what waits for others. */
+/** Sends a request to another user. Only the web API may write notifications for others. */
 export async function requestNotification(body: NewNotification): Promise<void> {
   const what = (status: number) => new FailureError(REFUSALS[body.type], { status });
   await askWebApi('/api/supabase/add_notification', { method: 'POST', body, what });
 }
 
-/** What waits for an answer of the signed-in user. */
+/** A notification that waits for an answer of the signed-in user. */
 export const findNotification = (id: string, type: Type): NotificationRow | undefined =>
   getSupabaseCache().notifications.find((row) => row.id === id && row.type === type);
 
-/** Whether the user has asked somebody this about the server and waits for the answer. */
+/** Whether the user has sent this kind of request about the server and waits for the answer. */
 export async function isAwaitingAnswer(type: Type, receiverId: string, serverId: string): Promise<boolean> {
   const { client, user } = await signedIn();
   try {
@@ -45,7 +45,7 @@ export async function isAwaitingAnswer(type: Type, receiverId: string, serverId:
     );
     return Boolean(data?.length);
   } catch (error) {
-    console.warn('[externalServersService] Requests were not read:', messageOf(error));
+    console.warn('[externalServersService] Could not read the sent requests:', messageOf(error));
     throw new FailureError('requestsNotChecked', undefined, { cause: error });
   }
 }
@@ -56,8 +56,8 @@ export async function deleteNotification(id: string): Promise<void> {
   updateTableCache('notifications', 'DELETE', { old: { id } });
 }
 
-/** After the answer has taken effect. If it fails, the question stays, and can be answered once more. */
-export const settleNotification = (id: string): Promise<void> =>
+/** Deletes a notification after its answer has taken effect. If that fails, the user can answer it again. */
+export const deleteAnsweredNotification = (id: string): Promise<void> =>
   deleteNotification(id).catch((error) =>
-    console.warn('[friendsHandlers] An answered notification was not deleted:', messageOf(error)),
+    console.warn('[friendsHandlers] Could not delete an answered notification:', messageOf(error)),
   );

@@ -4,10 +4,10 @@ import type { CacheUser } from '#shared/types/backend-rows';
 import { backendClient, backendSilent } from '../backend';
 import { getSupabaseCache } from '../mirror';
 
-/** The signed-in user with the client that asks for them. Fails when nobody is signed in. */
+/** The signed-in user with the backend's client. Throws when no user is signed in. */
 export async function signedIn(): Promise<{ readonly client: SupabaseClient; readonly user: CacheUser }> {
   const { user, account } = getSupabaseCache();
-  // Signed in, but the account could not be read since the start.
+  // Signed in, but the account has not been loaded since the start.
   if (account && !user) throw backendSilent();
   const client = user && (await backendClient());
   if (!client) throw new FailureError('notAuthenticated');
@@ -18,6 +18,9 @@ interface Written {
   readonly error: { readonly code: string } | null;
 }
 
-/** The answer to an insert. What is there already is well: an earlier attempt may have written it and lost the answer. */
-export const orThereAlready = <Answer extends Written>(answer: Answer): Answer | undefined =>
+/**
+ * Accepts the answer to an insert of a row that exists already: an earlier attempt may have written it and
+ * lost the answer.
+ */
+export const ignoreDuplicate = <Answer extends Written>(answer: Answer): Answer | undefined =>
   answer.error?.code === '23505' ? undefined : answer;

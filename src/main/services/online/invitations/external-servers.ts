@@ -4,7 +4,7 @@ import { signedIn } from '../friends';
 import { leaveGroup } from '../shared-worlds';
 import { removeServer } from './recently-joined';
 
-/** Keeps a server of somebody else at hand, or no longer. */
+/** Pins or unpins another user's server. */
 export async function pinExternalServer(serverId: string, pinned: boolean): Promise<void> {
   const { user } = await signedIn();
   await changePinnedServers(user.id, (pins) => {
@@ -13,7 +13,7 @@ export async function pinExternalServer(serverId: string, pinned: boolean): Prom
   });
 }
 
-/** Gives up the access to a server of somebody else. A public one stays open, as it is to everybody. */
+/** Gives up the access to another user's server. A public server stays open to everyone. */
 export async function leaveExternalServer(server_id: string, keepsLastPlay?: boolean): Promise<void> {
   const { client, user } = await signedIn();
   const end = async () => {
@@ -21,7 +21,7 @@ export async function leaveExternalServer(server_id: string, keepsLastPlay?: boo
       client.from('multihost_server_users').delete().match({ server_id, user_id: user.id }),
     );
   };
-  // They may have joined it first, and host its world by now.
+  // The user may have joined the group and host its world by now.
   await leaveGroup(user.id, server_id, { end, keepsLastPlay });
   await pinExternalServer(server_id, false);
   await removeServer(server_id);

@@ -1,4 +1,4 @@
-/* Servers of others: being invited to them, asking to be let in, and those that the user keeps at hand. */
+/* Invitations to other users' servers, whitelist requests and the list of recently joined servers. */
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
 import { deleteNotification } from '../friends';
@@ -9,7 +9,7 @@ import { acceptWhitelistRequest, requestWhitelist } from './whitelist-requests';
 
 export { refreshRecentlyJoinedServers } from './recently-joined';
 
-/** Channels that answer what waits for the user. */
+/** Channels that answer a notification. */
 const ANSWERS = [
   [IPC_CHANNELS.SERVER_INVITE_ACCEPT, acceptServerInvite],
   [IPC_CHANNELS.SERVER_INVITE_REJECT, rejectServerInvite],

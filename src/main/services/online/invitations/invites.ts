@@ -5,18 +5,18 @@ import type { StoredServer } from '#shared/types/server-record';
 import { getServerRecord } from '../../servers/list';
 import { withSupabaseRetry } from '../backend';
 import {
+  deleteAnsweredNotification,
   deleteNotification,
   findNotification,
+  ignoreDuplicate,
   isAwaitingAnswer,
-  orThereAlready,
   requestNotification,
-  settleNotification,
   signedIn,
 } from '../friends';
 import { fetchSupabaseWithCache, getUserMapping } from '../mirror';
 import { addOrMoveToFront, recentlyJoined } from './recently-joined';
 
-/** The user to whom a server belongs, by its id at the backend. Nobody, when the signed-in user may not see it. */
+/** The owner of a server. Undefined when the signed-in user may not see the server. */
 async function findOwner(serverId: string): Promise<string | undefined> {
   const { client } = await signedIn();
   const { data } = await withSupabaseRetry(() =>
@@ -31,8 +31,8 @@ export async function ownerOf(serverId: string): Promise<string> {
   return owner;
 }
 
-/** Says whose a server of this computer is, as far as this computer knows who has linked it. */
-async function belongsToOther({ name, supabaseUserId }: StoredServer, userId: string): Promise<Error> {
+/** The error for a server of this computer that belongs to another account, with the account's name if it is known. */
+async function describeOtherOwner({ name, supabaseUserId }: StoredServer, userId: string): Promise<Error> {
   const server = name ?? '';
   if (!supabaseUserId || supabaseUserId === userId)
     return new FailureError('inviteOfOtherAccount', { server });
@@ -44,14 +44,14 @@ async function belongsToOther({ name, supabaseUserId }: StoredServer, userId: st
     : new FailureError('inviteOfOtherAccount', { server });
 }
 
-/** The id at the backend of the server that a notification is about. */
+/** The id of the server that a notification is about. */
 export function serverIdOf({ meta_data, server_id }: NotificationRow): string {
   const id = meta_data?.server_id || server_id;
   if (!id) throw new FailureError('notificationIncomplete', { field: 'server_id' });
   return id;
 }
 
-/** Invites somebody to a server of this computer. */
+/** Invites a user to a server of this computer. */
 export async function sendServerInvite(localServerId: string, username: string): Promise<void> {
   const server = await getServerRecord(localServerId);
   if (!server) throw new FailureError('sharedServerNotFound');
@@ -59,7 +59,7 @@ export async function sendServerInvite(localServerId: string, username: string):
   if (!server_id) throw new FailureError('serverNotShared');
   const { user } = await signedIn();
   const owner = await findOwner(server_id);
-  if (!owner) throw await belongsToOther(server, user.id);
+  if (!owner) throw await describeOtherOwner(server, user.id);
   if (owner !== user.id) throw new FailureError('inviteNeedsOwner');
   const invited = await getUserMapping(username);
   if (!invited) throw new FailureError('accountNotFound');
@@ -76,19 +76,19 @@ async function readServer(id: string): Promise<CloudServerRow | undefined> {
 }
 
 /**
- * The server of an invitation. It opens to the user when they enter themselves as a guest. A public one is open already,
- * but may not always stay so.
+ * Gives the invited user access to the server by adding them as a guest. Also for a public server, which
+ * may become private later.
  */
-async function enterServer(server_id: string): Promise<CloudServerRow> {
+async function addSelfAsGuest(server_id: string): Promise<CloudServerRow> {
   const { client, user } = await signedIn();
   const access = { server_id, user_id: user.id };
   try {
     await withSupabaseRetry(async () =>
-      orThereAlready(await client.from('multihost_server_users').insert(access)),
+      ignoreDuplicate(await client.from('multihost_server_users').insert(access)),
     );
   } catch (error) {
-    console.warn('[externalServersService] The invited user was not entered:', messageOf(error));
-    if (error instanceof FailureError) throw error; // nobody answers
+    console.warn('[externalServersService] Could not add the invited user:', messageOf(error));
+    if (error instanceof FailureError) throw error; // the backend does not answer
     throw new FailureError('invitedServerNotRead', undefined, { cause: error });
   }
   const opened = await readServer(server_id);
@@ -104,9 +104,9 @@ function findInvite(notificationId: string): NotificationRow {
 
 export async function acceptServerInvite(notificationId: string): Promise<void> {
   await signedIn();
-  const server = await enterServer(serverIdOf(findInvite(notificationId)));
+  const server = await addSelfAsGuest(serverIdOf(findInvite(notificationId)));
   await addOrMoveToFront(recentlyJoined(server));
-  await settleNotification(notificationId);
+  await deleteAnsweredNotification(notificationId);
 }
 
 export async function rejectServerInvite(notificationId: string): Promise<void> {

@@ -24,16 +24,16 @@ const changes = new SerialQueue();
 
 async function load(): Promise<Servers> {
   list ??= await file.read().catch((error) => {
-    console.warn('[RecentlyJoinedServersStore] The list was not read:', messageOf(error));
+    console.warn('[RecentlyJoinedServersStore] Could not read the list:', messageOf(error));
     return [];
   });
   return list;
 }
 
-/** The servers of others that the user has joined, the latest first. They stay when the user signs out. */
+/** The servers of other users that the user has joined, latest first. The list stays after a sign-out. */
 export const getRecentlyJoinedServers = (): Promise<Servers> => changes.run(load);
 
-const change = (by: (servers: Servers) => Servers): Promise<void> =>
+const updateList = (by: (servers: Servers) => Servers): Promise<void> =>
   changes.run(async () => {
     const before = await load();
     const servers = by(before);
@@ -41,15 +41,15 @@ const change = (by: (servers: Servers) => Servers): Promise<void> =>
     list = servers;
     sendToRenderer(IPC_CHANNELS.RECENTLY_JOINED_SERVERS_CHANGED, servers);
     await file.write(servers).catch((error) => {
-      console.warn('[RecentlyJoinedServersStore] The list was not stored:', messageOf(error));
+      console.warn('[RecentlyJoinedServersStore] Could not store the list:', messageOf(error));
     });
   });
 
 export const addOrMoveToFront = (server: RecentlyJoinedServer): Promise<void> =>
-  change((servers) => [server, ...servers.filter(({ id }) => id !== server.id)]);
+  updateList((servers) => [server, ...servers.filter(({ id }) => id !== server.id)]);
 
 export const moveToFront = (serverId: string): Promise<void> =>
-  change((servers) => {
+  updateList((servers) => {
     const server = servers.find(({ id }) => id === serverId);
     return !server || server === servers[0]
       ? servers
@@ -57,9 +57,9 @@ export const moveToFront = (serverId: string): Promise<void> =>
   });
 
 export const removeServer = (serverId: string): Promise<void> =>
-  change((servers) => servers.filter(({ id }) => id !== serverId));
+  updateList((servers) => servers.filter(({ id }) => id !== serverId));
 
-/** What is remembered of a server. Its owner's name may not be known at the moment. */
+/** The stored details of a server. `ownerName` is used if the owner's profile is not loaded. */
 export function recentlyJoined(row: CloudServerRow, ownerName?: string): RecentlyJoinedServer {
   const { id, server_name, owner } = row;
   const owner_username = getSupabaseCache().users.find((user) => user.id === owner)?.username || ownerName;
@@ -75,17 +75,17 @@ export function recentlyJoined(row: CloudServerRow, ownerName?: string): Recentl
   };
 }
 
-/** Reads all servers of the list anew, and drops those that are gone or closed to the user. Never fails. */
+/** Refreshes all servers in the list, and removes those that the user can no longer see. Never fails. */
 export async function refreshRecentlyJoinedServers(): Promise<void> {
   try {
     const asked = new Set((await getRecentlyJoinedServers()).map(({ id }) => id));
     if (!asked.size || !(await isAskedAsUser())) return;
     const filters = [{ column: 'id', operator: 'in', value: [...asked] }] as const;
     const { fetchedEntries } = await fetchSupabaseWithCache({ query: { table: 'servers', filters } });
-    // A sign-in that has ended meanwhile is answered with fewer rows.
+    // If the session has ended meanwhile, rows are missing in the answer.
     if (!(await isAskedAsUser())) return;
     const rows = new Map(fetchedEntries.map((row) => [row.id, row as unknown as CloudServerRow]));
-    await change((servers) =>
+    await updateList((servers) =>
       servers.flatMap((server) => {
         const row = rows.get(server.id);
         if (row) return recentlyJoined(row, server.owner_username);
@@ -93,6 +93,6 @@ export async function refreshRecentlyJoinedServers(): Promise<void> {
       }),
     );
   } catch (error) {
-    console.warn('[RecentlyJoinedServersStore] The servers were not read anew:', messageOf(error));
+    console.warn('[RecentlyJoinedServersStore] Could not refresh the servers:', messageOf(error));
   }
 }

@@ -59,7 +59,7 @@ async function befriend(): Promise<void> {
   }
 }
 
-/** A server of Mara's, as others see it, and a folder on her computer. */
+/** Creates a server of Mara's with its row at the backend and its folder. */
 async function openServer(
   fields: { readonly visibility?: string } = {},
 ): Promise<{ id: string; folder: string }> {
@@ -77,7 +77,7 @@ async function openServer(
   return { id, folder: local };
 }
 
-it('makes friends of two users who agree, and ends it when one wants to', async () => {
+it('makes two users friends after an accepted request, and ends the friendship when one removes it', async () => {
   for (const [username, error] of [
     ['Nobody', 'User not found'],
     ['Il%', 'User not found'],
@@ -116,7 +116,7 @@ it('makes friends of two users who agree, and ends it when one wants to', async 
   expect(await friendsOf(ilja)).toEqual([]);
 });
 
-it('accepts a friend although the first answer was lost, and says what the web interface refuses', async () => {
+it('accepts a friend although the first answer was lost, and reports refusals of the web API', async () => {
   web.behave({ refuse: 502 });
   expect(await mara.ask('friend-request-send', { username: 'Il_ja' })).toEqual(
     refused('Failed to send friend request (502)'),
@@ -132,7 +132,7 @@ it('accepts a friend although the first answer was lost, and says what the web i
   expect(await cloud.query('select * from notifications')).toEqual([]);
 });
 
-it('shows friends come and go', async () => {
+it('shows when friends are online', async () => {
   await befriend();
   const statusOfIlja = () => mara.mirror.getSupabaseCache().users.find(({ id }) => id === ilja.id)?.status;
   await mara.page.ask('subscribe-supabase-realtime', {
@@ -146,7 +146,7 @@ it('shows friends come and go', async () => {
   }
 });
 
-it('says whose a server is that somebody else has linked on this computer', async () => {
+it('names the owner of a server that another user has linked on this computer', async () => {
   const { id } = await openServer();
   const invite = async (linkedBy?: string) => {
     await ilja.addServer('cove', {
@@ -163,7 +163,7 @@ it('says whose a server is that somebody else has linked on this computer', asyn
   });
 });
 
-it('lets the invited see a server, keep it at hand and leave it', async () => {
+it('lets an invited user see, pin and leave a server', async () => {
   const { id } = await openServer();
   await mara.addServer('alone');
   for (const [serverId, username, error] of [
@@ -211,7 +211,7 @@ it('lets the invited see a server, keep it at hand and leave it', async () => {
   expect((await ilja.client.from('servers').select('id')).data).toEqual([]);
 });
 
-it('leaves an accepted invitation its access when the server is public no longer', async () => {
+it('keeps the access of an invited user when a public server becomes private', async () => {
   const { id } = await openServer({ visibility: 'public' });
   expect(await mara.ask('server-invite-send', { serverId: 'cove', username: 'Il_ja' })).toEqual(done);
   const { id: notificationId } = await ilja.asked('server_invites');
@@ -223,7 +223,7 @@ it('leaves an accepted invitation its access when the server is public no longer
   expect(await ilja.ask('external-server-leave', { serverId: id })).toEqual(done);
 });
 
-it('puts exactly the player on the whitelist who has asked', async () => {
+it('adds exactly the requested player to the whitelist', async () => {
   const { id: serverId, folder: server } = await openServer({ visibility: 'public' });
   const uuid = createHash('md5').update('iljaplays').digest('hex');
   const request = { serverId, minecraftUsername: 'IljaPlays', minecraftId: uuid };
@@ -261,7 +261,7 @@ it('puts exactly the player on the whitelist who has asked', async () => {
   expect(mara.mirror.getSupabaseCache().notifications).toEqual([]);
 });
 
-it('lists public servers, the liveliest first, and takes what is searched for literally', async () => {
+it('lists public servers, the most active first, and searches for the literal text', async () => {
   const add = (server_name: string, fields: object = {}) => {
     const row = { server_name, owner: mara.id, visibility: 'public', ...fields };
     return cloud.query('insert into servers select * from json_populate_record(null::servers, $1)', [
@@ -308,7 +308,7 @@ it('lists public servers, the liveliest first, and takes what is searched for li
   });
 });
 
-it('remembers joined servers until they are gone, also while nobody is signed in', async () => {
+it('remembers joined servers until they are deleted, even while no user is signed in', async () => {
   for (const name of ['Cove', 'Bay']) {
     const { id: serverId } = await openServer();
     await cloud.query('update servers set server_name = $1 where id = $2', [name, serverId]);
@@ -331,7 +331,7 @@ it('remembers joined servers until they are gone, also while nobody is signed in
   await cloud.query("delete from servers where server_name = 'Bay'");
   await ilja.invitations.refreshRecentlyJoinedServers();
   expect(await names()).toEqual(['Cove']);
-  // The backend shows fewer rows to nobody, and reports no error.
+  // Without a session the backend returns fewer rows and no error.
   await ilja.client.auth.signOut({ scope: 'local' });
   await ilja.invitations.refreshRecentlyJoinedServers();
   expect(await names()).toEqual(['Cove']);

@@ -2,10 +2,10 @@ import { FailureError } from '#node/failure';
 import { readServerList } from '../../servers/list';
 import { addToWhitelist } from '../../servers/players';
 import {
+  deleteAnsweredNotification,
   findNotification,
   isAwaitingAnswer,
   requestNotification,
-  settleNotification,
   signedIn,
 } from '../friends';
 import { ownerOf, serverIdOf } from './invites';
@@ -15,7 +15,7 @@ interface Asker {
   readonly minecraftId: string;
 }
 
-/** Asks the owner of a server to let a player in. */
+/** Asks the owner of a server to add a player to the whitelist. */
 export async function requestWhitelist(
   server_id: string,
   { minecraftUsername: minecraft_username, minecraftId: minecraft_id }: Asker,
@@ -28,7 +28,7 @@ export async function requestWhitelist(
   await requestNotification({ type, receiver_id, server_id, minecraft_username, minecraft_id });
 }
 
-/** Lets the player in who has asked, and nobody else: name and id come from another computer. */
+/** Adds the requested player to the whitelist. Name and id are checked, because they come from another computer. */
 export async function acceptWhitelistRequest(notificationId: string): Promise<void> {
   await signedIn();
   const request = findNotification(notificationId, 'whitelist_requests');
@@ -42,5 +42,5 @@ export async function acceptWhitelistRequest(notificationId: string): Promise<vo
   const server = servers.find(({ supabaseLocalServerId }) => supabaseLocalServerId === serverId);
   if (!server) throw new FailureError('whitelistServerNotHere');
   await addToWhitelist(server.id, player, playerId);
-  await settleNotification(notificationId);
+  await deleteAnsweredNotification(notificationId);
 }

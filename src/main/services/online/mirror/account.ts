@@ -4,7 +4,7 @@ import { backendClient } from '../backend';
 import { profilesKnown } from './follow-ups';
 import { changeAccountOfSubscriptions, startRealtimeSubscription } from './live-changes';
 import { fetchSupabaseWithCache } from './reading';
-import { emptyMirror, enterUser, getSupabaseCache, sameAccount } from './state';
+import { clearMirror, createAccountCheck, getSupabaseCache, setUser } from './state';
 
 async function readOwnRow(
   table: string,
@@ -33,9 +33,9 @@ async function readUser(id: string): Promise<CacheUser> {
   ]);
   if (!profile) throw new Error('User not found');
   const account = session?.data.session?.user;
-  // Everybody may read a profile. What only its owner sees would be missing.
+  // All users may read a profile, but only its owner sees the private row.
   if (account?.id !== id) throw new Error('The sign-in cannot be renewed at the moment');
-  // The columns of the table are those of the type.
+  // The columns match the type.
   const { username = null, profile_icon = null, equipped_variants = null } = profile as Partial<CacheUser>;
   const { mojang_uuid = null, mojang_xuid = null } = profile as Partial<CacheUser>;
   const { pinned_servers = null } = (own ?? {}) as Partial<CacheUser>;
@@ -44,16 +44,16 @@ async function readUser(id: string): Promise<CacheUser> {
 }
 
 /**
- * Fills the mirror for the user who is signed in, and keeps it up to date from then on. Called again, it reads the user
- * anew. Fails when the user cannot be read; of friends and notifications, what is missing comes later.
+ * Loads the signed-in user's rows into the mirror and keeps them up to date. A second call reloads the
+ * user. Throws when the user cannot be read; missing friends and notifications are loaded later.
  */
 export async function initializeSupabaseCache(userId: string): Promise<void> {
   const known = getSupabaseCache().user;
   if (known && known.id !== userId) clearSupabaseCache();
-  const isSameAccount = sameAccount();
+  const isSameAccount = createAccountCheck();
   const user = await readUser(userId);
   if (!isSameAccount()) throw new Error('The account was changed meanwhile');
-  enterUser(user);
+  setUser(user);
   const options = { initialFetch: true } as const;
   const ofUser = [{ column: 'receiver_id', operator: 'eq', value: userId }] as const;
   const requests = [
@@ -70,8 +70,8 @@ export async function initializeSupabaseCache(userId: string): Promise<void> {
   await profilesKnown();
 }
 
-/** Forgets all rows of the account; answers that are still on their way are dropped. */
+/** Removes all rows of the account. Answers that arrive later are ignored. */
 export function clearSupabaseCache(): void {
-  emptyMirror();
+  clearMirror();
   changeAccountOfSubscriptions();
 }

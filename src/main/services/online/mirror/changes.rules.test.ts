@@ -27,55 +27,60 @@ const [tom] = mirror.users;
 
 it.each<[what: string, table: keyof Mirror, change: RowChange, rows: readonly BackendRow[]]>([
   [
-    'one friendship, whoever asked',
+    'one friendship, regardless of the sender',
     'friends',
     put({ id: 'f2', requester_user: 'tom', receiver_user: 'mara' }),
     [{ id: 'f2', requester_user: 'tom', receiver_user: 'mara' }],
   ],
-  ['the end of a friendship, told by its id alone', 'friends', end({ id: 'f1' }), []],
+  ['no friendship that was deleted by its id', 'friends', end({ id: 'f1' }), []],
   [
     'the name that was looked up',
     'notifications',
     put({ id: 'n1', receiver_id: 'mara', type: 'friends' }),
     [{ id: 'n1', receiver_id: 'mara', type: 'friends', _server_name: 'Cove' }],
   ],
-  ['nothing for others', 'notifications', put({ id: 'n2', receiver_id: 'tom' }), mirror.notifications],
   [
-    'what a change leaves out',
+    'no notification for another user',
+    'notifications',
+    put({ id: 'n2', receiver_id: 'tom' }),
+    mirror.notifications,
+  ],
+  [
+    'columns that are missing in a change',
     'users',
     put({ id: 'tom', status: 'offline' }),
     [{ ...tom, status: 'offline' }],
   ],
   [
-    'what a change takes away',
+    'columns that a change empties',
     'users',
     put({ id: 'tom', profile_icon: null }),
     [{ ...tom, profile_icon: null }],
   ],
   [
-    'a place without a name for an account that is deleted',
+    'an entry without a name for a deleted account',
     'users',
     put({ id: 'tom', username: 'Tom', deleted_at: '2026-01-01' }),
     [{ id: 'tom', username: null, profile_icon: null, status: 'offline' }],
   ],
   [
-    'a name that waits for its picture',
+    'a name whose picture is not loaded yet',
     'users',
     put({ id: 'eve', username: 'Eve' }),
     [tom ?? {}, { id: 'eve', username: 'Eve', status: 'offline' }],
   ],
   [
-    'members with the columns that are used',
+    'only the used columns of members',
     'multihost_server_users',
     put({ server_id: 's', user_id: 'u', at: 1 }),
     [{ server_id: 's', user_id: 'u', role: null, is_owner: false }],
   ],
-  ['nothing of a row that was hidden', 'servers', put({}), []],
+  ['no row that is not visible', 'servers', put({}), []],
 ])('keeps %s', (_what, table, change, rows) => {
   expect(applyChanges(mirror, table, [change]).mirror[table]).toEqual(rows);
 });
 
-it('describes the signed-in user by their own rows alone', () => {
+it("updates the signed-in user only from the user's own rows", () => {
   const after = (table: string, row: BackendRow) => applyChanges(mirror, table, [put(row)]).mirror.user;
   expect(after('users', { id: 'mara', mojang_uuid: 'm', updated_at: '1' })).toEqual({
     ...user,
@@ -89,7 +94,7 @@ it('describes the signed-in user by their own rows alone', () => {
   expect(after('users_private', { id: 'tom', pinned_servers: [] })).toBe(user);
 });
 
-it('tells of every row that concerns the user, but changes nothing for what it knows already', () => {
+it('reports every row that concerns the user, but keeps the mirror when nothing is new', () => {
   const known = applyChanges(mirror, 'users', [put({ id: 'tom', username: 'Tom' })]);
   expect(known.mirror).toBe(mirror);
   expect(known.applied).toEqual([{ eventType: 'UPDATE', new: { id: 'tom', username: 'Tom' }, old: tom }]);
@@ -97,7 +102,7 @@ it('tells of every row that concerns the user, but changes nothing for what it k
   expect(applyChanges(mirror, 'properties', [settings])).toEqual({ mirror, applied: [settings] });
 });
 
-it('takes in only public rows while nobody is signed in', () => {
+it('accepts only public rows while no user is signed in', () => {
   const late = (table: string) => applyChanges(EMPTY_MIRROR, table, [put({ id: 'x', receiver_id: 'mara' })]);
   for (const table of ['notifications', 'friends', 'properties']) {
     expect(late(table)).toEqual({ mirror: EMPTY_MIRROR, applied: [] });
@@ -109,24 +114,39 @@ const of = (value: unknown, operator: BackendFilter['operator'] = 'eq') => [{ co
 it.each<
   [what: string, whole: readonly BackendFilter[] | undefined, since: readonly RowChange[], changes: string[]]
 >([
-  ['only adds while it may be a part', undefined, [], ['UPSERT 2 x', 'UPSERT 3 x']],
-  ['deletes what is missing in the whole', [], [], ['DELETE 1 x', 'UPSERT 2 x', 'UPSERT 3 x']],
-  ['deletes among the rows that were asked for', of('y'), [], ['UPSERT 2 x', 'UPSERT 3 x']],
-  ['deletes among the rows of a list', of(['x'], 'in'), [], ['DELETE 1 x', 'UPSERT 2 x', 'UPSERT 3 x']],
-  ['deletes nothing by a comparison that is not its own', of('a', 'gt'), [], ['UPSERT 2 x', 'UPSERT 3 x']],
+  ['only adds rows when it may be incomplete', undefined, [], ['UPSERT 2 x', 'UPSERT 3 x']],
+  ['deletes rows that are missing in a complete answer', [], [], ['DELETE 1 x', 'UPSERT 2 x', 'UPSERT 3 x']],
+  ['deletes only rows that match its filter', of('y'), [], ['UPSERT 2 x', 'UPSERT 3 x']],
   [
-    'brings back nothing that was deleted meanwhile',
+    'deletes only rows that match a list of values',
+    of(['x'], 'in'),
+    [],
+    ['DELETE 1 x', 'UPSERT 2 x', 'UPSERT 3 x'],
+  ],
+  [
+    'deletes nothing with a filter that only the backend can evaluate',
+    of('a', 'gt'),
+    [],
+    ['UPSERT 2 x', 'UPSERT 3 x'],
+  ],
+  [
+    'does not restore rows that were deleted meanwhile',
     [],
     [put({ id: '1' }), end({ id: '3' })],
     ['UPSERT 2 x'],
   ],
   [
-    'adds what a newer change left out',
+    'adds columns that are missing in a newer change',
     undefined,
     [put({ id: '2', b: 'new' })],
     ['UPSERT 2 x new', 'UPSERT 3 x'],
   ],
-  ['gives way to a newer value', undefined, [put({ id: '2', a: 'new' })], ['UPSERT 2 new', 'UPSERT 3 x']],
+  [
+    'does not overwrite a newer value',
+    undefined,
+    [put({ id: '2', a: 'new' })],
+    ['UPSERT 2 new', 'UPSERT 3 x'],
+  ],
 ])('a read %s', (_what, whole, since, changes) => {
   const row = (id: string) => ({ id, a: 'x' });
   const begun = { rows: [row('1'), row('2')], changes: since };

@@ -3,7 +3,7 @@ import type { CacheSnapshot } from '#shared/types/backend-rows';
 import type { BackendFilter, BackendRow } from '#shared/types/contract/online/data';
 import { ACCOUNT_COLUMNS, isMirrored, isPublic, KINDS, type MirroredTable, mirroredRow } from './kinds';
 
-/** What the host knows of the backend. Never changed in place: whoever holds one may keep it. */
+/** The host's copy of the backend's rows. Immutable, so callers may keep a reference. */
 export type Mirror = Readonly<Record<MirroredTable, readonly BackendRow[]>> &
   Pick<CacheSnapshot, 'account' | 'user' | 'complete' | 'isOutOfReach'>;
 
@@ -17,7 +17,7 @@ export const EMPTY_MIRROR: Mirror = {
   servers: [],
 };
 
-/** "UPSERT" is a row that was read, whether it is new or not; the others are changes made just now. */
+/** "UPSERT" is a row that was read, new or not. The others are live changes. */
 export type RowEvent = 'INSERT' | 'UPDATE' | 'UPSERT' | 'DELETE';
 
 export interface RowPayload {
@@ -32,15 +32,15 @@ export interface RowChange extends RowPayload {
 const isFilled = (row: BackendRow | undefined): row is BackendRow =>
   row !== undefined && Object.keys(row).length > 0;
 
-/** An account that is being deleted stays in its table for a while. */
-const isEnd = ({ eventType, new: row }: RowChange): boolean =>
+/** A deleted account's row stays for a while, marked with `deleted_at`. */
+const isDeletion = ({ eventType, new: row }: RowChange): boolean =>
   eventType === 'DELETE' || Boolean(row?.deleted_at);
 
-/** The row that a change is about; of a deleted one perhaps only the key. */
+/** The row that a change is about. For a deletion it may contain only the key. */
 export const deliveredRow = (change: RowChange): BackendRow | undefined =>
   change.eventType === 'DELETE' ? change.old : change.new;
 
-/** The signed-in user after a change of a row that describes them. */
+/** Applies a changed row to the signed-in user, if the row describes that user. */
 function changedUser(user: Mirror['user'], table: string, row: BackendRow | undefined) {
   const columns = ACCOUNT_COLUMNS[table];
   if (!user || !columns || row?.id !== user.id) return user;
@@ -49,8 +49,8 @@ function changedUser(user: Mirror['user'], table: string, row: BackendRow | unde
 }
 
 /**
- * Applies changes of one table in their order. Answers the changes that concern this user, each with all that was known
- * of the row before; and the same mirror when there is nothing new in them.
+ * Applies changes of one table in their order. Returns the changes that concern this user, each with the
+ * previous row, and the same mirror object if nothing is new.
  */
 export function applyChanges(
   mirror: Mirror,
@@ -69,10 +69,10 @@ export function applyChanges(
     if (!isMirrored(table)) {
       applied.push(change);
     } else {
-      if (table === 'notifications' && !isEnd(change) && delivered.receiver_id !== user?.id) continue;
+      if (table === 'notifications' && !isDeletion(change) && delivered.receiver_id !== user?.id) continue;
       const index = rows.findIndex((row) => KINDS[table].isSame(row, delivered));
       const known = rows[index];
-      if (isEnd(change)) {
+      if (isDeletion(change)) {
         const { remains } = KINDS[table];
         const rest = known && remains && { id: known.id, ...remains };
         if (known && !isDeepStrictEqual(rest, known)) {
@@ -100,25 +100,25 @@ export function applyChanges(
   };
 }
 
-/** Whether a row certainly passes all filters; of a comparison that only the backend can make, nobody here is certain. */
-export const passes = (row: BackendRow, filters: readonly BackendFilter[]): boolean =>
+/** Whether a row certainly passes all filters. False for operators that only the backend can evaluate. */
+export const passesFilters = (row: BackendRow, filters: readonly BackendFilter[]): boolean =>
   filters.every(({ column, operator, value }) => {
     if (row[column] === undefined) return false;
     if (operator === 'eq') return row[column] === value;
     return operator === 'in' && Array.isArray(value) && value.includes(row[column]);
   });
 
-/** What a read was begun upon. */
+/** The state of a table when a read began. */
 export interface ReadStart {
-  /** The rows of the table at that time. */
+  /** The table's rows at that time. */
   readonly rows: readonly BackendRow[];
-  /** What has happened since, in its order. It is newer than the answer. */
+  /** Changes since then, in their order. They are newer than the answer. */
   readonly changes: readonly RowChange[];
 }
 
 /**
- * The answer of a read as changes. `whole`: the answer holds every row that passes these filters, so that a mirrored row
- * that is missing there has been deleted.
+ * Converts the answer of a read to changes. With `whole`, the answer contains every row that passes these
+ * filters, so a mirrored row that is missing in it was deleted.
  */
 export function changesOfRead(
   table: string,
@@ -131,15 +131,16 @@ export function changesOfRead(
   const { isSame } = KINDS[table];
   const newer = (row: BackendRow) => changes.filter((change) => isSame(row, deliveredRow(change) ?? {}));
   const gone = rows.filter(
-    (row) => whole && passes(row, whole) && !answer.some((other) => isSame(row, other)) && !newer(row).length,
+    (row) =>
+      whole && passesFilters(row, whole) && !answer.some((other) => isSame(row, other)) && !newer(row).length,
   );
   return [
     ...gone.map((row): RowChange => ({ eventType: 'DELETE', old: row })),
     ...answer.flatMap((row) => {
       const since = newer(row);
       const last = since.at(-1);
-      if (last && isEnd(last)) return [];
-      // A change may carry a few columns only.
+      if (last && isDeletion(last)) return [];
+      // A change may contain only some columns.
       return upsert(Object.assign({}, row, ...since.map((change) => change.new)));
     }),
   ];

@@ -46,6 +46,6 @@ it.each<[string, object, object]>([
   ],
   ['users', { equipped_variants: 'none', username: 5 }, { equipped_variants: null, username: null }],
   ['constructor', { anything: [1] }, { anything: [1] }],
-])('of %s, %j is read as %j', (table, row, clean) => {
+])('in the table %s, reads %j as %j', (table, row, clean) => {
   expect(cleanRow(table, row)).toEqual(clean);
 });

@@ -1,9 +1,8 @@
 import type { BackendRow } from '#shared/types/contract/online/data';
 
 /*
- * Other people write these rows. Each column is read as what it must be, so that the host and the window can rely on the
- * types of the rows. A value that is something else counts as empty; a sound value stays as it is, since members of a
- * group compare what they have stored.
+ * Other users write these rows, so each column is checked here and the host and the window can rely on the types.
+ * An invalid value becomes null; a valid value stays unchanged, because members of a group compare stored values.
  */
 
 type Reader = (value: unknown) => unknown;
@@ -23,11 +22,11 @@ const oneOf =
   (value) =>
     words.includes(value) ? value : null;
 const count: Reader = (value) => (Number.isSafeInteger(value) && Number(value) >= 0 ? value : null);
-/** The backend knows times that no calendar here can show, such as "infinity". */
+/** The backend allows times that JavaScript cannot represent, such as "infinity". */
 const time: Reader = (value) =>
   typeof value === 'string' && !Number.isNaN(Date.parse(value)) ? value : null;
 
-/** Earlier versions have stored lists and records as texts. */
+/** Earlier versions stored lists and objects as JSON texts. */
 function parsed(value: unknown): unknown {
   if (typeof value !== 'string') return value;
   try {
@@ -46,7 +45,7 @@ const list =
 
 type Columns = Readonly<Record<string, Reader>>;
 
-/** Columns without a reader stay as they are. */
+/** Columns without a reader stay unchanged. */
 const readColumns = (row: BackendRow, columns: Columns): BackendRow =>
   Object.fromEntries(
     Object.entries(row).map(([name, value]) => {
@@ -55,7 +54,7 @@ const readColumns = (row: BackendRow, columns: Columns): BackendRow =>
     }),
   );
 
-/** A record inside a column, without what is empty in it. */
+/** An object inside a column, without its empty fields. */
 const record =
   (columns: Columns): Reader =>
   (value) => {
@@ -66,9 +65,9 @@ const record =
     );
   };
 
-/** Ids of CurseForge were stored as numbers once. */
+/** CurseForge ids were once stored as numbers. */
 const word: Reader = (value) => longText(typeof value === 'number' ? String(value) : value);
-/** The catalogues' own pictures. One inside the row could hold the window up. */
+/** Only addresses of pictures: an embedded picture could slow the window down. */
 const picture: Reader = (value) =>
   typeof value === 'string' && /^https?:/i.test(value) ? word(value) : null;
 
@@ -100,7 +99,7 @@ function mod(value: unknown): unknown {
   return name ? { ...row, name } : null;
 }
 
-/** A line of terms. Without an id of its own, its words tell it from the others. */
+/** One line of the terms. Without an id, its label identifies it. */
 function policyItem(value: unknown): unknown {
   const { id, label } = isRecord(value) ? value : {};
   return typeof label === 'string' && label ? { id: typeof id === 'string' && id ? id : label, label } : null;
@@ -137,6 +136,6 @@ const TABLES: Readonly<Record<string, Columns>> = {
   policy_updates: { items: list(policyItem) },
 };
 
-/** A row as the rest of the application may rely on it. */
+/** Returns a row whose columns have the expected types. */
 export const cleanRow = <Row extends object>(table: string, row: Row): Row =>
   readColumns(row as BackendRow, (Object.hasOwn(TABLES, table) && TABLES[table]) || {}) as Row;

@@ -9,17 +9,17 @@ import { KINDS, type MirroredTable } from './kinds';
 import { runQuery } from './queries';
 import { fetchSupabaseWithCache } from './reading';
 import {
+  createAccountCheck,
   getSupabaseCache,
   mergeFetchedDataIntoCache,
   onRowChange,
-  sameAccount,
   updateTableCache,
 } from './state';
 
 const RETRY = { initialDelayMs: 1000, maxDelayMs: 5 * 60_000, backoffStrategy: 'exponential' } as const;
 
-/** Collects ids and looks up all that came together, then all that came meanwhile. */
-class LookUp {
+/** Collects ids and looks them up together. Ids that are added meanwhile go into the next request. */
+class BatchLookup {
   #wanted = new Set<string>();
   #running: Promise<void> | undefined;
   #failures = 0;
@@ -29,18 +29,18 @@ class LookUp {
     private readonly read: (ids: readonly string[]) => Promise<unknown>,
   ) {}
 
-  want(ids: Iterable<string>): void {
+  add(ids: Iterable<string>): void {
     for (const id of ids) this.#wanted.add(id);
     if (!this.#running && this.#wanted.size) this.#running = this.#run();
   }
 
-  /** Answers when nothing is being looked up any more. */
+  /** Resolves when no lookup is running. */
   idle = async (): Promise<void> => {
     while (this.#running) await this.#running;
   };
 
   async #run(): Promise<void> {
-    const isSameAccount = sameAccount();
+    const isSameAccount = createAccountCheck();
     await Promise.resolve();
     while (this.#wanted.size) {
       const ids = [...this.#wanted];
@@ -52,7 +52,7 @@ class LookUp {
         if (!isSameAccount()) continue;
         console.warn(`[supabaseCache] ${this.what} not found:`, messageOf(error));
         void waitForBackend(computeDelayMs(++this.#failures, RETRY)).then(
-          () => isSameAccount() && this.want(ids),
+          () => isSameAccount() && this.add(ids),
         );
       }
     }
@@ -60,7 +60,7 @@ class LookUp {
   }
 }
 
-const profiles = new LookUp('Profiles', async (ids) => {
+const profiles = new BatchLookup('Profiles', async (ids) => {
   const { fetchedEntries } = await fetchSupabaseWithCache({
     query: {
       table: 'users',
@@ -76,24 +76,24 @@ const profiles = new LookUp('Profiles', async (ids) => {
   );
 });
 
-/** Answers when the profiles are there that the rows of this moment refer to. */
+/** Resolves when the profiles of all users in the current rows are loaded. */
 export const profilesKnown = profiles.idle;
 
-/** Rows refer to users by their ids; the window shows names and pictures. */
-function findPeople(columns: readonly string[], changes: readonly RowChange[]): void {
+/** Loads the profiles of users that rows refer to, because the window shows names and pictures. */
+function loadProfiles(columns: readonly string[], changes: readonly RowChange[]): void {
   const known = new Set(
     getSupabaseCache().users.flatMap(({ id, profile_icon }) => (profile_icon === undefined ? [] : id)),
   );
   const ids = changes.flatMap(({ new: row }) => columns.map((column) => row?.[column]));
-  profiles.want(ids.filter((id): id is string => typeof id === 'string' && !known.has(id)));
+  profiles.add(ids.filter((id): id is string => typeof id === 'string' && !known.has(id)));
 }
 
 const serverOf = ({ meta_data, server_id }: NotificationRow): string | undefined =>
   meta_data?.server_id ?? server_id ?? undefined;
 
-/** The server of an invitation may not be open to its receiver yet; its name is. */
-const serverNames = new LookUp('Names of servers', async (ids) => {
-  const isSameAccount = sameAccount();
+/** Loads the name of an invitation's server, whose full row the invited user may not read yet. */
+const serverNames = new BatchLookup('Names of servers', async (ids) => {
+  const isSameAccount = createAccountCheck();
   const filters = [{ column: 'id', operator: 'in', value: ids }] as const;
   const rows = await runQuery({ table: 'server_names', select: ['id', 'server_name'], filters });
   if (!isSameAccount()) return;
@@ -104,15 +104,15 @@ const serverNames = new LookUp('Names of servers', async (ids) => {
   }
 });
 
-function nameServers(): void {
+function loadServerNames(): void {
   const unnamed = getSupabaseCache().notifications.filter(({ _server_name }) => !_server_name);
-  serverNames.want(unnamed.flatMap((notification) => serverOf(notification) ?? []));
+  serverNames.add(unnamed.flatMap((notification) => serverOf(notification) ?? []));
 }
 
-const openedServers = new LookUp('Servers that have been opened to the user', async (ids) => {
+const openedServers = new BatchLookup('Servers that have been opened to the user', async (ids) => {
   const read = (table: MirroredTable, column: string, select?: readonly string[]) =>
     fetchSupabaseWithCache({ query: { table, select, filters: [{ column, operator: 'in', value: ids }] } });
-  // The other members, too: one of them is the owner, and one may be playing.
+  // The other members are needed too: one is the owner, and one may be hosting the world.
   await Promise.all([
     read('servers', 'id', SERVER_FACTS),
     read('multihost_servers', 'id'),
@@ -120,16 +120,19 @@ const openedServers = new LookUp('Servers that have been opened to the user', as
   ]);
 });
 
-/** Whoever gets access to a server, or loses it, sees other rows from then on, of which no change tells. */
+/**
+ * When the user gains or loses access to a server, other rows become visible or hidden, but the backend
+ * reports no change for them.
+ */
 function followAccess(changes: readonly RowChange[]): void {
   const userId = getSupabaseCache().user?.id;
   for (const { eventType, new: gained, old: lost } of changes) {
-    if (eventType === 'DELETE' && lost?.user_id === userId) closeWorld(lost?.server_id);
-    if (eventType === 'INSERT' && gained?.user_id === userId) openedServers.want([String(gained?.server_id)]);
+    if (eventType === 'DELETE' && lost?.user_id === userId) removeWorldRows(lost?.server_id);
+    if (eventType === 'INSERT' && gained?.user_id === userId) openedServers.add([String(gained?.server_id)]);
   }
 }
 
-function closeWorld(serverId: unknown): void {
+function removeWorldRows(serverId: unknown): void {
   const { multihost_servers, backups } = getSupabaseCache();
   const drop = (table: MirroredTable, rows: readonly { readonly id: string }[]) => {
     for (const { id } of rows) updateTableCache(table, 'DELETE', { old: { id } });
@@ -144,18 +147,18 @@ function closeWorld(serverId: unknown): void {
   );
 }
 
-/** Begins to look up what mirrored rows refer to. */
-export function completeRows(): void {
+/** Starts to load the profiles and names that mirrored rows refer to. */
+export function loadReferencedRows(): void {
   for (const [table, { people }] of Object.entries(KINDS)) {
-    if (people) onRowChange(table, (changes) => findPeople(people, changes));
+    if (people) onRowChange(table, (changes) => loadProfiles(people, changes));
   }
-  onRowChange('notifications', nameServers);
+  onRowChange('notifications', loadServerNames);
   onRowChange('multihost_server_users', followAccess);
 }
 
 /**
- * A text as part of a pattern of the backend, where it stands for itself. Only "*" cannot: it passes for any character, so
- * that whoever reads has to compare once more.
+ * Escapes a text for a pattern of the backend. "*" cannot be escaped and becomes a wildcard for one
+ * character, so callers must compare the results again.
  */
 export const asPattern = (text: string): string => text.replace(/[\\%_]/g, '\\$&').replaceAll('*', '_');
 
@@ -172,25 +175,25 @@ const namedUser = ({ id, username }: BackendRow): NamedUser => ({
   username: String(username),
 });
 
-/** Asks the backend for the user of this name, in whatever letter case it is written. Fails when nobody answers. */
+/** Asks the backend for a user by name, ignoring case. Throws when the backend does not answer. */
 export async function lookUpUser(name: string): Promise<NamedUser | null> {
   if (!name) return null;
   const filters = [{ column: 'username', operator: 'ilike', value: asPattern(name) }] as const;
-  // Deleted accounts keep their rows for a while, and others may have their names by now.
+  // Deleted accounts keep their rows for a while, and their names may be in use again.
   const query = { table: 'users', select: ['id', 'username', 'deleted_at'], filters };
   const { fetchedEntries } = await fetchSupabaseWithCache({ query });
   const found = fetchedEntries.filter(({ username }) => isNamed(name, username));
   return found.length === 1 && found[0] ? namedUser(found[0]) : null;
 }
 
-/** The user of this name, in whatever letter case it is written; null when there is none or nobody answers. */
+/** Finds a user by name, ignoring case. Null when there is none, or when the backend does not answer. */
 export async function getUserMapping(name: string): Promise<NamedUser | null> {
   const known = getSupabaseCache().users.find(({ username }) => isNamed(name, username));
   if (known) return namedUser({ ...known });
   try {
     return await lookUpUser(name);
   } catch (error) {
-    console.warn('[supabaseCache] A user was not looked up:', messageOf(error));
+    console.warn('[supabaseCache] Could not look up a user:', messageOf(error));
     return null;
   }
 }

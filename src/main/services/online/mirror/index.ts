@@ -1,11 +1,11 @@
 /**
- * What the host knows of the hosted backend's rows: read once, kept up to date by live changes, and sent to the window as
- * a whole. Everything that others do with these rows hangs on `onRowChange`.
+ * The host's copy of the hosted backend's rows: loaded once, kept up to date by live changes, and sent to
+ * the window as a whole. Other services react to changes through `onRowChange`.
  */
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handlePlain } from '../../../channels';
 import { onReachChange } from '../backend';
-import { completeRows } from './follow-ups';
+import { loadReferencedRows } from './follow-ups';
 import {
   resumeAllSuspendedSubscriptions,
   startRealtimeSubscription,
@@ -13,7 +13,7 @@ import {
   suspendAllChannels,
 } from './live-changes';
 import { fetchSupabaseWithCache } from './reading';
-import { setReach } from './state';
+import { setBackendReachable } from './state';
 
 export { clearSupabaseCache, initializeSupabaseCache } from './account';
 export type { RowChange, RowEvent, RowPayload } from './changes';
@@ -37,10 +37,10 @@ export {
   updateTableCache,
 } from './state';
 
-/** Answers what the window reads and follows, and lets live changes rest while nobody is there. */
+/** Registers the handlers for reading and following rows, and pauses live changes while the user is away. */
 export function registerMirrorHandlers(): void {
-  completeRows();
-  onReachChange(setReach);
+  loadReferencedRows();
+  onReachChange(setBackendReachable);
   handlePlain(IPC_CHANNELS.FETCH_SUPABASE_WITH_CACHE, async (_event, { query }) => ({
     data: await fetchSupabaseWithCache({ query }),
   }));

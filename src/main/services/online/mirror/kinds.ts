@@ -1,24 +1,24 @@
 import type { CachedRows } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
 
-/** The tables whose rows are mirrored. */
+/** The tables that are copied to the host. */
 export type MirroredTable = keyof CachedRows;
 
-/** What is particular about the rows of one table. */
+/** How the rows of one table are identified and stored. */
 interface Kind {
-  /** Whether a delivered row, of which perhaps only the key is there, stands for the one that is mirrored. */
+  /** Whether a received row, which may contain only its key, is the mirrored row. */
   readonly isSame: (mirrored: BackendRow, delivered: BackendRow) => boolean;
-  /** The columns that are kept, each with what stands for an unknown value. Left out: all of them, as they come. */
+  /** The columns to keep, each with its default value. If undefined, all columns are kept. */
   readonly columns?: BackendRow;
-  /** What stays of a row that has ended, because others still refer to it. */
+  /** What stays of a deleted row, because other rows still refer to it. */
   readonly remains?: BackendRow;
-  /** Columns with the ids of users whose profiles belong to the row. */
+  /** Columns that contain user ids, whose profiles are loaded too. */
   readonly people?: readonly string[];
 }
 
 const sameId = (a: BackendRow, b: BackendRow): boolean => b.id !== undefined && a.id === b.id;
 
-/** Whoever asked: A and B are friends once. The change that ends a friendship names only the id of its row. */
+/** Two users have one friendship, whoever sent the request. A deletion contains only the id of its row. */
 const sameFriends = (a: BackendRow, b: BackendRow): boolean =>
   b.requester_user && b.receiver_user
     ? (a.requester_user === b.requester_user && a.receiver_user === b.receiver_user) ||
@@ -28,7 +28,7 @@ const sameFriends = (a: BackendRow, b: BackendRow): boolean =>
 export const KINDS: Readonly<Record<MirroredTable, Kind>> = {
   users: {
     isSame: sameId,
-    // A value of `undefined` stays away: an entry without a picture is looked up when somebody needs the profile.
+    // Columns with the default `undefined` are left out until they are loaded: the profile is loaded when it is needed.
     columns: {
       id: null,
       username: null,
@@ -36,7 +36,7 @@ export const KINDS: Readonly<Record<MirroredTable, Kind>> = {
       status: 'offline',
       equipped_variants: undefined,
     },
-    // An account that is gone has no name, which is something else than one that is not known yet.
+    // Null marks a deleted account, while `undefined` means not loaded yet.
     remains: { username: null, profile_icon: null, status: 'offline' },
   },
   friends: { isSame: sameFriends, people: ['requester_user', 'receiver_user'] },
@@ -74,24 +74,21 @@ export const KINDS: Readonly<Record<MirroredTable, Kind>> = {
 
 export const isMirrored = (table: string): table is MirroredTable => Object.hasOwn(KINDS, table);
 
-/** The columns by which all rows of a table have one order. */
+/** The columns that give the rows of a table a stable order. */
 export const keyOf = (table: MirroredTable): readonly string[] =>
   table === 'multihost_server_users' ? ['server_id', 'user_id'] : ['id'];
 
-/** What everybody may see, also without an account. */
+/** Tables that can be read without an account. */
 const PUBLIC_TABLES: ReadonlySet<string> = new Set(['users', 'servers']);
 export const isPublic = (table: string): boolean => PUBLIC_TABLES.has(table);
 
-/** The columns that describe the signed-in user, by the table in which they stand. */
+/** The columns that describe the signed-in user, by table. */
 export const ACCOUNT_COLUMNS: Readonly<Record<string, readonly string[]>> = {
   users: ['username', 'profile_icon', 'equipped_variants', 'mojang_uuid', 'mojang_xuid'],
   users_private: ['pinned_servers'],
 };
 
-/**
- * The row as it is mirrored from now on. A change leaves out what it did not touch, long texts above all, and a read
- * may ask for a few columns only: what they do not carry stays as it was.
- */
+/** Merges a received row into the mirrored one. Columns that the received row does not contain stay unchanged. */
 export function mirroredRow(
   table: MirroredTable,
   delivered: BackendRow,

@@ -21,7 +21,7 @@ import {
   type SubscriptionEvent,
 } from './subscriptions';
 
-/** What follows changes for no window but for the mirror itself. */
+/** The holder of subscriptions that the mirror itself needs. */
 const HOST: Holder = {};
 
 let subscriptions = NO_SUBSCRIPTIONS;
@@ -30,7 +30,7 @@ const channels = new Map<number, RealtimeChannel>();
 const subscriptionOf = (channel: number): Subscription | undefined =>
   [...subscriptions.all.values()].find((subscription) => subscription.channel === channel);
 
-function happen(event: SubscriptionEvent): void {
+function dispatch(event: SubscriptionEvent): void {
   const next = nextSubscriptions(subscriptions, event);
   subscriptions = next.subscriptions;
   for (const effect of next.effects) perform(effect);
@@ -40,7 +40,7 @@ function perform(effect: Effect): void {
   switch (effect.kind) {
     case 'open':
       open(effect.channel, effect.subscription).catch((error) => {
-        happen({ kind: 'status', channel: effect.channel, status: 'CHANNEL_ERROR', error });
+        dispatch({ kind: 'status', channel: effect.channel, status: 'CHANNEL_ERROR', error });
       });
       break;
     case 'close':
@@ -54,7 +54,7 @@ function perform(effect: Effect): void {
   }
 }
 
-/** After a refusal longer and longer, up to some minutes: a wrong clock makes every token look too old. */
+/** Growing pauses after refusals: with a wrong system clock, every token seems expired. */
 const RETRY = {
   initialDelayMs: 1000,
   maxDelayMs: 5 * 60_000,
@@ -67,16 +67,17 @@ async function open(number: number, { table, filters, refusals }: Subscription):
   const client = await backendClient();
   await ensureFreshSupabaseAuth(refusals > 0);
   if (!client || !subscriptionOf(number)) return;
-  // A name of its own for each: the client gives out a channel that is being closed when it is asked for the same name.
+  // Each channel needs a unique name, because for a known name the client returns the old channel, which may
+  // be closing.
   const channel = client.channel(`${table}:${number}`);
   channels.set(number, channel);
   for (const filter of channelFilters(table, filters)) {
     const wanted = { event: '*', schema: 'public', table, ...(filter && { filter }) } as const;
-    channel.on('postgres_changes', wanted, (change) => receive(number, change));
+    channel.on('postgres_changes', wanted, (change) => handleChange(number, change));
   }
   channel.subscribe((status, error) => {
     if (status !== 'SUBSCRIBED' && subscriptionOf(number)) void checkReach();
-    happen({ kind: 'status', channel: number, status, ...(error && { error }) });
+    dispatch({ kind: 'status', channel: number, status, ...(error && { error }) });
   });
 }
 
@@ -88,32 +89,32 @@ async function close(number: number): Promise<void> {
   await client?.removeChannel(channel).catch(() => {});
 }
 
-/** Failed reads that wait for their next attempt, by subscription. */
-const waiting = new Map<string, AbortController>();
+/** Failed reads that wait for a retry, by subscription. */
+const waitingReads = new Map<string, AbortController>();
 
-/** What could not be read is read later, as long as somebody wants it. */
+/** Reads the rows of a subscription, and retries later if that fails. */
 async function read({ id, table, filters, select }: Subscription, attempt = 1): Promise<void> {
-  waiting.get(id)?.abort();
-  waiting.delete(id);
+  waitingReads.get(id)?.abort();
+  waitingReads.delete(id);
   try {
     await readWhole(table, filters, select);
   } catch (error) {
-    console.warn(`[supabaseRealtimeService] Rows of ${table} were not read:`, messageOf(error));
-    void readAgain(id, attempt);
+    console.warn(`[supabaseRealtimeService] Could not read rows of ${table}:`, messageOf(error));
+    void retryRead(id, attempt);
   }
 }
 
-async function readAgain(id: string, attempt: number): Promise<void> {
+async function retryRead(id: string, attempt: number): Promise<void> {
   const wait = new AbortController();
-  waiting.set(id, wait);
-  // Another read has taken over when this is aborted.
+  waitingReads.set(id, wait);
+  // Aborted when another read has started.
   await waitForBackend(computeDelayMs(attempt, RETRY), wait.signal).catch(() => {});
   const wanted = subscriptions.all.get(id);
-  // One that rests is read when it goes on.
+  // A suspended subscription is read when it resumes.
   if (!wait.signal.aborted && wanted?.channel !== undefined) await read(wanted, attempt + 1);
 }
 
-function receive(number: number, { eventType, new: row, old }: BackendChange): void {
+function handleChange(number: number, { eventType, new: row, old }: BackendChange): void {
   const subscription = subscriptionOf(number);
   if (!subscription) return;
   const { id: subscriptionId, table, holders } = subscription;
@@ -123,28 +124,29 @@ function receive(number: number, { eventType, new: row, old }: BackendChange): v
     ...(old && { old: cleanRow(table, old) }),
   };
   updateTableCache(table, eventType, payload);
-  if (table === 'properties') return; // whole settings files, which the host applies
+  if (table === 'properties') return; // contains whole settings files, which only the host uses
   for (const holder of holders.keys()) {
     if (holder === HOST) continue;
     sendToWindow(holder as ShellWindow, IPC_CHANNELS.SUPABASE_REALTIME_UPDATE, { subscriptionId, payload });
   }
 }
 
-/** First reads that are under way. Whoever asks for the same meanwhile waits for them. */
+/** Initial reads in progress. Later callers for the same subscription wait for them. */
 const firstReads = new Map<string, Promise<void>>();
 
 /**
- * Follows the changes of a table until `stopRealtimeSubscription` was called as often as this. Answers when the rows
- * have been read, if the options ask for that, or when that has failed: it goes on by itself then.
+ * Follows the changes of a table. Each call must be matched by a call of `stopRealtimeSubscription`. With
+ * `initialFetch`, resolves when the rows were read or the first attempt has failed; retries then continue
+ * in the background.
  */
 export async function startRealtimeSubscription(
   request: RealtimeRequest,
   window?: ShellWindow,
 ): Promise<void> {
   const { subscriptionId, table, filters = [], options } = request;
-  channelFilters(table, filters); // refuses what no channel could follow
+  channelFilters(table, filters); // throws for filters that no channel supports
   const before = subscriptions.all.get(subscriptionId);
-  happen({ kind: 'start', request, holder: window ?? HOST });
+  dispatch({ kind: 'start', request, holder: window ?? HOST });
   const now = subscriptions.all.get(subscriptionId);
   const isNew = now?.channel !== undefined && now.channel !== before?.channel;
   if (isNew && options?.initialFetch) {
@@ -157,28 +159,31 @@ export async function startRealtimeSubscription(
 }
 
 export const stopRealtimeSubscription = (id: string, window?: ShellWindow): void =>
-  happen({ kind: 'stop', id, holder: window ?? HOST });
+  dispatch({ kind: 'stop', id, holder: window ?? HOST });
 
-/** The page of this window is gone, and with it all that it followed. */
+/** Call when a window's page is gone: ends all its subscriptions. */
 export const cleanupSubscriptionsForWindow = (window: ShellWindow): void =>
-  happen({ kind: 'holderGone', holder: window });
+  dispatch({ kind: 'holderGone', holder: window });
 
 const countLive = (): number =>
   [...subscriptions.all.values()].filter(({ channel }) => channel !== undefined).length;
 
-/** Nobody looks: closes all channels but those that are needed all the same, and answers how many. */
+/**
+ * Call when the user is away: closes all channels except those that are always needed. Returns how many
+ * were closed.
+ */
 export function suspendAllChannels(): number {
   const before = countLive();
-  happen({ kind: 'suspend' });
+  dispatch({ kind: 'suspend' });
   return before - countLive();
 }
 
-/** Opens them again, and reads what they have missed. */
+/** Opens the suspended channels again and reads missed changes. Returns how many were opened. */
 export function resumeAllSuspendedSubscriptions(): number {
   const before = countLive();
-  happen({ kind: 'resume' });
+  dispatch({ kind: 'resume' });
   return countLive() - before;
 }
 
-/** Ends what belonged to the account, and follows what everybody may see with the rights of whoever comes next. */
-export const changeAccountOfSubscriptions = (): void => happen({ kind: 'accountChanged' });
+/** Ends the subscriptions to the account's tables, and reopens those to public tables for the next user. */
+export const changeAccountOfSubscriptions = (): void => dispatch({ kind: 'accountChanged' });

@@ -14,7 +14,7 @@ vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const cloud = new HostedBackend();
 let folder: string;
-/** The host, as it runs on Mara's computer. */
+/** The host on Mara's computer. */
 let host: Awaited<ReturnType<typeof startHost>>;
 let tom: SupabaseClient;
 const idOf = (name: string) => userIdOf(`${name}@example.org`);
@@ -52,7 +52,7 @@ const signIn = async (client: SupabaseClient, name: string) => {
   if (error) throw error;
 };
 
-/** The newest snapshot that the window was sent. */
+/** The latest snapshot that was sent to the window. */
 const shown = () => host.heard('supabase-cache-updated').at(-1) as CacheSnapshot;
 const names = () => shown().users.map(({ username }) => username);
 const befriend = (...friends: (string | undefined)[]) =>
@@ -61,7 +61,7 @@ const befriend = (...friends: (string | undefined)[]) =>
     friends,
   ]);
 const until = (look: () => void) => vi.waitFor(look, 20_000);
-/** Waits until so many channels are followed. */
+/** Waits until this many channels are open. */
 const followed = (count: number) => until(() => expect(cloud.live.topics).toHaveLength(count));
 
 beforeAll(async () => {
@@ -98,7 +98,7 @@ afterAll(async () => {
   await rm(folder, { recursive: true, force: true });
 });
 
-it('fills itself for whoever signs in, with few snapshots, and follows what others do', async () => {
+it('loads the rows of the signed-in user with few snapshots, and follows changes of other users', async () => {
   await befriend(tomsId, eve);
   await host.initializeSupabaseCache(mara ?? '');
   expect(shown().user).toMatchObject({ id: mara, username: 'Mara', email: 'Mara@example.org' });
@@ -112,7 +112,7 @@ it('fills itself for whoever signs in, with few snapshots, and follows what othe
   await until(() => expect(shown().friends.map((friend) => friend.receiver_user)).toEqual([eve]));
 });
 
-it('knows more friends than the backend names in one answer', async () => {
+it('loads more friends than the backend returns in one answer', async () => {
   await cloud.query(
     `with people as (
       insert into auth.users (id, email)
@@ -125,7 +125,7 @@ it('knows more friends than the backend names in one answer', async () => {
   await cloud.query("delete from auth.users where email like 'crowd%'");
 });
 
-it('knows friends whose accounts are being deleted as people without a name, however often they are read', async () => {
+it('shows friends with deleted accounts without a name, however often they are read', async () => {
   await befriend(tomsId, eve);
   await cloud.query('update users set deleted_at = now() where id = $1', [eve]);
   await host.initializeSupabaseCache(mara ?? '');
@@ -139,7 +139,7 @@ it('knows friends whose accounts are being deleted as people without a name, how
   await cloud.query('update users set deleted_at = null');
 });
 
-it('names server and sender of an invitation, and shows the server once it is accepted', async () => {
+it("loads the names of an invitation's server and sender, and the server once it is accepted", async () => {
   await host.initializeSupabaseCache(mara ?? '');
   await followed(2);
   const server = { server_name: 'Cove', owner: tomsId };
@@ -156,10 +156,10 @@ it('names server and sender of an invitation, and shows the server once it is ac
   await followed(3);
   await host.client.from('multihost_server_users').insert({ server_id: data?.id, user_id: mara });
   await until(() => expect(shown().servers.map(({ server_name }) => server_name)).toEqual(['Cove']));
-  expect(shown().servers[0]).not.toHaveProperty('required_mods'); // they can be long
+  expect(shown().servers[0]).not.toHaveProperty('required_mods'); // the list of mods can be long
 });
 
-it('knows who plays a shared world, and whose it is, as soon as the user belongs to it', async () => {
+it('loads the members and the owner of a shared world as soon as the user belongs to it', async () => {
   await host.initializeSupabaseCache(mara ?? '');
   await host.startRealtimeSubscription({ subscriptionId: 'access', table: 'multihost_server_users' });
   await followed(3);
@@ -182,7 +182,7 @@ it('knows who plays a shared world, and whose it is, as soon as the user belongs
   });
 });
 
-it('notices what ended while nobody was at the window, or without a connection', async () => {
+it('notices deletions that happened while live changes were suspended or disconnected', async () => {
   await befriend(tomsId, eve);
   await host.initializeSupabaseCache(mara ?? '');
   await followed(2);
@@ -199,7 +199,7 @@ it('notices what ended while nobody was at the window, or without a connection',
   await until(() => expect(shown().friends).toEqual([]));
 });
 
-it('reads later what could not be read at first, and says whether the backend answers', async () => {
+it('retries failed reads, and reports whether the backend answers', async () => {
   await host.initializeSupabaseCache(mara ?? '');
   await cloud.query(`insert into servers (server_name, owner) values ('Cove', $1)`, [mara]);
   cloud.behave({ route: 'GET /rest/v1/:name', refuse: 500 });
@@ -217,7 +217,7 @@ it('reads later what could not be read at first, and says whether the backend an
   await until(() => expect(shown().isOutOfReach).toBeUndefined());
 });
 
-it('comes back with a new token when the backend has closed its channels over an old one', async () => {
+it('reconnects with a new token when the backend has closed its channels because of an expired one', async () => {
   await befriend(tomsId);
   await host.initializeSupabaseCache(mara ?? '');
   await followed(2);
@@ -231,7 +231,7 @@ it('comes back with a new token when the backend has closed its channels over an
   await followed(2);
 });
 
-it('loses nothing when the backend does not know who asks', async () => {
+it('deletes no rows when the backend does not recognise the user', async () => {
   await host.initializeSupabaseCache(mara ?? '');
   await cloud.query(`insert into servers (server_name, owner) values ('Cove', $1)`, [mara]);
   const filters = [{ column: 'owner', operator: 'eq', value: mara }] as const;
@@ -252,7 +252,7 @@ it('loses nothing when the backend does not know who asks', async () => {
   host.stopRealtimeSubscription('own');
 });
 
-it('forgets an account with all that is still on its way', async () => {
+it('removes all rows of an account, and ignores late answers', async () => {
   await befriend(tomsId);
   await host.initializeSupabaseCache(mara ?? '');
   cloud.behave({ delayMs: 500 });
@@ -274,7 +274,7 @@ it('forgets an account with all that is still on its way', async () => {
   await followed(0);
 });
 
-it('follows rows for the window until its last screen lets go, and refuses filters that are none', async () => {
+it('follows rows until the last screen unsubscribes, and refuses invalid filters', async () => {
   const request = {
     subscriptionId: 'tom',
     table: 'users',
@@ -305,7 +305,7 @@ it('follows rows for the window until its last screen lets go, and refuses filte
   });
 });
 
-it('finds a user by name in any letter case, and takes no character of it for a pattern', async () => {
+it('finds a user by name, ignoring case and without treating any character as a wildcard', async () => {
   const find = host.getUserMapping;
   expect(await find('tOM')).toEqual({ id: tomsId, username: 'Tom' });
   for (const name of ['T%', 'T_m', '*', 'To*', '']) expect(await find(name)).toBeNull();

@@ -5,19 +5,19 @@ import { backendClient, readAllPages, withSupabaseRetry } from '../backend';
 import { cleanRow } from './clean-rows';
 import { isMirrored, keyOf } from './kinds';
 
-/** So many values fit into one filter of a live channel, and their ids into an address. */
-const VALUES_AT_ONCE = 100;
+/** More values do not fit into a channel filter or a request's address. */
+const MAX_VALUES = 100;
 
-/** Names come from the window too, and stand in addresses. */
+/** Table and column names also come from the window, and become part of addresses. */
 function checkName(name: string): void {
   if (!/^\w+$/.test(name)) throw new Error(`Not the name of a table or column: ${name}`);
 }
 
-/** Long lists of values, in portions. */
-function portions(filter: BackendFilter): readonly BackendFilter[] {
+/** Splits a long list of values into several filters. */
+function splitValues(filter: BackendFilter): readonly BackendFilter[] {
   const { operator, value } = filter;
-  if (operator !== 'in' || !Array.isArray(value) || value.length <= VALUES_AT_ONCE) return [filter];
-  return inGroups([...new Set(value)], VALUES_AT_ONCE).map((values) => ({ ...filter, value: values }));
+  if (operator !== 'in' || !Array.isArray(value) || value.length <= MAX_VALUES) return [filter];
+  return inGroups([...new Set(value)], MAX_VALUES).map((values) => ({ ...filter, value: values }));
 }
 
 async function runOnce(query: SupabaseQuery, retryOptions?: RetryOptions): Promise<readonly BackendRow[]> {
@@ -50,22 +50,22 @@ async function runOnce(query: SupabaseQuery, retryOptions?: RetryOptions): Promi
   return rows.map((row) => cleanRow(table, row));
 }
 
-/** Reads the rows that match. Every value is sent as a value: no text of a user changes what is asked for. */
+/** Reads the rows that match a query. Values are passed separately, so that a user's text cannot change the query. */
 export async function runQuery(
   query: SupabaseQuery,
   retryOptions?: RetryOptions,
 ): Promise<readonly BackendRow[]> {
   const { filters = [], orderBy, limit } = query;
-  const long = orderBy || limit ? -1 : filters.findIndex((filter) => portions(filter).length > 1);
+  const long = orderBy || limit ? -1 : filters.findIndex((filter) => splitValues(filter).length > 1);
   const longFilter = filters[long];
   if (!longFilter) return runOnce(query, retryOptions);
-  const answers = portions(longFilter).map((portion) =>
+  const answers = splitValues(longFilter).map((portion) =>
     runQuery({ ...query, filters: filters.with(long, portion) }, retryOptions),
   );
   return (await Promise.all(answers)).flat();
 }
 
-/** What a live channel listens to, as the backend wants it: one filter, in as many parts as its values need. */
+/** The filters for a live channel. The backend supports one filter per channel, with a limited number of values. */
 export function channelFilters(
   table: string,
   [first]: readonly BackendFilter[],
@@ -73,7 +73,7 @@ export function channelFilters(
   checkName(table);
   if (!first) return [undefined];
   checkName(first.column);
-  return portions(first).map(({ column, operator, value }) => {
+  return splitValues(first).map(({ column, operator, value }) => {
     const values = (Array.isArray(value) ? value : [value]).map(String);
     const unfit = values.find((text) => !/^[\w:.+-]+$/.test(text));
     if (unfit !== undefined) throw new Error(`Changes cannot be filtered by ${unfit}`);

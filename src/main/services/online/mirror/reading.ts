@@ -9,7 +9,7 @@ import { backendClient } from '../backend';
 import { runQuery } from './queries';
 import { beginRead, getSupabaseCache } from './state';
 
-/** Reads rows and takes them into the mirror. Fails when the account is changed before the answer is there. */
+/** Reads rows and copies them into the mirror. Throws when the account changes before the answer arrives. */
 export async function fetchSupabaseWithCache({
   query,
   retryOptions,
@@ -29,15 +29,15 @@ export async function fetchSupabaseWithCache({
 }
 
 /**
- * Whether the backend sees the mirror's user behind a request of this moment. A sign-in that has ended is answered with
- * fewer rows and no error.
+ * Whether the backend currently recognises the mirror's user. After a session has ended, queries return
+ * fewer rows without an error.
  */
 export async function isAskedAsUser(): Promise<boolean> {
   const session = await (await backendClient())?.auth.getSession();
   return session?.data.session?.user.id === getSupabaseCache().user?.id;
 }
 
-/** Reads everything that passes the filters; mirrored rows that are not there any more are deleted. */
+/** Reads all rows that pass the filters, and deletes mirrored rows that no longer exist. */
 export async function readWhole(
   table: string,
   filters: readonly BackendFilter[],

@@ -18,13 +18,13 @@ import { isMirrored } from './kinds';
 
 let mirror: Mirror = EMPTY_MIRROR;
 
-/** Raised whenever the rows of one account make way: what was begun before is of no use afterwards. */
-let generation = 0;
+/** Increased whenever the rows of an account are removed, so that older reads can be ignored. */
+let accountGeneration = 0;
 
-/** These are only read as a whole for the user who is signed in, never for one screen. */
+/** Tables that are always read as a whole, never for a single screen. */
 const LISTS: readonly string[] = ['friends', 'notifications'] satisfies (keyof CachedRows)[];
 
-/** A read that is under way. */
+/** A read in progress. */
 export interface Read extends ReadStart {
   readonly table: string;
   readonly generation: number;
@@ -35,8 +35,9 @@ const reads = new Set<Read>();
 const listeners = new Map<string, Listeners<[changes: readonly RowChange[]]>>();
 
 /**
- * Hears of each change and each read of a table, with all rows that came at one time, also when the mirror knew them
- * already. `properties` and other tables that are not mirrored are told in the same way. Answers a function that ends it.
+ * Calls the listener with each group of changes and each read of a table, including rows that have not
+ * changed. Also works for tables that are not mirrored, such as `properties`. The returned function removes
+ * the listener.
  */
 export function onRowChange(table: string, listener: (changes: readonly RowChange[]) => unknown): () => void {
   const ofTable = listeners.get(table) ?? new Listeners(`Rows of ${table}`);
@@ -44,27 +45,30 @@ export function onRowChange(table: string, listener: (changes: readonly RowChang
   return ofTable.add(listener);
 }
 
-// The columns of the tables are those of their types.
+// The columns match the types.
 export const getSupabaseCache = (): CacheSnapshot => mirror as unknown as CacheSnapshot;
 
 export const broadcastSnapshot = (): void =>
   sendToRenderer(IPC_CHANNELS.SUPABASE_CACHE_UPDATED, getSupabaseCache());
 
-/** The only place where the mirror changes. What changes nothing is not sent. */
+/** The only function that changes the mirror. An unchanged mirror is not sent to the window. */
 function replace(next: Mirror): void {
   if (next === mirror) return;
   mirror = next;
   broadcastSnapshot();
 }
 
-function take(table: string, changes: readonly RowChange[], isComplete = false): void {
+function applyAndNotify(table: string, changes: readonly RowChange[], isComplete = false): void {
   const { mirror: next, applied } = applyChanges(mirror, table, changes);
   const { complete = [] } = next;
   replace(isComplete && !complete.includes(table) ? { ...next, complete: [...complete, table] } : next);
   if (applied.length) listeners.get(table)?.tell(applied);
 }
 
-/** Applies a change that was made just now, by somebody else or by this host. Private rows need somebody signed in. */
+/**
+ * Applies a change that was made just now, by this host or another user. Changes of private tables are
+ * ignored while no user is signed in.
+ */
 export function updateTableCache(table: string, eventType: RowEvent, payload: RowPayload): void {
   const change = { ...payload, eventType };
   if (!deliveredRow(change)) {
@@ -72,61 +76,65 @@ export function updateTableCache(table: string, eventType: RowEvent, payload: Ro
     return;
   }
   for (const read of reads) if (read.table === table) read.changes.push(change);
-  take(table, [change]);
+  applyAndNotify(table, [change]);
 }
 
-/** Takes in rows that were read elsewhere. `fetchSupabaseWithCache` reads and does this by itself. */
+/** Adds rows that were read by other means than `fetchSupabaseWithCache`, which does this itself. */
 export function mergeFetchedDataIntoCache(
   table: string,
   fetched: readonly BackendRow[],
   deleted: readonly BackendRow[] = [],
 ): void {
-  take(table, [
+  applyAndNotify(table, [
     ...deleted.map((row): RowChange => ({ eventType: 'DELETE', old: row })),
     ...fetched.map((row): RowChange => ({ eventType: 'UPSERT', new: row })),
   ]);
 }
 
-/** Follows what changes in a table while it is read. `end` takes the answer in, or fails when the account has changed. */
+/** Records changes of a table while it is read. `take` applies the answer, and throws when the account has changed. */
 export function beginRead(table: string) {
   const rows = isMirrored(table) ? mirror[table] : [];
-  const read: Read = { table, generation, rows, changes: [] };
+  const read: Read = { table, generation: accountGeneration, rows, changes: [] };
   reads.add(read);
   return {
     take(answer: readonly BackendRow[], whole?: readonly BackendFilter[]): void {
-      if (read.generation !== generation) throw new Error('The account was changed meanwhile');
-      take(table, changesOfRead(table, read, answer, whole), whole !== undefined && LISTS.includes(table));
+      if (read.generation !== accountGeneration) throw new Error('The account was changed meanwhile');
+      applyAndNotify(
+        table,
+        changesOfRead(table, read, answer, whole),
+        whole !== undefined && LISTS.includes(table),
+      );
     },
     end: () => reads.delete(read),
   };
 }
 
-/** Changes what is known of the signed-in user. While nobody is signed in, or somebody else, nothing happens. */
+/** Updates the signed-in user. Does nothing for another user, or when no user is signed in. */
 export function setUserInCache(change: Partial<CacheUser>): void {
   const { user } = mirror;
   if (!user || (change.id !== undefined && change.id !== user.id)) return;
   replace({ ...mirror, user: { ...user, ...change } });
 }
 
-/** Tells the window who is signed in, before anything of them is read. */
+/** Tells the window who is signed in, before the user's rows are loaded. */
 export const announceAccount = (account: CacheSnapshot['account']): void => replace({ ...mirror, account });
 
-export function setReach(isInReach: boolean): void {
+export function setBackendReachable(isInReach: boolean): void {
   const { isOutOfReach: _before, ...known } = mirror;
   replace(isInReach ? known : { ...known, isOutOfReach: true });
 }
 
-/** Puts the user in who has signed in. */
-export const enterUser = (user: CacheUser): void => replace({ ...mirror, user });
+/** Sets the signed-in user. */
+export const setUser = (user: CacheUser): void => replace({ ...mirror, user });
 
-/** Answers whether the account is still the one of this moment. */
-export function sameAccount(): () => boolean {
-  const now = generation;
-  return () => now === generation;
+/** Returns a function that tells whether the account is still the current one. */
+export function createAccountCheck(): () => boolean {
+  const now = accountGeneration;
+  return () => now === accountGeneration;
 }
 
-export function emptyMirror(): void {
-  generation++;
+export function clearMirror(): void {
+  accountGeneration++;
   const { isOutOfReach } = mirror;
   replace(isOutOfReach ? { ...EMPTY_MIRROR, isOutOfReach } : EMPTY_MIRROR);
 }

@@ -39,18 +39,18 @@ function worded(effect: Effect): string {
 
 it.each<[what: string, ...steps: (readonly [SubscriptionEvent, string])[]]>([
   [
-    'lives until the last holder lets go, and reads what came before its channel worked',
+    'stays until the last holder unsubscribes, and reads rows from before its channel worked',
     [start(), 'open 1'],
     [joined(1), 'friends active, read friends'],
     [start(friends, window), ''],
     [start(friends, window), ''],
     [stop(window), ''],
     [stop(), ''],
-    [stop(), ''], // the host holds it no more
+    [stop(), ''], // the host is no longer a holder
     [stop(window), 'close 1, friends removed'],
   ],
   [
-    'ends with the page that alone held it',
+    'ends with the page that was its only holder',
     [start(), 'open 1'],
     [start(friends, window), ''],
     [start(cove, window), 'open 2'],
@@ -58,7 +58,7 @@ it.each<[what: string, ...steps: (readonly [SubscriptionEvent, string])[]]>([
     [{ kind: 'holderGone', holder: window }, 'close 2, cove removed'],
   ],
   [
-    'hears nothing of a channel that it has given up',
+    'ignores events of a closed channel',
     [start(), 'open 1'],
     [stop(), 'close 1, friends removed'],
     [start(), 'open 2'],
@@ -69,14 +69,14 @@ it.each<[what: string, ...steps: (readonly [SubscriptionEvent, string])[]]>([
     [{ kind: 'resume' }, 'open 3'],
   ],
   [
-    'rests while nobody looks, unless it is needed all the same',
+    'is suspended while the user is away, unless it is always needed',
     [start(), 'open 1'],
     [start({ ...cove, options: { isNeverSuspended: true } }), 'open 2'],
     [{ kind: 'suspend' }, 'close 1, friends suspended'],
     [{ kind: 'resume' }, 'open 3'],
   ],
   [
-    'takes a new channel and token when refused, waits longer each time, and begins anew once it worked',
+    'opens a new channel with a new token after a refusal, with growing pauses that are reset after a success',
     [start(), 'open 1'],
     [
       status(1, 'CHANNEL_ERROR', 'InvalidJWTToken: Token has expired'),
@@ -88,7 +88,7 @@ it.each<[what: string, ...steps: (readonly [SubscriptionEvent, string])[]]>([
     [status(3, 'CLOSED'), 'close 3, open 4 after 1, friends pending'],
   ],
   [
-    'lets a channel without a connection try by itself, and then reads what was missed',
+    'lets a disconnected channel reconnect itself, and then reads missed changes',
     [start({ ...friends, options: { initialFetch: true, postSubscribeFetch: false } }), 'open 1'],
     [joined(1), 'friends active'],
     [status(1, 'CHANNEL_ERROR', 'socket closed'), 'friends pending: socket closed'],
@@ -96,21 +96,21 @@ it.each<[what: string, ...steps: (readonly [SubscriptionEvent, string])[]]>([
     [joined(1), 'friends active, read friends'],
   ],
   [
-    'begins anew with other filters',
+    'starts again with other filters',
     [start(cove), 'open 1'],
     [start({ ...cove, filters: [] }, window), 'close 1, cove removed, open 2'],
     [stop(host, 'cove'), ''],
     [stop(window, 'cove'), 'close 2, cove removed'],
   ],
   [
-    'follows members only of somebody or something known',
+    'follows members only for a given server or user',
     [start(members('', { allowPending: false })), ''],
     [start(members('')), 'members pending'],
     [{ kind: 'resume' }, ''],
     [start(members('cove')), 'members removed, open 1'],
   ],
   [
-    'ends with the account, but for what everybody may see',
+    'ends with the account, except for public tables',
     [start(), 'open 1'],
     [start(cove, window), 'open 2'],
     [{ kind: 'accountChanged' }, 'close 1, friends removed, close 2, open 3, cove pending'],

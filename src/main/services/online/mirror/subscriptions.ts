@@ -6,7 +6,7 @@ import type {
 } from '#shared/types/contract/online/data';
 import { isPublic } from './kinds';
 
-/** Who wants to hear of changes: a window, or the host itself. */
+/** The owner of a subscription: a window, or the host itself. */
 export type Holder = object;
 
 export interface Subscription {
@@ -16,13 +16,13 @@ export interface Subscription {
   readonly select?: readonly string[];
   readonly cacheKey?: string;
   readonly options: SubscriptionOptions;
-  /** How many times each asked for it. It ends when the last one has let go. */
+  /** How often each holder has subscribed. The subscription ends when none is left. */
   readonly holders: ReadonlyMap<Holder, number>;
-  /** The number of its channel. There is none while it rests, or while it lacks the id of a server. */
+  /** The number of its channel. Undefined while it is suspended, or while a server id is missing. */
   readonly channel?: number;
-  /** How often in a row the backend has closed or refused its channel. */
+  /** How often in a row the backend has closed or refused the channel. */
   readonly refusals: number;
-  /** Whether a channel of it has worked before: the next one has missed something. */
+  /** Whether an earlier channel worked, so that the next one must catch up on missed changes. */
   readonly wasLive: boolean;
 }
 
@@ -46,7 +46,7 @@ export type Effect =
   | { readonly kind: 'read'; readonly subscription: Subscription }
   | { readonly kind: 'tell'; readonly state: ChannelState };
 
-/** The list of members is followed for one server or one user; while neither is known, there is nothing to follow. */
+/** The member list can be followed only for one server or one user. */
 const canFollow = (table: string, filters: readonly BackendFilter[]): boolean =>
   table !== 'multihost_server_users' ||
   filters.length === 0 ||
@@ -55,15 +55,15 @@ const canFollow = (table: string, filters: readonly BackendFilter[]): boolean =>
 const isSameRequest = (known: Subscription, { table, filters = [] }: RealtimeRequest): boolean =>
   known.table === table && JSON.stringify(known.filters) === JSON.stringify(filters);
 
-/** The backend takes the token for too old: another one may do. */
+/** The backend rejects the token as expired, so a new one is needed. */
 const isExpired = (error: Error | undefined): boolean =>
   /InvalidJWTToken|expired/i.test(error?.message ?? '');
 
-/** Whether what was missed before the channel worked has to be read. */
-const wantsRead = ({ options, wasLive }: Subscription): boolean =>
+/** Whether rows must be read once the channel works, to catch up on missed changes. */
+const needsRead = ({ options, wasLive }: Subscription): boolean =>
   options.postSubscribeFetch !== false || (wasLive && options.initialFetch === true);
 
-/** What becomes of the subscriptions when something happens, and what is to be done about it, in this order. */
+/** Returns the subscriptions after an event, and the actions to perform, in order. */
 export function nextSubscriptions(
   { all, lastChannel }: Subscriptions,
   event: SubscriptionEvent,
@@ -99,7 +99,7 @@ export function nextSubscriptions(
     next.delete(known.id);
     tell(known, 'removed');
   };
-  const letGo = (known: Subscription, holder: Holder, times: number) => {
+  const release = (known: Subscription, holder: Holder, times: number) => {
     const left = (known.holders.get(holder) ?? 0) - times;
     const holders = new Map(known.holders).set(holder, left);
     if (left <= 0) holders.delete(holder);
@@ -140,28 +140,28 @@ export function nextSubscriptions(
     }
     case 'stop': {
       const known = all.get(event.id);
-      if (known?.holders.has(event.holder)) letGo(known, event.holder, 1);
+      if (known?.holders.has(event.holder)) release(known, event.holder, 1);
       break;
     }
     case 'holderGone':
       for (const known of all.values()) {
         const times = known.holders.get(event.holder);
-        if (times) letGo(known, event.holder, times);
+        if (times) release(known, event.holder, times);
       }
       break;
     case 'status': {
-      // A channel that was given up says so later, when another one may have taken its place.
+      // A closed channel may report its end after a new one has replaced it.
       const known = [...all.values()].find(({ channel }) => channel === event.channel);
       if (!known) break;
       if (event.status === 'SUBSCRIBED') {
         const live = { ...known, refusals: 0, wasLive: true };
         next.set(known.id, live);
         tell(live, 'active');
-        if (wantsRead(known)) effects.push({ kind: 'read', subscription: live });
+        if (needsRead(known)) effects.push({ kind: 'read', subscription: live });
       } else if (event.status === 'CLOSED' || isExpired(event.error)) {
         open({ ...known, refusals: known.refusals + 1 }, event.error);
       } else {
-        tell(known, 'pending', event.error); // the channel itself tries again
+        tell(known, 'pending', event.error); // the client reconnects the channel itself
       }
       break;
     }

@@ -1,4 +1,4 @@
-/* The servers that their owners show to everybody. */
+/* The servers that their owners have made public. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { messageOf } from '#node/errors';
 import { SERVER_FACTS } from '#shared/rules/server-facts';
@@ -7,16 +7,24 @@ import type { PublicServer, PublicServersQuery } from '#shared/types/contract/on
 import { handlePlain } from '../../../channels';
 import { accountService, withSupabaseRetry } from '../backend';
 import { asPattern, cleanRow, getSupabaseCache } from '../mirror';
-import { byLiveliness, IDS_AT_ONCE, idsIn, isOpen, pageSize, type Way, waysTo } from './ways';
+import {
+  compareActivity,
+  getConditionSets,
+  idsIn,
+  isJoinable,
+  MAX_IDS_PER_REQUEST,
+  pageSize,
+  type ServerConditions,
+} from './search-conditions';
 
-const MOST_OWNERS = 1000;
+const MAX_OWNERS = 1000;
 
 type NamedUser = { readonly id: string; readonly username: string | null };
 
 const containing = (text: string): string => `%${asPattern(text)}%`;
 
-/** The pattern of a text with "*" finds more than the text. */
-const holds = (name: string | null, text: string): boolean =>
+/** Compares names again after a search with "*", which the backend treats as a wildcard. */
+const containsText = (name: string | null, text: string): boolean =>
   !text.includes('*') || (name ?? '').toLowerCase().includes(text.toLowerCase());
 
 async function findOwners(client: SupabaseClient, text: string): Promise<readonly string[]> {
@@ -27,19 +35,19 @@ async function findOwners(client: SupabaseClient, text: string): Promise<readonl
         .select('id,username')
         .ilike('username', containing(text))
         .is('deleted_at', null)
-        .limit(MOST_OWNERS)
+        .limit(MAX_OWNERS)
         .overrideTypes<NamedUser[], { merge: false }>(),
     );
-    return (data ?? []).filter(({ username }) => holds(username, text)).map(({ id }) => id);
+    return (data ?? []).filter(({ username }) => containsText(username, text)).map(({ id }) => id);
   } catch (error) {
-    console.warn('[FETCH_PUBLIC_SERVERS] Owners were not searched:', messageOf(error));
+    console.warn('[FETCH_PUBLIC_SERVERS] Could not search for owners:', messageOf(error));
     return [];
   }
 }
 
 async function readServers(
   client: SupabaseClient,
-  { name, owners, ids }: Way,
+  { name, owners, ids }: ServerConditions,
   { filters = [], excludeIds }: PublicServersQuery,
   limit: number,
 ): Promise<readonly CloudServerRow[]> {
@@ -51,55 +59,55 @@ async function readServers(
     if (name) request = request.ilike('server_name', containing(name));
     if (owners) request = request.in('owner', owners);
     if (ids) request = request.in('id', ids);
-    if (excluded.length) request = request.notIn('id', excluded.slice(0, IDS_AT_ONCE));
+    if (excluded.length) request = request.notIn('id', excluded.slice(0, MAX_IDS_PER_REQUEST));
     return request
       .order('status', { ascending: false })
       .order('online_player_count', { ascending: false })
       .order('last_online', { ascending: false })
-      .limit(limit + Math.max(0, excluded.length - IDS_AT_ONCE))
+      .limit(limit + Math.max(0, excluded.length - MAX_IDS_PER_REQUEST))
       .overrideTypes<CloudServerRow[], { merge: false }>();
   });
   const seen = new Set(excluded);
   return (data ?? [])
     .map((row) => cleanRow('servers', row))
-    .filter((row) => !seen.has(row.id) && (!name || holds(row.server_name, name)));
+    .filter((row) => !seen.has(row.id) && (!name || containsText(row.server_name, name)));
 }
 
-async function nameOwners(
+async function addOwnerNames(
   client: SupabaseClient,
   servers: readonly CloudServerRow[],
 ): Promise<readonly PublicServer[]> {
   const names = new Map(getSupabaseCache().users.map(({ id, username }) => [id, username]));
   const unknown = [...new Set(servers.map(({ owner }) => owner))].filter((id) => !names.get(id));
-  for (let from = 0; from < unknown.length; from += IDS_AT_ONCE) {
+  for (let from = 0; from < unknown.length; from += MAX_IDS_PER_REQUEST) {
     try {
       const { data } = await withSupabaseRetry(() =>
         client
           .from('users')
           .select('id,username')
-          .in('id', unknown.slice(from, from + IDS_AT_ONCE))
+          .in('id', unknown.slice(from, from + MAX_IDS_PER_REQUEST))
           .overrideTypes<NamedUser[], { merge: false }>(),
       );
       for (const { id, username } of data ?? []) names.set(id, username);
     } catch (error) {
-      console.warn('[FETCH_PUBLIC_SERVERS] Owners were not looked up:', messageOf(error));
+      console.warn('[FETCH_PUBLIC_SERVERS] Could not look up owners:', messageOf(error));
       break;
     }
   }
   return servers.map((server) => ({ ...server, owner_username: names.get(server.owner) || null }));
 }
 
-/** One page. Whoever wants more names the servers that they have. */
+/** Returns one page. To get the next page, the caller excludes the servers that it has. */
 export async function fetchPublicServers(query: PublicServersQuery = {}): Promise<readonly PublicServer[]> {
   const { search, filters = [], limit } = query;
   const client = await accountService();
   if (filters.includes('online') && filters.includes('offline')) return [];
   const size = pageSize(limit);
-  const ways = waysTo(query, search ? await findOwners(client, search) : []);
+  const ways = getConditionSets(query, search ? await findOwners(client, search) : []);
   const answers = await Promise.all(ways.map((way) => readServers(client, way, query, size)));
   const found = new Map(answers.flat().map((server) => [server.id, server]));
-  const page = [...found.values()].sort(byLiveliness).slice(0, size);
-  return nameOwners(client, [...page.filter(isOpen), ...page.filter((server) => !isOpen(server))]);
+  const page = [...found.values()].sort(compareActivity).slice(0, size);
+  return addOwnerNames(client, [...page.filter(isJoinable), ...page.filter((server) => !isJoinable(server))]);
 }
 
 export function registerPublicServersHandlers(): void {

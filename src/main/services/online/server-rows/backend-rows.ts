@@ -7,12 +7,12 @@ import { COLUMNS, type KnownColumns } from './rows';
 export const LISTS = ['server_whitelist', 'server_banlist'] as const;
 export type ListTable = (typeof LISTS)[number];
 
-/** So many ids and names fit into an address. */
-const IN_ONE_ADDRESS = 100;
+/** More ids or names do not fit into the address of a request. */
+const MAX_PER_REQUEST = 100;
 
-const NOBODY: Players = new Map();
+const NO_PLAYERS: Players = new Map();
 
-/** The servers of one user as the backend has them: read once, and kept in mind with each change. */
+/** The user's server rows at the backend: read once, and updated in memory with each change. */
 export class BackendRows {
   readonly #lists: Record<ListTable, Map<string, Players>> = {
     server_whitelist: new Map(),
@@ -40,7 +40,7 @@ export class BackendRows {
   }
 
   async #readLists(table: ListTable): Promise<void> {
-    for (const ids of inGroups([...this.columns.keys()], IN_ONE_ADDRESS)) {
+    for (const ids of inGroups([...this.columns.keys()], MAX_PER_REQUEST)) {
       const found = await readAllPages<PlayerListRow>((from, to) =>
         this.client
           .from(table)
@@ -57,16 +57,17 @@ export class BackendRows {
     }
   }
 
-  /** Undefined for a server that is not the user's. */
+  /** Undefined for a server that the user does not own. */
   columnsOf = (id: string): KnownColumns | undefined => this.columns.get(id);
-  private readonly listOf = (table: ListTable, id: string): Players => this.#lists[table].get(id) ?? NOBODY;
+  private readonly listOf = (table: ListTable, id: string): Players =>
+    this.#lists[table].get(id) ?? NO_PLAYERS;
 
-  /** Takes something for what the backend has, so that it is not written. */
-  assume(id: string, columns: KnownColumns): void {
+  /** Marks columns as already stored at the backend, so that they are not written. */
+  markAsStored(id: string, columns: KnownColumns): void {
     this.columns.set(id, { ...this.columns.get(id), ...columns });
   }
 
-  /** May be repeated when the answer was lost. */
+  /** Inserts a row. May be repeated when an answer was lost. */
   async insert(id: string, columns: KnownColumns): Promise<void> {
     const row = { id, owner: this.userId, ...columns };
     await withSupabaseRetry(() => this.client.from('servers').upsert(row, { onConflict: 'id' }));
@@ -81,7 +82,10 @@ export class BackendRows {
     else this.columns.delete(id);
   }
 
-  /** Changes the row of somebody else whose world is played here. Answers false to whoever does not host it. */
+  /**
+   * Changes another owner's row while this computer hosts the world. Returns false if the backend says that
+   * it does not.
+   */
   async updateHosted(id: string, changes: KnownColumns): Promise<boolean> {
     const { data } = await withSupabaseRetry(() =>
       this.client.from('servers').update(changes).eq('id', id).select('id'),
@@ -89,14 +93,14 @@ export class BackendRows {
     return Boolean(data?.length);
   }
 
-  /** New players first: whoever stays on the list is never missing there. */
-  async makeList(table: ListTable, id: string, players: Players): Promise<void> {
+  /** Adds new players before removing others, so that no player who stays is missing in between. */
+  async updateList(table: ListTable, id: string, players: Players): Promise<void> {
     const { entered, gone } = listChanges(id, this.listOf(table, id), players);
     if (entered.length) {
       const onConflict = 'server_id,minecraft_username';
       await withSupabaseRetry(() => this.client.from(table).upsert([...entered], { onConflict }));
     }
-    for (const names of inGroups(gone, IN_ONE_ADDRESS)) {
+    for (const names of inGroups(gone, MAX_PER_REQUEST)) {
       await withSupabaseRetry(() =>
         this.client.from(table).delete().eq('server_id', id).in('minecraft_username', names),
       );
@@ -105,12 +109,12 @@ export class BackendRows {
   }
 
   /**
-   * Deletes those of the given servers that are the user's, and returns which are settled. With the row of a shared one, its
-   * group would lose the world.
+   * Deletes the rows among `ids` that the user owns, and returns their ids. Rows of shared servers are
+   * kept, because their groups would lose the world.
    */
   async delete(ids: readonly string[]): Promise<readonly string[]> {
     const own = ids.filter((id) => this.columns.has(id));
-    for (const some of inGroups(own, IN_ONE_ADDRESS)) {
+    for (const some of inGroups(own, MAX_PER_REQUEST)) {
       const { data } = await withSupabaseRetry(() =>
         this.client.from('multihost_servers').select('id').in('id', some),
       );

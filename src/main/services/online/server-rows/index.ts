@@ -1,25 +1,31 @@
-/* The servers of this computer as others see them: their rows at the backend, and who may play on them. */
+/*
+ * The rows at the backend through which other users see this computer's servers, and the player lists of these
+ * servers.
+ */
 import { onTunnelsChange } from '../../network/tunnels';
 import { onServerListChange, onServerRemoved } from '../../servers/list';
 import { addStatusListener, onServerFileChange, onServerFilesWatched } from '../../servers/live';
 import type { Account } from '../account';
-import { noteLeftRow } from './left-rows';
+import { markRowForDeletion } from './rows-to-delete';
 import { ServerRows } from './server-rows';
 
-export { followOthersMods } from './others-mods';
+export { setOthersModsCheck } from './others-mods';
 
 let rows: ServerRows | undefined;
 
-/** Removes the rows of removed servers, at the latest with the next sign-in. That of a shared one belongs to its group. */
-export function followRemovals(): void {
+/**
+ * Deletes the rows of deleted servers, at the latest after the next sign-in. The row of a shared server
+ * belongs to its group.
+ */
+export function deleteRowsOfRemovedServers(): void {
   onServerRemoved(async ({ supabaseLocalServerId, supabaseUserId }) => {
-    if (supabaseLocalServerId && !supabaseUserId) await noteLeftRow(supabaseLocalServerId);
+    if (supabaseLocalServerId && !supabaseUserId) await markRowForDeletion(supabaseLocalServerId);
     rows?.changed();
   });
 }
 
-/** Follows the servers until the account is signed out. */
-export async function followServers({ user, data, presence, signal }: Account): Promise<void> {
+/** Keeps the rows up to date until the account is signed out. */
+export async function publishServerChanges({ user, data, presence, signal }: Account): Promise<void> {
   await data;
   const followed = new ServerRows(user.id, signal);
   rows = followed;
@@ -28,9 +34,9 @@ export async function followServers({ user, data, presence, signal }: Account): 
     addStatusListener,
     onServerFileChange,
     onServerFilesWatched,
-    onTunnelsChange, // they tell whether a copy has the address of its original
+    onTunnelsChange, // decide whether a copy uses the address of its original
   ].map((follow) => follow(followed.changed));
-  presence.onReturn = followed.readAgain;
+  presence.onReturn = followed.reload;
   signal.addEventListener('abort', () => {
     for (const stop of stops) stop();
     if (rows === followed) rows = undefined;
@@ -38,5 +44,5 @@ export async function followServers({ user, data, presence, signal }: Account): 
   await followed.write();
 }
 
-/** Tells at once what has changed, if somebody is signed in. Answers when it is told. */
-export const showServers = async (): Promise<void> => rows?.write();
+/** Writes pending changes at once, if a user is signed in. Resolves when they are written. */
+export const publishServers = async (): Promise<void> => rows?.write();

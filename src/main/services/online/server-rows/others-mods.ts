@@ -2,8 +2,8 @@ type Ask = (serverId: string, mods: unknown) => Promise<boolean>;
 
 let ask: Ask = async () => false;
 
-/** Sets who knows whether the mods in the row of a shared server are what another member has chosen meanwhile. */
-export const followOthersMods = (given: Ask): void => {
+/** Sets the function that tells whether the mods in a shared server's row were changed by another member. */
+export const setOthersModsCheck = (given: Ask): void => {
   ask = given;
 };
 

@@ -1,7 +1,10 @@
-/** The ids of players by their names. */
+/** Player ids by name. */
 export type Players = ReadonlyMap<string, string>;
 
-/** The players in the text of a list file. Undefined when that is no list, which says nothing about its players. */
+/**
+ * The players in the text of a list file. Undefined when the text is not a list, so that nothing is known
+ * about the players.
+ */
 export function playersIn(text: string | undefined): Players | undefined {
   let entries: unknown;
   try {
@@ -26,7 +29,7 @@ export interface PlayerListRow {
   readonly minecraft_id: string;
 }
 
-/** What makes the list of a server at the backend the same as its file. */
+/** The changes that make a server's list at the backend equal to its file. */
 export function listChanges(
   server_id: string,
   known: Players,

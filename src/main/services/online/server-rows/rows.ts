@@ -3,9 +3,9 @@ import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { LiveStatus } from '#shared/types/contract/servers/live';
 import type { StoredServer } from '#shared/types/server-record';
 
-/** What others are shown of a server. */
+/** What other users see of a server. */
 type ServerRow = Omit<CloudServerRow, 'id' | 'owner' | 'updated_at' | 'last_online'>;
-/** Columns of which nothing is known at the moment are left out: what the backend has of them stays. */
+/** Unknown columns are left out, so that the backend keeps their values. */
 export type KnownColumns = Partial<ServerRow>;
 
 export const COLUMNS = [
@@ -31,39 +31,39 @@ const isFalse = (value: unknown): boolean => value === false || value === 'false
 
 function settingsOf(properties: Properties): KnownColumns {
   const given = properties['max-players'];
-  const most = given === undefined || given === '' ? Number.NaN : Number(given);
+  const maxPlayers = given === undefined || given === '' ? Number.NaN : Number(given);
   return {
     online_mode: !isFalse(properties['online-mode']),
-    // Servers of the Bedrock Edition have another name for it.
+    // Bedrock servers use the name "allow-list".
     whitelist_enabled: isTrue(properties['white-list'] ?? properties['allow-list']),
-    max_players: Number.isFinite(most) ? most : 20,
+    max_players: Number.isFinite(maxPlayers) ? maxPlayers : 20,
   };
 }
 
-interface ServerSight {
+interface RowSource {
   readonly server: StoredServer;
-  /** Its name with banned words masked. */
+  /** The name with banned words masked. */
   readonly shownName: string;
   readonly installId: string;
   readonly live: LiveStatus | undefined;
-  /** Undefined while they have not been read. */
+  /** Undefined while the properties have not been read. */
   readonly properties: Properties | undefined;
 }
 
-/** The backend takes no longer lists. With one, it would learn nothing new of the server. */
-const LONGEST_MODS = 450_000;
+/** The backend refuses longer lists, so the column is left out. */
+const MAX_MODS_LENGTH = 450_000;
 
 function modsOf({ required_mods }: StoredServer): KnownColumns {
   const mods = Array.isArray(required_mods) ? required_mods : [];
-  return JSON.stringify(mods).length > LONGEST_MODS ? {} : { required_mods: mods };
+  return JSON.stringify(mods).length > MAX_MODS_LENGTH ? {} : { required_mods: mods };
 }
 
-export function rowOf({ server, shownName, installId, live, properties }: ServerSight): KnownColumns {
+export function rowOf({ server, shownName, installId, live, properties }: RowSource): KnownColumns {
   const isOnline = live?.status === 'online';
   return {
     server_name: shownName,
     server_type: server.serverType ?? null,
-    // Members take the version of a shared server over from here.
+    // Members of a shared server read its version from this column.
     version: (!server.supabaseUserId && live?.version) || (server.version ?? null),
     server_url: server.server_url ?? null,
     ...modsOf(server),
@@ -76,7 +76,10 @@ export function rowOf({ server, shownName, installId, live, properties }: Server
   };
 }
 
-/** What tells where and how a server runs. While a friend hosts its world, that friend says it. */
+/**
+ * Removes the columns that describe where a server runs. While a friend hosts the world, that friend's
+ * computer writes them.
+ */
 export function withoutHosting({
   server_url: _url,
   install_id: _install,
@@ -87,7 +90,10 @@ export function withoutHosting({
   return others;
 }
 
-/** These columns alone. Without an address here there is none: the one of the owner leads to a computer that rests. */
+/**
+ * Only those columns. Without an address here the column is emptied, because the owner's address leads to a
+ * computer that does not run the server.
+ */
 export const onlyHosting = ({
   server_url,
   install_id,
@@ -95,7 +101,7 @@ export const onlyHosting = ({
   online_player_count,
 }: KnownColumns): KnownColumns => ({ server_url, install_id, status, online_player_count });
 
-/** The columns to be written; undefined when the backend knows everything. */
+/** The columns that must be written; undefined when the row is up to date. */
 export function changedColumns(
   known: KnownColumns,
   wanted: KnownColumns,
@@ -107,7 +113,7 @@ export function changedColumns(
   if (changed.length === 0) return undefined;
   return {
     ...Object.fromEntries(changed.map((column) => [column, wanted[column]])),
-    // It comes online now, or was until now.
+    // The server has just come online or gone offline.
     ...(changed.includes('status') && { last_online: now.toISOString() }),
   };
 }

@@ -9,7 +9,7 @@ const online = { serverId: 'a', status: 'online', onlinePlayers: ['Ada'] } as Li
 const rowWith = (changes: Partial<Parameters<typeof rowOf>[0]>) =>
   rowOf({ server, shownName: 'Cove', installId: 'here', live: undefined, properties: {}, ...changes });
 
-it('shows a server as it is, and leaves out what is not known', () => {
+it('describes a server, and leaves out unknown columns', () => {
   expect(rowWith({ live: online })).toEqual({
     server_name: 'Cove',
     server_type: 'paper',
@@ -41,7 +41,7 @@ it.each([
   expect([online_mode, whitelist_enabled, max_players]).toEqual(expected);
 });
 
-it('writes what differs, and when a server was last there', () => {
+it('writes only changed columns, and the last time online', () => {
   const now = new Date(0);
   const row = rowWith({});
   expect(changedColumns(row, { ...row, required_mods: [] }, now)).toBeUndefined();
@@ -52,7 +52,7 @@ it('writes what differs, and when a server was last there', () => {
   expect(changedColumns(rowWith({ live: online }), withoutHosting(row), now)).toBeUndefined();
 });
 
-it('reads lists of players, and nothing from what is no list', () => {
+it('reads player lists, and ignores texts that are not lists', () => {
   const text = (entries: unknown) => JSON.stringify(entries);
   const entries = [{ uuid: 'u1', name: 'Ada' }, { uuid: 'u2', name: 'Ada' }, { uuid: 'u3' }, null, 'Eve'];
   expect(playersIn(text(entries))).toEqual(new Map([['Ada', 'u1']]));
@@ -70,7 +70,7 @@ it('reads lists of players, and nothing from what is no list', () => {
   ]);
 });
 
-it('enters and deletes only the players that have changed', () => {
+it('adds and removes only players that have changed', () => {
   const known = new Map(Object.entries({ Ada: '1', Bo: '2', Cy: '3' }));
   const wanted = new Map(Object.entries({ Ada: '1', Bo: '9', Di: '4' }));
   expect(listChanges('s', known, wanted)).toEqual({

@@ -8,49 +8,57 @@ import type { StoredServer } from '#shared/types/server-record';
 import { analyticsService } from '../../app/analytics';
 import { hasOwnAddress } from '../../network/tunnels';
 import { getServerListSnapshot, isServerListComplete, updateServerInList } from '../../servers/list';
-import { asItRuns, getCachedServerStatus, getSnapshotRawText, runningGame } from '../../servers/live';
+import {
+  getCachedServerStatus,
+  getRunningGame,
+  getSnapshotRawText,
+  withRunningGameFields,
+} from '../../servers/live';
 import { getCachedServerProperties, refreshServerProperties } from '../../servers/properties';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { BackendRows, LISTS, type ListTable } from './backend-rows';
-import { forgetLeftRows, leftRows, noteLeftRow } from './left-rows';
 import { areOthersMods } from './others-mods';
 import { type Players, playersIn } from './player-lists';
 import { changedColumns, type KnownColumns, onlyHosting, rowOf, withoutHosting } from './rows';
+import { markRowForDeletion, readRowsToDelete, unmarkRows } from './rows-to-delete';
 
-/** Changes come in groups, such as players who join one after another. */
-const SETTLE_MS = 500;
+/** Waits for further changes, such as several players who join in a row, and writes them together. */
+const WRITE_DELAY_MS = 500;
 const RETRY_MS = 60_000;
-const AT_ONCE = 4;
+const MAX_PARALLEL = 4;
 
-interface Sight {
+interface ServerState {
   readonly server: StoredServer;
   readonly row: KnownColumns;
   /** Undefined while a list cannot be read. */
   readonly lists: Readonly<Record<ListTable, Players | undefined>>;
 }
 
-/** Those that a game reads only when it starts. */
-const STARTED_WITH = ['online-mode', 'max-players'] as const;
+/** Settings that the game reads only at its start. */
+const APPLIED_AT_START = ['online-mode', 'max-players'] as const;
 
-/** The settings by which a server runs, or will run. */
-function settingsNow(serverId: string) {
+/** The settings that apply to the running server, or to its next start. */
+function getCurrentSettings(serverId: string) {
   const saved = getCachedServerProperties(serverId);
-  const started = runningGame(serverId)?.properties;
+  const started = getRunningGame(serverId)?.properties;
   return started
-    ? { ...saved, ...Object.fromEntries(STARTED_WITH.map((key) => [key, started[key]])) }
+    ? { ...saved, ...Object.fromEntries(APPLIED_AT_START.map((key) => [key, started[key]])) }
     : saved;
 }
 
-async function look(server: StoredServer, installId: string): Promise<Sight> {
+async function readServerState(server: StoredServer, installId: string): Promise<ServerState> {
   const { id, name, serverType, serverPath } = server;
   if (serverPath && !getCachedServerProperties(id)) await refreshServerProperties({ id, serverPath });
   const row = rowOf({
-    server: { ...asItRuns(server), server_url: hasOwnAddress(server) ? server.server_url : undefined },
+    server: {
+      ...withRunningGameFields(server),
+      server_url: hasOwnAddress(server) ? server.server_url : undefined,
+    },
     shownName: contentFilter.sanitizeServerName(name),
     installId,
     live: getCachedServerStatus(id),
-    properties: settingsNow(id),
+    properties: getCurrentSettings(id),
   });
   const whitelist = serverType === 'bedrock' ? 'allowlist.json' : 'whitelist.json';
   const lists = {
@@ -61,17 +69,17 @@ async function look(server: StoredServer, installId: string): Promise<Sight> {
 }
 
 /**
- * Keeps the rows by which others see the servers of this computer the same as the servers themselves, for one account.
- * Only what has changed is written, and what could not be written is tried again.
+ * Keeps the rows through which other users see this computer's servers up to date, for one account. Writes
+ * only changes, and retries after failures.
  */
 export class ServerRows {
   readonly #queue = new SerialQueue();
-  readonly #limit = createLimiter(AT_ONCE);
-  /** By server: a second attempt must not make a second row. */
+  readonly #limit = createLimiter(MAX_PARALLEL);
+  /** New row ids by server, so that a retry does not create a second row. */
   readonly #newIds = new Map<string, string>();
-  /** What was said of the worlds of others that are played here, by the ids of their rows. */
-  readonly #hosted = new Map<string, KnownColumns>();
-  readonly #hostedMods = new Map<string, string | undefined>();
+  /** The last written columns of other owners' worlds that this computer hosts, by row id. */
+  readonly #writtenHostedRows = new Map<string, KnownColumns>();
+  readonly #writtenHostedMods = new Map<string, string | undefined>();
   #rows: BackendRows | undefined;
   #written = '';
   #timer: NodeJS.Timeout | undefined;
@@ -83,20 +91,20 @@ export class ServerRows {
     signal.addEventListener('abort', () => clearTimeout(this.#timer), { once: true });
   }
 
-  /** Something may have changed. */
-  readonly changed = (): void => this.#writeIn(SETTLE_MS);
+  /** Call when a server may have changed. */
+  readonly changed = (): void => this.#writeIn(WRITE_DELAY_MS);
 
-  /** The backend itself may have changed rows, as it does when it hears nothing for a while. */
-  readonly readAgain = async (): Promise<void> => {
+  /** Call when the backend may have changed rows itself, which it does after a pause in heartbeats. */
+  readonly reload = async (): Promise<void> => {
     await this.#queue.run(async () => {
       this.#rows = undefined;
       this.#written = '';
-      for (const id of this.#hosted.keys()) this.#hosted.set(id, {});
+      for (const id of this.#writtenHostedRows.keys()) this.#writtenHostedRows.set(id, {});
     });
     this.changed();
   };
 
-  /** Answers when the backend knows what there was to know at this moment, or could not be told. */
+  /** Writes all pending changes. Resolves when they are written, or when that has failed. */
   readonly write = (): Promise<void> => {
     clearTimeout(this.#timer);
     this.#timer = undefined;
@@ -121,55 +129,60 @@ export class ServerRows {
     if (!client) return;
     const { installId } = await analyticsService.ensureIdsLoaded();
     const named = getServerListSnapshot().filter(({ id, name }) => id && name);
-    const sights = await Promise.all(named.map((server) => look(server, installId)));
-    const left = await this.#leftRows();
-    const seen = JSON.stringify([sights, left], (_key, value) => (value instanceof Map ? [...value] : value));
+    const states = await Promise.all(named.map((server) => readServerState(server, installId)));
+    const left = await this.#readRowsToDelete();
+    const seen = JSON.stringify([states, left], (_key, value) => (value instanceof Map ? [...value] : value));
     if (seen === this.#written) return;
 
-    this.#rows ??= await this.#read(client, sights);
+    this.#rows ??= await this.#read(client, states);
     const rows = this.#rows;
     const failures: unknown[] = [];
-    const bring = async (sight: Sight) => {
+    const writeServer = async (state: ServerState) => {
       try {
         throwIfAborted(this.signal);
-        await this.#bring(sight, rows, client, installId);
+        await this.#writeServer(state, rows, client, installId);
       } catch (error) {
         failures.push(error);
       }
     };
-    await Promise.all(sights.map((sight) => this.#limit(() => bring(sight))));
+    await Promise.all(states.map((state) => this.#limit(() => writeServer(state))));
     throwIfAborted(this.signal);
-    await forgetLeftRows(await rows.delete(left));
+    await unmarkRows(await rows.delete(left));
     if (failures.length) throw failures[0];
     this.#written = seen;
   }
 
-  /** A member who hosted meanwhile may have added mods. They come to the record here, and are not taken back before. */
-  async #read(client: SupabaseClient, sights: readonly Sight[]): Promise<BackendRows> {
+  /** Loads the rows. Mods that another member added while hosting are kept until this computer has taken them over. */
+  async #read(client: SupabaseClient, sights: readonly ServerState[]): Promise<BackendRows> {
     const rows = await BackendRows.read(client, this.userId);
     for (const { server, row } of sights) {
       const { id, supabaseLocalServerId: cloudId, supabaseUserId } = server;
       const known = cloudId && supabaseUserId ? rows.columnsOf(cloudId) : undefined;
       if (cloudId && known && (await areOthersMods(id, known.required_mods))) {
-        rows.assume(cloudId, { required_mods: row.required_mods });
+        rows.markAsStored(cloudId, { required_mods: row.required_mods });
       }
     }
     return rows;
   }
 
-  async #leftRows(): Promise<readonly string[]> {
+  async #readRowsToDelete(): Promise<readonly string[]> {
     if (!isServerListComplete()) return [];
     const listed = new Set(getServerListSnapshot().map(({ supabaseLocalServerId }) => supabaseLocalServerId));
-    const left = await leftRows();
+    const left = await readRowsToDelete();
     const known = left.filter((id) => listed.has(id));
-    return known.length ? forgetLeftRows(known) : left;
+    return known.length ? unmarkRows(known) : left;
   }
 
-  async #bring({ server, row, lists }: Sight, rows: BackendRows, client: SupabaseClient, installId: string) {
-    const cloudId = server.supabaseLocalServerId ?? (await this.#enter(server, row, rows));
+  async #writeServer(
+    { server, row, lists }: ServerState,
+    rows: BackendRows,
+    client: SupabaseClient,
+    installId: string,
+  ) {
+    const cloudId = server.supabaseLocalServerId ?? (await this.#insertRow(server, row, rows));
     const known = rows.columnsOf(cloudId);
-    if (!known) return this.#showHosted(server, row, cloudId, rows); // somebody else's, or deleted elsewhere
-    // Others may have hosted its world since.
+    if (!known) return this.#writeHostedRow(server, row, cloudId, rows); // owned by another user, or deleted elsewhere
+    // Another member may have hosted the world meanwhile.
     const comesOnline = server.supabaseUserId && row.status === 'online' && known.status !== 'online';
     let changes = changedColumns(comesOnline ? withoutHosting(known) : known, row, new Date());
     if (changes && server.supabaseUserId && row.status !== 'online') {
@@ -179,41 +192,40 @@ export class ServerRows {
     if (changes) await rows.update(cloudId, changes);
     for (const table of LISTS) {
       const wanted = lists[table];
-      if (wanted) await rows.makeList(table, cloudId, wanted);
+      if (wanted) await rows.updateList(table, cloudId, wanted);
     }
   }
 
-  /** While the world of somebody else is played here, nobody else can say where and by how many. */
-  async #showHosted(
+  /** While this computer hosts another owner's world, only this computer can report its address and players. */
+  async #writeHostedRow(
     { supabaseUserId }: StoredServer,
     row: KnownColumns,
     cloudId: string,
     rows: BackendRows,
   ): Promise<void> {
-    const told = this.#hosted.get(cloudId);
+    const written = this.#writtenHostedRows.get(cloudId);
     const isOnline = row.status === 'online';
-    if (supabaseUserId !== this.userId || !(told || isOnline)) return;
+    if (supabaseUserId !== this.userId || !(written || isOnline)) return;
     const hosting = onlyHosting(row);
-    const changes = changedColumns(told ?? {}, hosting, new Date());
-    const isTold = !changes || (await rows.updateHosted(cloudId, changes));
-    if (isTold && isOnline) this.#hosted.set(cloudId, hosting);
-    else this.#hosted.delete(cloudId);
+    const changes = changedColumns(written ?? {}, hosting, new Date());
+    const isWritten = !changes || (await rows.updateHosted(cloudId, changes));
+    if (isWritten && isOnline) this.#writtenHostedRows.set(cloudId, hosting);
+    else this.#writtenHostedRows.delete(cloudId);
     const { required_mods } = row;
     const mods = JSON.stringify(required_mods);
-    if (!isOnline || mods === this.#hostedMods.get(cloudId)) return;
-    // Players cannot get in without them, and the owner may be away. Some backends let nobody but the owner say this.
+    if (!isOnline || mods === this.#writtenHostedMods.get(cloudId)) return;
+    // Players cannot join without these mods, and the owner may be offline. Some backends allow only the
+    // owner to change them.
     await rows
       .updateHosted(cloudId, { required_mods })
-      .catch((error) =>
-        console.warn('[localServersSync] Players do not hear of new mods:', messageOf(error)),
-      );
-    this.#hostedMods.set(cloudId, mods);
+      .catch((error) => console.warn('[localServersSync] Could not publish new mods:', messageOf(error)));
+    this.#writtenHostedMods.set(cloudId, mods);
   }
 
-  async #enter({ id: serverId }: StoredServer, row: KnownColumns, rows: BackendRows): Promise<string> {
+  async #insertRow({ id: serverId }: StoredServer, row: KnownColumns, rows: BackendRows): Promise<string> {
     const cloudId = this.#newIds.get(serverId) ?? randomUUID();
     this.#newIds.set(serverId, cloudId);
-    await noteLeftRow(cloudId); // in case that this ends before the server knows its row
+    await markRowForDeletion(cloudId); // so that the row is deleted if the application ends before the server has its id
     if (!rows.columnsOf(cloudId)) await rows.insert(cloudId, row);
     await updateServerInList(serverId, ({ supabaseLocalServerId }) =>
       supabaseLocalServerId ? {} : { supabaseLocalServerId: cloudId },
@@ -222,7 +234,7 @@ export class ServerRows {
   }
 }
 
-/** Whether a friend, or the user on another computer, hosts the world of a shared server at the moment. */
+/** Whether a friend, or the user on another computer, currently hosts the world of a shared server. */
 async function isHostedElsewhere(
   client: SupabaseClient,
   cloudId: string,

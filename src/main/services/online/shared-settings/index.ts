@@ -7,7 +7,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handlePlain } from '../../../channels';
 import { onServerRemoved } from '../../servers/list';
 import type { Account } from '../account';
-import { followOthersMods } from '../server-rows';
+import { setOthersModsCheck } from '../server-rows';
 import { setUpLocally } from './local-setup';
 import { SettingsNote } from './notes';
 import { comparable } from './shared-record';
@@ -38,7 +38,7 @@ export const fetchSharedSettings = async (serverId: string): Promise<void> => fo
 
 export function registerLocalSetupHandlers(): void {
   onServerRemoved(({ id }) => new SettingsNote(id).forget());
-  followOthersMods(async (serverId, mods) => {
+  setOthersModsCheck(async (serverId, mods) => {
     const agreed = (await new SettingsNote(serverId).read('record'))?.get('required_mods');
     return agreed !== undefined && agreed !== comparable(mods);
   });

@@ -48,7 +48,7 @@ async function attempt(what: string, work: () => Promise<unknown>): Promise<void
 }
 
 /** Some versions let players take a server over through its log. */
-async function protectLog({ id, serverType, version, jvmArgs = [], serverPath = '' }: StoredServer) {
+async function applyLog4jFix({ id, serverType, version, jvmArgs = [], serverPath = '' }: StoredServer) {
   if (serverKindOf(serverType)?.hasSafeLog || !version) return;
   const { jvmArgs: needed } = await getLog4jPatchInfo(version);
   const missing = needed.filter((argument) => !jvmArgs.includes(argument));
@@ -101,7 +101,7 @@ export async function setUpLocally(
   } finally {
     begun.delete(supabaseId);
   }
-  const isProtected = attempt('The log is not protected yet', () => protectLog(server));
+  const isProtected = attempt('The log is not protected yet', () => applyLog4jFix(server));
   await attempt('The files are not followed', () => startWatchers(server.id));
   await attempt('The settings of the server were not read', () => fetchSettings(server.id));
   await attempt('The properties were not read', () => refreshServerProperties({ id: server.id, serverPath }));

@@ -10,7 +10,7 @@ import { syncFolder, syncSettings } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { getSupabaseCache, mergeFetchedDataIntoCache } from '../mirror';
-import { showServers } from '../server-rows';
+import { publishServers } from '../server-rows';
 import type { LinkedServer } from './local-files';
 import { SettingsNote } from './notes';
 import {
@@ -88,7 +88,7 @@ export async function bringRecord(server: LinkedServer, userId: string): Promise
   let found = row && (await compareWith(row));
   if (row?.owner === userId && found && !(isEmpty(found.record) && isEmpty(found.properties))) {
     // It may be the echo of what was changed here a moment ago: first the backend learns the rest.
-    await showServers();
+    await publishServers();
     row = await readRow<CloudServerRow>('servers', cloudServerId);
     found = row && (await compareWith(row));
   }

@@ -1,5 +1,5 @@
 import { exists } from '#node/places';
-import { checkFolderNotHeld } from '../../servers/list';
+import { checkFolderNotLocked } from '../../servers/list';
 import { getSupabaseCache } from '../mirror';
 import { applyToSharedFile, isKeptByGame, type LinkedServer, readSharedFile } from './local-files';
 import { SettingsNote } from './notes';
@@ -30,7 +30,7 @@ const asOfGame = (local: Said, row: Said): Said =>
  * this moment.
  */
 export async function bringFiles(server: LinkedServer, rows: PropertiesRows): Promise<boolean> {
-  checkFolderNotHeld(server);
+  checkFolderNotLocked(server);
   if (!(await exists(server.serverPath))) return true;
   const settings = await readSharedFile(server, 'server.properties');
   if (settings === undefined) return false;

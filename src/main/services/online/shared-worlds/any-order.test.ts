@@ -115,6 +115,8 @@ const OFTEN = [
     'restore',
     'restore',
     'new world',
+    'back up here',
+    'restore here',
     'kill',
     'evening',
     'evening',
@@ -201,6 +203,8 @@ class Group {
       for (const thrownAway of partsOf(old)) this.#played.delete(thrownAway);
       this.#played.add(part);
     },
+    'back up here': (member) => member.order('backUp'),
+    'restore here': (member) => this.#restoreHere(member),
     kill: (member) => member.kill(),
     evening: async (member) => {
       await this.#start(member);
@@ -225,6 +229,24 @@ class Group {
     await member.order('restore', time);
     const after = await versionIn(this.world, time);
     this.#takenBack = before.filter((part) => !after.includes(part));
+  }
+
+  /** The member gives up what only this computer has. What the cloud has must stay, at least as a backup. */
+  async #restoreHere(member: Member): Promise<void> {
+    let replaced: string | undefined = member.worlds().own;
+    try {
+      replaced = await member.order('restoreBackup');
+    } finally {
+      if (replaced != null) {
+        const newest = await versionIn(this.world);
+        for (const part of partsOf(replaced)) {
+          this.#givenUp.add(part);
+          if (!newest.includes(part)) this.#played.delete(part);
+        }
+        for (const part of newest) this.#givenUp.add(part);
+        this.#takenBack = [];
+      }
+    }
   }
 
   async #do(): Promise<void> {

@@ -191,6 +191,20 @@ export class HostedWorld {
     }
   }
 
+  /**
+   * Restores a backup of this computer, while no game runs. What was played last is sent before. The next upload keeps
+   * the version that it replaces.
+   */
+  async restoreLocally<Result>(work: () => Promise<Result>): Promise<Result> {
+    await this.hurry(() => this.leaveNow());
+    return this.betweenTransfers(async () => {
+      await this.#note({ isRestored: true });
+      const result = await work();
+      await this.#note({ isChosen: true }); // the next start need not ask which world to play on
+      return result;
+    });
+  }
+
   /** The backend answers again. */
   tryAgain(): void {
     if (this.#turn === 'leaving' && this.#obstacle) void this.#leave();
@@ -244,7 +258,7 @@ export class HostedWorld {
     });
   }
 
-  /** `isTorn`: the copy lacks files of the version that it has. */
+  /** `isTorn`: the copy lacks files of the version that it has grown from, or has older ones. */
   async #bringUpToDate(
     world: HostedCopy,
     { signal, choice, setUp, onFetch }: ArriveOptions,
@@ -432,20 +446,22 @@ export class HostedWorld {
     const world = await this.#holdRole('uploading', signal);
     await settleMerge(world.folder, world.note);
     await settlePost(world, signal);
-    const { version } = await world.note.read();
+    const { version, isRestored } = await world.note.read();
     const cloud = await fetchCloudVersion(world.cloudServerId);
     // What a member has before that is not the world of the group.
     if (cloud === undefined && !(await this.parts.isOwner(world.cloudServerId))) {
       throw new FailureError('ownerUploadsFirst');
     }
-    // Put there since the game has ended: whoever starts one is asked.
     const isNewest = cloud === version;
-    if (isNewest && this.#turn !== 'hosting' && !(await isWorldLost(world)) && (await isOther(world))) {
+    // At the next start the user is asked which of the two worlds to play on.
+    const isOtherWorld = async () =>
+      this.#turn !== 'hosting' && !(await isWorldLost(world)) && (await isOther(world));
+    if (isNewest && cloud !== undefined && (isRestored || (await isOtherWorld()))) {
       await keepCloudVersion(world.cloudServerId, cloud);
     }
     // A start need not wait for the end of this upload.
     if (isNewest) await this.#noteReady();
-    return uploadWorld(world, {
+    const uploaded = await uploadWorld(world, {
       signal,
       startWaits: this.#startWaits.signal,
       confirmRole: (asked) => this.#holdRole('uploading', asked),
@@ -454,6 +470,8 @@ export class HostedWorld {
         return this.#hurried > 0;
       },
     });
+    if (isRestored) await this.#note({ isRestored: undefined });
+    return uploaded;
   }
 
   /**
@@ -534,8 +552,9 @@ export class HostedWorld {
     setUp: ArriveOptions['setUp'],
   ): Promise<void> {
     if (!setUp) await checkServerIsHere(world);
-    const isNoted = !setUp && cloud === (await world.note.read()).version;
-    const isTorn = isNoted && (await isWorldTorn(world));
+    const { version, isRestored } = await world.note.read();
+    const isNoted = !setUp && cloud === version;
+    const isTorn = isNoted && (isRestored || (await isWorldTorn(world)));
     if (!isNoted || isTorn) await this.#holdRole('downloading', signal, 'replace');
     await this.#bringUpToDate(world, { signal, setUp }, isTorn).catch((error) => {
       const isAsked = knownFailureOf(error)?.code === 'unsentPlay';

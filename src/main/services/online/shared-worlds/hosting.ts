@@ -2,9 +2,9 @@ import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
 import { type Stage, stageOf } from '#shared/texts/stages';
 import type { StoredServer } from '#shared/types/server-record';
-import { checkFolderNotHeld, getServerListSnapshot, getServerRecord } from '../../servers/list';
-import { getCachedServerStatus, warnInConsole } from '../../servers/live';
-import { isServerActive, type Run, stopExistingServer, tellStage } from '../../servers/running';
+import { checkFolderNotLocked, getServerListSnapshot, getServerRecord } from '../../servers/list';
+import { getCachedServerStatus, showWarningInConsole } from '../../servers/live';
+import { isServerActive, type Run, reportStage, stopExistingServer } from '../../servers/running';
 import type { Account } from '../account';
 import { onReachChange } from '../backend';
 import { onRowChange } from '../mirror';
@@ -12,6 +12,7 @@ import { leaveOnPurpose } from '../shared-settings';
 import { dropForeignKeys, settleMerge } from '../world-files';
 import { isFirstDue } from './lost-world';
 import { prepareAlone, setUpCopy } from './preparation';
+import { tellSafetyCopy } from './restore';
 import { isHeldHere, releaseRole } from './role';
 import { watchRole } from './role-watch';
 import {
@@ -39,7 +40,7 @@ export async function hostWorld(run: Run, signal: AbortSignal): Promise<void> {
   const { serverId, record, downloadBeforeStart } = run;
   // Also of a world that is shared no longer.
   await settleMerge(record.serverPath ?? '', worldNotes.of(serverId));
-  const onStage = (stage: Stage) => tellStage(serverId, stage);
+  const onStage = (stage: Stage) => reportStage(serverId, stage);
   if (!isShared(record)) {
     if (!record.multihostSetupPending) return;
     await prepareAlone(record, onStage, signal);
@@ -85,7 +86,7 @@ function startAutoCloudBackup(serverId: string): void {
       failures += 1;
       console.warn(`[Shared worlds] ${server.name} was not uploaded:`, messageOf(error));
       if (failures !== TOLD_FAILURES) return;
-      warnInConsole(serverId, { code: 'sharedPlayWaits', values: { detail: messageOf(error) } });
+      showWarningInConsole(serverId, { code: 'sharedPlayWaits', values: { detail: messageOf(error) } });
     }
   };
   uploads.set(
@@ -131,6 +132,7 @@ export async function takeUpWorlds({ user, data, signal }: Account): Promise<voi
     const isDue = noted.role !== undefined || isFirstDue(noted);
     // The end of a left-over game comes to the same.
     if (isDue && !isServerActive(server.id) && !signal.aborted) hostedWorldOf(server.id).leave();
+    await tellSafetyCopy(copyOf(server));
   }
   const stop = onRowChange('multihost_servers', async (changes) => {
     for (const { new: row } of changes) {
@@ -182,7 +184,7 @@ export async function leaveGroup(
   const copies = sharedServers({ userId, cloudServerId });
   for (const server of copies) {
     const { id, name } = server;
-    checkFolderNotHeld(server); // on its way elsewhere, the last play would pass for gone
+    checkFolderNotLocked(server); // on its way elsewhere, the last play would pass for gone
     if (isServerActive(id)) await stopExistingServer(id, { waitForFullState: true });
     if (isServerActive(id)) throw new FailureError('serverKeepsRunning', { server: name });
     await handOver(server, true).catch((error) => {

@@ -5,7 +5,12 @@
 import { FailureError } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
-import { beforeServerRemoved, getServerRecord, onServerRemoved, orderFolderWork } from '../../servers/list';
+import {
+  beforeServerRemoved,
+  getServerRecord,
+  onServerRemoved,
+  setFolderWorkQueue,
+} from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { createEntry, deleteEntry, restoreEntry } from './backup-entries';
 import { handOverRemoved, leaveRemoved } from './hosting';
@@ -29,9 +34,11 @@ async function download(serverId: string): Promise<string> {
 }
 
 export function registerSharedWorldHandlers(): void {
-  orderFolderWork((server, work) =>
-    isShared(server) ? hostedWorldOf(server.id).betweenTransfers(work) : work(),
-  );
+  setFolderWorkQueue((server, work, isRestore) => {
+    if (!isShared(server)) return work();
+    const world = hostedWorldOf(server.id);
+    return isRestore ? world.restoreLocally(work) : world.betweenTransfers(work);
+  });
   beforeServerRemoved(handOverRemoved);
   onServerRemoved(leaveRemoved);
   handle(IPC_CHANNELS.GET_MULTIHOST_SYNC_STATE, (_event, { serverId }) => getMultihostSyncState(serverId));

@@ -9,7 +9,7 @@ import { getServerRecord, updateServerInList } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { askWebApi, backendClient, withSupabaseRetry } from '../backend';
 import { fetchSupabaseWithCache, getSupabaseCache, isAskedAsUser, updateTableCache } from '../mirror';
-import { showServers } from '../server-rows';
+import { publishServers } from '../server-rows';
 import {
   encodePrepareMetadataFromLocalServer,
   fileOf,
@@ -76,7 +76,7 @@ async function cloudIdOf(
     }
     // What is left of a group that the user has left gets a row of its own.
     if (cloudServerId) await updateServerInList(serverId, { supabaseLocalServerId: undefined });
-    if (!isLast) await showServers();
+    if (!isLast) await publishServers();
   }
   throw new FailureError('notLinkedYet');
 }

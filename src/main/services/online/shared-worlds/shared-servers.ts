@@ -7,7 +7,7 @@ import type { MultihostServerRow } from '#shared/types/backend-rows';
 import type { StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
 import { getServerListSnapshot, getServerRecord } from '../../servers/list';
-import { warnInConsole } from '../../servers/live';
+import { showWarningInConsole } from '../../servers/live';
 import { stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { fetchSupabaseWithCache, getSupabaseCache } from '../mirror';
@@ -157,7 +157,7 @@ export function hostedWorldOf(serverId: string): HostedWorld {
     sendsAtEnd: uploadsOnStop,
     stopGame: () =>
       endings.run(serverId, () => {
-        warnInConsole(serverId, new FailureError('hostedElsewhere').failure);
+        showWarningInConsole(serverId, new FailureError('hostedElsewhere').failure);
         return stopExistingServer(serverId, { withoutTasks: true });
       }),
     complete: completeCopy,

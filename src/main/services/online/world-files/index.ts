@@ -37,6 +37,7 @@ export {
   changesOf,
   type DownloadOptions,
   type DownloadPlan,
+  downloadSteps,
   type FetchedFile,
   hasChanges,
   hasPlay,
@@ -44,6 +45,7 @@ export {
   planDownload,
   planUpload,
   type UploadPlan,
+  uploadSteps,
   type WorldLists,
 } from './plan';
 export {
@@ -56,5 +58,6 @@ export {
 export { type IsShared, type SharedServer, sharedFilesOf } from './rules';
 export { settleMerge } from './settle-merge';
 export { checkTimesAreKept } from './stamp';
+export { runInSteps } from './steps';
 export { dropForeignKeys, holdsTunnelKey, withoutTunnelKey } from './tunnel-key';
 export { chooseLocal, noteUpload, postOf } from './upload-note';

@@ -18,9 +18,16 @@ import { parseLedger } from './ledger';
 import { isSameFile, type LocalFile, type LocalWorld, listWorld, lookAt } from './local-world';
 import { LEDGER } from './names';
 import type { WorldNoteFile } from './note';
-import { type DownloadOptions, type DownloadPlan, planDownload, type WorldLists } from './plan';
+import {
+  type DownloadOptions,
+  type DownloadPlan,
+  downloadSteps,
+  type FetchedFile,
+  type WorldLists,
+} from './plan';
 import { foldersOf, makeFolders, moveAll, placesOf, settleMerge } from './settle-merge';
 import { stamp, stampUnchanged } from './stamp';
+import { runInSteps } from './steps';
 import { holdsTunnelKey, keepOwnKey } from './tunnel-key';
 
 /*
@@ -67,7 +74,7 @@ export async function mergeWorld({ lists, options, plan, note, fetch, signal }: 
     await checkWorldsAreFree(folder);
     // A download can take an hour, in which the user may have changed something.
     const local = await listWorld(folder, lists.isShared, { signal });
-    const current = planDownload({ ...lists, local }, options);
+    const current = await runInSteps(downloadSteps({ ...lists, local }, options));
     checkPlan(current, plan, lists.local);
     const lost = current.hasPlay ? local.files : await lostFiles(local, current.unsent, contents, note);
     const setAside = lost.size > 0 ? await copyAside({ ...local, files: lost }, signal) : undefined;
@@ -198,6 +205,7 @@ async function exchange(
     ...current,
     isChosen: undefined,
     isFirst: undefined,
+    isRestored: undefined,
     post: undefined,
   }));
   for (const place of foldersOf(replaced).reverse()) await rmdir(join(folder, place)).catch(() => {});
@@ -229,7 +237,9 @@ async function compareFolders(folder: string, { fetch, replaced }: DownloadPlan)
     missing.push(place);
   }
   const inTheWay: string[] = [];
-  await forEachFile(fetch, async ({ path }) => {
+  const newFolders = new Set(missing);
+  const isInOldFolder = ({ path }: FetchedFile) => !newFolders.has(dirname(path));
+  await forEachFile(fetch.filter(isInOldFolder), async ({ path }) => {
     const found = await look(join(folder, path));
     if (found?.isDirectory()) inTheWay.push(path);
     else if (found && !found.isFile()) {

@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { JsonFile } from '#node/json-file';
+import { parseInSteps, stringifyInSteps } from './large-json';
 import type { KnownFile, KnownFiles, Versions } from './local-world';
 
 /** A batch that was posted, until its answer is known. */
@@ -35,6 +36,10 @@ export interface WorldNote {
   readonly isChosen?: boolean;
   /** The world of the group begins with this copy, which has never arrived in the cloud yet. */
   readonly isFirst?: boolean;
+  /** A backup of this computer was restored: the next upload may replace a newer version with an older one. */
+  readonly isRestored?: boolean;
+  /** The copy of the folder that a cloud restore has made, until the user was told where it lies. */
+  readonly safetyCopy?: string;
   /** Files that were made on this computer when it joined, and that nobody needs to get. */
   readonly made?: Versions;
   readonly post?: NotedPost;
@@ -68,6 +73,7 @@ export class WorldNotes {
       parse: (read) => (isRecord(read) ? read : undefined),
       initial: () => ({}),
       mode: 0o600,
+      format: { parse: parseInSteps, stringify: stringifyInSteps },
     });
     this.#files.set(serverId, file);
     return file;

@@ -1,10 +1,11 @@
 import { posix } from 'node:path';
 import { FailureError } from '#node/failure';
-import type { CloudWorld } from './cloud-world';
+import type { CloudFile, CloudWorld } from './cloud-world';
 import type { KnownFile, LocalFile, LocalWorld, Versions } from './local-world';
 import { isStorable, LEDGER, sameNameOn } from './names';
 import type { WorldNote } from './note';
 import type { IsShared } from './rules';
+import { runAtOnce, type Steps } from './steps';
 
 /*
  * What a transfer does with each file, by three lists: what the cloud has, what this computer has, and what both had when
@@ -63,24 +64,34 @@ export function hasPlay(changed: readonly string[], ...lists: readonly Iterable<
   return changed.some((path) => worlds.some((world) => path.startsWith(world)));
 }
 
+/** Files for each step of the longest loops. */
+const STEP = 5000;
+
 /** Two files of this size are hardly ever of the same length by chance. */
 const TELLING_SIZE = 100_000;
+
+interface Remains {
+  readonly isNextToNothing: boolean;
+  readonly areFilesGone: boolean;
+}
 
 /**
  * What is left here of the worlds that were last the same as in the cloud, whose files are `shared`. A file counts as left
  * under any name, and when the game has changed it; after a restored backup, by its size.
  */
-function remainsOf(shared: ReadonlySet<string>, local: LocalWorld, note: WorldNote) {
+function* remainSteps(shared: ReadonlySet<string>, local: LocalWorld, note: WorldNote): Steps<Remains> {
   const worlds = worldsAmong(shared);
   const ids = new Set([...local.files.values()].map(({ id }) => id));
   const known = Object.entries(note.known ?? {}).filter(
     ([path]) => shared.has(path) && worlds.some((world) => path.startsWith(world)),
   );
+  yield;
   const left = known.filter(([path, { ms, size, id }]) => {
     if (id !== undefined && ids.has(id)) return true;
     const found = local.files.get(path);
     return found?.ms === ms || (size >= TELLING_SIZE && found?.size === size);
   });
+  yield;
   return {
     isNextToNothing: left.length < known.length / 50,
     areFilesGone: known.filter(([path]) => !local.files.has(path)).length > known.length / 20,
@@ -91,8 +102,8 @@ function remainsOf(shared: ReadonlySet<string>, local: LocalWorld, note: WorldNo
  * When the drive of a world is away, a game makes a new one in the empty folder, which looks as if somebody had played on
  * and deleted the rest.
  */
-function isAnotherWorld({ cloud, local, note }: WorldLists): boolean {
-  const { isNextToNothing, areFilesGone } = remainsOf(new Set(cloud.files.keys()), local, note);
+function* isAnotherWorld({ cloud, local, note }: WorldLists): Steps<boolean> {
+  const { isNextToNothing, areFilesGone } = yield* remainSteps(new Set(cloud.files.keys()), local, note);
   return isNextToNothing && areFilesGone;
 }
 
@@ -101,7 +112,8 @@ function isAnotherWorld({ cloud, local, note }: WorldLists): boolean {
  * look like that after an evening on a drive that numbers its files anew: good for a question, not for a refusal.
  */
 export const isWorldReplaced = (local: LocalWorld, note: WorldNote): boolean =>
-  !note.isChosen && remainsOf(new Set(Object.keys(note.files ?? {})), local, note).isNextToNothing;
+  !note.isChosen &&
+  runAtOnce(remainSteps(new Set(Object.keys(note.files ?? {})), local, note)).isNextToNothing;
 
 export interface UploadPlan {
   readonly send: ReadonlyMap<string, KnownFile>;
@@ -114,7 +126,9 @@ export interface UploadPlan {
 export const hasChanges = ({ send, withdraw }: UploadPlan): boolean => send.size + withdraw.length > 0;
 
 /** What to send, and what to report as deleted. Fails when that would replace what others have played. */
-export function planUpload(lists: WorldLists): UploadPlan {
+export const planUpload = (lists: WorldLists): UploadPlan => runAtOnce(uploadSteps(lists));
+
+export function* uploadSteps(lists: WorldLists): Steps<UploadPlan> {
   const { cloud, local, note } = lists;
   if (cloud.version !== note.version) throw new FailureError('sharedWorldMovedOn');
   const isFound = [...local.files.keys()].some((path) => path !== LEDGER);
@@ -122,14 +136,18 @@ export function planUpload(lists: WorldLists): UploadPlan {
   if (worldsAmong(cloud.files.keys()).length > 0 && worldsAmong(local.files.keys()).length === 0) {
     throw new FailureError('sharedWorldGone', { folder: local.folder });
   }
-  if (!note.isChosen && isAnotherWorld(lists)) {
+  yield;
+  if (!note.isChosen && (yield* isAnotherWorld(lists))) {
     throw new FailureError('sharedWorldReplaced', { folder: local.folder });
   }
-  return changesOf(lists);
+  yield;
+  return yield* changeSteps(lists);
 }
 
 /** What the folder has that is not in this version of the cloud, and what it has no longer. */
-export function changesOf(lists: WorldLists): UploadPlan {
+export const changesOf = (lists: WorldLists): UploadPlan => runAtOnce(changeSteps(lists));
+
+function* changeSteps(lists: WorldLists): Steps<UploadPlan> {
   const { cloud, local, note, isShared } = lists;
   const send = new Map<string, LocalFile>();
   const same: Record<string, number> = {};
@@ -138,6 +156,7 @@ export function changesOf(lists: WorldLists): UploadPlan {
     if (deedOfUpload({ cloud: cloud.files.get(path)?.ms, local: file.ms }) === 'send') send.set(path, file);
     else same[path] = file.ms;
   }
+  yield;
   const withdraw = [...cloud.files].flatMap(([path, { ms, lastUploaded }]) => {
     const versions = { cloud: ms, local: local.files.get(path)?.ms, noted: note.files?.[path] };
     if (!isShared(path) || deedOfUpload(versions) !== 'withdraw') return [];
@@ -188,10 +207,14 @@ function foldersAbove(path: string): readonly string[] {
 }
 
 /** What to fetch, and what has to make room for it. */
-export function planDownload(lists: WorldLists, options: DownloadOptions = {}): DownloadPlan {
+export const planDownload = (lists: WorldLists, options?: DownloadOptions): DownloadPlan =>
+  runAtOnce(downloadSteps(lists, options));
+
+export function* downloadSteps(lists: WorldLists, options: DownloadOptions = {}): Steps<DownloadPlan> {
   const { cloud, local, note, isShared } = lists;
   const { platform = process.platform, isForced = false, isFirst = false, restoredMs } = options;
-  const { wanted, leftOut } = chooseStorable(cloud, isShared, platform);
+  const { wanted, leftOut } = yield* storableSteps(cloud, isShared, platform);
+  yield;
   const isPlay = (paths: readonly string[]) => hasPlay(paths, wanted.keys(), local.files.keys());
   const isKept = (path: string, ms: number) =>
     options.keepsOwn && local.files.has(path) && note.files?.[path] === ms && !isPlay([path]);
@@ -200,10 +223,13 @@ export function planDownload(lists: WorldLists, options: DownloadOptions = {}): 
     return isForced || (deed === 'fetch' && !isKept(path, ms)) ? [{ path, ms, isEmpty }] : [];
   });
 
+  yield;
+
   const worlds = worldsAmong(wanted.keys());
   const nameOf = sameNameOn(platform);
   const names = new Set([...wanted.keys()].map(nameOf));
   const folders = new Set([...wanted.keys()].flatMap(foldersAbove).map(nameOf));
+  yield;
   const isInTheWay = (path: string) =>
     [path, ...foldersAbove(path)].some((one) => names.has(nameOf(one))) || folders.has(nameOf(path));
 
@@ -223,6 +249,8 @@ export function planDownload(lists: WorldLists, options: DownloadOptions = {}): 
     else if (isFirst || note.made?.[path] === file.ms) made[path] = file.ms;
   }
 
+  yield;
+
   // A cloud without any world takes none away unasked: nobody deletes the last one on purpose.
   const lastWorlds = worlds.length > 0 ? [] : worldsAmong(local.files.keys());
   const unsent = [...replaced].flatMap(([path, file]) => {
@@ -238,27 +266,37 @@ export function planDownload(lists: WorldLists, options: DownloadOptions = {}): 
  * The files that this system can have. Of names that are one here, the newest file gets it. Where one file would have to
  * lie inside another, that one is left out, unless a whole world lies there.
  */
-export function chooseStorable(cloud: CloudWorld, isShared: IsShared, platform = process.platform) {
+export const chooseStorable = (cloud: CloudWorld, isShared: IsShared, platform?: NodeJS.Platform) =>
+  runAtOnce(storableSteps(cloud, isShared, platform));
+
+interface Storable {
+  readonly wanted: CloudWorld['files'];
+  readonly leftOut: readonly string[];
+}
+
+function* storableSteps(cloud: CloudWorld, isShared: IsShared, platform = process.platform): Steps<Storable> {
   const nameOf = sameNameOn(platform);
   const newestFirst = [...cloud.files]
     .filter(([path]) => isShared(path))
     .sort(([one, { ms }], [other, { ms: otherMs }]) => otherMs - ms || (one < other ? -1 : 1));
+  yield;
   const worldFolders = new Set(
     newestFirst.flatMap(([path]) => (path.endsWith('/level.dat') ? foldersAbove(path) : [])).map(nameOf),
   );
   const isFile = (path: string) => !worldFolders.has(nameOf(path));
   const files = new Set(newestFirst.flatMap(([path]) => (isFile(path) ? [nameOf(path)] : [])));
+  yield;
   const isInFile = (path: string) => foldersAbove(path).some((folder) => files.has(nameOf(folder)));
   const taken = new Set<string>();
   const leftOut: string[] = [];
-  const wanted = new Map(
-    newestFirst.filter(([path]) => {
-      const isPossible = isStorable(path, platform) && isFile(path) && !isInFile(path);
-      const isFree = isPossible && !taken.has(nameOf(path));
-      if (isFree) taken.add(nameOf(path));
-      else leftOut.push(path);
-      return isFree;
-    }),
-  );
+  const wanted = new Map<string, CloudFile>();
+  for (const [index, [path, file]] of newestFirst.entries()) {
+    if (index % STEP === STEP - 1) yield;
+    const isPossible = isStorable(path, platform) && isFile(path) && !isInFile(path);
+    if (isPossible && !taken.has(nameOf(path))) {
+      taken.add(nameOf(path));
+      wanted.set(path, file);
+    } else leftOut.push(path);
+  }
   return { wanted, leftOut: leftOut.sort() };
 }

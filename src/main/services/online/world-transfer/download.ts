@@ -3,13 +3,14 @@ import { FailureError, namingFullDrive } from '#node/failure';
 import { exists, makeFolder } from '#node/places';
 import { isBackupUnderWay } from '../../servers/list';
 import {
+  downloadSteps,
   hasFiles,
   listWorld,
   type Merged,
   mergeWorld,
   noticeMovedFiles,
   type DownloadOptions as PlanOptions,
-  planDownload,
+  runInSteps,
   settleMerge,
 } from '../world-files';
 import { fetchCloudWorld } from './cloud-index';
@@ -59,7 +60,7 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
     await makeFolder(folder, { evenReserved: true });
     const local = found ?? (await listWorld(folder, isShared, { signal }));
     const lists = { cloud, local, note: await note.read(), isShared };
-    const plan = planDownload(lists, planOptions);
+    const plan = await runInSteps(downloadSteps(lists, planOptions));
     if (plan.hasPlay) await confirm(plan.unsent);
 
     const total = plan.fetch.filter(({ isEmpty }) => !isEmpty).length;

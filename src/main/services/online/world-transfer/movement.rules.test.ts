@@ -5,7 +5,8 @@ import { Movement } from './movement';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-const silence = new FailureError('serviceSilent', { service: 'storage.example' });
+const SERVICE = 'storage.example';
+const silence = new FailureError('serviceSilent', { service: SERVICE });
 const refusal = new Error('The storage is full');
 const after = (seconds: number) => new Promise<void>((resolve) => setTimeout(resolve, seconds * 1000));
 
@@ -15,16 +16,16 @@ it.each<[what: string, why: Error | undefined, work: (movement: Movement) => Pro
     'a large file on a slow line',
     undefined,
     (movement) =>
-      movement.carry(silence, async () => {
+      movement.carry(SERVICE, async () => {
         for (let piece = 0; piece < 6; piece++) await after(10).then(() => movement.moved());
       }),
   ],
-  ['a file without an answer', silence, (movement) => movement.carry(silence, () => after(60))],
+  ['a file without an answer', silence, (movement) => movement.carry(SERVICE, () => after(60))],
   [
     'a file that is refused again and again',
     refusal,
     (movement) =>
-      movement.carry(silence, async () => {
+      movement.carry(SERVICE, async () => {
         for (let attempt = 0; attempt < 6; attempt++) await after(10).then(() => movement.failed(refusal));
       }),
   ],

@@ -1,5 +1,5 @@
 import { throwIfAborted } from '#node/cancellation';
-import { errorOf, knownFailureOf } from '#node/failure';
+import { errorOf, FailureError, knownFailureOf } from '#node/failure';
 
 /** Long enough for a slow line to carry what the system has taken for it. */
 const STANDSTILL_MS = 15_000;
@@ -15,7 +15,7 @@ export class Movement {
   #movedAt = 0;
   /** Undefined while there is no answer at all. */
   #trouble: unknown;
-  #silence: unknown;
+  #service = '';
 
   /** Something has got through that had not before. */
   moved(): void {
@@ -28,10 +28,10 @@ export class Movement {
     this.#trouble = error;
   }
 
-  /** Sends one of the files, or asks for its place. `silence`: what is wrong when nobody answers. */
-  async carry<Result>(silence: Error, send: () => Promise<Result>): Promise<Result> {
+  /** Sends one of the files to a service, or asks for its place. */
+  async carry<Result>(service: string, send: () => Promise<Result>): Promise<Result> {
     if (this.#underWay === 0) this.moved();
-    this.#silence = silence;
+    this.#service = service;
     this.#underWay += 1;
     try {
       const result = await send();
@@ -53,7 +53,7 @@ export class Movement {
     const look = setInterval(() => {
       const isStill = this.#underWay > 0 && performance.now() - this.#movedAt > STANDSTILL_MS;
       if (!isStill || end.signal.aborted) return;
-      why = this.#trouble ?? this.#silence;
+      why = this.#trouble ?? new FailureError('serviceSilent', { service: this.#service });
       const known = knownFailureOf(why);
       if (known) why = errorOf(known, { cause: why }); // a refusal names an address that tells a player nothing
       if (givesUp(why)) end.abort();

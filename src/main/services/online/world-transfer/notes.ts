@@ -1,6 +1,6 @@
 import type { Failure } from '#shared/texts/failures';
 import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
-import { warnInConsole } from '../../servers/live';
+import { showWarningInConsole } from '../../servers/live';
 import type { Merged } from '../world-files';
 import { broadcastCloudTransferProgress, resolveCloudTransferServerName } from './progress';
 import type { SharedWorld } from './shared-world';
@@ -22,7 +22,7 @@ export async function tellPlayer(
   about: About,
   notes: readonly Failure[],
 ): Promise<void> {
-  for (const note of notes) warnInConsole(serverId, note);
+  for (const note of notes) showWarningInConsole(serverId, note);
   const event = {
     ...about,
     supabaseServerId: cloudServerId,

@@ -118,8 +118,7 @@ export async function storeObject(
       throw worthAnotherTry(error);
     }
   };
-  const silent = new FailureError('serviceSilent', { service: new URL(place.uploadUrl).host });
-  await movement.carry(silent, () =>
+  await movement.carry(new URL(place.uploadUrl).host, () =>
     reliableRetry(attempt, {
       signal,
       maxRetries: 100,
@@ -183,7 +182,11 @@ async function streamFile(
   let content: string | Buffer = '';
   await exchange(url, signal, async (deadline) => {
     deadline.allow(silenceMs);
-    const { body, headers } = await openAnswer(url, { headers: { 'accept-encoding': 'identity' } }, deadline.signal);
+    const { body, headers } = await openAnswer(
+      url,
+      { headers: { 'accept-encoding': 'identity' } },
+      deadline.signal,
+    );
     body.on('data', () => deadline.allow(silenceMs));
     const isSmall = Number(headers['content-length'] ?? Number.NaN) <= smallSize;
     content = isSmall ? await buffer(body) : await unpack(body, target, deadline.signal);

@@ -25,10 +25,11 @@ import {
   notedWorld,
   noticeMovedFiles,
   objectNameOf,
-  planUpload,
   postOf,
+  runInSteps,
   settleMerge,
   type UploadPlan,
+  uploadSteps,
   withoutTunnelKey,
 } from '../world-files';
 import { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
@@ -196,7 +197,7 @@ class Upload {
     return whileWorldIsStill(serverId, async (still) => {
       const noted = await note.read();
       const local = await listForUpload(folder, isShared, { signal, expected: noted.files });
-      const plan = planUpload({ cloud, local, note: noted, isShared });
+      const plan = await runInSteps(uploadSteps({ cloud, local, note: noted, isShared }));
       if (!still) return { local, plan, from: folder };
       const from = join(this.place, 'still');
       const copied = new Set(await still.copy([...plan.send.keys()], from, signal));
@@ -289,11 +290,7 @@ class Upload {
     });
   }
 
-  async #packSingly(
-    paths: readonly string[],
-    from: string,
-    { signal, onPacked }: Packing,
-  ): Promise<void> {
+  async #packSingly(paths: readonly string[], from: string, { signal, onPacked }: Packing): Promise<void> {
     await sideBySide(paths, AT_ONCE, signal, async (path, shared) => {
       const source = join(from, path);
       const packed = join(this.#packed, `${randomUUID()}.gz`);
@@ -339,10 +336,9 @@ class Upload {
   async #sendGroup(group: Group, ms: number, signal: AbortSignal, onSent: () => void): Promise<void> {
     const { cloudServerId } = this.world;
     const service = services().webApi.replace(/^https?:\/\//, '');
-    const silent = new FailureError('serviceSilent', { service });
     const files = group.packed ? await takeApart(group.files, group.packed) : group.files;
     const ask = () => presignUploads(cloudServerId, ms, files, signal);
-    const places = await this.#movement.carry(silent, ask);
+    const places = await this.#movement.carry(service, ask);
     const width = group.packed ? SMALL_AT_ONCE : AT_ONCE;
     await sideBySide(places, width, signal, async ({ file, ...place }, shared) => {
       const renew = () => presignUploads(cloudServerId, ms, [file], shared);

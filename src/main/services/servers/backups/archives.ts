@@ -11,7 +11,13 @@ import type { Failure } from '#shared/texts/failures';
 import type { BackupInfo, BackupType } from '#shared/types/control/backups';
 import type { StoredServer } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId, type McServerConnection } from '../control-service';
-import { backingUpFolder, getServerRecord, holdingFolder, inFolderOrder, isBackupUnderWay } from '../list';
+import {
+  getServerRecord,
+  inFolderWorkQueue,
+  isBackupUnderWay,
+  withFolderBackupLock,
+  withFolderLock,
+} from '../list';
 import { addStatusListener, getCachedServerStatus, startWatchers, stopWatchersAsync } from '../live';
 import { startExistingServer, stopExistingServer } from '../running';
 import { followRestore } from './restored-record';
@@ -27,7 +33,7 @@ export async function findServer(serverId: string): Promise<StoredServer & { rea
 export const backupsFolderOf = ({ backupPath, serverPath = '' }: StoredServer): string =>
   backupPath || join(serverPath, 'backups');
 
-/** The backups of a server as they lie on the disk, the newest first. None while there is no folder for them. */
+/** The backups of a server on disk, newest first. Empty if the backup folder does not exist. */
 export async function backupsOf(serverId: string): Promise<readonly BackupInfo[]> {
   const folder = backupsFolderOf(await findServer(serverId));
   return inAnsweringFolder(folder, async () => {
@@ -41,9 +47,9 @@ export async function backupsOf(serverId: string): Promise<readonly BackupInfo[]
   });
 }
 
-/** What a crash has left of an archive. One that is being written stays. */
+/** Deletes incomplete archives after a crash. */
 async function removeUnfinished(folder: string): Promise<void> {
-  if (isBackupUnderWay()) return; // two servers may share a folder
+  if (isBackupUnderWay()) return; // another server may be writing an archive to the same folder
   for (const name of (await readdir(folder)).filter(isUnfinishedBackup)) {
     await rm(join(folder, name)).catch((error) =>
       console.error(`[BackupsHub] Failed to delete temp backup file ${name}:`, messageOf(error)),
@@ -52,8 +58,8 @@ async function removeUnfinished(folder: string): Promise<void> {
 }
 
 /**
- * Makes a backup. A running game saves first and holds still meanwhile, which its control service sees to. `problem` says
- * why the backup is not what the user takes it for.
+ * Makes a backup. The control service makes a running game save and pause its writes first. `problem` is a warning about
+ * the finished backup.
  */
 export async function performBackup(
   serverId: string,
@@ -61,7 +67,7 @@ export async function performBackup(
   keep?: number,
 ): Promise<BackupInfo & { readonly problem?: Failure }> {
   const server = await findServer(serverId);
-  return backingUpFolder(server, async () => {
+  return withFolderBackupLock(server, async () => {
     if (!(await exists(server.serverPath))) {
       throw new FailureError('serverFolderMissing', { server: server.name, folder: server.serverPath });
     }
@@ -78,7 +84,7 @@ export async function performBackup(
   });
 }
 
-/** Waits while a server comes up or goes down, but not for ever: its backup would be begun anew. */
+/** Waits, up to a time limit, until a starting or stopping server is online or offline, which could interrupt a backup. */
 export function untilSettled(serverId: string): Promise<void> {
   const isSettled = () =>
     ['online', 'offline'].includes(getCachedServerStatus(serverId)?.status ?? 'offline');
@@ -101,14 +107,14 @@ export function untilSettled(serverId: string): Promise<void> {
 interface Restore {
   readonly id: string;
   isCancelled: boolean;
-  /** Who does it, as soon as it is asked to. */
+  /** The control service, once it has received the request. */
   service?: McServerConnection;
 }
 
-/** Those under way, by server. */
+/** The running restores by server id. */
 const restores = new Map<string, Restore>();
 
-/** Works until the content of the server begins to change. The restore itself tells what has become of it. */
+/** Cancels a restore, which is possible until the first file changes. The caller of the restore receives the result. */
 export async function cancelRestore(serverId: string): Promise<void> {
   const restore = restores.get(serverId);
   if (!restore) return;
@@ -118,9 +124,9 @@ export async function cancelRestore(serverId: string): Promise<void> {
 }
 
 /**
- * Gives a server the content of a backup. A running one is stopped first, and comes back afterwards. When the restore
- * fails or is cancelled, the server has its old content and stays offline. So it does when the player has to decide first
- * whether its game may open the world, which is what this returns.
+ * Restores a backup. A running server is stopped first and started again afterwards. If the restore fails or is cancelled,
+ * the server keeps its old content and stays offline. It also stays offline if the user must first decide whether the game
+ * may open the restored world; then this question is returned.
  */
 export async function restoreBackup(
   path: string,
@@ -128,7 +134,7 @@ export async function restoreBackup(
   fullRestore: boolean,
 ): Promise<Failure | undefined> {
   const restore: Restore = { id: randomUUID(), isCancelled: false };
-  const isFirst = !restores.has(serverId); // another one is refused further down
+  const isFirst = !restores.has(serverId); // a second restore is refused by the folder lock
   if (isFirst) restores.set(serverId, restore);
   try {
     return await restoreUnlessCancelled(restore, path, serverId, fullRestore);
@@ -147,16 +153,12 @@ async function restoreUnlessCancelled(
   const backupsRoot = backupsFolderOf(server);
   const backupPath = resolve(path);
   if (!(await exists(backupPath))) throw new FailureError('backupNotThere', { path });
-  // Known before a server is stopped in vain.
+  // Checked before the server is stopped.
   if (!isWithin(backupPath, resolve(backupsRoot))) {
     throw new FailureError('backupOfOthers', { path, server: server.name });
   }
   const status = getCachedServerStatus(serverId)?.status ?? 'offline';
   const run = async () => {
-    if (status !== 'offline') {
-      const stopped = await stopExistingServer(serverId, { waitForFullState: true });
-      if (!stopped.success && stopped.failure?.code !== 'serverNotActive') throw new Error(stopped.error);
-    }
     await stopWatchersAsync(serverId);
     try {
       const service = await getOrSpawnMcConnectionForServerId(serverId);
@@ -172,7 +174,14 @@ async function restoreUnlessCancelled(
       );
     }
   };
-  const question = await holdingFolder(server, () => inFolderOrder(server, run), 'serverBeingRestored');
+  const stopAndRun = async () => {
+    if (status !== 'offline') {
+      const stopped = await stopExistingServer(serverId, { waitForFullState: true });
+      if (!stopped.success && stopped.failure?.code !== 'serverNotActive') throw new Error(stopped.error);
+    }
+    return inFolderWorkQueue(server, run, true);
+  };
+  const question = await withFolderLock(server, stopAndRun, 'serverBeingRestored');
   if (question || (status !== 'online' && status !== 'starting')) return question;
   void startExistingServer(serverId).then((result) => {
     if (!result.success) console.error(`[RESTORE_BACKUP] ${server.name} did not start again:`, result.error);
@@ -186,7 +195,6 @@ export async function deleteBackup(backupPath: string, serverId: string): Promis
   await askService(service, 'DELETE /backups', { body: { backupPath, backupsRoot } });
 }
 
-/** What the control service lists. */
 export async function listBackups(serverId: string): Promise<readonly BackupInfo[]> {
   const backupsRoot = backupsFolderOf(await findServer(serverId));
   const service = await getOrSpawnMcConnectionForServerId(serverId);

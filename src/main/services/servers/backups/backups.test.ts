@@ -31,14 +31,14 @@ const put = (folder: string, name: string, text: string) => {
   writeFileSync(join(folder, 'world', name), text);
 };
 
-it('does not take a folder that cannot be read for an empty one', async () => {
+it('reports an unreadable backup folder instead of an empty one', async () => {
   const folder = await stage.addServer('unplugged');
   writeFileSync(join(folder, 'backups'), 'no folder');
   expect(await ask('subscribe-backups', 'unplugged')).toMatchObject({ success: false });
   expect(told('unplugged')).toBeUndefined();
 });
 
-it('backs up, lists, restores and deletes around a running server', async () => {
+it('makes, lists, restores and deletes backups of a running server', async () => {
   const folder = await stage.addServer('played', { maxBackupsToKeep: 20 });
   put(folder, 'house.txt', 'built');
   mkdirSync(join(folder, 'backups'));
@@ -79,7 +79,7 @@ it('backs up, lists, restores and deletes around a running server', async () => 
   );
 });
 
-it('tells the window where the backups lie once they or their server have moved', async () => {
+it('updates the window after backups or their server have moved', async () => {
   vi.stubEnv('TMPDIR', join(stage.folder, 'tmp')); // no server may lie in the folder for temporary files
   const folder = await stage.addServer('on the way');
   putFiles(folder, { 'backups/first.zip': '' });
@@ -98,7 +98,7 @@ it('tells the window where the backups lie once they or their server have moved'
   await move('update-backup-path', { newBackupPath: join(stage.folder, 'new-backups') });
 });
 
-it('nobody moves or removes a folder that is being backed up, and its server can stop meanwhile', async () => {
+it('a folder cannot be moved or removed during its backup, but the server can stop', async () => {
   const folder = await stage.addServer('large');
   for (let part = 0; part < 40; part++)
     put(folder, `${part}.dat`, Math.random().toString(36).repeat(100_000));
@@ -113,11 +113,11 @@ it('nobody moves or removes a folder that is being backed up, and its server can
   expect(JSON.parse(String(await backup))).toHaveProperty('path');
 });
 
-it('says why nothing else happens to a server that is being restored', async () => {
+it('refuses other operations on a server during a restore, with the reason', async () => {
   put(await stage.addServer('restored'), 'house.txt', 'built');
   const { path } = JSON.parse(String(await ask('create-backup', 'restored')));
   const restoring = ask('restore-backup', path, 'restored');
-  await vi.waitFor(() => expect(stage.list.isServerFolderHeld('restored')).toBe(true), { interval: 1 });
+  await vi.waitFor(() => expect(stage.list.isServerFolderLocked('restored')).toBe(true), { interval: 1 });
   const [backup, start] = await Promise.all([
     ask('create-backup', 'restored'),
     stage.runtime.startExistingServer('restored'),
@@ -128,7 +128,7 @@ it('says why nothing else happens to a server that is being restored', async () 
   expect(await restoring).toMatchObject({ success: true });
 });
 
-it('cancels a restore, and the server keeps its content', async () => {
+it('cancels a restore and keeps the content of the server', async () => {
   const folder = await stage.addServer('regretted');
   put(folder, 'house.txt', 'built');
   const { path } = JSON.parse(String(await ask('create-backup', 'regretted')));
@@ -164,7 +164,7 @@ it.each([
 
 it.each([
   ['the program that it brings back', true, '1.21.11'],
-  ['the world, where nobody has noted the program', false, '1.21.10'],
+  ['the world, if the backup names no version', false, '1.21.10'],
 ])('a restore brings back the listed mods, and the version of %s', async (_what, isNoted, version) => {
   const id = `version ${version}`;
   const mod = { type: 'mod', source: 'modrinth', id: 'L', name: 'Lantern', fileName: 'l.jar' } as const;
@@ -185,7 +185,7 @@ it.each([
   expect([removedJars, record]).toEqual([undefined, expect.objectContaining({ version, required_mods })]);
 });
 
-it('asks before an older game opens a newer world that came back alone', async () => {
+it('asks before an older game opens a restored newer world', async () => {
   const folder = await stage.addServer('older');
   await stage.runtime.startExistingServer('older');
   await stage.list.updateServerInList('older', { version: '1.21.1' });
@@ -202,7 +202,7 @@ it('asks before an older game opens a newer world that came back alone', async (
   expect((await stage.list.getServerRecord('older'))?.version).toBe('1.21.1');
 });
 
-it('tells until when the backups of a crashed server wait', async () => {
+it('reports until when automatic backups pause after a crash', async () => {
   await stage.addServer('crashed', { autoBackupEnabled: true });
   const record = async () => {
     const found = await stage.list.getServerRecord('crashed');
@@ -211,7 +211,7 @@ it('tells until when the backups of a crashed server wait', async () => {
   };
   const end = new AbortController();
   const run = async (reason: 'crash' | 'by hand') =>
-    backups.keepBackingUp({ serverId: 'crashed', record: await record(), reason, signal: end.signal });
+    backups.runDueBackups({ serverId: 'crashed', record: await record(), reason, signal: end.signal });
   const waiting = run('crash');
   await vi.waitFor(async () => {
     const until = Date.parse((await record()).autoBackupWaitsUntil ?? '');
@@ -223,7 +223,7 @@ it('tells until when the backups of a crashed server wait', async () => {
   await waiting;
 });
 
-it('makes up for a missed backup when the server starts, once', async () => {
+it('makes a missed backup once when the server starts', async () => {
   const before = new Date(Date.now() - 100 * HOUR).toISOString();
   const schedule = { autoBackupEnabled: true, backupFrequency: 'hourly', nextAutoBackup: before } as const;
   const folder = await stage.addServer('missed', { ...schedule, maxBackupsToKeep: 2 });
@@ -242,7 +242,7 @@ it('makes up for a missed backup when the server starts, once', async () => {
   expect(await ask('auto-backups-update', off)).toEqual({ success: true, next: null });
 });
 
-it('plans the first backup of a server that comes onto the list', async () => {
+it('plans the first backup of a new server', async () => {
   await stage.addServer('new', { autoBackupEnabled: true, backupFrequency: 'every6hours' });
   await vi.waitFor(async () => {
     const { nextAutoBackup } = (await stage.list.getServerRecord('new')) ?? {};

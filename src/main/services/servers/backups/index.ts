@@ -1,6 +1,6 @@
 /*
- * The backups of the servers: made by hand and by schedule, listed, restored and deleted. The archives themselves are the
- * work of each server's control service.
+ * Creates, lists, restores and deletes the backups of servers, on request and by schedule. The control service of each
+ * server reads and writes the archives.
  */
 import { stat } from 'node:fs/promises';
 import { formatBackupSize } from '#node/backup-files';
@@ -21,16 +21,22 @@ import {
   untilSettled,
 } from './archives';
 import { updateBackupSchedule } from './schedule';
-import { registerBackupsSubscriptionHandlers, tellBackups } from './subscriptions';
+import { registerBackupsSubscriptionHandlers, sendBackups } from './subscriptions';
 
 export { backupsOf, untilSettled } from './archives';
-export { followBackupSchedules, keepBackingUp } from './schedule';
+export { followBackupSchedules, runDueBackups } from './schedule';
 
-/** In the words that a player reads. */
+/** The error message for the user. */
 const reasonOf = (error: unknown): string => errorOf(failureOf(error)).message;
 
-/** Files a failure that somebody waits for, and returns under which id. */
-function file(code: string, event: string, error: unknown, context: object, properties: object): string {
+/** Records a failure and returns its id for the message to the user. */
+function recordBackupFailure(
+  code: string,
+  event: string,
+  error: unknown,
+  context: object,
+  properties: object,
+): string {
   const id = generateCorrelationId('backup');
   errorRingBufferService.recordFailure({
     category: 'backup',
@@ -54,10 +60,16 @@ async function createBackup(serverId: string, type: BackupType, keep?: number): 
     if (reason.includes('Backup already running')) return { skipped: true, reason };
     const failure = knownFailureOf(error);
     if (failure?.code === 'serverBeingRestored') return { skipped: true, reason, failure };
-    const id = file('BACKUP_CREATE_FAILED', 'backup_failed', error, { serverId, type }, { serverId, type });
+    const id = recordBackupFailure(
+      'BACKUP_CREATE_FAILED',
+      'backup_failed',
+      error,
+      { serverId, type },
+      { serverId, type },
+    );
     throw new FailureError('backupFailed', { detail: reason, id }, { cause: error });
   } finally {
-    void tellBackups(serverId);
+    void sendBackups(serverId);
   }
 }
 
@@ -69,12 +81,12 @@ async function restore(path: string, serverId: string, fullRestore: boolean): Pr
   } catch (error) {
     if (knownFailureOf(error)?.code === 'restoreCancelled') throw error;
     const about = { serverId, path };
-    const id = file('BACKUP_RESTORE_FAILED', 'backup_restore_failed', error, about, about);
+    const id = recordBackupFailure('BACKUP_RESTORE_FAILED', 'backup_restore_failed', error, about, about);
     throw new FailureError('restoreFailed', { detail: reasonOf(error), id }, { cause: error });
   }
 }
 
-/** Returns how large it was. */
+/** Returns the size of the deleted backup. */
 async function remove(path: string, serverId: string): Promise<string> {
   const size = await stat(path).then(
     (found) => formatBackupSize(found.size),
@@ -88,7 +100,7 @@ async function remove(path: string, serverId: string): Promise<string> {
     throw new FailureError('backupNotDeleted', { detail }, { cause: error });
   }
   void analyticsService.track('backup_deleted', { serverId, path, size });
-  void tellBackups(serverId);
+  void sendBackups(serverId);
   return size;
 }
 

@@ -5,13 +5,13 @@ import type { ServerChange, StoredServer } from '#shared/types/server-record';
 import { updateServerInList } from '../list';
 import { versionOfWorldIn } from '../worlds';
 
-/** Whether a version is older than the one that played a world last. */
+/** Whether a game version is older than the one that last saved the world. */
 const isTooOldFor = (world: string | undefined, version = ''): world is string =>
   world !== undefined && version !== '' && compareGameVersions(version, world) < 0;
 
 /**
- * What a record says of its game once a backup has brought that back. A program that nobody has noted down is as new as
- * its world, at least.
+ * The version fields of the record after a restore. If the backup does not name its version, the version of the world
+ * is used.
  */
 function versionAfter(
   { serverType, version, paperBuild }: StoredServer,
@@ -25,11 +25,11 @@ function versionAfter(
   return isTooOldFor(playedWith, version) ? { version: playedWith, paperBuild: undefined } : {};
 }
 
-/** An archive may come from elsewhere. */
+/** Drops invalid rows, because the archive may come from another computer. */
 const rowsIn = <Row>(list: readonly Row[] | undefined) =>
   Array.isArray(list) ? list.filter((row) => typeof row === 'object' && row !== null) : undefined;
 
-/** The mods and plugins that a record lists after a restore. Jars that were about to be deleted have come back. */
+/** The mods and plugins of the record after a restore. Clears the pending deletions, because the jars were restored. */
 const contentAfter = ({ content }: RestoredContent): ServerChange => ({
   removedJars: undefined,
   ...(content && {
@@ -39,9 +39,8 @@ const contentAfter = ({ content }: RestoredContent): ServerChange => ({
 });
 
 /**
- * Lets the record follow what a restore has brought back: the next start puts the game, the mods and the plugins of the
- * record into the folder, and a world loses what they no longer know. Returns what the player has to decide where the game
- * is older than the world.
+ * Updates the record to the restored content. Otherwise the next start would install the newer game, mods and plugins of
+ * the old record, and the world could lose blocks. Returns a question for the user if the game is older than the world.
  */
 export async function followRestore(
   server: StoredServer,
@@ -49,7 +48,7 @@ export async function followRestore(
 ): Promise<Failure | undefined> {
   const { id, name, serverPath = '', serverType } = server;
   if (serverType === 'bedrock') return undefined;
-  const playedWith = await versionOfWorldIn(serverPath).catch(() => undefined); // there may be no world yet
+  const playedWith = await versionOfWorldIn(serverPath).catch(() => undefined); // the backup may contain no world
   let { version = '' } = server;
   if (!restored.isWorldAlone) {
     const change = { ...versionAfter(server, restored, playedWith), ...contentAfter(restored) };
@@ -57,7 +56,7 @@ export async function followRestore(
       await updateServerInList(id, change);
       version = change.version ?? version;
     } catch (error) {
-      console.error(`[RESTORE_BACKUP] The record of ${name} is not stored:`, error); // the content is there all the same
+      console.error(`[RESTORE_BACKUP] The record of ${name} could not be saved:`, error); // the files are restored, so the restore has not failed
     }
   }
   if (!isTooOldFor(playedWith, version)) return undefined;

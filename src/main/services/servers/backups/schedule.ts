@@ -11,19 +11,19 @@ import {
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
 import { analyticsService } from '../../app/analytics';
-import { getServerListSnapshot, isServerFolderHeld, onServerListChange, updateServerInList } from '../list';
-import { warnInConsole } from '../live';
+import { getServerListSnapshot, isServerFolderLocked, onServerListChange, updateServerInList } from '../list';
+import { showWarningInConsole } from '../live';
 import type { Run } from '../running';
 import { performBackup } from './archives';
-import { tellBackups } from './subscriptions';
+import { sendBackups } from './subscriptions';
 
-/** A world that has just brought its server down may be damaged, and must not push out the good backups. */
-const PROBATION_MS = 10 * 60_000;
+/** After a crash the world may be damaged, so automatic backups pause and do not replace good ones. */
+const PAUSE_AFTER_CRASH_MS = 10 * 60_000;
 
-/** The servers whose backups are made when they are due, and since when. */
+/** The servers with active automatic backups, and the time since when. */
 const running = new Map<string, number>();
-/** When a backup was last made or tried by itself. Counts where the record cannot be written. */
-const lastTries = new Map<string, number>();
+/** The times of the last automatic backups or attempts, in case the record cannot be saved. */
+const lastAttempts = new Map<string, number>();
 const underWay = new Set<string>();
 
 const clock = new WallClock((now) => {
@@ -37,13 +37,13 @@ const clock = new WallClock((now) => {
     }
     const due = Math.max(Date.parse(planned), earliestRepeat(server, now));
     if (due > now) next = Math.min(next, due);
-    else if (running.has(server.id) && !isServerFolderHeld(server.id)) void backUp(server, due);
+    else if (running.has(server.id) && !isServerFolderLocked(server.id)) void backUp(server, due);
   }
   return next;
 });
 
 function earliestRepeat(server: StoredServer, now: number): number {
-  const last = lastTries.get(server.id);
+  const last = lastAttempts.get(server.id);
   return last === undefined || last > now ? 0 : last + backupIntervalMs(server);
 }
 
@@ -58,20 +58,20 @@ async function backUp(server: StoredServer, due: number): Promise<void> {
   underWay.add(id);
   const isDone = await makeBackup(server, due <= (running.get(id) ?? 0));
   if (isDone) {
-    lastTries.set(id, Date.now());
+    lastAttempts.set(id, Date.now());
     await save(id, (current) => afterAutoBackup(current, Date.now()));
   }
   underWay.delete(id);
   clock.wake();
-  await tellBackups(id);
+  await sendBackups(id);
 }
 
-/** Returns false when the server went down meanwhile: its next start makes up for it. */
+/** Returns false if the server stopped meanwhile; its next start repeats the backup. */
 async function makeBackup({ id, name, maxBackupsToKeep }: StoredServer, isMissed: boolean): Promise<boolean> {
   const why = { serverId: id, type: 'automatic', ...(isMissed ? { missed: true } : { scheduled: true }) };
   try {
     const { path, size, problem } = await performBackup(id, 'automatic', maxBackupsToKeep);
-    if (problem) warnInConsole(id, problem);
+    if (problem) showWarningInConsole(id, problem);
     void analyticsService.track('backup_created', { ...why, path, size });
     return true;
   } catch (error) {
@@ -79,26 +79,26 @@ async function makeBackup({ id, name, maxBackupsToKeep }: StoredServer, isMissed
     console.error(`[BackupScheduler] Automatic backup failed for ${id}:`, detail);
     void analyticsService.track('backup_failed', { ...why, error: detail });
     if (!running.has(id)) return false;
-    warnInConsole(id, { code: 'autoBackupFailed', values: { server: name, detail } });
+    showWarningInConsole(id, { code: 'autoBackupFailed', values: { server: name, detail } });
     return true;
   }
 }
 
-/** From now on, plans are kept for all servers with a schedule, also for those that come onto the list later. */
+/** Starts planning automatic backups for all current and future servers. */
 export function followBackupSchedules(): void {
   onServerListChange(clock.wake);
   clock.wake();
 }
 
-/** While a server runs, its backups are made when they are due; one that it has missed is made at once. */
-export async function keepBackingUp(
+/** Makes the due backups of a running server, beginning with a missed one. */
+export async function runDueBackups(
   run: Pick<Run, 'serverId' | 'record' | 'reason' | 'signal'>,
 ): Promise<void> {
   const { serverId, record, reason, signal } = run;
   if (reason === 'crash') {
-    const until = new Date(Date.now() + PROBATION_MS).toISOString();
+    const until = new Date(Date.now() + PAUSE_AFTER_CRASH_MS).toISOString();
     void save(serverId, () => ({ autoBackupWaitsUntil: until }));
-    await abortableSleep(PROBATION_MS, signal).catch(() => {});
+    await abortableSleep(PAUSE_AFTER_CRASH_MS, signal).catch(() => {});
   } else if (record.autoBackupWaitsUntil) {
     void save(serverId, () => ({ autoBackupWaitsUntil: null }));
   }
@@ -108,7 +108,7 @@ export async function keepBackingUp(
   clock.wake();
 }
 
-/** Answers when the next backup is due; null when none is planned. */
+/** Returns the time of the next backup, or null if none is planned. */
 export async function updateBackupSchedule(
   serverId: string,
   updates: BackupSchedule,

@@ -9,7 +9,7 @@ import { backupsFolderOf, backupsOf, findServer } from './archives';
 
 const subscribers = new WindowSubscriptions();
 
-/** Where the backups of each server lay when they were last read. */
+/** The backup folder of each server at the last read. */
 const places = new Map<string, string>();
 
 async function readBackups(serverId: string): Promise<readonly BackupInfo[]> {
@@ -17,8 +17,8 @@ async function readBackups(serverId: string): Promise<readonly BackupInfo[]> {
   return backupsOf(serverId);
 }
 
-/** Tells those who follow the backups of a server what lies there now. Never fails: they keep the list that they have. */
-export async function tellBackups(serverId: string): Promise<void> {
+/** Sends the current backups of a server to subscribed windows. Never throws; after an error, windows keep their list. */
+export async function sendBackups(serverId: string): Promise<void> {
   if ([...subscribers.windows(serverId)].length === 0) return;
   try {
     const backups = await readBackups(serverId);
@@ -30,12 +30,12 @@ export async function tellBackups(serverId: string): Promise<void> {
   }
 }
 
-/** A server that moves may take its backups along. */
+/** Sends the backups again when their folder changes. */
 function followMoves(): void {
   onServerListChange((servers) => {
     for (const server of servers) {
       const place = places.get(server.id);
-      if (place !== undefined && place !== backupsFolderOf(server)) void tellBackups(server.id);
+      if (place !== undefined && place !== backupsFolderOf(server)) void sendBackups(server.id);
     }
   });
 }
@@ -51,7 +51,7 @@ export function registerBackupsSubscriptionHandlers(): void {
       return { success: true };
     } catch (error) {
       console.error('[BackupsHub] hydrate failed:', messageOf(error));
-      return refusalOf(error); // no list is not an empty one
+      return refusalOf(error); // the window must not show an empty list after an error
     }
   });
   handle(IPC_CHANNELS.UNSUBSCRIBE_BACKUPS, ({ window }, serverId) => {

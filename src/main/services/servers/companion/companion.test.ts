@@ -10,7 +10,7 @@ beforeEach(() => {
   onTestFinished(() => rmSync(serverPath, { recursive: true }));
 });
 
-/** Whether a server has companion content, in an application that gets it from this project. */
+/** Whether a server has companion content that is published as this project. */
 async function isOn(change: object, contentModProject = 'content'): Promise<boolean> {
   const file = join(serverPath, 'services.json');
   writeFileSync(file, JSON.stringify({ contentModProject }));
@@ -27,7 +27,7 @@ async function isOn(change: object, contentModProject = 'content'): Promise<bool
   return resolveEffectiveVezorivariveContentEnabled({ ...server, ...change });
 }
 
-it('leaves the companion content in a world until the user switches it off', async () => {
+it('keeps the companion content in a world until the user disables it', async () => {
   expect(await isOn({ version: '1.21.1' })).toBe(true);
   expect(await isOn({ version: '1.19.4' })).toBe(false);
   expect(await isOn({ version: '1.21.1' }, '')).toBe(false);

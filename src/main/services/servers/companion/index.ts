@@ -5,7 +5,7 @@ import { isVezorivariveContentSupported } from '#shared/rules/companion-content'
 import type { StoredServer } from '#shared/types/server-record';
 import { fetchModSupportedVersionRows } from '../versions';
 
-/** Where the control service puts the mod. */
+/** The possible paths of the companion mod. */
 const PLACES = ['mods', 'plugins'].map((folder) => join(folder, 'vezorivarive-content-mod.jar'));
 
 async function hasContentMod(serverPath: string): Promise<boolean> {
@@ -13,21 +13,21 @@ async function hasContentMod(serverPath: string): Promise<boolean> {
   return found.includes(true);
 }
 
-/** The rest of a slow answer is there for the next start. */
-const MOST_MS = 1000;
+/** A slower answer is used at the next start. */
+const MAX_WAIT_MS = 1000;
 
 async function knownSupport(msLeft: number) {
-  const late = sleep(Math.min(MOST_MS, msLeft), { rows: [], isPublished: true }, { ref: false });
+  const late = sleep(Math.min(MAX_WAIT_MS, msLeft), { rows: [], isPublished: true }, { ref: false });
   return Promise.race([fetchModSupportedVersionRows(), late]);
 }
 
 /**
- * Whether a server runs the companion content: its user wants it, and there is some for its type and version. Where it
- * is installed already it stays until the user switches it off: a world that is loaded without it loses its blocks.
+ * Whether a server uses the companion content: the user has enabled it, and it supports the server's type and version.
+ * Installed content stays until the user disables it, because the world would lose its blocks.
  */
 export async function resolveEffectiveVezorivariveContentEnabled(
   { vezorivariveContentEnabled, serverType, version, serverPath = '' }: StoredServer,
-  msLeft = MOST_MS,
+  msLeft = MAX_WAIT_MS,
 ): Promise<boolean> {
   if (vezorivariveContentEnabled !== true) return false;
   if (await hasContentMod(serverPath)) return true;

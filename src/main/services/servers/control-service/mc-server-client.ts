@@ -17,7 +17,7 @@ import type {
 } from '#shared/types/control/routes';
 import { PacedWork } from './paced-work';
 
-/** Where a running service answers, and what it wants to see. Never for the window. */
+/** The address and the secret token of a running service. Must never be sent to the window. */
 export interface McServerConnection {
   readonly url: string;
   readonly token: string;
@@ -31,10 +31,10 @@ function parsed(text: string): unknown {
   }
 }
 
-/** A control service refused a request. */
+/** An error response of a control service. */
 export class McServerHttpError extends Error {
   override readonly name = 'McServerHttpError';
-  /** What the service said, without what only logs need. */
+  /** The failure for the user, without technical details. */
   readonly failure?: Failure;
 
   constructor(
@@ -48,7 +48,7 @@ export class McServerHttpError extends Error {
   }
 }
 
-/** What every request to a control service carries. */
+/** The headers of every request to a control service. */
 export const authHeaders = (token: string | undefined): Readonly<Record<string, string>> =>
   token ? { authorization: `Bearer ${token}` } : {};
 
@@ -60,7 +60,7 @@ type Field<Name extends string, Value> = undefined extends Value
 
 type AskOptions<Name extends ControlRoute> = {
   readonly signal?: AbortSignal;
-  /** How long the service may still wait for everything outside this computer; no limit when nothing is said. */
+  /** The time that the service may wait for the internet; unlimited by default. */
   readonly outsideMs?: number;
 } & Field<'body', RouteBody<Name>> &
   Field<'query', RouteQuery<Name>> &
@@ -74,7 +74,7 @@ interface AnyOptions {
   readonly outsideMs?: number;
 }
 
-/** Pictures travel as bytes, everything else as JSON. */
+/** All routes with JSON content; only pictures are sent as bytes. */
 type JsonRoute = {
   [Name in ControlRoute]: Uint8Array extends RouteAnswer<Name> | RouteBody<Name> ? never : Name;
 }[ControlRoute];
@@ -83,11 +83,11 @@ const fillIn = (path: string, params: Readonly<Record<string, string | number>>)
   path.replace(/:(\w+)/g, (_whole, name: string) => encodeURIComponent(String(params[name])));
 
 /**
- * Asks a service, and returns what it says. A refusal that the player is to read fails with a `FailureError`, every
- * other one with a `McServerHttpError`, by whose status callers tell one from another.
+ * Sends a request to a service and returns its response. Throws a `FailureError` for a failure with a message for the user,
+ * otherwise a `McServerHttpError` with the HTTP status.
  *
- * An answer takes as long as the work behind it: a stop lasts until the world is saved. Whoever waits is not left
- * hanging, because a service that no longer answers at all is ended, and its connections with it.
+ * There is no timeout, because some requests take long, such as a stop that saves the world. A service that hangs is killed,
+ * which also ends the request.
  */
 export async function askService<Name extends JsonRoute>(
   { url, token }: McServerConnection,
@@ -124,7 +124,7 @@ type SocketPath = '/console/stream' | '/performance/stream';
 
 interface StreamOptions<Path extends SocketPath> {
   readonly onMessage: (message: ControlStreams[Path]) => void;
-  /** Hears of the end, whoever brought it about. */
+  /** Called when the stream has closed, on either side. */
   readonly onClose?: () => void;
   readonly onError?: (error: Error) => void;
   readonly onOpen?: (socket: WebSocket) => void;
@@ -132,7 +132,7 @@ interface StreamOptions<Path extends SocketPath> {
 
 const incoming = new PacedWork();
 
-/** Follows one of the service's streams. It is not opened again once it has closed. */
+/** Opens a stream of the service, without reconnecting after it has closed. */
 export function openStream<Path extends SocketPath>(
   { url, token }: McServerConnection,
   path: Path,
@@ -167,18 +167,18 @@ export function openStream<Path extends SocketPath>(
 
 export interface ConsoleRelayOptions {
   readonly serverId: string;
-  /** `phrase`: the same for the user's language, where the service itself has said it. */
+  /** `phrase` is the translatable form of a message from the service itself. */
   readonly onLine: (line: string, phrase?: Stage) => void;
-  /** `exitCode` comes with the end of a game; null when a signal ended it. */
+  /** `exitCode` is set when a game has ended; null after a signal. */
   readonly onStatus?: (status: GameStatus, exitCode?: number | null) => void;
-  /** From here on no status is missed; one from before is not told again, so this is the moment to ask for it. */
+  /** Called when the stream is open. Earlier status changes are not repeated, so request the current status now. */
   readonly onOpen?: () => void;
   readonly onClose?: () => void;
 }
 
 /**
- * Hands on the console of a service: first the lines that it kept of this run, then every new one. The returned
- * function ends the relay.
+ * Forwards the console of a service: first the saved lines of this run, then all new ones. The returned function closes the
+ * stream.
  */
 export function relayConsoleWs(service: McServerConnection, options: ConsoleRelayOptions): () => void {
   const { serverId, onLine, onStatus, onOpen, onClose } = options;
@@ -193,7 +193,7 @@ export function relayConsoleWs(service: McServerConnection, options: ConsoleRela
   });
 }
 
-/** Hands on what was measured of the run so far, then a new point each second. */
+/** Forwards the performance data of this run, then one new point per second. */
 export function relayPerformanceWs(
   service: McServerConnection,
   serverId: string,

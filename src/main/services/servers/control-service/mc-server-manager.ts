@@ -23,7 +23,7 @@ export interface McServerProcessState {
 
 const connectionOf = ({ url, token }: ServiceProcess): McServerConnection => ({ url, token });
 
-/** The control services of this host: at most one for each folder. */
+/** The control services of this host, at most one per folder. */
 export class ServiceRegistry {
   readonly #services = new Map<string, ServiceProcess>();
   readonly #launches = new SerialQueue();
@@ -39,7 +39,7 @@ export class ServiceRegistry {
     },
   ) {}
 
-  /** Answers the folder's service, started if there is none. Who asks meanwhile shares the start. */
+  /** Returns the folder's service, and starts one if necessary. Concurrent calls share the start. */
   async spawn(folder: string, javaPath: string): Promise<McServerConnection> {
     const serverDir = resolve(folder);
     const running = this.connection(serverDir);
@@ -51,7 +51,7 @@ export class ServiceRegistry {
     return service?.isAlive ? connectionOf(service) : null;
   }
 
-  /** Answers when the folder's service has ended, which lets its game save first. */
+  /** Stops the folder's service after its game has saved. */
   async stop(folder: string): Promise<void> {
     const serverDir = resolve(folder);
     if (this.#spawns.has(serverDir)) await this.spawn(serverDir, '').catch(() => {});
@@ -64,7 +64,7 @@ export class ServiceRegistry {
     await this.#ends.get(serverDir);
   }
 
-  /** Those on their way up end, too. */
+  /** Also stops services that are still starting. */
   async stopAll(): Promise<void> {
     const folders = new Set([...this.#services.keys(), ...this.#spawns.keys(), ...this.#ends.keys()]);
     await Promise.all(Array.from(folders, (folder) => this.stop(folder)));
@@ -81,11 +81,11 @@ export class ServiceRegistry {
   }
 
   async #start(serverDir: string, javaPath: string): Promise<ServiceProcess> {
-    await this.#ends.get(serverDir); // two services in one folder would get into each other's way
-    // A launch takes its time, so that many at once get a turn of the event loop each.
+    await this.#ends.get(serverDir); // two services must not use the same folder
+    // Launching a process blocks the event loop, so other work gets a turn between two launches.
     const service = await this.#launches.run(async () => {
       await setImmediate();
-      // It would outlive the application. Those that run serve the end of their games.
+      // A new service would outlive the application.
       if (application.isQuiting) throw new FailureError('appClosing', { app: application.name });
       return new ServiceProcess({ ...this.program, serverDir, javaPath });
     });
@@ -106,15 +106,15 @@ const registry = new ServiceRegistry({
   dataDir: application.userDataDir,
 });
 
-/** Answers the folder's service, started if there is none. */
+/** Returns the folder's service, and starts one if necessary. */
 export const spawnMcServerForDir = (serverDir: string, javaPath: string): Promise<McServerConnection> =>
   registry.spawn(serverDir, javaPath);
 
-/** Never starts one. */
+/** Returns the folder's running service, or null. */
 export const getMcConnectionForDir = (serverDir: string): McServerConnection | null =>
   registry.connection(serverDir);
 
-/** Never starts one, and never fails. */
+/** Returns the server's running service, or null. Never throws. */
 export async function getMcConnectionForServerId(
   serverId: string,
 ): Promise<McServerConnectionOfServer | null> {
@@ -143,12 +143,12 @@ export async function getOrSpawnMcConnectionForServerId(
 }
 
 /**
- * Nobody is given the folder's service any more as soon as this returns. The promise is kept when it has ended, and its
- * game with it, which may take as long as the world takes to save. One that hung and was forced leaves its game running.
+ * Stops the folder's service and its game. Resolves when both have ended, which may take as long as saving the world. If a
+ * hanging service had to be killed, its game keeps running.
  */
 export const stopMcServerForDir = (serverDir: string): Promise<void> => registry.stop(serverDir);
 
-/** For the end of the application; kept like that of `stopMcServerForDir`. */
+/** Stops all services when the application quits, like `stopMcServerForDir`. */
 export const stopAllMcServers = (): Promise<void> => registry.stopAll();
 
 /** Null for a folder that never had a service. */

@@ -1,15 +1,14 @@
-/** After this long, everything else in the program gets its turn. */
+/** The longest time to block other work of the program. */
 const SLICE_MS = 5;
 
 /**
- * Does what comes in, in its order, a slice at a time: twenty servers that all start to talk at once must not hold up
- * the rest of the program.
+ * Runs tasks in order and in short slices, so that the output of many servers does not block the rest of the program.
  */
 export class PacedWork {
   #tasks: (() => void)[] = [];
   #next = 0;
 
-  /** A task that fails stands in nobody's way. */
+  /** Adds a task. A failed task does not stop the following ones. */
   add(task: () => void): void {
     if (this.#tasks.push(task) === 1) setImmediate(this.#run);
   }

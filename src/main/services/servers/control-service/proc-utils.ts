@@ -8,13 +8,13 @@ import {
   tunnelAgentsOf,
 } from './process-list';
 
-/** Ends a process with everything that it started: asks, waits a little, then forces. Never fails. */
+/** Ends a process and its child processes, by force after a short wait. Never throws. */
 export async function killProcessTree(pid: number | undefined): Promise<void> {
   if (pid === undefined || pid <= 1 || !isAlive(pid)) return;
   await endGroup(pid).catch((error) => console.error('[procUtils]', error));
 }
 
-/** Windows tells the command lines of others only through this one. */
+/** On Windows, the command lines of other processes are available only through PowerShell. */
 async function listOnWindows(namesBeginWith: 'java' | 'playit'): Promise<ListedProcess[]> {
   const program = join(
     process.env.SystemRoot ?? 'C:\\Windows',
@@ -34,14 +34,14 @@ function kill(processes: readonly ListedProcess[]): void {
     try {
       if (pid !== process.pid) process.kill(pid, 'SIGKILL');
     } catch {
-      // It has ended meanwhile.
+      // The process has already ended.
     }
   }
 }
 
 /**
- * Windows: ends the Java processes that still run for a server folder, for example below a start script. Elsewhere a
- * game ends with everything that it started. Never fails.
+ * On Windows, kills Java processes that still run for a server folder, for example children of a start script. On other
+ * systems, child processes end with the game. Never throws.
  */
 export async function killJavaProcessesForDir(serverDir: string): Promise<void> {
   if (process.platform !== 'win32') return;
@@ -50,7 +50,7 @@ export async function killJavaProcessesForDir(serverDir: string): Promise<void> 
     .catch(() => {});
 }
 
-/** Ends tunnel agents that an earlier run of this installation has left behind. Never fails. */
+/** Kills tunnel agents that an earlier run of this installation left running. Never throws. */
 export async function killOrphanedPlayitProcesses(userDataDir: string): Promise<void> {
   await (process.platform === 'win32' ? listOnWindows('playit') : list())
     .then((processes) => kill(tunnelAgentsOf(processes, userDataDir)))

@@ -7,7 +7,7 @@ const java = (ProcessId: number, CommandLine: string | null) => ({
   CommandLine,
 });
 
-it('picks the Java processes of one server folder on Windows', () => {
+it('finds the Java processes of a server folder on Windows', () => {
   const listed = parseWindowsListing(
     JSON.stringify([
       java(1, String.raw`"C:\Java\bin\java.exe" -jar "d:\servers\ALPHA [1]+\server.jar"`),
@@ -22,7 +22,7 @@ it('picks the Java processes of one server folder on Windows', () => {
   expect(parseWindowsListing('')).toEqual([]);
 });
 
-it('picks the tunnel agents of this installation, and no other program that speaks of them', () => {
+it('finds the tunnel agents of this installation, but no other program that mentions them', () => {
   const listed = parseListing(`
     1 systemd         /sbin/init
    20 playitd         /home/mara/.config/VezorIvarive/playit_binaries/playitd --secret-path /home/mara/.config/VezorIvarive/playit_agent_key

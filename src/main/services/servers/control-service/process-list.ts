@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 
-/** A process as the system's tools list it. */
+/** An entry of the system's process list. */
 export interface ListedProcess {
   readonly pid: number;
   /** The program's file name; Linux and macOS may cut it after 15 characters. */
@@ -24,7 +24,7 @@ export function parseListing(text: string): ListedProcess[] {
   });
 }
 
-/** Whether a command line names this very folder or something in it, and not a neighbour whose name goes on. */
+/** Whether a command line contains this folder or a path in it, but not another folder whose name begins the same. */
 function names(commandLine: string, folder: string): boolean {
   const text = commandLine.toLowerCase();
   const path = folder.toLowerCase();
@@ -34,7 +34,6 @@ function names(commandLine: string, folder: string): boolean {
   return false;
 }
 
-/** The Java processes that run for a server folder. */
 export const javaProcessesFor = (
   processes: readonly ListedProcess[],
   serverDir: string,
@@ -43,7 +42,7 @@ export const javaProcessesFor = (
     ({ name, commandLine }) => /^javaw?(?:\.exe)?$/i.test(name) && names(commandLine, serverDir),
   );
 
-/** The name that an agent of ours has for its control pipe on Windows. */
+/** The name of the agent's control pipe on Windows. */
 const CONTROL_PIPE = 'playitd-vezorivarive';
 
 /** The tunnel agents that were started for this user-data folder. */

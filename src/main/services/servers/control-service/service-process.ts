@@ -8,38 +8,37 @@ import { startProgram } from '#node/processes';
 import { openStream } from './mc-server-client';
 
 interface ServicePlan {
-  /** The server folder that it will serve. */
   readonly serverDir: string;
   readonly javaPath: string;
-  /** The service's program, run by the Node that runs us. */
+  /** The program file of the service, which runs with the Node.js of the host. */
   readonly script: string;
-  /** Where the managed Java runtimes lie. */
+  /** The folder with the managed Java runtimes. */
   readonly dataDir: string;
   readonly limits?: Partial<ServiceLimits>;
 }
 
 export interface ServiceLimits {
-  /** From its launch until it listens. */
+  /** The time limit from launch until the service listens. */
   readonly readyMs: number;
-  /** Between two looks at whether it still answers. */
+  /** The interval between health checks. */
   readonly pulseMs: number;
-  /** So many looks in a row without an answer, and it counts as hung. */
+  /** The number of consecutive missed checks after which the service counts as hung. */
   readonly missedPulses: number;
-  /** For a stop: its game saves meanwhile, which the service itself allows five minutes and a little. */
+  /** The time limit for a stop, longer than the five minutes that the service gives the game to save. */
   readonly endMs: number;
 }
 
 const LIMITS: ServiceLimits = { readyMs: 30_000, pulseMs: 5000, missedPulses: 6, endMs: 6 * 60_000 };
 
 export interface ServiceExit {
-  /** Null when a signal ended it. */
+  /** Null if the process was ended by a signal. */
   readonly code: number | null;
   readonly signal: NodeJS.Signals | null;
 }
 
-const TOLD_OF_ERRORS = 500;
+const MAX_ERROR_LENGTH = 500;
 
-/** One running control service, from its launch to its end. */
+/** The process of one control service. */
 export class ServiceProcess {
   readonly token = randomUUID();
   readonly exited: Promise<ServiceExit>;
@@ -64,18 +63,18 @@ export class ServiceProcess {
       {
         cwd: dirname(plan.script),
         env: {
-          // A drive that never answers keeps a thread for good, and there are only four by default.
+          // An unresponsive drive blocks threads permanently, and the default is only four.
           UV_THREADPOOL_SIZE: '16',
           ...process.env,
-          // Everybody on this machine can read a command line.
+          // An environment variable, because all users of this computer can read command lines.
           MC_SERVER_TOKEN: this.token,
-          // Once we are gone, it launches nothing more.
+          // The service refuses to launch games after the host has ended.
           MC_SERVER_HOST_PID: String(process.pid),
         },
         stdio: ['pipe', 'pipe', 'pipe'],
       },
     );
-    this.#child.stdin?.on('error', () => {}); // its end is told below
+    this.#child.stdin?.on('error', () => {}); // the exit event below reports the end
     this.exited = new Promise((resolve) => {
       const end = (code: number | null, signal: NodeJS.Signals | null) => {
         this.#hasExited = true;
@@ -89,12 +88,12 @@ export class ServiceProcess {
       });
     });
     this.#child.stderr?.setEncoding('utf8').on('data', (text: string) => {
-      this.#errors = (this.#errors + text).slice(-TOLD_OF_ERRORS);
+      this.#errors = (this.#errors + text).slice(-MAX_ERROR_LENGTH);
       console.error('[mc_server stderr]', text.trim());
     });
   }
 
-  /** Answers once the service listens. One that does not get so far is gone when this fails, or about to be. */
+  /** Resolves when the service listens. If this throws, the process has ended or is being ended. */
   async untilReady(): Promise<void> {
     this.#url = `http://127.0.0.1:${await this.#readPort()}`;
     this.#watchPulse();
@@ -108,17 +107,17 @@ export class ServiceProcess {
     return this.#child.pid;
   }
 
-  /** False as soon as it was told to end: its last connections may break before the system reports its exit. */
+  /** False as soon as the service was told to stop, because its connections may close before the exit is reported. */
   get isAlive(): boolean {
     return !this.#hasExited && !this.#isEnding && !this.#child.killed;
   }
 
-  /** Asks it to end, which lets a running game save first. Answers when it has. */
+  /** Stops the service, after a running game has saved. Resolves when the process has ended. */
   async end(): Promise<void> {
     if (this.#hasExited) return;
     this.#isEnding = true;
     const timer = setTimeout(() => this.#kill(), this.#limits.endMs);
-    // Windows knows no polite signal: there, a service ends when its input does.
+    // Windows has no signal for a graceful stop, so closing the input stops the service.
     if (process.platform === 'win32') this.#child.stdin?.end();
     else this.#child.kill('SIGTERM');
     await this.exited;
@@ -129,7 +128,7 @@ export class ServiceProcess {
     this.#child.kill('SIGKILL');
   }
 
-  /** The system chose the port, so that nobody else can take it first. */
+  /** Reads the port from the service's output. The operating system chooses it, so that it is always free. */
   async #readPort(): Promise<number> {
     const { stdout } = this.#child;
     if (!stdout) throw new Error('A control service without an output');
@@ -148,20 +147,20 @@ export class ServiceProcess {
           reject(new Error(`mc_server startup timeout.${said()}`));
         }, this.#limits.readyMs);
         void this.exited.then(async ({ code }) => {
-          await Promise.race([closed, abortableSleep(500)]); // its last words may come after its end
+          await Promise.race([closed, abortableSleep(500)]); // the last output may arrive after the exit
           reject(new Error(`mc_server exited (code ${code}) before ready.${said()}`));
         });
       });
     } finally {
       clearTimeout(timer);
       lines.close();
-      stdout.resume(); // nobody reads the rest, and a full pipe would hold the service up
+      stdout.resume(); // discards the rest, because a full pipe would block the service
     }
   }
 
   /**
-   * Ends a service that no longer answers, so that nobody waits for it for ever. Its own stream carries the question:
-   * a request would count as work and keep an idle service from ending.
+   * Kills a service that no longer responds, so that callers do not wait forever. Uses a stream for the check, because a
+   * request would keep an idle service from ending.
    */
   #watchPulse(): void {
     const { pulseMs, missedPulses } = this.#limits;

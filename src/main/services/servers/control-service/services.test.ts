@@ -35,7 +35,7 @@ const pidOf = (where = dir) => services.state(where)?.pid as number;
 const startGame = (service: McServerConnection) =>
   askService(service, 'POST /start', { body: { ramMB: 64, allowUnprotectedJava: true } });
 
-it('has one service for a folder, whoever asks at the same time, and keeps its token to itself', async () => {
+it('starts one service per folder for concurrent calls, and keeps its token secret', async () => {
   const [first, second] = await Promise.all([
     services.spawn(dir, 'java'),
     services.spawn(`${relative(process.cwd(), dir)}/`, 'java'),
@@ -58,7 +58,7 @@ it('has one service for a folder, whoever asks at the same time, and keeps its t
   expect(await readFile(`/proc/${pidOf()}/cmdline`, 'utf8')).not.toContain(first.token);
 });
 
-it('hears from a service what the player can do about a failure', async () => {
+it('receives the failure message for the user from a service', async () => {
   const failure = { code: 'serviceSilent', values: { service: 'meta.fabricmc.net' } };
   const service = new StandIn('control service', {
     'POST /update': { status: 500, json: { error: 'meta.fabricmc.net does not answer', failure } },
@@ -82,7 +82,7 @@ it('hears from a service what the player can do about a failure', async () => {
   expect(wrong).toBeTypeOf('function');
 });
 
-it('notices a service that was killed, and starts another one', async () => {
+it('detects a killed service, and starts a new one', async () => {
   expect(services.state(dir)).toBeNull();
   const first = await services.spawn(dir, 'java');
   process.kill(pidOf(), 'SIGKILL');
@@ -97,7 +97,7 @@ it('notices a service that was killed, and starts another one', async () => {
   expect(await askService(second, 'GET /health')).toMatchObject({ ok: true });
 });
 
-it('ends a service that hangs, so that nobody waits for its answer', async () => {
+it('kills a service that hangs, which also ends its requests', async () => {
   registry(undefined, { pulseMs: 100, missedPulses: 12 });
   const { url, token } = await services.spawn(dir, 'java');
   await new Promise((done) => setTimeout(done, 1800));
@@ -111,7 +111,7 @@ it('ends a service that hangs, so that nobody waits for its answer', async () =>
   );
 });
 
-it('lets the game save when its service is stopped, and begins nothing in the folder before', async () => {
+it('saves the game before a service stops, and starts no new service in the folder until then', async () => {
   await installGame(dir, { saveMs: 1500 });
   const first = await services.spawn(dir, 'java');
   const console: string[] = [];
@@ -135,7 +135,7 @@ it('lets the game save when its service is stopped, and begins nothing in the fo
   expect(await askService(second, 'GET /status')).toMatchObject({ running: false });
 });
 
-it('stops a service that is only on its way up', async () => {
+it('stops a service that is still starting', async () => {
   const spawned = services.spawn(dir, 'java');
   await services.stopAll();
   await spawned;
@@ -143,7 +143,7 @@ it('stops a service that is only on its way up', async () => {
   expect(services.state(dir)).toMatchObject({ alive: false });
 });
 
-it('starts no service once the application closes', async () => {
+it('starts no service while the application quits', async () => {
   onTestFinished(() => {
     application.isQuiting = false;
   });
@@ -177,7 +177,7 @@ it.each([
   await vi.waitFor(() => expect(services.state(dir)).toMatchObject({ alive: false }), 20_000);
 });
 
-it('finds the ready line among others, however it was cut', async () => {
+it('finds the ready line among others, also when it arrives in parts', async () => {
   const script = join(folder, 'service.mjs');
   await writeFile(
     script,

@@ -40,7 +40,7 @@ const plugin = (slug: string, fileName: string): SelectedPlugin => ({
   fileName,
 });
 
-it('a server that gets its tunnels starts once more, and then Geyser and voice chat know theirs', async () => {
+it('restarts a server after its tunnels are created, so that Geyser and voice chat use them', async () => {
   const port = await freePort();
   const server = {
     serverType: 'paper',
@@ -60,7 +60,7 @@ it('a server that gets its tunnels starts once more, and then Geyser and voice c
   }
   expect(await stage.runtime.startExistingServer('new')).toMatchObject({ success: true });
 
-  // Another program takes its port as soon as it is free.
+  // Another program takes the server's port as soon as it is free.
   const other = createServer();
   const isTaken = vi.waitFor(() => once(other.listen(port), 'listening'), { interval: 5, timeout: 60_000 });
   const { retryTunnels } = await import('./tunnels');
@@ -74,7 +74,7 @@ it('a server that gets its tunnels starts once more, and then Geyser and voice c
   expect(bedrock.signaling.nxs.token).toBe(tunnelOf('nethernet')?.netherNetToken);
   const voice = readFileSync(join(folder, 'plugins/voicechat/voicechat-server.properties'), 'utf8');
   expect(voice).toContain(`voice_host=127.0.0.1:${tunnelOf('mc-simple-voice-chat')?.port}\n`);
-  // The tunnels lead to where the two listen now.
+  // The tunnels lead to the new ports of Geyser and the voice chat.
   const ports = () => [tunnelOf('nethernet')?.localPort, tunnelOf('mc-simple-voice-chat')?.localPort];
   const listens = [bedrock.port, Number(/^port=(\d+)$/m.exec(voice)?.[1])];
   await expect.poll(ports, { timeout: 20_000 }).toEqual(listens);

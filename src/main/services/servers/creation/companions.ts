@@ -15,14 +15,14 @@ interface CompanionsWanted {
   readonly onStage?: (stage: Stage) => void;
 }
 
-/** Geyser and the voice chat read only at a start through which tunnels their players come. */
+/** Geyser and the voice chat read their public address only at a start. */
 const needsRestart = (server: ServerRecord): boolean =>
   (server.tunnels ?? []).some(
     ({ mainBedrock, mainVoiceChat }) =>
       mainVoiceChat || (mainBedrock && isGeyserServer(server) && isGeyserConfigManaged(server)),
   );
 
-/** Its port is free in between. Should another program take it, a start finds the next one. */
+/** If another program takes the port during the restart, a normal start finds the next free one. */
 async function restart(serverId: string): Promise<StartResult> {
   const restarted = await restartExistingServer(serverId);
   const isOutrun = !restarted.success && isPortTaken(serverId, restarted);
@@ -30,8 +30,8 @@ async function restart(serverId: string): Promise<StartResult> {
 }
 
 /**
- * Lets the players of a server that has just got its tunnels find Geyser and the voice chat, too. Answers why some of
- * them may not. Nobody is thrown out for it: who plays already, plays on, and the next start makes up for it.
+ * Connects Geyser and the voice chat of a server to its new tunnels. Returns the failure if that was not possible. A server
+ * with players is not restarted; the next start applies the change.
  */
 export async function connectCompanions(
   serverId: string,

@@ -16,48 +16,48 @@ import { withCurseForgeFiles } from '../../content/curseforge';
 import { askService, getMcConnectionForDir, relayConsoleWs, spawnMcServerForDir } from '../control-service';
 import { checkAndDownloadJava, probeJava } from '../java';
 import { getServerRecord, upsertServerInList } from '../list';
-import { addLogLineToCache, getLogCacheForServer, noteRunningGame, runningGame } from '../live';
+import { addLogLineToCache, getLogCacheForServer, getRunningGame, setRunningGame } from '../live';
 import { getCachedServerProperties, readServerProperties, updateServerProperties } from '../properties';
-import { claimFreePort, portBeside, startNewServer, stopExistingServer, versionPlayed } from '../running';
+import {
+  claimFreePort,
+  getCompanionPort,
+  startNewServer,
+  stopExistingServer,
+  versionPlayed,
+} from '../running';
 import { fetchMinecraftVersions, getLog4jPatchInfo, placeLog4jSettings } from '../versions';
 import { classifyServerError } from './errors';
-import {
-  buildMcCreateBody,
-  isUsualMotd,
-  nameProperties,
-  withContent,
-  withFilledVersion,
-} from './new-server';
+import { buildMcCreateBody, isUsualMotd, nameProperties, withContent, withFilledVersion } from './new-server';
 import { runMcCreateWithStream } from './preparation';
 import type { CreationProgress } from './progress';
 import { beginServerFolder, checkFolderIsBegun, discardServerFolder } from './server-folder';
 
-/** A server on its way, from the wish to its place in the list. */
+/** The state of a creation, which its steps share. */
 export interface Creation {
   readonly config: WizardConfig;
-  /** The folders of the other creations. */
+  /** The folders of other running creations. */
   readonly begunFolders: readonly string[];
   readonly tunnelSelection?: TunnelSelection;
   readonly stripLauncherScriptsForLoaderInstall?: boolean;
   readonly progress: CreationProgress;
   /** Aborted when the user cancels the creation. */
   readonly signal: AbortSignal;
-  /** As it will stand in the list. Each step knows more of it. */
+  /** The record for the list, which the steps complete. */
   server: ServerRecord & { readonly serverPath: string };
   hasFolder: boolean;
   hasFetchedJava: boolean;
   port: number;
-  /** Why not everybody can join the finished server. */
+  /** Why players from outside the local network may be unable to join. */
   tunnelFailure?: Failure;
 }
 
-/** Removes what a creation has put into its folder. What was in the way there is none of it. */
+/** Deletes the folder, if this creation has created it. */
 export async function removeFolder({ server, hasFolder }: Creation): Promise<void> {
   if (hasFolder) await discardServerFolder(server.serverPath);
 }
 
-/** Ends the game of a server that will not be, and what fills its folder. */
-export const endPrograms = ({ server }: Creation): Promise<unknown> =>
+/** Stops the game and the control service of a cancelled creation. */
+export const stopPrograms = ({ server }: Creation): Promise<unknown> =>
   stopExistingServer(server.id, { force: true, waitForFullState: true });
 
 export async function beginFolder(creation: Creation, signal: AbortSignal): Promise<void> {
@@ -65,10 +65,10 @@ export async function beginFolder(creation: Creation, signal: AbortSignal): Prom
   creation.hasFolder = true;
 }
 
-/** Without a choice, it is the newest version that the vendor has released. */
+/** Uses the latest release if the user has not chosen a version. */
 export async function chooseVersion(creation: Creation, signal: AbortSignal): Promise<void> {
   const { server } = creation;
-  if (server.version || server.serverType === 'bedrock') return; // that edition counts in its own way
+  if (server.version || server.serverType === 'bedrock') return; // the Bedrock Edition has its own version numbers
   const { latest } = await abortable(fetchMinecraftVersions(), signal);
   creation.server = { ...server, version: latest.release };
 }
@@ -90,14 +90,14 @@ export async function findJava(creation: Creation, signal: AbortSignal): Promise
   creation.hasFetchedJava = found.downloaded;
 }
 
-/** The control service does the work; what it says goes into the console of the server. */
+/** Prepares the folder through the control service, and shows its output in the server's console. */
 export async function fillFolder(creation: Creation, signal: AbortSignal): Promise<void> {
   const { config, progress, stripLauncherScriptsForLoaderInstall } = creation;
   await checkFolderIsBegun(creation.server.serverPath);
   const body = { ...buildMcCreateBody(creation.server, config), stripLauncherScriptsForLoaderInstall };
   const server = withContent(creation.server, body);
   const say = (stage: Stage) => progress.say(stage);
-  // A service that waits while the user fetches files would end itself.
+  // Starts the service only now, because it ends without requests while the user downloads files.
   const fill = async (ready: PrepareRequest) => {
     const service = await spawnMcServerForDir(server.serverPath, server.javaPath ?? 'java');
     const closeConsole = relayConsoleWs(service, {
@@ -114,12 +114,12 @@ export async function fillFolder(creation: Creation, signal: AbortSignal): Promi
   creation.server = await withFilledVersion(server);
 }
 
-/** Some versions let players take a server over through its log. */
-export async function protectLog(creation: Creation, signal: AbortSignal): Promise<void> {
+/** Protects versions with the Log4j vulnerability. */
+export async function applyLog4jFix(creation: Creation, signal: AbortSignal): Promise<void> {
   const { server } = creation;
   if (serverKindOf(server.serverType)?.hasSafeLog || !server.version) return;
   const { jvmArgs } = await abortable(getLog4jPatchInfo(server.version), signal);
-  await placeLog4jSettings(server.serverPath, jvmArgs); // waited for: it would bring back a folder that was deleted
+  await placeLog4jSettings(server.serverPath, jvmArgs); // not abortable: a late write would create a deleted folder again
   creation.server = { ...server, jvmArgs };
 }
 
@@ -130,28 +130,28 @@ export async function writeSettings(creation: Creation): Promise<void> {
   const { motd } = parseServerPropertiesRobust(await readServerProperties(server.serverPath)).properties;
   await updateServerProperties(server, {
     ...portProperties(server.serverType, creation.port),
-    ...(isUsualMotd(motd) && nameProperties(server)),
+    ...(isUsualMotd(String(motd ?? '')) && nameProperties(server)),
     ...(config.gamemode && { gamemode: valueForGame('gamemode', config.gamemode, server.version) }),
     ...(config.forceGamemode && { 'force-gamemode': true }),
   });
 }
 
-const MOST_STARTS = 5;
+const MAX_START_ATTEMPTS = 5;
 
 type FailedStart = Extract<StartResult, { readonly success: false }>;
 
-/** Between the choice of a port and the moment at which the game listens there, anybody can take it. */
+/** Whether a start failed because another program took the port before the game did. */
 export const isPortTaken = (serverId: string, { error, failure }: FailedStart): boolean =>
   failure?.code === 'portOfOtherProgram' ||
   classifyServerError(getLogCacheForServer(serverId), error).categories.includes('port_conflict');
 
-/** The server is ready for players when this succeeds. */
+/** Starts the new server and waits until it is ready for players. */
 export async function startFirstTime(creation: Creation, signal: AbortSignal): Promise<void> {
   const { server, progress } = creation;
   for (let start = 1; ; start++) {
     const started = await abortable(startNewServer(server), signal);
     if (started.success) break;
-    if (start === MOST_STARTS || !isPortTaken(server.id, started)) {
+    if (start === MAX_START_ATTEMPTS || !isPortTaken(server.id, started)) {
       throw started.failure ? errorOf(started.failure) : new Error(started.error);
     }
     await writeSettings(creation); // with the next port
@@ -160,26 +160,26 @@ export async function startFirstTime(creation: Creation, signal: AbortSignal): P
   const service = getMcConnectionForDir(server.serverPath);
   const game = service && (await askService(service, 'GET /status'));
   const now = Date.now();
-  const bedrockPort = portBeside('geyser', server.id);
+  const bedrockPort = getCompanionPort('geyser', server.id);
   const pid = game?.pid ?? undefined;
   const version = versionPlayed(server, game?.gameVersion);
-  // Its start found no record to note this in.
+  // The start could not save this address, because the server has no record in the list yet.
   const publicAddress = publicAddressIn(getCachedServerProperties(server.id)?.['server-udp-ports']);
   const found = { version, pid, bedrockPort, publicAddress };
   creation.server = { ...server, ...found, lastActive: now, lastStartedAt: now };
 }
 
-/** With its place in the list, a server owns what lies in its folder, and takes that along when it is removed. */
+/** Checks the folder first, because a listed server owns all files in it, and removing the server deletes them. */
 export async function addToList({ server }: Creation): Promise<void> {
   await checkFolderIsBegun(server.serverPath);
   await upsertServerInList(server);
 }
 
-/** Players also need the mods that were listed after the game was started. */
-export async function noteListedMods({ server: { id } }: Creation): Promise<void> {
-  const [record, game] = [await getServerRecord(id), runningGame(id)];
+/** Adds mods that were listed after the start to the data that players receive. */
+export async function updateRunningGameMods({ server: { id } }: Creation): Promise<void> {
+  const [record, game] = [await getServerRecord(id), getRunningGame(id)];
   if (!record || !game) return;
-  noteRunningGame({ ...record, ...game.fields, required_mods: record.required_mods }, game.properties);
+  setRunningGame({ ...record, ...game.fields, required_mods: record.required_mods }, game.properties);
 }
 
 export function trackSuccess({ server, config: { modpackName } }: Creation): void {

@@ -7,7 +7,7 @@ import type { WizardConfig } from '#shared/types/wizard-config';
 import { zipOf } from '../../../../../sandbox/zip';
 import { stageCreations } from './testing/stage';
 
-// Real programs take their time on a busy machine.
+// Real processes are slow on a busy machine.
 vi.setConfig({ testTimeout: 120_000 });
 
 let stage: Awaited<ReturnType<typeof stageCreations>>;
@@ -58,7 +58,7 @@ const preparedFilesOf = (id: string) =>
   );
 const propertiesOf = (id: string) => readFileSync(stage.place('servers', id, 'server.properties'), 'utf8');
 
-it('creates servers of many kinds side by side, which run, stand in the list and have a port each', async () => {
+it('creates servers of many types at the same time, each running, listed and with its own port', async () => {
   const configs: Record<string, Partial<WizardConfig>> = {
     vanilla: { javaPath: 'jdk-21', javaMajorVersion: 21, gamemode: 'creative', worldSeed: '42' },
     paper: {
@@ -104,7 +104,7 @@ it('creates servers of many kinds side by side, which run, stand in the list and
     /^server-udp-ports=203\.0\.113\.9:(\d+-\d+):\1$[\s\S]*^transport=nethernet$/m,
   );
   expect(await stage.list.getServerRecord('bedrock')).toMatchObject({ publicAddress: '203.0.113.9' });
-  // The user's own build was chosen, and the server does not take both.
+  // The user's own build replaces the installed one, because the server does not accept both.
   const plugins = readdirSync(stage.place('servers', 'paper', 'plugins'));
   expect(plugins.filter((name) => name.endsWith('.jar'))).toEqual(['Via-5.jar']);
   expect((await stage.list.getServerRecord('paper'))?.selectedPlugins ?? []).toEqual([]);
@@ -114,7 +114,7 @@ it('creates servers of many kinds side by side, which run, stand in the list and
   expect(propertiesOf('mrpack')).toMatch(/^motd=.*SelfHosted/m);
   expect(contentOf('server-pack')).toEqual(['caves.jar', expect.stringMatching(/^fabric-api-/), 'mine.jar']);
   expect(preparedFilesOf('quilt')).toEqual(['eula.txt', 'quilt-server-launch.jar']);
-  expect(preparedFilesOf('server-pack')).toBeNull(); // nobody else has this pack
+  expect(preparedFilesOf('server-pack')).toBeNull(); // this modpack cannot be downloaded again
   expect(await stage.list.getServerRecord('server-pack')).toMatchObject({
     isModpack: true,
     required_mods: [{ type: 'modpack', source: 'local', name: 'Caves' }, { name: 'Fabric API' }],
@@ -132,12 +132,12 @@ it('creates servers of many kinds side by side, which run, stand in the list and
     },
     { stepIndex: 0, success: true },
     { stepIndex: 1, success: true },
-    // Nobody has linked this computer. The server plays all the same.
+    // The server runs although this computer is not linked to a tunnel account.
     { stepIndex: 2, success: false, failure: { code: 'tunnelAgentNotReady' } },
   ]);
 });
 
-it('a server made from a pack of CurseForge names the pack that its players need', async () => {
+it('a server from a CurseForge modpack names the modpack that its players need', async () => {
   const pack: Partial<WizardConfig> = {
     serverType: 'forge',
     isModpack: true,
@@ -153,7 +153,7 @@ it('a server made from a pack of CurseForge names the pack that its players need
   curseForge.behave({ delayMs: 1000 });
   const created = stage.create({ ...stage.request('underground', pack), tunnelSelection: null });
   await vi.waitFor(() => expect(curseForge.requests.length).toBeGreaterThan(0), 20_000);
-  await stage.services.stopAllMcServers(); // as one ends itself that has waited for files too long
+  await stage.services.stopAllMcServers(); // like a service that has ended after a minute without requests
   curseForge.behave();
   expect(await created).toMatchObject({ success: true });
   await expect
@@ -164,7 +164,7 @@ it('a server made from a pack of CurseForge names the pack that its players need
     ]);
 });
 
-it('a pack whose own script finds no Java is started without that script when the user tries again', async () => {
+it('a retry starts a modpack without its own start script, which found no Java', async () => {
   const files = { ...SERVER_PACK, 'Caves/manifest.json': '{}' };
   const script = 'echo "bash: java: command not found"\nexit 127\n';
   const modpackPath = await own('old-caves.zip', { ...files, 'Caves/start.sh': script });
@@ -229,12 +229,12 @@ it.each<[when: string, config: Partial<WizardConfig>, moment: (id: string) => un
   expect(stage.filedFailures()).not.toContain(id);
 });
 
-it('leaves a server that has just been finished to its players, whoever cancels it then', async () => {
+it('keeps a finished server when the user cancels too late', async () => {
   const created = stage.create(stage.request('just-finished'));
   await stage.told('just-finished', { kind: 'step_done', stepIndex: 1 });
   await stage.cancel('just-finished');
   expect(await created).toMatchObject({ success: true });
-  await stage.cancel('just-finished'); // as late as a page that was told nothing of the end
+  await stage.cancel('just-finished'); // like a page that has missed the end of the creation
   await expect.poll(() => stage.traces('just-finished')).toEqual(['folder', 'record', 'process']);
   expect(stage.runtime.getCachedServerStatus('just-finished')).toMatchObject({ status: 'online' });
   const stopped = await stage.runtime.stopExistingServer('just-finished', { waitForFullState: true });
@@ -310,11 +310,11 @@ it.each<[when: string, moment: (id: string, told: (text: string) => Promise<void
   await moment(id, (text) => vi.waitFor(() => expect(output).toContain(text), 20_000));
   host.kill('SIGKILL');
   expect(await stage.traces(id)).toEqual(['folder', 'note', 'process']);
-  await stage.creation.settleFolderWork();
+  await stage.creation.finishInterruptedFolderWork();
   expect(await stage.traces(id)).toEqual([]);
 });
 
-it('tells a page that was loaded anew of a creation, and lets it take part', async () => {
+it('a reloaded page receives the progress of a running creation', async () => {
   stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
   const request = stage.request('rediscovered');
   const first = stage.create(request);
@@ -334,7 +334,7 @@ it('tells a page that was loaded anew of a creation, and lets it take part', asy
   expect(stage.updatesOf('rediscovered').at(-1)).not.toMatchObject({ kind: 'running' });
 });
 
-it('leaves a port to a program that takes it before the game does', async () => {
+it('uses another port when a program takes the first one before the game does', async () => {
   const created = stage.create(stage.request('late'));
   await stage.told('late', { kind: 'step_done' });
   const [other, port] = await vi.waitFor(async () => {
@@ -350,7 +350,7 @@ it('leaves a port to a program that takes it before the game does', async () => 
   expect(result.success && result.value.alignedListenPort).not.toBe(port);
 });
 
-it('gives a folder to the first of two creations that want it', async () => {
+it('only the first of two creations gets the same folder', async () => {
   const request = stage.request('twice');
   const [first, second] = await Promise.all([
     stage.create(request),
@@ -363,7 +363,7 @@ it('gives a folder to the first of two creations that want it', async () => {
   await expect.poll(() => stage.traces('twice')).toEqual(['folder', 'record', 'process']);
 });
 
-it('leaves a folder alone that comes back with its drive while Java is fetched', async () => {
+it('does not touch a folder that reappears with its drive during the Java download', async () => {
   // Shorter than the silence after which the host looks whether there is a connection at all.
   stage.outside.java.behave({ delayMs: 1000, times: 1 });
   const { length } = stage.outside.java.requests;
@@ -378,7 +378,7 @@ it('leaves a folder alone that comes back with its drive while Java is fetched',
   expect(readdirSync(stage.place('servers', 'drive'))).toEqual(['level.dat']);
 });
 
-it('can be tried again as soon as it has failed', async () => {
+it('allows a new attempt immediately after a failure', async () => {
   stage.outside.java.behave({ refuse: 503 });
   const request = stage.request('again', { javaPath: 'jdk-17', javaMajorVersion: 17 });
   const first = stage.create(request);
@@ -390,7 +390,7 @@ it('can be tried again as soon as it has failed', async () => {
   await expect.poll(() => stage.traces('again')).toEqual(['folder', 'record', 'process']);
 });
 
-it('ends with the application', async () => {
+it('is cancelled when the application quits', async () => {
   const ids = ['unfinished-1', 'unfinished-2'];
   stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
   const creations = ids.map((id) => stage.create(stage.request(id)));
@@ -419,7 +419,7 @@ it.runIf(canMount)('says what to do about a drive that is read-only', async () =
   expect(result).toMatchObject({ error: { failure: { code: 'driveReadOnly' } } });
 });
 
-it('says what to do about a Java that does not run', async () => {
+it('explains what to do about a Java that does not run', async () => {
   const javaPath = stage.place('broken-java');
   writeFileSync(javaPath, 'no program', { mode: 0o755 });
   const result = await stage.create(stage.request('no-java', { javaPath, javaMajorVersion: 21 }));

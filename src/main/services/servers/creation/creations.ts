@@ -28,10 +28,10 @@ interface RunningCreation {
   readonly outcome: Promise<Outcome>;
 }
 
-/** The servers on their way, by their ids. */
+/** The running creations by server id. */
 const running = new Map<string, RunningCreation>();
 
-/** A page that was loaded anew does not know of them. It asks for each once more, and so takes part in it. */
+/** Announces running creations to a reloaded page, which then requests each again and receives its progress. */
 export function broadcastRunningCreations(): void {
   for (const [serverId, { config, progress }] of running) {
     if (!progress.goesOn) continue;
@@ -39,7 +39,7 @@ export function broadcastRunningCreations(): void {
   }
 }
 
-/** Creates a server beside those that are on their way already. Who asks for one of these, shares it. */
+/** Creates a server. A second request for the same server shares the running creation. */
 export function createServer(
   { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall }: CompactWizardRequest,
   road: readonly Step<Creation>[],
@@ -50,14 +50,14 @@ export function createServer(
     known.progress.tellAgain();
     return known.outcome;
   }
-  // The player may try again while what has failed is still being taken back.
+  // A new attempt may begin while the failed one is still being undone.
   const earlier = known?.outcome;
   running.delete(serverId);
   const begunFolders = Array.from(running.values(), ({ folder }) => folder);
   const cancellation = new AbortController();
   const { signal } = cancellation;
   const progress = new CreationProgress(serverId, signal);
-  // The next wizard may be left before this creation comes to its downloads.
+  // Keeps the downloaded files, which closing another wizard would delete.
   const release = holdCurseForgeFiles();
   const create = async () => {
     await earlier?.catch(() => {});
@@ -91,8 +91,8 @@ export function createServer(
 }
 
 /**
- * Answers when nothing is left of a creation. A server that stands in the list by then stays there: somebody may have
- * played on it.
+ * Cancels a creation and resolves after its cleanup. A server that is already in the list stays, because players may have
+ * joined it.
  */
 export async function cancelCreation(serverId: string): Promise<void> {
   const creation = running.get(serverId);
@@ -103,7 +103,7 @@ export async function cancelCreation(serverId: string): Promise<void> {
   }
 }
 
-/** For the end of the application. */
+/** Cancels all creations when the application quits. */
 export async function endCreations(): Promise<void> {
   const creations = [...running.values()];
   for (const { cancellation } of creations) cancellation.abort();

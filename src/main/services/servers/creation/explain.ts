@@ -17,7 +17,6 @@ import {
   ServerSetupErrors,
 } from './errors';
 
-/** A new server, or one of the list. */
 interface Started {
   readonly server: StoredServer;
 }
@@ -30,7 +29,7 @@ const contextOf = ({ server }: Started) => ({
   version: server.version ?? '',
 });
 
-/** By which the catalogues know what was added to a server. */
+/** The catalogue ids of a server's modpack, mods and plugins. */
 function contentIdsOf({ required_mods = [], selectedPlugins = [] }: StoredServer) {
   const mods = required_mods.filter(({ type }) => type === 'mod');
   const ids = {
@@ -43,7 +42,7 @@ function contentIdsOf({ required_mods = [], selectedPlugins = [] }: StoredServer
 
 const KNOWN_CAUSES = { ...CAUSES.preparation, ...CAUSES.start };
 
-/** Failures that say themselves what to do, and the cause under which support knows them. */
+/** Failures with a clear message for the user, and their categories for support. */
 const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES } = {
   newServerWithoutFolder: 'invalid_path',
   newServerInPlaceOfAll: 'invalid_path',
@@ -79,11 +78,11 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES }
 
 interface Explanation {
   readonly info: ServerErrorInfo;
-  /** Says more than the cause. */
+  /** A more specific message than the category. */
   readonly failure?: Failure;
 }
 
-/** Nobody has to search the console for the cause of a failure that says what to do. */
+/** Explains failures with a known cause, without searching the console. */
 function explainKnown(cause: unknown): Explanation | undefined {
   const failure = knownFailureOf(cause);
   const category = failure && CATEGORIES[failure.code];
@@ -114,7 +113,7 @@ export function explainPreparation(creation: Started, cause: unknown): AppError 
   return { ...ServerSetupErrors.serverPreparationFailed(context, cause), failure };
 }
 
-/** Why a prepared server did not start. Where the console tells nothing, the player reads the failure itself. */
+/** Why a prepared server did not start. If the console contains no known cause, the user sees the error itself. */
 export async function explainStart(creation: Started, cause: unknown): Promise<AppError> {
   const { server } = creation;
   const logLines = consoleOf(creation);
@@ -122,7 +121,7 @@ export async function explainStart(creation: Started, cause: unknown): Promise<A
   let kind: CauseKind = 'start';
   let told = explainKnown(cause) ?? { info: classifyServerError(logLines, rawError) };
   if (told.info.primaryCategory === 'unknown') {
-    // A full disk stops a first start as it stops a download.
+    // Causes such as a full disk affect a first start as well as the preparation.
     kind = 'preparation';
     const info = classifyPrepError([], rawError);
     told = { info, failure: info.primaryCategory === 'unknown' ? knownFailureOf(cause) : undefined };

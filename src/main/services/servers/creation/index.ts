@@ -17,17 +17,17 @@ import { retryTunnels } from './tunnels';
 
 export {
   addToList,
+  applyLog4jFix,
   beginFolder,
   type Creation,
   chooseVersion,
-  endPrograms,
   fillFolder,
   findJava,
-  noteListedMods,
-  protectLog,
   removeFolder,
   startFirstTime,
+  stopPrograms,
   trackSuccess,
+  updateRunningGameMods,
   writeSettings,
 } from './creation-steps';
 export { broadcastRunningCreations, endCreations } from './creations';
@@ -38,15 +38,15 @@ export {
   type Patterns,
   redactPii,
 } from './errors';
-export { addOwnJars, checkOwnFiles } from './own-files';
 export { runMcCreateWithStream } from './preparation';
-export { beginServerFolder, discardServerFolder, settleFolderWork } from './server-folder';
-export { giveTunnels } from './tunnels';
+export { beginServerFolder, discardServerFolder, finishInterruptedFolderWork } from './server-folder';
+export { createTunnels } from './tunnels';
+export { addUserJars, checkUserFiles } from './user-files';
 
 export interface CreationParts {
-  /** What a new server goes through until it stands in the list. */
+  /** All steps that create a server. */
   readonly road: readonly Step<Creation>[];
-  /** As much of it as fills the folder. */
+  /** Only the steps that prepare the folder. */
   readonly preparation: readonly Step<Creation>[];
 }
 
@@ -58,7 +58,6 @@ async function startAndExplain(serverId: string): Promise<Result<{ readonly mess
   return failure(await explainStart({ server }, cause));
 }
 
-/** Answers what the window wants of servers that do not exist yet. */
 export function registerMinecraftHandlers({ road, preparation }: CreationParts): void {
   wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, (_event, request) => createServer(request, road));
   handle(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, (_event, request) => retryTunnels(request));

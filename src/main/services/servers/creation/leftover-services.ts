@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { endGroup, runProgram, runPs } from '#node/processes';
 
-/** Windows tells the command lines of others only through this one. */
+/** On Windows, the command lines of other processes are available only through PowerShell. */
 const POWERSHELL = join(
   process.env.SystemRoot ?? 'C:\\Windows',
   'System32/WindowsPowerShell/v1.0/powershell.exe',
@@ -16,10 +16,10 @@ async function listing(): Promise<string> {
 }
 
 /**
- * Finds the control services of a folder among listed processes, each followed by what it has started: its game, or the
- * installer of a loader. A listing tells the number of each process, that of its parent, and its command line.
+ * Finds the control services of a folder in a process listing, each followed by its child processes, such as the game or
+ * an installer. Each line contains process id, parent id and command line.
  */
-export function leftoversIn(listing: string, folder: string): number[] {
+export function leftoverServicesIn(listing: string, folder: string): number[] {
   const processes = listing.split(/\r?\n/).flatMap((line) => {
     const [, pid, parent, commandLine = ''] = /^\s*(\d+)\s+(\d+)\s+(.*)$/.exec(line) ?? [];
     return pid ? [{ pid: Number(pid), parent: Number(parent), commandLine }] : [];
@@ -34,14 +34,14 @@ export function leftoversIn(listing: string, folder: string): number[] {
     ]);
 }
 
-const findLeftovers = async (folder: string): Promise<readonly number[]> =>
-  leftoversIn(await listing(), folder);
+const findLeftoverServices = async (folder: string): Promise<readonly number[]> =>
+  leftoverServicesIn(await listing(), folder);
 
-/** Whether a control service is at work in a folder, of this application or of another one with data of its own. */
+/** Whether a control service runs in a folder, also one of another installation. */
 export const hasService = async (folder: string): Promise<boolean> =>
-  (await findLeftovers(folder)).length > 0;
+  (await findLeftoverServices(folder)).length > 0;
 
-/** Ends what an earlier run of the application has left at work in a folder. Nothing there is worth saving. */
+/** Kills the control services that an earlier run left in an unfinished folder. There is no world to save. */
 export async function endLeftoverServices(folder: string): Promise<void> {
-  for (const pid of await findLeftovers(folder)) await endGroup(pid, { graceMs: 0 });
+  for (const pid of await findLeftoverServices(folder)) await endGroup(pid, { graceMs: 0 });
 }

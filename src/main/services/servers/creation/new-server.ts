@@ -15,8 +15,8 @@ import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { SelectedPlugin, ServerRecord, ServerType } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
 
-/** With less, nothing has been chosen yet. */
-const LEAST_RAM_MB = 512;
+/** The wizard sends a smaller value if the user has not chosen any. */
+const MIN_RAM_MB = 512;
 
 interface LoaderVersions {
   readonly loaderVersion?: string;
@@ -40,12 +40,12 @@ const isFilled = (value: unknown) => (Array.isArray(value) ? value.length > 0 : 
 const isPackNamed = ({ modpackPath, modpackVersionId }: WizardConfig) =>
   Boolean(modpackPath?.trim() || modpackVersionId?.trim());
 
-/** A modpack runs on the loader that it needs, whatever else was chosen. */
+/** A modpack determines the loader. */
 const typeOf = ({ isModpack, loaderType, serverType }: WizardConfig): ServerType =>
   (isModpack && loaderAmong(loaderType)) || serverType;
 
-/** Whoever asked for more than such a server can be must not get a plain one and believe that all is there. */
-function refuseImpossible(config: WizardConfig): void {
+/** Throws if the chosen server type does not support the chosen mods or plugins, instead of leaving them out silently. */
+function checkContentIsSupported(config: WizardConfig): void {
   const { content, label: type } = SERVER_KINDS[typeOf(config)];
   const { additionalMods, curseForgeAdditionalMods, customJarFiles, selectedPlugins } = config;
   const hasExtras = [additionalMods, curseForgeAdditionalMods, customJarFiles].some(isFilled);
@@ -58,7 +58,7 @@ function refuseImpossible(config: WizardConfig): void {
   if (config.isModpack && !isPackNamed(config) && !hasExtras) throw new FailureError('newServerWithoutPack');
 }
 
-/** A folder for backups that nobody has: the automatic backups of one server delete the older ones in their folder. */
+/** An unused backup folder, because automatic backups delete older ones in their folder, also those of another server. */
 async function freeBackupFolder(serverPath: string, servers: readonly ServerRecord[]): Promise<string> {
   const taken = await Promise.all(
     servers.flatMap(({ backupPath }) => (backupPath ? placeInTime(backupPath) : [])),
@@ -71,14 +71,14 @@ async function freeBackupFolder(serverPath: string, servers: readonly ServerReco
   }
 }
 
-/** The record of a new server, as far as the user's choices tell it. */
+/** Builds the record of a new server from the user's choices. */
 export async function newServerRecord(
   serverId: string,
   config: WizardConfig,
   servers: readonly ServerRecord[],
   now = new Date(),
 ): Promise<ServerRecord & { readonly serverPath: string }> {
-  refuseImpossible(config);
+  checkContentIsSupported(config);
   const serverType = typeOf(config);
   const serverPath = normalizeDir(config.serverDirectory);
   return {
@@ -90,9 +90,9 @@ export async function newServerRecord(
     version: config.selectedMinecraftVersion?.trim() || undefined,
     ...LOADER_VERSIONS[serverType]?.(config),
     paperBuild: config.selectedPaperBuild,
-    // The wizard may have proposed one for another kind of server.
+    // The wizard may still contain a Java from another server type.
     javaPath: config.serverType === 'bedrock' ? undefined : config.javaPath.trim() || undefined,
-    ram: config.ram >= LEAST_RAM_MB ? config.ram : undefined,
+    ram: config.ram >= MIN_RAM_MB ? config.ram : undefined,
     jvmArgs: [],
     enableNogui: true,
     ...(config.importedWorld && { isImportedWorld: true, worldName: config.worldName }),
@@ -109,7 +109,7 @@ export async function newServerRecord(
   };
 }
 
-/** Mods, plugins and the pack, as the control service is asked for them. */
+/** The chosen mods, plugins and modpack as request fields for the control service. */
 function wantedContent({ serverType, version = '' }: ServerRecord, config: WizardConfig): PrepareRequest {
   const { additionalMods, curseForgeAdditionalMods, selectedPlugins } = config;
   const extras = { additionalMods, curseForgeAdditionalMods, selectedPlugins };
@@ -139,7 +139,7 @@ function wantedContent({ serverType, version = '' }: ServerRecord, config: Wizar
   }
 }
 
-/** What the control service needs to know to fill the folder of a new server. */
+/** The request that makes the control service prepare the folder of a new server. */
 export const buildMcCreateBody = (server: ServerRecord, config: WizardConfig): PrepareRequest => ({
   serverType: server.serverType,
   minecraftVersion: server.version,
@@ -158,7 +158,7 @@ export const buildMcCreateBody = (server: ServerRecord, config: WizardConfig): P
   ...wantedContent(server, config),
 });
 
-/** The record names what was asked for, so that later starts complete it and players know what they need. */
+/** Adds the requested mods and plugins to the record, so that later starts can complete them and players can install them. */
 export function withContent<Server extends ServerRecord>(server: Server, request: PrepareRequest): Server {
   const { selectedPlugins } = request;
   const mods = requiredModsOf(server.version ?? '', request).map(
@@ -171,11 +171,11 @@ export function withContent<Server extends ServerRecord>(server: Server, request
   };
 }
 
-/** Whether a message comes from the control service or the game, and not from the author of a modpack. */
-export const isUsualMotd = (motd = ''): boolean =>
+/** Whether a message is a default text that may be replaced, unlike the text of a modpack's author. */
+export const isUsualMotd = (motd: string): boolean =>
   /^(?:Hosted using \S+ :\)|A Minecraft Server)?$/.test(motd);
 
-/** The text of a new server in the game's server list. */
+/** The name and description of a new server in the game's server list. */
 export function nameProperties(server: ServerRecord) {
   const { name, serverType } = server;
   const motd = formatMotdWithVariables(DEFAULT_MOTD_TEMPLATE, { serverName: name, serverType });
@@ -185,7 +185,7 @@ export function nameProperties(server: ServerRecord) {
   };
 }
 
-/** A server of the Bedrock edition tells itself which version it is. */
+/** Adds the version of a Bedrock server, which is known only after its download. */
 export async function withFilledVersion<Server extends ServerRecord & { readonly serverPath: string }>(
   server: Server,
 ): Promise<Server> {

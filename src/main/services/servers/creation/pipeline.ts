@@ -7,10 +7,10 @@ import type { Creation } from './creation-steps';
 import { explainPreparation, explainStart } from './explain';
 import { wantsTunnels } from './tunnels';
 
-/** What the player sees as one step each. */
+/** The steps that the user sees. */
 const SHOWN_STEPS = [stageOf('preparingFiles'), stageOf('startingMinecraft')];
 
-/** Makes a server that runs and stands in the list, or nothing at all. The player can follow how it goes on. */
+/** Runs the steps of a creation, and reports progress and failures to the window. A failure removes everything again. */
 export async function runWizardCreationPipeline(
   creation: Creation,
   road: readonly Step<Creation>[],
@@ -26,9 +26,9 @@ export async function runWizardCreationPipeline(
     await walk(`Creation of ${name}`, road, {
       on: creation,
       signal,
-      // The player may try again while what there is of the server is still being taken back.
+      // Reports the failure before the cleanup, so that the user can try again at once.
       async onEnd(thrown) {
-        const cause = signal.aborted ? signal.reason : thrown; // what a cancellation breaks is no failure
+        const cause = signal.aborted ? signal.reason : thrown; // an error after a cancellation is only its consequence
         const explain = progress.finishedSteps === 0 ? explainPreparation : explainStart;
         problem = await explain(creation, cause);
         progress.fail(problem);

@@ -23,7 +23,7 @@ async function* eventsIn(stream: Readable): AsyncGenerator<JobEvent> {
   }
 }
 
-/** Follows a job, which may be silent for long, and answers its last word. */
+/** Follows the events of a job and returns the last one. There is no timeout, because some steps take long. */
 async function followJob(
   { url, token }: McServerConnection,
   jobId: string,
@@ -44,13 +44,13 @@ async function followJob(
   throw new Error('The stream has ended');
 }
 
-/** The connection breaks a moment before the end of the process is noted. */
-const EXIT_IS_NOTED_MS = 100;
+/** The connection closes shortly before the exit of the process is recorded. */
+const EXIT_REPORT_DELAY_MS = 100;
 const LAST_STAGES = 6;
 
-/** What support needs to find out why a service went away. */
-async function describeLoss(serverPath: string, stages: readonly string[]): Promise<string> {
-  await sleep(EXIT_IS_NOTED_MS);
+/** Details about a lost service, for support. */
+async function describeServiceExit(serverPath: string, stages: readonly string[]): Promise<string> {
+  await sleep(EXIT_REPORT_DELAY_MS);
   const { pid, alive, exitCode, signal } = getMcServerProcessDebugState(serverPath) ?? {};
   return [
     `mc_server pid=${pid ?? 'n/a'} alive=${alive ?? 'n/a'} exitCode=${exitCode ?? 'n/a'} signal=${signal ?? 'none'}`,
@@ -59,8 +59,8 @@ async function describeLoss(serverPath: string, stages: readonly string[]): Prom
 }
 
 /**
- * Has a control service fill its folder. `onStage` hears what is being done. A cancellation ends only the waiting: the
- * service works on until it is ended.
+ * Makes a control service prepare its folder, and reports each stage. A cancellation stops only the waiting; the caller
+ * has to stop the service.
  */
 export async function runMcCreateWithStream(
   service: McServerConnectionOfServer,
@@ -76,9 +76,9 @@ export async function runMcCreateWithStream(
   };
   const end = await followJob(service, jobId, hear, signal).catch(async (cause) => {
     throwIfAborted(signal);
-    // The service is gone: it crashed, or somebody has ended it.
+    // The service has crashed or was killed.
     const reason = 'Prepare SSE stream closed before mc_server sent done/error: terminated';
-    throw new Error(`${reason}\n${await describeLoss(service.serverPath, stages)}`, { cause });
+    throw new Error(`${reason}\n${await describeServiceExit(service.serverPath, stages)}`, { cause });
   });
   if (!('error' in end)) return;
   const error = new Error(end.error);

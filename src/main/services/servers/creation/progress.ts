@@ -7,15 +7,15 @@ import type { AppError } from '#shared/types/result';
 import { sendToRenderer } from '../../app/broadcast';
 import { getLogCacheForServer } from '../live';
 
-/** Of a download, the console keeps each quarter; what lies between is news for a moment only. */
+/** The console shows a download only at each quarter; other progress is shown only briefly. */
 export function isIntermediateProgress(text: string): boolean {
   const percent = Number(/\b(\d{1,3})%\s*$/.exec(text)?.[1] ?? 0);
   return (percent < 100 && percent % 25 !== 0) || /\(\d+(?:\.\d+)?\s*MB\)\s*$/i.test(text);
 }
 
-const MOST_LINES = 500;
+const MAX_LINES = 500;
 
-/** Tells the window how far a new server is. A creation that was cancelled says nothing more. */
+/** Reports the progress of a creation to the window, until it is cancelled. */
 export class CreationProgress {
   #steps: readonly CreationNews[] = [];
   #lines: readonly CreationNews[] = [];
@@ -28,7 +28,7 @@ export class CreationProgress {
     private readonly signal: AbortSignal,
   ) {}
 
-  /** False once it was cancelled or has failed, also while what there is of the server is still taken back. */
+  /** False after a cancellation or a failure, also during the cleanup. */
   get goesOn(): boolean {
     return !this.#hasFailed && !this.signal.aborted;
   }
@@ -46,7 +46,7 @@ export class CreationProgress {
     this.#finishedSteps += 1;
   }
 
-  /** The last step has come to nothing, and the server does without it. */
+  /** Reports a failed step that does not fail the creation. */
   missStep(failure: Failure): void {
     const errorMessage = wordPhrase(FAILURES, failure);
     this.#tell({ kind: 'step_done', stepIndex: this.#finishedSteps, success: false, errorMessage, failure });
@@ -58,14 +58,13 @@ export class CreationProgress {
     this.#hasFailed = true;
   }
 
-  /** What is being done at this moment. */
   say(phrase: Stage): void {
     const message = wordStage(phrase);
     this.#tell({ kind: 'detail', message, phrase });
     if (!isIntermediateProgress(message)) this.#tell({ kind: 'console', message, phrase });
   }
 
-  /** For a window that has just begun to follow. */
+  /** Sends all progress again, for a reloaded window. */
   tellAgain(): void {
     for (const news of [...this.#steps, ...this.#lines]) this.#send(news);
     for (const message of getLogCacheForServer(this.serverId)) {
@@ -76,7 +75,7 @@ export class CreationProgress {
 
   #tell(news: CreationNews): void {
     if (this.signal.aborted) return;
-    if (news.kind === 'console') this.#lines = [...this.#lines, news].slice(-MOST_LINES);
+    if (news.kind === 'console') this.#lines = [...this.#lines, news].slice(-MAX_LINES);
     else if (news.kind === 'detail') this.#detail = news;
     else {
       this.#steps = [...this.#steps, news];

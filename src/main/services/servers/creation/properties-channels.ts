@@ -7,7 +7,7 @@ import { getServerListSnapshot } from '../list';
 import { readServerProperties, writeServerProperties } from '../properties';
 import { ServerSetupErrors } from './errors';
 
-/** The window reads and writes the properties of servers, and no other files. */
+/** Restricts the window to the properties files of listed servers. */
 async function inServerFolder<Value>(
   serverPath: string,
   work: (server: { readonly id: string; readonly serverPath: string }) => Promise<Value>,

@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest';
 import { normalizeDir } from '#node/folders/journal';
 import type { SelectedPlugin } from '#shared/types/server-record';
 import type { WizardConfig } from '#shared/types/wizard-config';
-import { leftoversIn } from './leftover-services';
+import { leftoverServicesIn } from './leftover-services';
 import { buildMcCreateBody, nameProperties, newServerRecord, withContent } from './new-server';
 import { isIntermediateProgress } from './progress';
 
@@ -49,7 +49,7 @@ it.each([
 `.replaceAll('\n', '\r\n'),
   ],
 ])('finds the service of %s and its game', (folder, listing) => {
-  expect(leftoversIn(listing, folder)).toEqual([700, 701]);
+  expect(leftoverServicesIn(listing, folder)).toEqual([700, 701]);
 });
 
 const PLAIN: WizardConfig = {
@@ -59,7 +59,7 @@ const PLAIN: WizardConfig = {
   javaPath: 'java',
 };
 
-it('makes a record of what was chosen, and chooses the rest', async () => {
+it('builds a record from the choices, with defaults for the rest', async () => {
   const config: WizardConfig = {
     serverType: 'quilt',
     serverName: '  My   server ',
@@ -97,7 +97,7 @@ it('makes a record of what was chosen, and chooses the rest', async () => {
   );
 });
 
-it('gives a new server backups of its own', async () => {
+it('gives a new server a separate backup folder', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-backups-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const a = join(folder, 'a');

@@ -42,7 +42,7 @@ const begin = (...path: readonly string[]) => {
 const isThere = (...path: readonly string[]) => existsSync(place(...path, 'level.dat'));
 const noted = () => JSON.parse(readFileSync(place('data', 'unfinished-server-directories.json'), 'utf8'));
 
-/** The application as it starts with these files in the folder of its data. */
+/** Starts the application with these files in its data folder. */
 async function start(files: Readonly<Record<string, unknown>> = {}) {
   mkdirSync(place('data'), { recursive: true });
   for (const [name, content] of Object.entries(files)) {
@@ -55,7 +55,7 @@ async function start(files: Readonly<Record<string, unknown>> = {}) {
     isServerActive: () => false,
     stopExistingServer: async () => ({ success: true }),
     endServiceOfFolder: async () => {},
-    settleRestore: async () => {},
+    finishInterruptedRestore: async () => {},
     startWatchers: async () => {},
     stopWatchersAsync: async () => {},
     syncSettings: async () => {},
@@ -63,38 +63,38 @@ async function start(files: Readonly<Record<string, unknown>> = {}) {
   return import('./server-folder');
 }
 
-it('removes unfinished folders at the start, and never one that is not known to be nobody’s', async () => {
+it('deletes unfinished folders at the start, but none that may belong to a server', async () => {
   for (const name of ['begun', 'finished', 'around']) begin(name);
-  // The drive with the servers was away when the last one was begun there.
+  // The drive with the servers was not mounted when the last creation began.
   for (const name of ['around/server', 'foreign', 'back again']) make(name);
   const servers = [
     { id: 'a', name: 'a', serverPath: place('finished') },
     { id: 'b', name: 'b', serverPath: place('around', 'server') },
   ];
   const unfinished = ['begun', 'finished', 'around', 'gone', 'back again'].map((name) => place(name));
-  const { settleFolderWork } = await start({
+  const { finishInterruptedFolderWork } = await start({
     'servers.json': servers,
     'unfinished-server-directories.json': unfinished,
   });
-  await settleFolderWork();
+  await finishInterruptedFolderWork();
   expect(readdirSync(folder).sort()).toEqual(['around', 'back again', 'data', 'finished', 'foreign', 'home']);
   expect(readdirSync(place('finished'))).toEqual(['level.dat']);
   expect(isThere('around', 'server')).toBe(true);
   expect(noted()).toEqual([]);
 });
 
-it('removes nothing while it is not known which servers there are', async () => {
+it('deletes nothing while the server list cannot be read', async () => {
   begin('begun');
-  const { settleFolderWork } = await start({
+  const { finishInterruptedFolderWork } = await start({
     'servers.json': '{ damaged',
     'unfinished-server-directories.json': [place('begun')],
   });
-  await settleFolderWork();
+  await finishInterruptedFolderWork();
   expect(isThere('begun')).toBe(true);
   expect(noted()).toEqual([place('begun')]);
 });
 
-it('begins a folder that is free, also over what an earlier attempt has left', async () => {
+it('uses a free folder, also after an earlier attempt left files in it', async () => {
   begin('again');
   mkdirSync(place('empty'));
   const { beginServerFolder } = await start({ 'unfinished-server-directories.json': [place('again')] });
@@ -106,7 +106,7 @@ it('begins a folder that is free, also over what an earlier attempt has left', a
   expect(noted()).toEqual(['again', 'empty', 'below/new'].map((name) => place(name)));
 });
 
-it('believes the mark of a folder whose place in the list is lost, once nobody works there', async () => {
+it('recognises an unfinished folder by its marker when the journal is lost and no process uses it', async () => {
   begin('lost');
   const args = ['-e', 'setInterval(() => {}, 1000)', '--', '--dir', place('lost'), '--port', '0'];
   const service = spawn(process.execPath, args);
@@ -125,7 +125,7 @@ it('believes the mark of a folder whose place in the list is lost, once nobody w
   await expect(beginServerFolder(place('torn'), [])).rejects.toThrow('exists already and is not empty');
 });
 
-it('takes no folder of somebody else into the list that has come back in the place of the new one', async () => {
+it('does not add another folder to the list that replaced the one of the new server', async () => {
   const { beginServerFolder, checkFolderIsBegun, discardServerFolder } = await start();
   const { addToList } = await import('./creation-steps');
   const { readServerList } = await import('../list');
@@ -161,7 +161,7 @@ it.each([
   expect(existsSync(place('data', 'unfinished-server-directories.json'))).toBe(false);
 });
 
-it('is not held up by a drive that never answers, nor by a place where nothing can be made', async () => {
+it('does not wait for a drive that never responds or a folder without write access', async () => {
   const { stat } = files;
   files.stat = ((path: string) =>
     path.startsWith(place('away')) ? new Promise(() => {}) : stat(path)) as typeof stat;
@@ -184,7 +184,7 @@ it('is not held up by a drive that never answers, nor by a place where nothing c
   expect(noted()).toEqual([place('near'), place('nearer')]);
 }, 30_000);
 
-it('lets go of a folder that takes no writes, and clears it once it does', async () => {
+it('gives up on a folder with blocked writes, and deletes it later', async () => {
   const { mkdir } = files;
   let takeWrites = () => {};
   const writes = new Promise<void>((resolve) => {
@@ -215,15 +215,15 @@ it('lets go of a folder that takes no writes, and clears it once it does', async
   expect(noted()).toEqual([place('stuck')]);
 });
 
-it('brings back the folder of a server whose restore was cut short between its two moves', async () => {
+it('recovers the folder of a server after an interrupted restore', async () => {
   make('servers', 'old-server-5');
   mkdirSync(place('servers', 'vezorivarive-restore-swap-5'));
   const note = { folder: 'a', pid: 2 ** 22 + 1, state: 'exchanging', kept: [] };
   writeFileSync(place('servers', 'vezorivarive-restore-swap-5.json'), JSON.stringify(note));
-  const { settleFolderWork } = await start({
+  const { finishInterruptedFolderWork } = await start({
     'servers.json': [{ id: 'a', name: 'a', serverPath: place('servers', 'a') }],
   });
-  await settleFolderWork();
+  await finishInterruptedFolderWork();
   expect(readdirSync(place('servers'))).toEqual(['a']);
   expect(isThere('servers', 'a')).toBe(true);
 });

@@ -13,17 +13,17 @@ import { userPreferencesService } from '../../app/preferences';
 import { checkPlaceForServer, folderJournal } from '../folders';
 import {
   deleteServerByPathMain,
+  finishInterruptedRestores,
   isServerListComplete,
   onServerListChange,
   readServerList,
-  settleRestores,
 } from '../list';
 import { endLeftoverServices, hasService } from './leftover-services';
 
 export const foldersOf = (servers: readonly Pick<StoredServer, 'serverPath' | 'backupPath'>[]): string[] =>
   servers.flatMap(({ serverPath, backupPath }) => [serverPath ?? [], backupPath ?? []].flat());
 
-/** A server's folder goes with the server, so nothing else may be in it, and it may be in no other's. */
+/** Removing a server deletes its folder, so the folder must not contain or lie in that of another server. */
 async function checkPlace(path: string, begun: readonly string[]): Promise<void> {
   const folder = await placeInTime(path);
   const { defaultServerDirectory } = await userPreferencesService.getAll();
@@ -44,25 +44,25 @@ async function isEmpty(folder: string): Promise<boolean> {
   }
 }
 
-/** The folders that are being cleared, perhaps on a drive that takes no writes at the moment. */
+/** Unfinished deletions by folder; a drive may be temporarily unavailable. */
 const clearing = new Map<string, Promise<void>>();
 
-/** Removes what an attempt leaves in a folder, once it has `come` about. */
+/** Deletes a folder after `come`, the work that creates it, has ended. */
 function clear(folder: string, come: Promise<unknown>): Promise<void> {
   const cleared = come
     .then(
       () => discardServerFolder(folder),
-      () => {}, // nothing has come about
+      () => {}, // no folder was created
     )
-    .catch((error) => console.error(`[WizardCreation] ${folder} was not cleared:`, messageOf(error)))
+    .catch((error) => console.error(`[WizardCreation] ${folder} could not be deleted:`, messageOf(error)))
     .finally(() => clearing.delete(folder));
   clearing.set(folder, cleared);
   return cleared;
 }
 
 /**
- * Whether an earlier attempt has left the folder. The list of begun folders may be lost; then the folder says so itself.
- * It is not believed while something works there: another application, with data of its own, may be at it.
+ * Whether an earlier attempt left the folder. If the journal is lost, a marker file in the folder tells. The marker does
+ * not count while a process works there, which may belong to another installation.
  */
 async function isLeftByCreation(folder: string): Promise<boolean> {
   if (await folderJournal.has(folder)) return true;
@@ -71,13 +71,13 @@ async function isLeftByCreation(folder: string): Promise<boolean> {
   return !((await hasService(folder)) || (await gameRunningIn(folder)) || (await heldWorldIn(folder)));
 }
 
-/** Makes sure that a new server can have a folder. */
+/** Throws unless a new server can use the folder. Removes the rest of an earlier attempt. */
 async function prepareFolder(folder: string, begun: readonly string[]): Promise<void> {
   await inAnsweringFolder(folder, async () => clearing.get(folder));
   await checkPlaceForServer(folder);
   await checkPlace(folder, begun);
   if (await isLeftByCreation(folder)) {
-    await settling; // it may be about to be removed
+    await settling; // the cleanup at the start of the application may be deleting this folder
     await clear(folder, Promise.resolve());
   }
   if (!(await inAnsweringFolder(folder, () => isEmpty(folder)))) {
@@ -85,27 +85,27 @@ async function prepareFolder(folder: string, begun: readonly string[]): Promise<
   }
 }
 
-/** The list of begun folders is written for one creation after another, which takes time on a busy disk. */
-const LONGEST_BEGIN_MS = 30_000;
-/** A drive that is well clears a folder within this time. */
-const CLEARED_BY_MS = 1000;
+/** Creations write to the journal one after another, which can take long on a busy disk. */
+const MAX_BEGIN_MS = 30_000;
+/** How long a cancelled creation waits for its cleanup, which continues in the background. */
+const MAX_CLEAR_WAIT_MS = 1000;
 
 async function markFolder(folder: string, signal?: AbortSignal): Promise<void> {
   const marked = folderJournal.begin(folder, 'creation');
   try {
     await abortable(
-      inAnsweringFolder(folder, () => marked, LONGEST_BEGIN_MS),
+      inAnsweringFolder(folder, () => marked, MAX_BEGIN_MS),
       signal,
     );
   } catch (error) {
-    // Whoever gives up does not wait for the drive. What still comes about there goes again behind them.
+    // Does not wait long for a slow drive. If it creates the folder later, the background cleanup deletes it.
     const isGivenUp = signal?.aborted || error instanceof TimeoutError;
-    if (isGivenUp) await Promise.race([clear(folder, marked), abortableSleep(CLEARED_BY_MS)]);
+    if (isGivenUp) await Promise.race([clear(folder, marked), abortableSleep(MAX_CLEAR_WAIT_MS)]);
     throw error;
   }
 }
 
-/** Takes a folder for a new server. `begun` are those of the other creations, which never wait for this one. */
+/** Creates the folder of a new server. `begun` contains the folders of other running creations. */
 export async function beginServerFolder(
   path: string,
   begun: readonly string[],
@@ -122,24 +122,24 @@ export async function beginServerFolder(
   }
 }
 
-/** Fails when what lies there now is not what this creation has begun: the drive of that place may have come back. */
+/** Throws if the folder was replaced since the creation began, for example because its drive was mounted again. */
 export async function checkFolderIsBegun(folder: string): Promise<void> {
   const found = await inAnsweringFolder(folder, () => workOn(folder));
   if (found?.work !== 'creation') throw new FailureError('newServerFolderReplaced', { folder });
 }
 
-/** Deletes a begun folder, and ends what still works in it. While something of it is there, it stays written down. */
+/** Stops all processes of an unfinished folder and deletes it. The journal keeps the folder until that has succeeded. */
 export async function discardServerFolder(folder: string): Promise<void> {
   let isBegun: boolean;
   try {
     isBegun = (await inAnsweringFolder(folder, () => workOn(folder))) !== undefined;
   } catch (error) {
-    return console.error(`[WizardCreation] ${folder} is left to the next start:`, messageOf(error));
+    return console.error(`[WizardCreation] ${folder} will be deleted at the next start:`, messageOf(error));
   }
-  // What bears no mark was put there by somebody else, while the drive of the new server was away for instance.
+  // A folder without a marker belongs to the user, for example if the server's drive is no longer mounted.
   if (!isBegun) return folderJournal.discard(folder);
   const answer = await deleteServerByPathMain(folder);
-  const isForeign = !answer.success && isServerListComplete(); // a server has moved in since
+  const isForeign = !answer.success && isServerListComplete(); // another server uses the folder now
   if (isForeign) await folderJournal.finish(folder);
   else if (!answer.success || answer.leftFolders)
     console.error(`[WizardCreation] ${folder} was not deleted:`, answer);
@@ -148,7 +148,7 @@ export async function discardServerFolder(folder: string): Promise<void> {
 async function endWorkers(folder: string): Promise<void> {
   for (const end of [endLeftoverServices, endGameIn]) {
     await end(folder).catch((error) =>
-      console.error(`[WizardCreation] What still works in ${folder} was not ended:`, messageOf(error)),
+      console.error(`[WizardCreation] A process in ${folder} could not be stopped:`, messageOf(error)),
     );
   }
   await checkWorldsAreFree(folder);
@@ -157,12 +157,12 @@ async function endWorkers(folder: string): Promise<void> {
 let settling: Promise<void> = Promise.resolve();
 
 /**
- * Settles what the end of the application has cut short: creations, copies, moves, removals and restores. While the list
- * of servers cannot be read, any of the folders may be a server's; then it waits for the list.
+ * Completes or undoes creations, copies, moves, removals and restores that the last end of the application interrupted.
+ * Waits for a readable server list, because otherwise any of the folders may belong to a server.
  */
-export function settleFolderWork(): Promise<void> {
+export function finishInterruptedFolderWork(): Promise<void> {
   settling = settle().catch((error) =>
-    console.error('[Files] Cut-short work was not settled:', messageOf(error)),
+    console.error('[Files] Interrupted folder work could not be completed:', messageOf(error)),
   );
   return settling;
 }
@@ -172,9 +172,12 @@ async function settle(): Promise<void> {
   if (!isServerListComplete()) {
     const unsubscribe = onServerListChange(() => {
       unsubscribe();
-      void settleFolderWork();
+      void finishInterruptedFolderWork();
     });
     return;
   }
-  await Promise.all([folderJournal.settle({ owned: foldersOf(servers), endWorkers }), settleRestores()]);
+  await Promise.all([
+    folderJournal.settle({ owned: foldersOf(servers), endWorkers }),
+    finishInterruptedRestores(),
+  ]);
 }

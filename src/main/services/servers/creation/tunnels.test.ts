@@ -27,7 +27,7 @@ afterAll(async () => {
   await service.stop();
 });
 
-it('a new server that gets no tunnel plays all the same, and gets it at another try', async () => {
+it('a new server runs without a tunnel after a failure, and gets one with a retry', async () => {
   service.wishes.refusals = { '/tunnels/create': 'AccountPortLimitReached' };
   const request = stage.request('late');
   const created = await stage.create(request);
@@ -48,7 +48,7 @@ it('a new server that gets no tunnel plays all the same, and gets it at another 
   expect(tunnels).toMatchObject([{ tunnelId: account.tunnels[0]?.id, mainJava: true }]);
 });
 
-it('a creation that is cancelled while it waits for its tunnel leaves the server, and no tunnel', async () => {
+it('cancelling while the tunnel is created keeps the server without a tunnel', async () => {
   account.tunnels.length = 0;
   service.wishes.pollsUntilReady = 50;
   const creation = stage.create(stage.request('left'));
@@ -59,7 +59,7 @@ it('a creation that is cancelled while it waits for its tunnel leaves the server
   await vi.waitFor(() => expect(account.tunnels).toEqual([]));
 });
 
-it('a Bedrock server asks for no tunnel, which it could not use', async () => {
+it('does not create a tunnel for a Bedrock server, which cannot use one', async () => {
   const bedrock = { serverType: 'bedrock', selectedMinecraftVersion: undefined } as const;
   const created = await stage.create(stage.request('phones', bedrock));
   expect(created).toMatchObject({ success: true, value: { tunnelFailure: undefined } });
@@ -67,7 +67,7 @@ it('a Bedrock server asks for no tunnel, which it could not use', async () => {
   expect(layout).toMatchObject({ steps: [{ code: 'preparingFiles' }, { code: 'startingMinecraft' }] });
 });
 
-it('the folder of a server is filled on its own, and a creation begins anew there', async () => {
+it('can prepare only the folder, and later create the server in it', async () => {
   const request = stage.request('twice', { enableTunnelProvisioning: false });
   expect(await stage.ask('server-prepare-files', request)).toMatchObject({ success: true });
   expect(await stage.traces('twice')).toEqual(['folder', 'note', 'process']);
@@ -75,7 +75,7 @@ it('the folder of a server is filled on its own, and a creation begins anew ther
 
   expect(await stage.create(request)).toMatchObject({ success: true });
   await stage.runtime.stopExistingServer('twice');
-  // The usual one may be taken while the game loads.
+  // Another program may take the default port while the game loads.
   const folder = { id: 'twice', serverPath: request.config.serverDirectory };
   await stage.properties.updateServerProperties(folder, { 'server-port': await freePort() });
   const started = { success: true, value: { message: 'Server started' } };

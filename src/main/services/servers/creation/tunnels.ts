@@ -25,7 +25,7 @@ export const wantsTunnels = (config: WizardConfig, selection: TunnelSelection | 
   selection !== 'NONE' &&
   !(typeof selection === 'object' && selection.startWithoutTunnel);
 
-/** Answers what is missing for everybody to join. */
+/** Creates the tunnels. Returns a failure if some players still cannot join. */
 async function provide(
   serverId: string,
   wanted: TunnelsWanted,
@@ -35,19 +35,19 @@ async function provide(
   const provided = await provideTunnels(serverId, wanted, signal);
   const unconnected = await connectCompanions(serverId, { region: wanted.region, signal, onStage });
   const missing = provided.missing ?? unconnected;
-  // It stands in the list, and may have been stopped meanwhile.
+  // The user may have stopped the server meanwhile.
   if (!isServerActive(serverId)) await closeTunnels(serverId);
   return missing === undefined ? undefined : tunnelFailureOf(missing);
 }
 
-/** The server plays already, and goes on without tunnels when there are none to be had. */
-export async function giveTunnels(creation: Creation): Promise<void> {
+/** Creates the tunnels of a new server. The server keeps running if that fails. */
+export async function createTunnels(creation: Creation): Promise<void> {
   const { config, tunnelSelection: selection, server, port, progress, signal } = creation;
   if (!wantsTunnels(config, selection)) return;
   try {
     const wanted = { port, selection, region: config.tunnelRegion || undefined };
     creation.tunnelFailure = await provide(server.id, wanted, signal, (stage) => progress.say(stage));
-    creation.port = serverPortOf(server); // it may have started once more, elsewhere
+    creation.port = serverPortOf(server); // a restart may have changed the port
     progress.finishStep();
   } catch (error) {
     console.error(`[Creation of ${server.name}] Tunnels:`, error);
@@ -58,7 +58,7 @@ export async function giveTunnels(creation: Creation): Promise<void> {
 
 const retries = new SingleFlight<string, TunnelRetryAnswer>();
 
-/** Another attempt for a server that plays without its tunnels. */
+/** Tries again to create the tunnels of a running server. */
 export const retryTunnels = ({
   serverId,
   config,

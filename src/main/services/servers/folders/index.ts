@@ -10,12 +10,12 @@ import { forbiddenFolderFailure } from './new-server-place';
 
 export { checkPlaceForServer } from './new-server-place';
 
-/** The work on whole folders of servers that is under way, or was cut short. */
+/** The journal of running and interrupted work on server folders. */
 export const folderJournal = new FolderJournal(
   join(application.userDataDir, 'unfinished-server-directories.json'),
 );
 
-/** The user may have named another folder for documents; their home itself stands for "none". */
+/** The user's documents folder. On Linux, it can be configured; the home folder means that there is none. */
 function documentsFolder(): string | undefined {
   const home = homedir();
   const usual = join(home, 'Documents');
@@ -35,7 +35,7 @@ type FolderVerdict =
   | { readonly forbidden: false }
   | { readonly forbidden: true; readonly label: string; readonly failure: Failure };
 
-/** Whether servers may live in a folder, and if not, what kind of place it is, in the user's words. */
+/** Whether a folder is allowed for servers, with the reason for the user if not. */
 export function evaluateForbiddenServerDirectory(path: string): FolderVerdict {
   const reason = forbiddenFolderReason(normalize(path), {
     programFiles: process.env.ProgramFiles,
@@ -44,7 +44,7 @@ export function evaluateForbiddenServerDirectory(path: string): FolderVerdict {
     windowsFolder: process.env.SystemRoot || 'C:/Windows',
     tempFolder: tmpdir(),
     documentsFolder: documentsFolder(),
-    // An update replaces everything beside the application's own files.
+    // Updates replace this folder.
     appInstallationFolder: dirname(application.resourcesDir),
   });
   return reason

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { checkPlaceForServer } from './new-server-place';
 
-/** Tests run as root, who may write everywhere, and on drives with room. */
+/** Simulates errors, because tests run as root and with enough disk space. */
 const drive = vi.hoisted(() => ({ freeMb: 0, refusal: '' }));
 vi.mock('node:fs/promises', async (original) => ({
   ...(await original<typeof Files>()),
@@ -23,12 +23,12 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-it('takes a folder that is still to be made', async () => {
+it('accepts a folder that does not exist yet', async () => {
   await expect(checkPlaceForServer(join(folder, 'games', 'servers'))).resolves.toBeUndefined();
   expect(readdirSync(folder)).toEqual([]);
 });
 
-it('refuses one that nobody can make, and one that Java cannot open', async () => {
+it('refuses a folder that cannot be created or that Java cannot open', async () => {
   writeFileSync(join(folder, 'file'), '');
   const refused = (path: string) => expect(checkPlaceForServer(path)).rejects;
   await refused(join(folder, 'file', 'servers')).toMatchObject({ failure: { code: 'folderNotWritable' } });

@@ -8,19 +8,19 @@ import type { ForbiddenFolderReason } from '#shared/rules/forbidden-folders';
 import { isReadableForJava } from '#shared/rules/server-names';
 import type { Failure, FailureCode } from '#shared/texts/failures';
 
-/** A small server with a new world. Mods and years of play need more. */
-const LEAST_FREE_MB = 1024;
+/** Enough for a small server with a new world. */
+const MIN_FREE_MB = 1024;
 
 const KINDS_OF_PLACE: { readonly [Reason in ForbiddenFolderReason]?: FailureCode } = {
   cloudSyncedFolder: 'folderInCloud',
   pathWithSpaces: 'folderWithSpaces',
 };
 
-/** Why servers must not live in a folder, whoever may write there. */
+/** The failure for a forbidden server folder. */
 export const forbiddenFolderFailure = (folder: string, reason: ForbiddenFolderReason): Failure =>
   ({ code: KINDS_OF_PLACE[reason] ?? 'folderOfOthers', values: { folder } }) as Failure;
 
-/** The folder itself or the nearest one above it that exists: there the missing ones will be made. */
+/** The folder itself, or its nearest existing parent. */
 async function nearestFolder(path: string): Promise<string> {
   const parent = dirname(path);
   const isThere = await stat(path).then(
@@ -30,10 +30,10 @@ async function nearestFolder(path: string): Promise<string> {
   return isThere || parent === path ? path : nearestFolder(parent);
 }
 
-/** What the system says where it makes no folder. Some places take none from anybody, such as "/proc". */
-const REFUSALS: readonly unknown[] = ['EACCES', 'EPERM', 'ENOENT', 'ENOTDIR'];
+/** Error codes for folders without write access, including special ones such as "/proc". */
+const NO_WRITE_ACCESS_CODES: readonly unknown[] = ['EACCES', 'EPERM', 'ENOENT', 'ENOTDIR'];
 
-/** Fails when a new server cannot be made under a folder: for want of rights, of room, or of an answer. */
+/** Throws if a new server cannot be created in a folder: without write access or space, or on an unresponsive drive. */
 export async function checkPlaceForServer(folder: string): Promise<void> {
   if (!isReadableForJava(folder)) throw new FailureError('folderNotForJava', { folder });
   try {
@@ -42,13 +42,13 @@ export async function checkPlaceForServer(folder: string): Promise<void> {
       await rmdir(await mkdtemp(join(place, '.vezorivarive-')));
       const { bavail, bsize } = await statfs(place);
       const freeMb = Math.floor((bavail * bsize) / 1024 ** 2);
-      if (freeMb < LEAST_FREE_MB) {
-        throw new FailureError('folderWithoutRoom', { folder, free: freeMb, needed: LEAST_FREE_MB });
+      if (freeMb < MIN_FREE_MB) {
+        throw new FailureError('folderWithoutRoom', { folder, free: freeMb, needed: MIN_FREE_MB });
       }
     });
   } catch (error) {
     if (error instanceof TimeoutError) throw new FailureError('folderSilent', { folder });
-    if (REFUSALS.includes(codeOf(error))) {
+    if (NO_WRITE_ACCESS_CODES.includes(codeOf(error))) {
       throw new FailureError('folderNotWritable', { folder }, { cause: error });
     }
     throw error;

@@ -11,12 +11,12 @@ afterEach(() => {
   rmSync(settings, { recursive: true, force: true });
 });
 
-it('names the kind of place in which no server may live', () => {
+it('reports why a folder is not allowed for servers', () => {
   const label = (...path: readonly string[]) => {
     const verdict = evaluateForbiddenServerDirectory(join(...path));
     return verdict.forbidden && verdict.label;
   };
-  // The real places may lie in one another, or below a path with blanks.
+  // The real folders may contain each other, or have a path with spaces.
   vi.stubEnv('TMPDIR', '/temporary');
   vi.stubEnv('HOME', '/home/mara');
   application.resourcesDir = '/opt/VezorIvarive/resources';

@@ -2,13 +2,13 @@ import type { Picture } from '#node/png';
 import type { ServerType } from '#shared/types/server-record';
 import type { IconVariant } from '../../app/seasonal-icon';
 
-/** Pixels along each side of a drawing, and pixels of the icon for each of them. */
+/** The side length of a drawing in pixels, and its scale in the icon. */
 const SIDE = 16;
 const SCALE = 4;
 const GROUND = 12;
 
 interface Season {
-  /** From the top down. */
+  /** Colours from top to bottom. */
   readonly sky: readonly [string, string, string];
   /** The sun or the moon. */
   readonly light: string;
@@ -60,8 +60,8 @@ const COLOURS: Readonly<Record<string, string>> = {
   d: '#3a3b41',
 };
 
-/** What stands on the ground: a sign for each kind of server, in square pixels. */
-const THINGS: Readonly<Record<ServerType, readonly string[]>> = {
+/** The symbol of each server type, one letter per pixel. */
+const SYMBOLS: Readonly<Record<ServerType, readonly string[]>> = {
   /** A tree. */
   vanilla: ['..LLLL..', '.LLLLLL.', 'LLLLLLll', 'LLLLLlll', '.LLllll.', '...WW...', '...WW...', '...WW...'],
   /** A written sheet. */
@@ -89,13 +89,13 @@ function colourAt(x: number, y: number, thing: readonly string[], season: Season
   return season.sky[y < 4 ? 0 : y < 8 ? 1 : 2];
 }
 
-/** The icon of a server whose user has chosen none. */
+/** Draws the default icon of a server type. */
 export function drawDefaultIcon(kind: ServerType, variant: IconVariant): Picture {
   const side = SIDE * SCALE;
   const rgba = new Uint8Array(side * side * 4);
   for (let at = 0; at < side * side; at++) {
     const [x, y] = [Math.floor((at % side) / SCALE), Math.floor(at / side / SCALE)];
-    const colour = Number.parseInt(colourAt(x, y, THINGS[kind], SEASONS[variant]).slice(1), 16);
+    const colour = Number.parseInt(colourAt(x, y, SYMBOLS[kind], SEASONS[variant]).slice(1), 16);
     rgba.set([colour >> 16, (colour >> 8) & 255, colour & 255, 255], at * 4);
   }
   return { width: side, height: side, rgba };

@@ -10,18 +10,18 @@ import { toIconFile } from './icon-picture';
 
 const KINDS = Object.keys(SERVER_KINDS) as ServerType[];
 
-const drawn = new Map<string, Buffer>();
+const iconCache = new Map<string, Buffer>();
 
-/** The icon of a server whose user has chosen none, in a season. */
+/** The default icon of a server type for a season. */
 export function defaultIconOf(serverType: ServerType | undefined, variant: IconVariant): Buffer {
   const kind = KINDS.find((known) => known === serverType) ?? 'vanilla';
   const name = `${kind} ${variant}`;
-  const icon = drawn.get(name) ?? encodePng(drawDefaultIcon(kind, variant));
-  drawn.set(name, icon);
+  const icon = iconCache.get(name) ?? encodePng(drawDefaultIcon(kind, variant));
+  iconCache.set(name, icon);
   return icon;
 }
 
-/** Servers of earlier versions have the application's own picture, in one of two sizes. */
+/** The default icons of earlier versions: the application's icon in two sizes. */
 async function readFormerIcons(): Promise<readonly Buffer[]> {
   const pictures = await Promise.all(
     VALID_VARIANTS.map((variant) => readFile(join(application.resourcesDir, 'icons', `${variant}.png`))),
@@ -30,7 +30,7 @@ async function readFormerIcons(): Promise<readonly Buffer[]> {
 }
 let formerIcons: Promise<readonly Buffer[]> | undefined;
 
-/** Whether an icon is one of ours, of any kind and season. */
+/** Whether an icon is a default icon of any type, season or earlier version. */
 export async function isDefaultIcon(icon: Buffer): Promise<boolean> {
   if (VALID_VARIANTS.some((variant) => KINDS.some((kind) => icon.equals(defaultIconOf(kind, variant)))))
     return true;

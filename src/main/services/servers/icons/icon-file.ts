@@ -4,16 +4,16 @@ import { inAnsweringFolder } from '#node/folders/answering';
 import { replaceFile } from '#node/safe-file';
 
 const ICON_FILE = 'server-icon.png';
-/** Many times what a picture of 64 × 64 pixels takes. */
+/** Much larger than a picture of 64 × 64 pixels. */
 const LARGEST_ICON = 256 * 1024;
 
 interface FoundIcon {
   readonly path: string;
-  /** Another one after each change. */
+  /** Changes with each new icon. */
   readonly version: string;
 }
 
-/** The icon in a server's folder. Nothing when there is none, something that cannot be one, or no answer. */
+/** The icon in a server's folder; undefined if it is missing or invalid, or the drive does not respond. */
 const findIcon = (folder: string): Promise<FoundIcon | undefined> =>
   inAnsweringFolder(folder, () => lookForIcon(folder)).catch(() => undefined);
 
@@ -37,24 +37,24 @@ export async function readIcon(folder: string): Promise<Buffer | undefined> {
   return found && readFile(found.path).catch(() => undefined);
 }
 
-/** As the window was last given them, by folder. */
-const given = new Map<string, { readonly version: string; readonly dataUri: string }>();
+/** The icons that were last sent to the window, by folder. */
+const sentIcons = new Map<string, { readonly version: string; readonly dataUri: string }>();
 
 export const toDataUri = (icon: Buffer): string => `data:image/png;base64,${icon.toString('base64')}`;
 
 export async function getServerIconAsDataUri(folder: string): Promise<string | null> {
   const found = await findIcon(folder);
   if (!found) return null;
-  const known = given.get(folder);
+  const known = sentIcons.get(folder);
   if (known?.version === found.version) return known.dataUri;
   const icon = await readFile(found.path).catch(() => undefined);
   if (!icon) return null;
   const dataUri = toDataUri(icon);
-  given.set(folder, { version: found.version, dataUri });
+  sentIcons.set(folder, { version: found.version, dataUri });
   return dataUri;
 }
 
-/** Replaces the icon of a server, or a link in its place. A folder that is gone does not come back by this. */
+/** Writes the icon of a server. Throws if the folder is missing, instead of creating it. */
 export async function writeIcon(folder: string, icon: Buffer): Promise<void> {
   const isFolder = await stat(folder).then(
     (found) => found.isDirectory(),

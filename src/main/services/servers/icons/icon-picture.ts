@@ -1,17 +1,17 @@
 import { decodePng, encodePng, type Picture } from '#node/png';
 
-/** The game shows pictures of this size and no other. */
+/** The only size that the game accepts. */
 const SIDE = 64;
-/** A larger picture would hold up the host. */
-const LONGEST_SIDE = 2048;
+/** Decoding a larger picture would block the host for too long. */
+const MAX_SIDE = 2048;
 
-/** Where the part of a side begins that each row or column of the icon shows: of the middle, when it is too long. */
+/** The source position of each row or column of the icon. A longer side is cropped to its middle. */
 const partsOf = (length: number, shorter: number): readonly number[] =>
   Array.from({ length: SIDE + 1 }, (_, index) =>
     Math.floor((length - shorter) / 2 + (index * shorter) / SIDE),
   );
 
-/** The middle of a picture in the size of an icon. What is transparent has no part in the colours. */
+/** Crops and scales a picture to the icon size. Transparent pixels do not affect the colours. */
 export function toIconSize({ width, height, rgba }: Picture): Picture {
   const shorter = Math.min(width, height);
   const columns = partsOf(width, shorter);
@@ -20,7 +20,7 @@ export function toIconSize({ width, height, rgba }: Picture): Picture {
   for (let to = 0; to < icon.length; to += 4) {
     const [row, column] = [Math.floor(to / 4 / SIDE), (to / 4) % SIDE];
     const [top, left] = [rows[row] as number, columns[column] as number];
-    // Of a small picture, several pixels of the icon show the same one.
+    // In a small picture, several icon pixels use the same source pixel.
     const bottom = Math.max(top + 1, rows[row + 1] as number);
     const right = Math.max(left + 1, columns[column + 1] as number);
     let [red, green, blue, alpha] = [0, 0, 0, 0];
@@ -42,11 +42,11 @@ export function toIconSize({ width, height, rgba }: Picture): Picture {
   return { width: SIDE, height: SIDE, rgba: icon };
 }
 
-/** Makes an icon of any PNG picture. */
+/** Converts a PNG picture to an icon. */
 export function toIconFile(png: Buffer): Buffer {
-  // Width and height stand at the beginning of each such file.
-  if (png.length >= 24 && Math.max(png.readUInt32BE(16), png.readUInt32BE(20)) > LONGEST_SIDE) {
-    throw new Error(`The picture is larger than ${LONGEST_SIDE} × ${LONGEST_SIDE} pixels`);
+  // Reads width and height from the file header, before decoding.
+  if (png.length >= 24 && Math.max(png.readUInt32BE(16), png.readUInt32BE(20)) > MAX_SIDE) {
+    throw new Error(`The picture is larger than ${MAX_SIDE} × ${MAX_SIDE} pixels`);
   }
   return encodePng(toIconSize(decodePng(png)));
 }

@@ -5,7 +5,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerType, StoredServer } from '#shared/types/server-record';
 import { handle, handlePlain } from '../../../channels';
 import { type IconVariant, onSeasonalIconChange } from '../../app/seasonal-icon';
-import { checkFolderNotHeld, getServerListSnapshot, readServerList } from '../list';
+import { checkFolderNotLocked, getServerListSnapshot, readServerList } from '../list';
 import { defaultIconOf, isDefaultIcon } from './default-icons';
 import { getServerIconAsDataUri, readIcon, toDataUri, writeIcon } from './icon-file';
 import { toIconFile } from './icon-picture';
@@ -15,13 +15,13 @@ const LARGEST_PICTURE = 16 * 1024 * 1024;
 
 let currentSeasonalServerIconVariant: IconVariant = 'default';
 
-/** Between the look at an icon and its replacement, nobody else may write it. */
+/** Prevents other writes between checking and replacing an icon. */
 const writes = new SerialQueue();
 
-/** Such paths may lead elsewhere. */
+/** Whether a path could lead outside the server's folder. */
 const mayLeadOutside = (folder: string): boolean => /\.\.|~/.test(folder);
 
-/** Gives a server the icon of its kind and of the season, or the given picture as it is. */
+/** Saves the default icon for the server type and season, or the given picture. */
 export async function saveDefaultServerIcon(
   folder: string,
   serverType: ServerType | undefined,
@@ -31,7 +31,7 @@ export async function saveDefaultServerIcon(
   await writes.run(() => writeIcon(folder, icon));
 }
 
-/** Makes the icon of a server out of a picture of the user's. */
+/** Converts and saves a picture that the user has chosen. */
 async function saveServerIcon(picturePath: string, folder: string): Promise<Buffer> {
   const picture = await stat(picturePath).catch(() => undefined);
   if (!picture?.isFile()) throw new Error('Input image does not exist or is not a file');
@@ -41,7 +41,7 @@ async function saveServerIcon(picturePath: string, folder: string): Promise<Buff
   return icon;
 }
 
-/** An icon that the user has chosen, or made, stays as it is. */
+/** Updates a default icon to the season. Custom icons stay unchanged. */
 async function followSeason({ name, icon: chosen, serverPath, serverType }: StoredServer): Promise<void> {
   if (chosen?.trim() || !serverPath || mayLeadOutside(serverPath)) return;
   const variant = currentSeasonalServerIconVariant;
@@ -51,7 +51,7 @@ async function followSeason({ name, icon: chosen, serverPath, serverType }: Stor
   console.log(`[serverIconHandlers] Updated default server-icon.png for "${name}" to variant: ${variant}`);
 }
 
-/** The default icons of all servers follow the season. */
+/** Updates the default icons of all servers to the season. */
 export async function syncSeasonalDefaultServerIcons(variant: IconVariant): Promise<void> {
   currentSeasonalServerIconVariant = variant;
   for (const server of await readServerList()) {
@@ -61,7 +61,7 @@ export async function syncSeasonalDefaultServerIcons(variant: IconVariant): Prom
   }
 }
 
-/** The window sees and changes the icons of servers, and nothing else on the disk. */
+/** Finds the server of a folder, because the window may access only icons of listed servers. */
 const serverIn = (folder: string): StoredServer | undefined =>
   mayLeadOutside(folder)
     ? undefined
@@ -71,7 +71,7 @@ function checkIconMayChange(folder: string): StoredServer {
   if (!folder) throw new Error('Server directory is required');
   const server = serverIn(folder);
   if (!server) throw new Error('Invalid server directory path');
-  checkFolderNotHeld(server);
+  checkFolderNotLocked(server);
   return server;
 }
 

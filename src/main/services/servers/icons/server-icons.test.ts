@@ -45,7 +45,7 @@ const plain = (width: number, height: number, rgba: readonly number[]): Picture 
 });
 const RED = [255, 0, 0, 255];
 
-it('shows the window the icons of servers, and nothing else on the disk', async () => {
+it('gives the window access only to icons of servers', async () => {
   const secret = join(folder, 'secret');
   await writeFile(secret, 'secret');
   await addServer('own', 'first');
@@ -70,7 +70,7 @@ it('shows the window the icons of servers, and nothing else on the disk', async 
   }
 });
 
-it('makes an icon of any picture', async () => {
+it('converts any picture to an icon', async () => {
   const [black, clear] = [
     [0, 0, 0, 255],
     [0, 255, 0, 0],
@@ -80,7 +80,7 @@ it('makes an icon of any picture', async () => {
   ];
   const small = toIconSize({ width: 2, height: 1, rgba: Uint8Array.from([...RED, ...black]) });
   expect([small.width, small.height, pixel(small, 0, 63)]).toEqual([64, 64, RED]);
-  // Its left and right quarters are cut off.
+  // The left and right quarters of the picture are cropped.
   const wide = plain(
     256,
     128,
@@ -133,7 +133,7 @@ it('saves a picture of the user as the icon of a server', async () => {
   expect(existsSync(serverPath)).toBe(false);
 });
 
-it('lets the icons that nobody chose follow the season', async () => {
+it('updates only default icons to the season', async () => {
   const untouched = await addServer('untouched');
   const own = encodePng(plain(64, 64, RED));
   expect(await page.ask('save-default-server-icon', untouched)).toEqual({ success: true });

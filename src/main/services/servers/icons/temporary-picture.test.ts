@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { saveTemporaryPicture } from './temporary-picture';
 
-test('keeps the last picture of the window, byte for byte as it came', async () => {
+test('saves the last picture of the window unchanged', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-pictures-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   vi.stubEnv('TMPDIR', folder);

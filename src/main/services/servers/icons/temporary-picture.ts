@@ -5,7 +5,7 @@ import { join } from 'node:path';
 
 const PREFIX = 'vezorivarive-temp-icon-';
 
-/** Puts a picture of the window's where others can read it, in place of the one before, and answers its path. */
+/** Saves a picture from the window to a temporary file, replaces the previous one, and returns the path. */
 export async function saveTemporaryPicture(picture: Uint8Array): Promise<string> {
   const folder = tmpdir();
   const names = await readdir(folder).catch(() => []);
@@ -13,7 +13,7 @@ export async function saveTemporaryPicture(picture: Uint8Array): Promise<string>
   await Promise.all(earlier.map((name) => rm(join(folder, name), { force: true }).catch(() => {})));
   const path = join(folder, `${PREFIX}${randomUUID()}.png`);
   try {
-    // Bytes travel from the window as an object of numbers.
+    // The window sends bytes as an object with numeric keys.
     await writeFile(path, Uint8Array.from(Object.values(picture)), { flag: 'wx', mode: 0o600 });
   } catch (cause) {
     throw new Error('Failed to save temporary file.', { cause });

@@ -16,14 +16,14 @@ const WINDOWS_FOLDERS = [
   'C:\\Program Files (x86)\\Java',
 ];
 
-/** Homebrew puts links to Java everywhere else. */
+/** Homebrew's own folders. Its other Java paths are links to these. */
 const HOMEBREW_FOLDERS = ['/opt/homebrew/opt', '/usr/local/opt'].flatMap((folder) =>
   ['openjdk', ...COMPATIBLE_JAVA_VERSIONS.map((major) => `openjdk@${major}`)].map(
     (name) => `${folder}/${name}/libexec`,
   ),
 );
 
-/** Where others install Java on each system. */
+/** The usual Java folders on each operating system. */
 export function commonPaths(
   platform: NodeJS.Platform = process.platform,
   env: Environment = process.env,
@@ -51,7 +51,7 @@ export function commonPaths(
   return (folders[platform] ?? others).filter((folder) => folder !== undefined);
 }
 
-/** The executables in a folder and below it. One folder at a time: others want to read the disk, too. */
+/** The Java executables below a folder. Reads one folder at a time to limit the load on the disk. */
 export async function findJavaExecutables(folder: string, levels = 4): Promise<string[]> {
   const found: string[] = [];
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
@@ -62,7 +62,7 @@ export async function findJavaExecutables(folder: string, levels = 4): Promise<s
   return found;
 }
 
-/** The runtimes in these folders that run, in the order found. */
+/** The working Java runtimes in these folders. */
 export async function findJavas(folders: readonly string[]): Promise<FoundJava[]> {
   const paths = new Set<string>();
   for (const folder of folders) for (const path of await findJavaExecutables(folder)) paths.add(path);
@@ -74,14 +74,14 @@ export async function findJavas(folders: readonly string[]): Promise<FoundJava[]
   return found;
 }
 
-/** The newest major version first, and of the same version the application's own. */
+/** Sorts the newest major version first, and the application's own runtimes before others of the same version. */
 function byPreference(a: FoundJava, b: FoundJava): number {
   if (a.majorVersion !== b.majorVersion) return b.majorVersion - a.majorVersion;
   if (a.version !== b.version) return a.version < b.version ? 1 : -1;
   return Number(b.isQuorlJava ?? false) - Number(a.isQuorlJava ?? false);
 }
 
-/** Every runtime of this computer: those that the application keeps in `root`, and those of others. */
+/** All Java runtimes of this computer: the application's own in `root`, and others. */
 export async function getAllJavaInstallations(
   root: string,
   folders: readonly string[],

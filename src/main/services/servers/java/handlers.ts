@@ -24,7 +24,7 @@ import { findJavaExecutables } from './discovery';
 import { JAVA_NAME, probeJava } from './probe';
 import type { JavaRuntimes } from './runtimes';
 
-/** What a version is taken to need of which nothing can be learnt. */
+/** The assumed Java version for an unknown game version. */
 const USUAL_MAJOR = 21;
 
 const refuse = (reason: FailureError | string): JavaChoice =>
@@ -40,8 +40,8 @@ const choose = ({ path, version, majorVersion }: Omit<CachedJavaEntry, 'updatedA
 const isAccepted = ({ majorVersion }: Pick<CachedJavaEntry, 'majorVersion'>) =>
   COMPATIBLE_JAVA_VERSIONS.includes(majorVersion);
 
-/** Tells a window what happens to the Java that it waits for. */
-const tellStage =
+/** Reports the progress of a Java installation to a window. */
+const reportStage =
   (window: ShellWindow | undefined, { majorVersion, serverId }: WantedJava) =>
   (phrase: Stage): void =>
     sendToWindow(window, IPC_CHANNELS.JAVA_DOWNLOAD_PROGRESS, {
@@ -51,7 +51,7 @@ const tellStage =
       serverId,
     });
 
-/** The vendor knows what a version needs that is too new for our table, or only a preview. */
+/** Asks the vendor for versions that are missing in the built-in table, such as previews. */
 async function compatibilityOf(version: string, serverType?: string): Promise<JavaCompatibilityInfo> {
   if (serverType === 'bedrock') return getJavaCompatibilityInfo(version, serverType);
   const known = findJavaCompatibility(version, serverType);
@@ -61,13 +61,13 @@ async function compatibilityOf(version: string, serverType?: string): Promise<Ja
 export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Desktop, 'chooseFiles'>): void {
   const { list } = runtimes;
 
-  /** Takes in a runtime that the user picked. */
+  /** Checks and saves a runtime that the user has picked. */
   async function accept(path: string): Promise<JavaChoice> {
     let java: Awaited<ReturnType<typeof probeJava>>;
     try {
       java = await probeJava(path);
     } catch (error) {
-      console.warn('[Java] This does not run:', messageOf(error));
+      console.warn('[Java] The selected file does not run:', messageOf(error));
       return refuse(new FailureError('javaPickNotRun'));
     }
     if (!java) return refuse(new FailureError('javaPickInvalid'));
@@ -108,7 +108,7 @@ export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Deskt
   });
   handle(IPC_CHANNELS.JAVA_SELECT_MANUAL, () =>
     pick().catch((error) => {
-      console.error('[Java] Nothing could be picked:', messageOf(error));
+      console.error('[Java] The file dialog failed:', messageOf(error));
       return refuse('Error selecting Java executable');
     }),
   );
@@ -119,7 +119,7 @@ export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Deskt
       const [best] = found.sort((a, b) => b.majorVersion - a.majorVersion);
       return best ? choose(best) : refuse(`No Java ${COMPATIBLE_JAVA_VERSIONS_STRING} installations found`);
     } catch (error) {
-      console.error('[Java] No version could be detected:', messageOf(error));
+      console.error('[Java] The version could not be detected:', messageOf(error));
       return refuse('Error detecting Java version');
     }
   });
@@ -144,7 +144,7 @@ export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Deskt
     return (await runtimes.find(majorVersion)) ?? null;
   });
   handle(IPC_CHANNELS.CHECK_AND_DOWNLOAD_JAVA, ({ window }, wanted) =>
-    runtimes.check(wanted, tellStage(window, wanted)),
+    runtimes.check(wanted, reportStage(window, wanted)),
   );
 
   wrapIpc(IPC_CHANNELS.IS_JAVA_VERSION_INSTALLED, async (_event, javaVersion) =>

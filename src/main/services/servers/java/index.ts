@@ -18,21 +18,20 @@ const runtimes = new JavaRuntimes(application.userDataDir);
 export const registerJavaHandlers = (desktop: Pick<Desktop, 'chooseFiles'>): void =>
   registerJavaChannels(runtimes, desktop);
 
-/** Removes what is left of downloads during which the application was ended. Never fails. */
+/** Removes incomplete downloads of an earlier run. Never throws. */
 export const cleanupTempFiles = (): Promise<void> => removeAbandonedScratch(runtimes.root);
 
 export interface JavaRepairOptions {
-  /** Hears what is going on when a runtime has to be fetched. */
+  /** Receives the progress of a download. */
   readonly onStage?: OnStage;
   readonly signal?: AbortSignal;
-  /** The major versions that run the server, where they are known. */
+  /** The major versions that support the server, if known. */
   readonly fitting?: readonly number[];
 }
 
 /**
- * Finds the Java of a server that is about to start. When the one in its record is gone, another one of the same major
- * version takes its place there, and a fitting one that of a runtime of the application's own that does not run the server.
- * Not `ok`: there is none, and the user has to choose.
+ * Finds the Java for a starting server. Replaces a missing Java in the record by another one of the same major version, and
+ * an incompatible runtime of the application by a compatible one. If the result is not `ok`, the user has to choose.
  */
 export async function checkAndFixJavaPath(
   javaPath: string,
@@ -43,34 +42,34 @@ export async function checkAndFixJavaPath(
   if (found === undefined) return { ok: false, javaPath };
   if (found !== javaPath) {
     await updateServerInList(serverId, { javaPath: found }).catch((error) =>
-      console.error('[Java] The new path was not stored:', messageOf(error)),
+      console.error('[Java] The new path was not saved:', messageOf(error)),
     );
   }
   return { ok: true, javaPath: found };
 }
 
 /**
- * Sees to it that a new server has a Java to run with: the one that was chosen, or else one of that major version, which
- * is fetched when it has to be. Never fails.
+ * Provides the Java for a new server: the chosen one, or another one of the same major version, which is downloaded if
+ * necessary. Never throws.
  */
 export const checkAndDownloadJava = (wanted: WantedJava, onStage?: OnStage): Promise<JavaCheck> =>
   runtimes.check(wanted, onStage);
 
-/** Installs the newest release of a major version and answers its executable. */
+/** Installs the newest release of a major version and returns the path of its executable. */
 export const downloadAndInstallJava = (major: number, onStage?: OnStage): Promise<string> =>
   runtimes.install(major, onStage);
 
-/** Names a runtime. One that the application manages keeps its name when it is updated. */
+/** A name for a runtime that stays the same when the application updates it. */
 export async function nameOfJava(javaPath: string): Promise<string> {
   const major = await managedMajorOf(runtimes.root, javaPath);
   return major === undefined ? javaPath : `jdk-${major}`;
 }
 
-/** The executable of the application's own runtime of a major version. */
+/** The application's own runtime of a major version. */
 export const getInstalledJavaPath = (major: number): Promise<string | undefined> => runtimes.find(major);
 
-/** Every runtime of the application's own that runs. */
+/** All working runtimes that the application manages. */
 export const findInstalledJavas = (): Promise<readonly InstalledJava[]> => listInstalledJavas(runtimes.root);
 
-/** The runtimes that were found, picked or installed so far and are still there. */
+/** All known runtimes that still exist. */
 export const readCachedJavas = (): Promise<readonly CachedJavaEntry[]> => runtimes.list.read();

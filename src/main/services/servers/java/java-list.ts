@@ -10,7 +10,6 @@ import type { ShellWindow } from '../../../shell';
 
 type Entries = readonly CachedJavaEntry[];
 
-/** A runtime as a look at it tells. */
 export type FoundJava = Omit<CachedJavaEntry, 'updatedAt'>;
 
 export const isFile = (path: string): Promise<boolean> =>
@@ -22,7 +21,7 @@ export const isFile = (path: string): Promise<boolean> =>
 const isEntry = (read: Partial<CachedJavaEntry> | null) =>
   typeof read?.path === 'string' && typeof read.version === 'string' && typeof read.majorVersion === 'number';
 
-/** What is found replaces what was known of the same executable; the rest follows. */
+/** Puts found runtimes before known ones, without duplicates. */
 function merge(known: Entries, found: readonly FoundJava[]): Entries {
   const byPath = new Map(known.map((entry) => [entry.path, entry]));
   const updatedAt = new Date().toISOString();
@@ -30,7 +29,7 @@ function merge(known: Entries, found: readonly FoundJava[]): Entries {
   return [...byPath.values()];
 }
 
-/** The runtimes that were picked, found or installed, also in earlier runs. Windows can follow it. */
+/** The saved list of known Java runtimes, to which windows can subscribe. */
 export class JavaList {
   readonly #file: JsonFile<Entries>;
   readonly #queue = new SerialQueue();
@@ -45,19 +44,19 @@ export class JavaList {
     });
   }
 
-  /** Those that are still there. */
+  /** The runtimes that still exist. */
   read(): Promise<Entries> {
     return this.#change((known) => known);
   }
 
-  /** Takes in what was found, and answers the whole list. */
+  /** Adds runtimes and returns the whole list. */
   async add(...found: readonly FoundJava[]): Promise<Entries> {
     const list = await this.#change((known) => merge(known, found));
     for (const window of this.#subscribers) this.#tell(window, list);
     return list;
   }
 
-  /** Tells the window what is known, and then of every change. */
+  /** Sends the list to the window now and after every change. */
   async subscribe(window: ShellWindow): Promise<void> {
     this.#subscribers.add(window);
     this.#tell(window, await this.read());
@@ -72,7 +71,7 @@ export class JavaList {
     else sendToWindow(window, IPC_CHANNELS.JAVA_LIST_UPDATED, { list });
   }
 
-  /** A list that cannot be stored still serves for this run. */
+  /** If the list cannot be saved, it is still used during this run. */
   #change(change: (known: Entries) => Entries): Promise<Entries> {
     return this.#queue.run(async () => {
       const stored = this.#known ?? (await this.#file.read().catch(() => []));
@@ -83,7 +82,7 @@ export class JavaList {
       if (changed !== stored) {
         await this.#file
           .write(changed)
-          .catch((error) => console.warn('[Java] The list of runtimes was not stored:', messageOf(error)));
+          .catch((error) => console.warn('[Java] The list of runtimes was not saved:', messageOf(error)));
       }
       return changed;
     });

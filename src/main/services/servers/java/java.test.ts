@@ -15,7 +15,7 @@ import type { ShellWindow } from '../../../shell';
 
 const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-java-host-'));
 const place = (...path: readonly string[]) => join(folder, ...path);
-/** Where somebody else installs Java. */
+/** The folder of other Java installations. */
 const others = place('others');
 const root = place('user-data', 'java');
 
@@ -24,10 +24,10 @@ const versions = minecraft();
 let java: typeof import('.');
 let list: typeof import('../list');
 let receiveFromPage: typeof import('../../../channels').receiveFromPage;
-/** What the user picks in a dialog. */
+/** The user's choice in the file dialog. */
 let picked: string[] = [];
 
-/** A window, and everything that it was told. */
+/** A test window that records all messages. */
 function openWindow() {
   const events: unknown[] = [];
   const answers: unknown[] = [];
@@ -84,8 +84,8 @@ const withOtherChecksum = (entry: JavaVendorEntry) => ({
 });
 const downloads = () => vendor.requests.filter(({ path }) => /^\/assets\/.*gz$/.test(path)).length;
 
-describe('a server for which there is no Java', () => {
-  it('gets one, which everybody shares who waits for it', async () => {
+describe('a server without a Java', () => {
+  it('gets one, with a single download for all callers', async () => {
     const [one, other] = [openWindow(), openWindow()];
     expect(await other.ask('java-list-subscribe')).toEqual({ success: true });
     const wanted = { javaPath: 'jdk-21', majorVersion: 21 };
@@ -112,13 +112,13 @@ describe('a server for which there is no Java', () => {
     expect(downloads()).toBe(1);
   });
 
-  it('that was damaged gets a new one', async () => {
+  it('gets a new one after the old one was damaged', async () => {
     const path = join(root, 'jdk-21/bin/java');
     mkdirSync(dirname(path), { recursive: true });
     writeFileSync(path, '#!/bin/sh\nexit 1\n', { mode: 0o755 });
     const check = await java.checkAndDownloadJava({ javaPath: 'jdk-21', majorVersion: 21 });
     expect(check).toMatchObject({ success: true, downloaded: true });
-    // It may lie beside the damaged one, if something still ran from that. Only those that run are listed.
+    // The new runtime may be beside the damaged one, which may still be in use. Only working ones are listed.
     const present = await java.getInstalledJavaPath(21);
     expect(check).toMatchObject({ javaPath: present });
     expect(await java.findInstalledJavas()).toContainEqual({ path: present, version: '21.0.9' });
@@ -162,7 +162,7 @@ it.runIf(process.platform === 'linux')('tells what a Mac lacks to run Java 8', a
   expect(downloads()).toBe(0);
 });
 
-it('looks for the Java of Homebrew where it is no link', async () => {
+it('searches the real folders of Homebrew instead of its links', async () => {
   const { commonPaths, findJavaExecutables } = await import('./discovery');
   const formula = '/opt/homebrew/opt/openjdk@17/libexec';
   expect(commonPaths('darwin', {})).toContain(formula);
@@ -170,21 +170,21 @@ it('looks for the Java of Homebrew where it is no link', async () => {
   expect(await findJavaExecutables(others)).toEqual([javaPath]);
 });
 
-it('clears away what downloads have left that ended with the application', async () => {
+it('removes incomplete downloads of an earlier run', async () => {
   const [gone, running] = [2 ** 22 + 1, process.pid].map((pid) => join(root, `.java-update-${pid}-abcdef`));
   for (const path of [gone, running]) mkdirSync(path as string, { recursive: true });
   await java.cleanupTempFiles();
   expect(readdirSync(root)).toEqual([basename(running as string)]);
 });
 
-/** A runtime that says this of itself. */
+/** Creates a runtime that prints this version. */
 function writeJava(path: string, says: string): string {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, `#!/bin/sh\necho '${says}' >&2\n`, { mode: 0o755 });
   return path;
 }
 
-describe('a server whose Java is gone', () => {
+describe('a server whose Java is missing', () => {
   it.each<[gone: string, there: string[], instead: string | undefined]>([
     ['jdk-17/bin/java', ['jdk-21/bin/java'], undefined],
     ['jdk-17/bin/java', ['jdk-17.0.2/bin/java', 'jdk-17.0.10/bin/java'], 'jdk-17.0.10/bin/java'],
@@ -196,7 +196,7 @@ describe('a server whose Java is gone', () => {
     ['java-8-openjdk-amd64/bin/java', ['jdk1.8.0_202/bin/java'], 'jdk1.8.0_202/bin/java'],
     ['some/bin/java', ['jdk-17/bin/java'], undefined],
   ])('named %s, beside %j, runs with %s', async (gone, there, instead) => {
-    // The name of the folder around them says nothing.
+    // The version in the parent folder's name must not count.
     const installed = (path: string) => join(others, 'java-99', path);
     for (const path of there) writeJava(installed(path), 'version "0"');
     await list.upsertServerInList({ id: 'a', name: 'A', javaPath: installed(gone) });
@@ -208,16 +208,16 @@ describe('a server whose Java is gone', () => {
     expect(await list.getServerRecord('a')).toMatchObject({ javaPath });
   });
 
-  it("gets the application's own back, from where updates have put it or from the vendor", async () => {
+  it("gets the application's own again, from its updated folder or by a download", async () => {
     const update = 'jdk-21-quorl-aaaaaaaaaaaaaaaa-12345678/bin/java';
     await writeJdk(join(root, dirname(dirname(update))), '21.0.5+11');
     const gone = join(root, 'jdk-21/bin/java');
     expect(await java.checkAndFixJavaPath(gone, 'a')).toEqual({ ok: true, javaPath: join(root, update) });
-    // Chosen before it was there, it has a name only.
+    // A runtime that was chosen before its download has only a name.
     expect(await java.checkAndFixJavaPath('jdk-21', 'a')).toEqual({ ok: true, javaPath: join(root, update) });
     expect(downloads()).toBe(0);
 
-    // It runs another version of the game by now.
+    // The game version of the server has changed since.
     const needs21 = { fitting: [21] };
     const old = join(root, 'jdk-17/bin/java');
     expect(await java.checkAndFixJavaPath(old, 'a', needs21)).toEqual({
@@ -239,7 +239,7 @@ describe('a server whose Java is gone', () => {
     expect(await java.checkAndFixJavaPath(other, 'a')).toEqual({ ok: false, javaPath: other });
   });
 
-  it('keeps what is there, and a command that the system knows', async () => {
+  it('keeps an existing path, and a command in the PATH', async () => {
     vi.stubEnv('PATH', `${place()}:${others}`);
     const javaPath = writeJava(join(others, 'java'), 'version "17.0.9"');
     expect(await java.checkAndFixJavaPath(javaPath, 'a')).toEqual({ ok: true, javaPath });
@@ -254,7 +254,7 @@ describe('a server whose Java is gone', () => {
 });
 
 describe('the list of runtimes', () => {
-  it('holds what was found, and drops what is gone', async () => {
+  it('contains found runtimes, without deleted ones', async () => {
     const { ask, events } = openWindow();
     const own = join(root, 'jdk-21/bin/java');
     await writeJdk(join(root, 'jdk-21'), '21.0.5+11');
@@ -324,7 +324,7 @@ it.each<[versionId: string, major: number, serverType: string | undefined, answe
     undefined,
     { isCompatible: true, highestCompatibleVersion: 21, lowestCompatibleVersion: 17 },
   ],
-  // Nothing but the vendor knows these.
+  // Only the vendor knows the Java for these versions.
   ['24w33a', 17, 'vanilla', { isCompatible: false, lowestCompatibleVersion: 21 }],
   ['1.20.2', 17, 'neoforge', { isCompatible: true }],
   ['latest', 25, 'vanilla', { isCompatible: true, lowestCompatibleVersion: 21 }],

@@ -2,7 +2,7 @@ import { findJavaCompatibility, runsWithJavaFrom } from '#shared/rules/java-comp
 import type { StoredServer } from '#shared/types/server-record';
 import { getRequiredJavaMajor } from '../versions';
 
-/** The major versions of Java that run a server, the oldest first; undefined where that is not known. */
+/** The major versions of Java that support a server, oldest first; undefined if unknown. */
 export async function javasFor({
   serverType,
   version,

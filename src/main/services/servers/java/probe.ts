@@ -4,7 +4,7 @@ import { runProgram } from '#node/processes';
 import { roughJavaMajorOf } from '#shared/rules/java-versions';
 import { type FoundJava, isFile } from './java-list';
 
-/** Java takes its time where a virus scanner looks at it first; one that hangs is passed over. */
+/** Long enough for a virus scan of the executable. */
 const PROBE_MS = 10_000;
 
 /** The name of the executable on this system. */
@@ -16,13 +16,13 @@ async function ask(path: string, args: readonly string[], timeoutMs = PROBE_MS):
   return stdout + stderr;
 }
 
-/** Reads what a runtime says of itself. Previews, such as "21-ea", are no versions to offer. */
+/** Parses the version of a runtime. Ignores previews such as "21-ea". */
 function parseJavaVersionOutput(output: string): Pick<FoundJava, 'version' | 'majorVersion'> | undefined {
   const version = /version "([\d._]+)"/.exec(output)?.[1];
   return version ? { version, majorVersion: roughJavaMajorOf(version) } : undefined;
 }
 
-/** Finds out which Java an executable is; nothing when it tells no version. Fails when it does not run. */
+/** Runs a Java executable to read its version; undefined if it prints none. Throws if it does not run. */
 export async function probeJava(path: string): Promise<FoundJava | undefined> {
   const output = await ask(path, ['-XshowSettings:properties', '-version']);
   const version = parseJavaVersionOutput(output);
@@ -30,8 +30,8 @@ export async function probeJava(path: string): Promise<FoundJava | undefined> {
   return version && { path, ...version, ...(is32Bit && { is32Bit }) };
 }
 
-/** Every Mac has a program of this name, which only starts the Java that was installed, if there is one. */
-async function isEmpty(path: string): Promise<boolean> {
+/** On macOS, `/usr/bin/java` always exists, but works only if a Java is installed. */
+async function isMacPlaceholder(path: string): Promise<boolean> {
   if (process.platform !== 'darwin' || path !== '/usr/bin/java') return false;
   const search = runProgram('/usr/libexec/java_home', [], { timeoutMs: PROBE_MS });
   return search.then(
@@ -40,17 +40,17 @@ async function isEmpty(path: string): Promise<boolean> {
   );
 }
 
-/** The Java that a command without a path means in the user's environment. */
+/** Finds a command in the user's PATH. */
 export async function findOnPath(command = JAVA_NAME): Promise<string | undefined> {
   const name = JAVA_NAME.endsWith('.exe') && !/\.exe$/i.test(command) ? `${command}.exe` : command;
   for (const folder of (process.env.PATH ?? '').split(delimiter)) {
     const path = join(folder, name);
-    if (isAbsolute(folder) && (await isFile(path)) && !(await isEmpty(path))) return path;
+    if (isAbsolute(folder) && (await isFile(path)) && !(await isMacPlaceholder(path))) return path;
   }
   return undefined;
 }
 
-/** The Java in the user's environment, for reports; its version as far as it tells one. */
+/** The Java in the user's PATH, for reports. */
 export async function getDefaultJava(): Promise<InstalledJava | undefined> {
   const path = await findOnPath();
   if (!path) return undefined;

@@ -3,8 +3,8 @@ import { basename, dirname, join, sep } from 'node:path';
 import { isFile } from './java-list';
 
 /**
- * The major version that a path names: 17 for "/usr/lib/jvm/java-17-openjdk-amd64/bin/java", 8 for "jdk1.8.0_202", 0
- * for a path that names none.
+ * The major version in a path: 17 for "/usr/lib/jvm/java-17-openjdk-amd64/bin/java", 8 for "jdk1.8.0_202", 0 if there is
+ * none.
  */
 function getMajorVersion(path: string): number {
   for (const piece of path.split(/[\\/]/).reverse()) {
@@ -17,8 +17,8 @@ function getMajorVersion(path: string): number {
 const BUNDLE = join('Contents', 'Home', 'bin');
 
 /**
- * The executable that has taken the place of one that is gone: updates give a runtime's folder another name. It is
- * that of the newest neighbour with the same major version.
+ * Finds the replacement for a missing executable, because updates rename the folder of a runtime: the newest runtime
+ * beside it with the same major version.
  */
 export async function findNeighbour(javaPath: string): Promise<string | undefined> {
   const major = getMajorVersion(javaPath);

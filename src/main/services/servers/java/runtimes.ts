@@ -12,18 +12,18 @@ import { isFile, JavaList } from './java-list';
 import { findOnPath, probeJava } from './probe';
 import { findNeighbour } from './repair';
 
-/** Without a folder, it is a command in the user's environment. */
+/** A name without a folder is a command in the user's PATH. */
 const isThere = async (javaPath: string): Promise<boolean> =>
   basename(javaPath) === javaPath ? (await findOnPath(javaPath)) !== undefined : isFile(javaPath);
 
-/** A runtime of the application's own that was chosen before it was fetched has a name and no folder. */
+/** The major version in a name such as "jdk-21", which stands for a runtime that is not downloaded yet. */
 const unfetchedMajorOf = (javaPath: string): number | undefined =>
   Number(/^jdk-(\d+)$/.exec(javaPath)?.[1]) || undefined;
 
-/** The Java runtimes of this computer: those that the application fetches and keeps itself, and those of others. */
+/** The Java runtimes of this computer: the application's own and others. */
 export class JavaRuntimes {
   readonly list: JavaList;
-  /** Holds the application's own runtimes. The control services use and update them, too. */
+  /** The folder of the application's own runtimes, which the control services also use and update. */
   readonly root: string;
   readonly #installs = new SingleFlight<number, string>();
   readonly #stages = new Map<number, Stage>();
@@ -32,7 +32,7 @@ export class JavaRuntimes {
 
   constructor(
     userDataDir: string,
-    /** Where others install theirs. */
+    /** The folders of other Java installations. */
     readonly places: () => readonly string[] = commonPaths,
   ) {
     this.list = new JavaList(userDataDir);
@@ -43,7 +43,7 @@ export class JavaRuntimes {
     return this.#installs.has(major);
   }
 
-  /** Installs the newest release of a major version and answers its executable. Whoever wants the same shares it. */
+  /** Installs the newest release of a major version and returns its executable. Concurrent calls share one download. */
   install(major: number, onStage: OnStage = () => {}): Promise<string> {
     const stage = this.#stages.get(major);
     if (stage) onStage(stage);
@@ -58,7 +58,7 @@ export class JavaRuntimes {
     return findInstalledJava(this.root, major);
   }
 
-  /** Sees to it that there is a Java to run with: the given one, or else the application's own. */
+  /** Provides the given Java, or else the application's own runtime of the same major version. */
   async check({ javaPath, majorVersion }: WantedJava, onStage?: OnStage): Promise<JavaCheck> {
     if (await isThere(javaPath)) return { success: true, javaPath, downloaded: false };
     const present = this.isInstalling(majorVersion) ? undefined : await this.find(majorVersion);
@@ -74,7 +74,7 @@ export class JavaRuntimes {
     }
   }
 
-  /** Like `check`. Fails when the user has to install something first. */
+  /** Like `check`, but throws if the user has to install something first. */
   async #get(wanted: WantedJava, onStage?: OnStage): Promise<string | undefined> {
     const check = await this.check(wanted, onStage);
     if (check.success) return check.javaPath;
@@ -83,9 +83,9 @@ export class JavaRuntimes {
   }
 
   /**
-   * The executable that a server runs with whose record names this one: another one when it is gone. The application's
-   * own are fetched again, those of others are only looked for. Nothing when there is none of the same major version.
-   * `fitting`: the major versions that run the server. One of the application's own gives way to another one that fits.
+   * Finds the executable for the path in a server's record. A missing runtime of the application is downloaded again; for
+   * others, another one of the same major version is searched. Undefined if there is none. `fitting` contains the major
+   * versions that support the server; an incompatible runtime of the application is replaced.
    */
   async resolve(
     javaPath: string,
@@ -101,7 +101,7 @@ export class JavaRuntimes {
     return this.#get({ javaPath, majorVersion: own }, onStage);
   }
 
-  /** One of the application's own: the first that is there, or else the first of all. */
+  /** Returns the first installed runtime of these versions, or installs the first version. */
   async #provide(majors: readonly number[], onStage?: OnStage): Promise<string | undefined> {
     const found = await Promise.all(majors.map((major) => this.find(major)));
     const majorVersion = majors.find((_, index) => found[index]) ?? majors[0];
@@ -109,7 +109,7 @@ export class JavaRuntimes {
     return this.#get({ javaPath: `jdk-${majorVersion}`, majorVersion }, onStage);
   }
 
-  /** Looks through the computer and answers everything that is known then. */
+  /** Searches the computer for runtimes and returns all known ones. */
   scan(): Promise<readonly CachedJavaEntry[]> {
     return this.#scans.run('all', async () =>
       this.list.add(...(await getAllJavaInstallations(this.root, this.places()))),

@@ -3,7 +3,7 @@ import { JsonFile } from '#node/json-file';
 import { exists } from '#node/places';
 import { SCHEDULED_TASKS_FILES, type ScheduledTask } from '#shared/rules/scheduled-tasks';
 
-/** Switches the tasks of a copied server off. They would start the copy beside its original. */
+/** Disables the scheduled tasks of a copied server, which would start the copy together with the original. */
 export async function switchTasksOff(serverPath: string): Promise<void> {
   for (const name of SCHEDULED_TASKS_FILES) {
     const path = join(serverPath, name);

@@ -14,7 +14,9 @@ beforeEach(async () => {
   folder = await stageFolder();
 });
 
-it('has every server that was stored, whenever the application is killed', { timeout: 120_000 }, async () => {
+it('keeps every saved server when the application is killed at any moment', {
+  timeout: 120_000,
+}, async () => {
   const program = join(folder, 'writer.mjs');
   const contents = `
     import { ServerList } from './server-list';
@@ -42,7 +44,7 @@ it('has every server that was stored, whenever the application is killed', { tim
     const count = await countIn('servers.json');
     expect(count).toBeGreaterThanOrEqual(stored + saidToBeStored);
     expect(count).toBeLessThanOrEqual(stored + saidToBeStored + 1);
-    // A copy may have just been on its way, but then the other one is there.
+    // One backup copy may be missing if the process was killed while replacing it.
     expect(
       await countIn('servers_backup.json').catch(() => countIn('servers_backup_2.json')),
     ).toBeGreaterThan(0);
@@ -68,7 +70,7 @@ it.runIf(canMount)('keeps the list and its copies on a full disk', async () => {
   expect((await list.read()).map(({ id }) => id)).toEqual(['a', 'b']);
   expect((await readdir(disk)).sort()).toEqual([...names].sort());
 
-  // The list is lost as well, and there is no room to store what its copies still know.
+  // Also loses the list on a full disk, so that the recovered one cannot be saved.
   await rm(join(disk, 'servers.json'));
   await writeFile(join(disk, 'world.dat'), 'x'.repeat(400_000)).catch(() => {});
   expect((await new ServerList(disk).read()).map(({ id }) => id)).toEqual(['a', 'b']);

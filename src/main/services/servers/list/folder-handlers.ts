@@ -9,7 +9,7 @@ import type { Desktop } from '../../../shell';
 import { text } from '../../../texts';
 import { checkPlaceForServer, evaluateForbiddenServerDirectory } from '../folders';
 
-/** A file manager that takes longer will open the folder yet. */
+/** After this time, a slow file manager counts as successfully opened. */
 const OPENED_BY_MS = 1500;
 
 async function subfoldersOf(folder: string): Promise<string[]> {
@@ -24,7 +24,6 @@ async function subfoldersOf(folder: string): Promise<string[]> {
   return names.sort();
 }
 
-/** Answers what the window asks about folders: it cannot look at the disk itself. */
 export function registerServerDirectoryHandler(desktop: Pick<Desktop, 'openPath'>): void {
   handle(IPC_CHANNELS.VALIDATE_SERVER_DIRECTORY_PATH, async (_event, path) => {
     if (typeof path !== 'string' || !path)
@@ -51,7 +50,7 @@ export function registerServerDirectoryHandler(desktop: Pick<Desktop, 'openPath'
 
   handle(IPC_CHANNELS.OPEN_FOLDER, async (_event, path) => {
     try {
-      // The desktop would run a program that it is told to open.
+      // The desktop would run an executable file instead of opening it.
       if (!(await stat(path)).isDirectory()) throw new Error('This is not a folder');
       await Promise.race([desktop.openPath(path), abortableSleep(OPENED_BY_MS)]);
       return { success: true };

@@ -4,38 +4,40 @@ import { isDiskFull, messageOf } from '#node/errors';
 import { removeTree } from '#node/folders/remove';
 import { exists } from '#node/places';
 
-/** What a server does without, or makes again. */
-const SPARE = new Set(['logs', 'crash-reports', 'cache']);
-const DEAREST = new Set(['worlds', 'backups']);
+/** Folders that a server does not need or creates again. */
+const EXPENDABLE = new Set(['logs', 'crash-reports', 'cache']);
+const MOST_VALUABLE = new Set(['worlds', 'backups']);
 
-async function worthOf(folder: string, name: string): Promise<number> {
-  if (SPARE.has(name)) return 0;
-  return DEAREST.has(name) || (await exists(join(folder, name, 'level.dat'))) ? 2 : 1;
+async function valueOfEntry(folder: string, name: string): Promise<number> {
+  if (EXPENDABLE.has(name)) return 0;
+  return MOST_VALUABLE.has(name) || (await exists(join(folder, name, 'level.dat'))) ? 2 : 1;
 }
 
-/** What lies in a folder, the worlds last. */
-async function contentsOf(folder: string, onlySpare: boolean): Promise<readonly string[]> {
-  const names = (await readdir(folder)).filter((name) => !onlySpare || SPARE.has(name));
-  const found = await Promise.all(names.map(async (name) => ({ name, worth: await worthOf(folder, name) })));
-  return found.sort((one, other) => one.worth - other.worth).map(({ name }) => join(folder, name));
+/** The entries of a folder, worlds and backups last. */
+async function contentsOf(folder: string, onlyExpendable: boolean): Promise<readonly string[]> {
+  const names = (await readdir(folder)).filter((name) => !onlyExpendable || EXPENDABLE.has(name));
+  const found = await Promise.all(
+    names.map(async (name) => ({ name, value: await valueOfEntry(folder, name) })),
+  );
+  return found.sort((one, other) => one.value - other.value).map(({ name }) => join(folder, name));
 }
 
 /**
- * Deletes what lies in folders that are to go anyway, piece by piece, until `store` finds room. Nothing is deleted on
- * other disks than that of `target`, where it would not help, and `onlySpare` leaves what a server needs.
+ * Deletes the contents of folders that are about to be removed, entry by entry, until `store` succeeds. Skips folders on
+ * other disks than `target`, where deleting would not help. `onlyExpendable` keeps the files that a server needs.
  */
-export async function storeInFreedRoom(
+export async function storeAfterFreeingSpace(
   folders: readonly string[],
   target: string,
   store: () => Promise<unknown>,
-  { onlySpare = false } = {},
+  { onlyExpendable = false } = {},
 ): Promise<'stored' | 'nothing deleted' | 'still full'> {
   const { dev } = await stat(target);
   let outcome: 'nothing deleted' | 'still full' = 'nothing deleted';
   for (const folder of folders) {
-    const found = await lstat(folder).catch(() => undefined); // it may have lain in the one before
-    if (!found?.isDirectory() || found.dev !== dev) continue; // what a link leads to is not ours
-    for (const path of await contentsOf(folder, onlySpare)) {
+    const found = await lstat(folder).catch(() => undefined); // may have been inside a folder that is already deleted
+    if (!found?.isDirectory() || found.dev !== dev) continue; // the target of a link does not belong to the server
+    for (const path of await contentsOf(folder, onlyExpendable)) {
       await removeTree(path).catch((error) =>
         console.warn(`[ServerList] ${path} was not deleted:`, messageOf(error)),
       );

@@ -34,7 +34,7 @@ describe('edits', () => {
     );
   });
 
-  it('tells a running control service of the changes', async () => {
+  it('applies changes through a running control service', async () => {
     const change = (serverId: string) => ask('update-server', { serverId, updates: { motd: 'Hello' } });
     stage.running.set('a', 'stop');
     expect([await change('a'), await change('b')]).toMatchObject([{ success: true }, { success: true }]);
@@ -55,7 +55,7 @@ describe('edits', () => {
     expect(await ask('ADD_SERVER', { id: 'd' })).toBe('refused: A server needs an id and a name');
   });
 
-  it('tells where a server is', async () => {
+  it('returns the folder of a server', async () => {
     await stage.list.update('a', { serverPath: stage.place() });
     expect(await ask('get-server-path', 'a')).toEqual({ success: true, serverPath: stage.place() });
     expect(await ask('get-server-path', 'b')).toMatchObject({ success: false, error: 'Server not found' });
@@ -64,7 +64,7 @@ describe('edits', () => {
   });
 });
 
-it('says when the list cannot be read, and takes no server for missing', async () => {
+it('reports an unreadable list instead of missing servers', async () => {
   await mkdir(join(stage.userData, 'servers.json'), { recursive: true });
   const refusal = {
     success: false,
@@ -110,7 +110,7 @@ describe('copies of the list', () => {
     });
   });
 
-  it('shows and restores the servers whose folders are there', async () => {
+  it('shows and restores servers with existing folders', async () => {
     await stage.list.change(() => [server('new')]);
     await put('servers_backup.json', [gone('a')]);
     const path = await put('servers_backup_2.json', [there('a'), gone('b'), there('c')]);
@@ -140,7 +140,7 @@ describe('copies of the list', () => {
     expect([...stage.watched]).toEqual(['a', 'c']);
   });
 
-  it('takes no other file for one', async () => {
+  it('refuses any other file', async () => {
     const path = await put('other.json', [there('a')]);
     const refusal = { success: false, failure: { code: 'listBackupNotThere' } };
     expect(await ask('recover-from-specific-backup', path)).toMatchObject(refusal);
@@ -159,7 +159,7 @@ describe('folders', () => {
     registerServerDirectoryHandler({ openPath: (path) => openPath(path) });
   });
 
-  it('judges a folder for servers', async () => {
+  it('checks whether a folder is allowed for servers', async () => {
     const label = async (path: unknown) =>
       ((await ask('validate-server-directory-path', path)) as { label?: string }).label;
     expect(await label('')).toBe('Invalid path');
@@ -181,7 +181,7 @@ describe('folders', () => {
     }
   });
 
-  it('opens folders, and nothing that the desktop would run', async () => {
+  it('opens folders, but no executable files', async () => {
     await makeFiles(stage.place('x', 'run.sh'));
     expect(await ask('open-folder', stage.place('x'))).toEqual({ success: true });
     expect(await ask('open-folder', stage.place('x', 'run.sh'))).toBe(

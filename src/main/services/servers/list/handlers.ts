@@ -8,7 +8,7 @@ import type { ServerListBackups } from './list-backups';
 import type { ServerRelocation } from './relocation';
 import type { ServerRemoval } from './removal';
 import { changeFromWindow, serverFromRow } from './rows';
-import { followFiles, type ServerRuntime } from './runtime';
+import { type ServerRuntime, watchServerFiles } from './runtime';
 import type { ServerList, Servers, StoredServers } from './server-list';
 
 interface Operations {
@@ -19,7 +19,7 @@ interface Operations {
   readonly backups: ServerListBackups;
 }
 
-/** The name as it is stored. Fails when there is none, or when another server has it. */
+/** The normalized name. Throws if it is empty or used by another server. */
 function freeName(name: unknown, servers: StoredServers, serverId: string): string {
   const normalized = typeof name === 'string' ? normalizeServerName(name) : '';
   if (!normalized) throw new FailureError('serverNameMissing');
@@ -27,7 +27,6 @@ function freeName(name: unknown, servers: StoredServers, serverId: string): stri
   return normalized;
 }
 
-/** Answers what the window asks of the list of servers. */
 export function registerServerListChannels(operations: Operations): void {
   const { list, runtime, removal, relocation, backups } = operations;
   const edit = (serverId: string, change: ServerChange): Promise<Servers> =>
@@ -40,7 +39,7 @@ export function registerServerListChannels(operations: Operations): void {
     const server = serverFromRow(given);
     if (!server) throw new Error('A server needs an id and a name');
     const servers = await list.upsert(server);
-    followFiles(server.id, runtime);
+    watchServerFiles(server.id, runtime);
     return servers;
   });
   handle(IPC_CHANNELS.RENAME_SERVER, async (_event, { serverId, newName }) => {

@@ -7,7 +7,7 @@ import type { ServerRecord } from '#shared/types/server-record';
 import type { ShellWindow } from '../../../shell';
 import { server, stageFolder } from './testing/stage';
 
-it('serves the rest of the host, and tells the window of every change', async () => {
+it('serves other services, and sends every change to the window', async () => {
   process.argv.push(`--user-data=${await stageFolder()}`);
   vi.resetModules();
   const { setBroadcastRendererWindow } = await import('../../app/broadcast');
@@ -46,7 +46,7 @@ it('serves the rest of the host, and tells the window of every change', async ()
   ]);
 });
 
-it('a file written for a server whose folder is away does not bring the folder back', async () => {
+it('writing a file for a server does not create its missing folder', async () => {
   const folder = await stageFolder();
   process.argv.push(`--user-data=${join(folder, 'user-data')}`);
   vi.resetModules();

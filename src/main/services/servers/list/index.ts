@@ -12,23 +12,23 @@ import { registerServerListChannels } from './handlers';
 import { ServerListBackups } from './list-backups';
 import { ServerRelocation } from './relocation';
 import { ServerRemoval } from './removal';
-import { settleRestores as settleRestoresOf } from './restores';
+import { finishInterruptedRestores as settleRestoresOf } from './restores';
 import type { ServerRuntime } from './runtime';
 import { folderOf, ServerList, type Servers } from './server-list';
 import type { TunnelLookup } from './server-url';
 
 export { registerServerDirectoryHandler } from './folder-handlers';
 export {
-  backingUpFolder,
-  checkFolderNotHeld,
+  checkFolderNotLocked,
   checkFolderTakesChanges,
-  holdingFolder,
-  holdingIdleFolder,
-  inFolderOrder,
+  inFolderWorkQueue,
   isBackupUnderWay,
-  isServerFolderHeld,
-  orderFolderWork,
+  isServerFolderLocked,
   type ServerRuntime,
+  setFolderWorkQueue,
+  withFolderBackupLock,
+  withFolderLock,
+  withIdleFolderLock,
 } from './runtime';
 export type { TunnelAddress, TunnelLookup } from './server-url';
 
@@ -43,17 +43,17 @@ reserveFolders((folder) =>
 
 const removed = new Listeners<[StoredServer]>('Removed servers');
 
-/** Hears of each server that the user has removed, when it is off the list. The returned function ends it. */
+/** Calls the listener for each removed server. The returned function unsubscribes. */
 export const onServerRemoved = (listener: (server: StoredServer) => unknown): (() => void) =>
   removed.add(listener);
 
 let registeredRemoval: ServerRemoval | undefined;
 
-const farewells: ((server: StoredServer) => Promise<unknown>)[] = [];
+const removalCallbacks: ((server: StoredServer) => Promise<unknown>)[] = [];
 
-/** Adds what is done before the files of a server are deleted, once its game has ended. A failure keeps the server. */
+/** Adds work to do after a removed server has stopped and before its files are deleted. A failure keeps the server. */
 export const beforeServerRemoved = (work: (server: StoredServer) => Promise<unknown>): void =>
-  void farewells.push(work);
+  void removalCallbacks.push(work);
 
 export function registerServerListHandlers(runtime: ServerRuntime): void {
   const removal = new ServerRemoval(
@@ -62,7 +62,7 @@ export function registerServerListHandlers(runtime: ServerRuntime): void {
     folderJournal,
     (server) => removed.tell(server),
     async (server) => {
-      for (const work of farewells) await work(server);
+      for (const work of removalCallbacks) await work(server);
     },
   );
   const relocation = new ServerRelocation(list, runtime, folderJournal);
@@ -72,48 +72,49 @@ export function registerServerListHandlers(runtime: ServerRuntime): void {
 }
 
 function removal(): ServerRemoval {
-  if (!registeredRemoval) throw new Error('Nothing can be removed before the server list is registered');
+  if (!registeredRemoval)
+    throw new Error('registerServerListHandlers must be called before a server is removed');
   return registeredRemoval;
 }
 
 /**
- * All servers; none while the list cannot be read. Whoever acts on a server that is missing (deletes what is left
- * of it, say) asks `isServerListComplete` first.
+ * All servers, or an empty list if the file cannot be read. Callers that delete data of missing servers must check
+ * `isServerListComplete` first.
  */
 export const readServerList = (): Promise<Servers> => list.read().catch(() => []);
 
-/** Fills a new window. Fails while the list cannot be read: once it can, the window hears of it by itself. */
+/** Sends the list to a new window. If the list cannot be read yet, the window receives it later as a change. */
 export const sendServerList = async (): Promise<void> => broadcastServerListUpdated(await list.read());
 
-/** Brings back folders whose restore was cut short. */
-export const settleRestores = (): Promise<void> => settleRestoresOf(list);
+/** Completes or undoes interrupted restores. */
+export const finishInterruptedRestores = (): Promise<void> => settleRestoresOf(list);
 
-/** Whether the list is known to hold every server there is. */
+/** False until the list was read, and after a damaged list could not be recovered. */
 export const isServerListComplete = (): boolean => list.isComplete;
 
-/** What is known at this moment, for those who cannot wait. */
+/** The servers in memory, for synchronous callers; empty before the first read. */
 export const getServerListSnapshot = (): readonly StoredServer[] => list.snapshot;
 
-/** Nothing when there is no such server. Fails while the list cannot be read. */
+/** Undefined for an unknown id. Throws if the list cannot be read. */
 export const getServerRecord = (serverId: string): Promise<ServerRecord | undefined> => list.find(serverId);
 
-/** The same for those who cannot do without it: fails when there is no such server. */
+/** Like `getServerRecord`, but throws for an unknown id. */
 export async function findServer(serverId: string): Promise<ServerRecord> {
   const server = await list.find(serverId);
   if (!server) throw new FailureError('serverNotFound', { serverId });
   return server;
 }
 
-/** The folder of a server. Fails when there is no such server, or none that has a folder. */
+/** The folder of a server. Throws for an unknown id or a server without a folder. */
 export async function getServersPath(serverId: string): Promise<string> {
   return folderOf((await list.find(serverId)) ?? { id: serverId });
 }
 
-/** Never reads the disk: false before somebody else has read the list. */
+/** Uses only the list in memory, so the result is false before the first read. */
 export const isBedrockServerId = (serverId: string): boolean =>
   list.snapshot.some(({ id, serverType }) => id === serverId && serverType === 'bedrock');
 
-/** Changes one server, as it stands when the change has its turn. All of these answer the whole list. */
+/** These functions run one after another on the current list, and return the whole changed list. */
 export const updateServerInList: ServerList['update'] = (serverId, change) => list.update(serverId, change);
 export const upsertServerInList: ServerList['upsert'] = (server) => list.upsert(server);
 export const changeServerList: ServerList['change'] = (change) => list.change(change);
@@ -124,13 +125,13 @@ export const removeServerByIdMain = (serverId: string): Promise<RemovalAnswer> =
   removal().removeServer(serverId);
 export const deleteServerByPathMain = (path: string): Promise<RemovalAnswer> => removal().deleteFolder(path);
 
-/** Public addresses follow the tunnels from now on; `refreshServerUrls` brings them up to date. */
+/** Sets the source for public addresses; `refreshServerUrls` updates them. */
 export const followTunnels = (getTunnelInfo: TunnelLookup): void => list.followTunnels(getTunnelInfo);
 export async function refreshServerUrls(): Promise<void> {
   await list.change((servers) => servers);
 }
 
-/** No server links a tunnel that is gone. */
+/** Removes a deleted tunnel from all servers. */
 export async function updateServersForDeletedTunnel(tunnelId: string): Promise<void> {
   const isLinked = ({ tunnels }: StoredServer) =>
     tunnels?.some((link) => link.tunnelId === tunnelId) ?? false;

@@ -7,13 +7,13 @@ import type { ServerListBackup, ServerListBackupAnswer } from '#shared/types/con
 import type { ServerRecord } from '#shared/types/server-record';
 import { BACKUP_NAMES } from './list-file';
 import { serverFromRow } from './rows';
-import { followFiles, type ServerRuntime } from './runtime';
+import { type ServerRuntime, watchServerFiles } from './runtime';
 import { type ServerList, type StoredServers, withDerivedServerFields } from './server-list';
 
 interface Content {
-  /** How many entries there are; nothing when the file holds no list. */
+  /** The number of entries; undefined if the file contains no list. */
   readonly total: number | undefined;
-  /** Those whose folder still exists. */
+  /** The servers whose folders still exist. */
   readonly servers: StoredServers;
 }
 
@@ -41,7 +41,7 @@ const leftOut = (count: number): string =>
 const refusal = (error: FailureError) =>
   ({ success: false, message: error.message, failure: error.failure }) as const;
 
-/** The copies that the list keeps of itself, for a user who misses servers. */
+/** Shows and restores the backup copies of the server list. */
 export class ServerListBackups {
   readonly #paths: readonly string[];
 
@@ -82,16 +82,16 @@ export class ServerListBackups {
     });
   }
 
-  /** Puts a copy in the place of the list, which then is the older one of the two copies. */
+  /** Replaces the list by a backup copy. The replaced list becomes the older backup copy. */
   recoverFromSpecificBackup(path: string, name = 'backup'): Promise<ServerListBackupAnswer> {
     return this.#use(path, 'listNotRecovered', async (found, missing) => {
       const servers = await this.list.change(() => found);
-      for (const { id } of servers) followFiles(id, this.runtime);
+      for (const { id } of servers) watchServerFiles(id, this.runtime);
       return { servers, message: `Recovered ${servers.length} servers from ${name}${leftOut(missing)}` };
     });
   }
 
-  /** The same with the newest copy that can be used. */
+  /** Restores the newest usable backup copy. */
   async recoverFromBackup(): Promise<ServerListBackupAnswer> {
     for (const { name, path, isValid } of await this.getAvailableBackups()) {
       if (!isValid) continue;
@@ -111,7 +111,7 @@ export class ServerListBackups {
     ) => Promise<{ readonly servers: readonly ServerRecord[]; readonly message: string }>,
   ): Promise<ServerListBackupAnswer> {
     try {
-      // Another file of the user is no copy of the list, whatever it holds.
+      // The path comes from the window and must be one of the backup copies.
       if (!this.#paths.includes(resolve(path)) || !(await exists(path))) {
         throw new FailureError('listBackupNotThere');
       }

@@ -9,16 +9,16 @@ import { serverFromRow } from './rows';
 
 type Servers = readonly StoredServer[];
 
-/** The copies of the list that are kept, newest first. */
+/** The backup copies of the list, newest first. */
 export const BACKUP_NAMES = ['servers_backup.json', 'servers_backup_2.json'] as const;
 
 interface ListOnDisk {
   readonly servers: Servers;
-  /** Where it came from. "lost": it was damaged, and no copy could be used; what it held is not known. */
+  /** "lost": the list was damaged and no backup copy could be used. */
   readonly source: 'list' | 'backup' | 'lost';
 }
 
-/** The entries of a list file; nothing when its text is no list. */
+/** The entries of a list file, or undefined if the text is not a JSON list. */
 function entriesOf(text: string): readonly unknown[] | undefined {
   try {
     const read: unknown = JSON.parse(text.replace(/^\uFEFF/, ''));
@@ -29,36 +29,36 @@ function entriesOf(text: string): readonly unknown[] | undefined {
 }
 
 /**
- * The list of servers on disk with its two copies. Whatever happens in the middle of a write, one of the three is
- * whole; whatever was found damaged is kept beside them before it is overwritten. Its owner calls it one call at
- * a time.
+ * The list of servers on disk with two backup copies. An interrupted write leaves at least one of the three files intact,
+ * and a damaged file is saved under another name before it is overwritten. Calls must not overlap.
  */
 export class ServerListFile {
   readonly #path: string;
   readonly #backups: readonly [string, string];
-  /** Says that the list is empty because its last server was removed: the copies still hold that server. */
-  readonly #emptied: string;
+  /** This file exists if the user removed the last server, so that the backup copies do not restore it. */
+  readonly #emptiedMarker: string;
   #isDamaged = false;
-  /** Entries that nobody here understands. They may be servers to another version, and stay in the file as they are. */
-  #foreign: readonly unknown[] = [];
+  /** Entries that this version cannot read. They stay in the file for other versions. */
+  #unknownEntries: readonly unknown[] = [];
 
   constructor(userDataDir: string) {
     this.#path = join(userDataDir, 'servers.json');
     this.#backups = [join(userDataDir, BACKUP_NAMES[0]), join(userDataDir, BACKUP_NAMES[1])];
-    this.#emptied = join(userDataDir, 'servers.json.emptied');
+    this.#emptiedMarker = join(userDataDir, 'servers.json.emptied');
   }
 
-  /** Fails when the file is there and cannot be read. What it holds is then unknown, and nothing is changed. */
+  /** Throws if the file exists but cannot be read, and then changes nothing. */
   async read(): Promise<ListOnDisk> {
-    const text = await this.#text();
+    const text = await this.#readText();
     const entries = text === undefined ? [] : entriesOf(text);
     const servers = this.#serversOf(entries ?? []);
     if (servers.length > 0) {
-      await rm(this.#emptied, { force: true }).catch(() => {});
+      await rm(this.#emptiedMarker, { force: true }).catch(() => {});
       await this.#rotate();
       return { servers, source: 'list' };
     }
-    const isEmptyList = entries?.length === 0 || (entries !== undefined && (await exists(this.#emptied)));
+    const isEmptyList =
+      entries?.length === 0 || (entries !== undefined && (await exists(this.#emptiedMarker)));
     this.#isDamaged = !isEmptyList && text?.trim() !== '';
     if (!isEmptyList) {
       console.warn(
@@ -76,32 +76,32 @@ export class ServerListFile {
     return { servers: [], source: 'list' };
   }
 
-  /** Either the new list is stored, or it fails and the old one stands. */
+  /** Saves the list. If this throws, the old list is unchanged. */
   async write(servers: Servers): Promise<void> {
     if (this.#isDamaged) {
       const aside = `${this.#path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`;
       await copyFile(this.#path, aside);
-      console.warn(`[ServerList] The damaged list is kept as ${aside}`);
+      console.warn(`[ServerList] The damaged list was saved as ${aside}`);
     }
-    if (servers.length === 0) await replaceFile(this.#emptied, '');
-    const text = JSON.stringify([...servers, ...this.#foreign], null, 2);
+    if (servers.length === 0) await replaceFile(this.#emptiedMarker, '');
+    const text = JSON.stringify([...servers, ...this.#unknownEntries], null, 2);
     await replaceFile(this.#path, text);
     this.#isDamaged = false;
     if (servers.length === 0) return;
-    await rm(this.#emptied, { force: true }).catch(() => {});
+    await rm(this.#emptiedMarker, { force: true }).catch(() => {});
     await this.#rotate();
   }
 
   #serversOf(entries: readonly unknown[]): Servers {
     const foreign = entries.filter((entry) => serverFromRow(entry) === undefined);
     if (foreign.length > 0) {
-      console.warn(`[ServerList] ${foreign.length} entries of the list are no servers`);
-      this.#foreign = foreign;
+      console.warn(`[ServerList] ${foreign.length} entries of the list could not be read as servers`);
+      this.#unknownEntries = foreign;
     }
     return entries.flatMap((entry) => serverFromRow(entry) ?? []);
   }
 
-  async #text(): Promise<string | undefined> {
+  async #readText(): Promise<string | undefined> {
     try {
       return await readFile(this.#path, 'utf8');
     } catch (error) {
@@ -110,7 +110,7 @@ export class ServerListFile {
     }
   }
 
-  /** The newer copy becomes the older one. When there is no room for a new copy, both stay as they are. */
+  /** Replaces the older backup copy by the newer one, and that by the current list. Keeps both if the disk is full. */
   async #rotate(): Promise<void> {
     const [newer, older] = this.#backups;
     const next = `${newer}.tmp`;
@@ -121,18 +121,18 @@ export class ServerListFile {
       });
       await renameWhenFree(next, newer);
     } catch (error) {
-      console.warn('[ServerList] The list was not copied:', messageOf(error));
+      console.warn('[ServerList] The backup copy of the list was not written:', messageOf(error));
       await rm(next, { force: true }).catch(() => {});
     }
   }
 
   async #recover(): Promise<Servers> {
-    if (await exists(this.#emptied)) return [];
+    if (await exists(this.#emptiedMarker)) return [];
     for (const [index, path] of this.#backups.entries()) {
       try {
         const servers = this.#serversOf(entriesOf(await readFile(path, 'utf8')) ?? []);
         if (servers.length === 0) continue;
-        // On a full disk the list is there all the same; the next change stores it.
+        // If the disk is full, the recovered list is still usable, and the next change saves it.
         await this.write(servers).catch((error) => console.warn('[ServerList]', messageOf(error)));
         return servers;
       } catch (error) {

@@ -3,7 +3,7 @@ import { mkdir, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
-import { isServerFolderHeld } from './runtime';
+import { isServerFolderLocked } from './runtime';
 import { ask, makeFiles, server, stageChannels } from './testing/stage';
 
 type Stage = Awaited<ReturnType<typeof stageChannels>>;
@@ -20,7 +20,7 @@ const move = (newPath: unknown) => ask('update-server-path', { serverId: 'a', ne
 const moveBackups = (newBackupPath: unknown) => ask('update-backup-path', { serverId: 'a', newBackupPath });
 const copy = () => ask('copy-server', { serverId: 'a' });
 
-it('moves a server with what its record names, and its backups', async () => {
+it('moves a server with its backups and updates all paths in its record', async () => {
   const localPath = place('servers', 'a', '.vezorivarive', 'pack.zip');
   await stage.addServer('a', {
     name: 'My server!',
@@ -45,7 +45,7 @@ it('moves a server with what its record names, and its backups', async () => {
   expect(existsSync(place('servers', 'a'))).toBe(false);
 });
 
-it('moves what links lead to, or leaves them leading there', async () => {
+it('keeps links working after a move', async () => {
   await stage.addServer('a');
   await makeFiles(place('big', 'region', 'far'));
   const links = {
@@ -74,7 +74,7 @@ it('moves what links lead to, or leaves them leading there', async () => {
   expect(await realpath(place('elsewhere', 'deep', 'Moved'))).toBe(moved);
 });
 
-it('takes the backups along from where they lie as long as nobody has chosen a place', async () => {
+it('moves backups from the default folder when the user has not chosen one', async () => {
   await stage.addServer('a', { backupPath: undefined });
   await makeFiles(place('servers', 'a', 'backups', 'first.zip'));
   await moveBackups(place('elsewhere'));
@@ -82,7 +82,7 @@ it('takes the backups along from where they lie as long as nobody has chosen a p
   expect(readdirSync(place('servers', 'a'))).not.toContain('backups');
 });
 
-it('stores a place for backups that are yet to come, unless somebody has it', async () => {
+it('saves the folder for future backups, unless it is already in use', async () => {
   await stage.list.upsert(server('a', { backupPath: place('missing') }));
   expect(await moveBackups(place('new'))).toMatchObject([{ backupPath: place('new', 'a-backups') }]);
   await makeFiles(place('taken', 'a-backups', 'photo.png'));
@@ -91,13 +91,13 @@ it('stores a place for backups that are yet to come, unless somebody has it', as
   expect(existsSync(place('taken', 'a-backups', 'photo.png'))).toBe(true);
 });
 
-it('moves no backups among which their server lies', async () => {
+it('does not move a backup folder that contains the server', async () => {
   await stage.addServer('a', { backupPath: place('servers') });
   expect(await moveBackups(place('elsewhere'))).toMatch(/cannot lie among its own backups/);
   expect(existsSync(place('servers', 'a', 'world', 'level.dat'))).toBe(true);
 });
 
-it('says so when no backups can be written to the chosen place', async () => {
+it('reports a backup folder without write access', async () => {
   await stage.addServer('a');
   const before = await stage.stored();
   await makeFiles(place('file'));
@@ -107,7 +107,7 @@ it('says so when no backups can be written to the chosen place', async () => {
   expect(await stage.stored()).toEqual(before);
 });
 
-it('leaves the backups where they are rather than take them into the folder of their server', async () => {
+it('refuses a backup folder inside the server folder', async () => {
   await stage.addServer('a');
   await symlink(place('servers', 'a', 'world'), place('way-in'));
   const before = [await stage.stored(), readdirSync(place('servers', 'a-backups'))];
@@ -117,7 +117,7 @@ it('leaves the backups where they are rather than take them into the folder of t
   expect([await stage.stored(), readdirSync(place('servers', 'a-backups'))]).toEqual(before);
 });
 
-it('never gives two servers one folder for backups, also while nothing is in it', async () => {
+it('never gives two servers the same backup folder, even an empty one', async () => {
   await stage.addServer('a');
   await stage.list.upsert(server('b', { backupPath: place('new', 'a-backups') }));
   expect(await moveBackups(place('new'))).toMatch(/a-backups belongs to another server/);
@@ -137,7 +137,7 @@ it.each<[string, () => unknown, RegExp]>([
     () => place('servers', 'a', 'inner'),
     /Cannot move a directory into a subdirectory of itself/,
   ],
-  ['a place that somebody has', () => place('taken'), /There is something at .+ already/],
+  ['a folder that is in use', () => place('taken'), /There is something at .+ already/],
   ['its own backups', () => place('servers', 'a-backups'), /cannot lie among its own backups/],
   ['a place that Java cannot open', () => place('games🎮'), /which Java cannot open/],
 ])('does not move a server into %s', async (_case, to, refusal) => {
@@ -178,7 +178,7 @@ it.each<[string, () => unknown, RegExp]>([
   expect(existsSync(place('servers', 'a-copy'))).toBe(false);
 });
 
-it('takes a folder back when the list cannot be stored', async () => {
+it('moves the folder back when the list cannot be saved', async () => {
   await stage.addServer('a');
   vi.spyOn(stage.list, 'update').mockRejectedValue(new Error('No space'));
   expect(await move(place('elsewhere'))).toBe('refused: No space');
@@ -187,7 +187,7 @@ it('takes a folder back when the list cannot be stored', async () => {
   expect(readdirSync(place('servers')).sort()).toEqual(['a', 'a-backups']);
 });
 
-it('copies a server under the first free names', async () => {
+it('copies a server with the first unused names', async () => {
   await makeFiles(place('big-disk', 'region.mca'));
   await stage.addServer('a', {
     name: 'Alpha',
@@ -222,16 +222,22 @@ it('copies a server under the first free names', async () => {
   });
   expect(JSON.parse(readFileSync(join(serverPath, tasks), 'utf8'))).toMatchObject([{ enabled: false }]);
   expect(copied).toMatchObject({ name: 'Alpha-copy_1', isModpack: false });
-  // The copy shares no file with its source.
+  // Changing the copy must not change the original.
   await rm(place('big-disk'), { recursive: true });
   expect(readdirSync(join(serverPath, 'world', 'region'))).toEqual(['region.mca']);
 });
 
-it('keeps others away from a folder on its way', async () => {
+it('refuses to copy a shared server whose world was never downloaded', async () => {
+  await stage.addServer('a', { multihostSetupPending: true });
+  expect(await copy()).toMatch(/Start the server once, then copy it/);
+  expect(readdirSync(place('servers')).sort()).toEqual(['a', 'a-backups']);
+});
+
+it('locks a folder while it is moved', async () => {
   await stage.addServer('a');
   const held: boolean[] = [];
-  stage.list.onChange(() => held.push(isServerFolderHeld('a')));
+  stage.list.onChange(() => held.push(isServerFolderLocked('a')));
   const answers = await Promise.all([copy(), copy()]);
   expect(answers).toContain('refused: a is being moved, copied or removed');
-  expect([...held, isServerFolderHeld('a')]).toEqual([true, false]);
+  expect([...held, isServerFolderLocked('a')]).toEqual([true, false]);
 });

@@ -20,11 +20,11 @@ import { text } from '../../../texts';
 import { evaluateForbiddenServerDirectory } from '../folders';
 import { switchTasksOff } from './copied-tasks';
 import { checkFolderIsOwn, isPlaceFree } from './folders';
-import { storeInFreedRoom } from './full-disk';
-import { followFiles, holdingFolder, holdingIdleFolder, type ServerRuntime } from './runtime';
+import { storeAfterFreeingSpace } from './full-disk';
+import { type ServerRuntime, watchServerFiles, withFolderLock, withIdleFolderLock } from './runtime';
 import { folderOf, type ServerList, type Servers } from './server-list';
 
-/** The folder that will hold one of the server's own. */
+/** Checks the parent folder that the user has chosen for a server or its backups. */
 function checkedParent(path: string, kind: 'server' | 'backup'): string {
   const parent = normalize(path);
   const verdict = isAbsolute(parent)
@@ -54,7 +54,7 @@ async function checkIsOutside(backups: string, server: StoredServer): Promise<vo
   }
 }
 
-/** Whoever moves or deletes the backups would take the server along. */
+/** A server inside its backup folder would be moved or deleted together with the backups. */
 async function checkNotAmongBackups(
   folder: string | undefined,
   { name, backupPath }: StoredServer,
@@ -64,7 +64,7 @@ async function checkNotAmongBackups(
   }
 }
 
-/** Only the attempt tells for certain, on any system. */
+/** Checks write access by creating a folder, the only reliable check on all systems. */
 async function checkTakesBackups(folder: string): Promise<void> {
   try {
     await makeFolder(folder);
@@ -74,7 +74,7 @@ async function checkTakesBackups(folder: string): Promise<void> {
   }
 }
 
-/** What changes in a record with the folder of its server: whatever it names in there goes along. */
+/** The record fields that change when the server's folder moves, including all paths inside the folder. */
 function inFolder(
   serverPath: string,
   { serverPath: before, backupPath, javaPath, resourcePack }: StoredServer,
@@ -97,7 +97,7 @@ function* copyNames(name: string): Generator<string, never> {
   for (let count = 1; ; count++) yield `${name}-copy_${count}`;
 }
 
-/** Moves and copies the folders of servers. Their records follow, or everything stays where it was. */
+/** Moves and copies the folders of servers and updates their records. After a failure, files and records are unchanged. */
 export class ServerRelocation {
   constructor(
     private readonly list: ServerList,
@@ -111,15 +111,15 @@ export class ServerRelocation {
     if (!isReadableForJava(target)) throw new FailureError('folderNotForJava', { folder: target });
     await checkNotAmongBackups(target, { ...server, ...inFolder(target, server) });
     try {
-      return await holdingIdleFolder(server, this.runtime, async () => {
-        await this.runtime.settleRestore(server);
+      return await withIdleFolderLock(server, this.runtime, async () => {
+        await this.runtime.finishInterruptedRestore(server);
         await this.runtime.stopWatchersAsync(serverId);
         try {
           return await this.#move(server, folderOf(server), target, () =>
             this.list.update(serverId, (current) => inFolder(target, current)),
           );
         } finally {
-          followFiles(serverId, this.runtime);
+          watchServerFiles(serverId, this.runtime);
         }
       });
     } catch (error) {
@@ -135,12 +135,12 @@ export class ServerRelocation {
     await checkIsOutside(target, server);
     await checkNotAmongBackups(server.serverPath, server);
     await checkTakesBackups(parent);
-    return holdingFolder(server, async () => {
+    return withFolderLock(server, async () => {
       const store = () => this.list.update(serverId, { backupPath: target });
       const present = server.backupPath || join(folderOf(server), 'backups');
       if (await exists(present)) return this.#move(server, present, target, store);
       await this.#checkTarget(target, serverId);
-      await makeWay(target); // what somebody else keeps there would be deleted with this server
+      await makeWay(target); // files of the user in this folder would be deleted with the server
       return store();
     });
   }
@@ -149,8 +149,8 @@ export class ServerRelocation {
     const server = await this.list.find(serverId);
     if (!server) throw new FailureError('serverNotFound', { serverId });
     if (server.multihostSetupPending) throw new FailureError('sharedNotFetchedYet', { server: server.name });
-    return holdingIdleFolder(server, this.runtime, async () => {
-      await this.runtime.settleRestore(server);
+    return withIdleFolderLock(server, this.runtime, async () => {
+      await this.runtime.finishInterruptedRestore(server);
       const source = resolve(folderOf(server));
       await this.#checkSource(source, serverId);
       const { folder, backupPath } = await this.#placeForCopy(source, server.backupPath);
@@ -168,7 +168,7 @@ export class ServerRelocation {
         throw error;
       }
       await this.journal.finish(folder);
-      followFiles(id, this.runtime);
+      watchServerFiles(id, this.runtime);
       return this.#find(id);
     });
   }
@@ -206,7 +206,7 @@ export class ServerRelocation {
     );
   }
 
-  /** The list may lie on the very disk that is to get room. Whatever cuts this short, the server has all that it needs. */
+  /** Saves the list after a move on a full disk, by deleting files of the old copy that the server does not need. */
   async #storeOnFullDisk(
     error: unknown,
     copied: readonly string[],
@@ -215,11 +215,11 @@ export class ServerRelocation {
     const { userDataDir } = this.list;
     const isStored =
       isDiskFull(error) &&
-      (await storeInFreedRoom(copied, userDataDir, store, { onlySpare: true })) === 'stored';
+      (await storeAfterFreeingSpace(copied, userDataDir, store, { onlyExpendable: true })) === 'stored';
     return isStored ? this.list.read() : namingFullDrive(userDataDir)(error);
   }
 
-  /** Nothing has these names yet. */
+  /** Finds unused names for the copy and its backup folder. */
   async #placeForCopy(source: string, backupsOfSource = source) {
     const names = copyNames(source);
     const beside = isWithin(backupsOfSource, source) ? source : backupsOfSource;

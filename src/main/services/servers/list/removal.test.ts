@@ -69,12 +69,12 @@ it.each<[string, () => Partial<StoredServer>]>([
   expect(existsSync(stage.userData)).toBe(true);
 });
 
-it('takes no whole disk for the folder of a server', async () => {
+it('refuses to delete the root folder of a disk', async () => {
   await stage.list.change(() => [server('c', { serverPath: sep })]);
   await expect(checkFolderIsOwn(sep, stage.list, 'c')).rejects.toThrow('not the folder of this server alone');
 });
 
-it('removes a server by its folder, however that is written, and keeps the backups', async () => {
+it('removes a server by any spelling of its folder, and keeps the backups', async () => {
   stage.running.set('a', 'stop');
   expect(await deletePath(`${place('servers', 'a')}${sep}`)).toEqual({ success: true });
   expect(stage.asked).toEqual(['stop a', 'end the service of a']);
@@ -82,7 +82,7 @@ it('removes a server by its folder, however that is written, and keeps the backu
   expect(left()).toEqual(['a-backups', 'b', 'b-backups']);
 });
 
-it('deletes a folder that never came onto the list', async () => {
+it('deletes the folder of an unfinished server', async () => {
   await makeFiles(place('servers', 'unfinished', 'server.jar'));
   expect(await deletePath(place('servers', 'unfinished'))).toEqual({ success: true });
   expect(stage.asked).toEqual(['end the service of unfinished']);

@@ -10,18 +10,18 @@ import { exists } from '#node/places';
 import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { StoredServer } from '#shared/types/server-record';
 import { checkFolderIsOwn, isSameFolder } from './folders';
-import { storeInFreedRoom } from './full-disk';
-import { hasGame, holdingFolder, type ServerRuntime } from './runtime';
+import { storeAfterFreeingSpace } from './full-disk';
+import { hasGame, type ServerRuntime, withFolderLock } from './runtime';
 import type { ServerList } from './server-list';
 
-/** Windows keeps the files of an ended program for a moment. */
-const LET_GO_MS = 1500;
-const LET_GO_UNLISTED_MS = 500;
+/** Windows keeps files of an ended process locked for a moment. */
+const FILE_RELEASE_MS = 1500;
+const FILE_RELEASE_UNLISTED_MS = 500;
 
 const log = (what: string, error: unknown) => console.error(`[ServerList] ${what}:`, messageOf(error));
 
-/** Nothing is deleted under a running game: it would keep its port, and write its world again. */
-async function stopForGood(server: StoredServer, runtime: ServerRuntime): Promise<void> {
+/** Stops the server before its files are deleted, because a running game would keep its port and write its world again. */
+async function stopServerCompletely(server: StoredServer, runtime: ServerRuntime): Promise<void> {
   const runs = () => runtime.isServerActive(server.id);
   const stop = async () => {
     try {
@@ -36,8 +36,8 @@ async function stopForGood(server: StoredServer, runtime: ServerRuntime): Promis
     await runtime.endServiceOfFolder(server.serverPath).catch((error) => log(server.name, error));
   }
   if (server.serverPath && !runs()) {
-    await endGameIn(server.serverPath).catch((error) => log(server.name, error)); // one that nobody here has started
-    // It may have been found meanwhile by those who end such games, and what follows its end is not over yet.
+    await endGameIn(server.serverPath).catch((error) => log(server.name, error)); // a game that was started outside the application
+    // The search for leftover games may have found this one, and its cleanup may still be running.
     if (runs()) await stop();
   }
   if (runs() || (await hasGame(server).catch(() => false))) {
@@ -45,23 +45,23 @@ async function stopForGood(server: StoredServer, runtime: ServerRuntime): Promis
   }
   if (!server.serverPath) return;
   await checkWorldsAreFree(server.serverPath).catch((error) => {
-    if (!(error instanceof TimeoutError)) throw error; // a server on a drive that is away can be removed
+    if (!(error instanceof TimeoutError)) throw error; // a server on an unavailable drive can still be removed
   });
 }
 
-/** Removes servers and their folders. A folder that cannot be deleted stays on the disk, and the answer names it. */
+/** Removes servers and their folders. The result names folders that could not be deleted. */
 export class ServerRemoval {
   constructor(
     private readonly list: ServerList,
     private readonly runtime: ServerRuntime,
     private readonly journal: FolderJournal,
-    /** Hears of each server that is off the list for good. */
+    /** Called for each server that was removed from the list. */
     private readonly onRemoved: (server: StoredServer) => void = () => {},
-    /** Called when the game of a server has ended and its files are still there. A failure keeps the server. */
+    /** Called after the game has ended and before files are deleted. A failure keeps the server. */
     private readonly beforeRemoval: (server: StoredServer) => Promise<unknown> = async () => {},
   ) {}
 
-  /** Removes a server with everything that belongs to it. */
+  /** Removes a server with its folder and its backups. */
   removeServer(serverId: string): Promise<RemovalAnswer> {
     return this.#answer(async () => {
       const server = await this.list.find(serverId);
@@ -69,14 +69,14 @@ export class ServerRemoval {
         const cause = new FailureError('serverNotFound', { serverId });
         throw new Error(`Server with ID ${serverId} not found.`, { cause });
       }
-      return holdingFolder(server, async () => {
-        await this.#letGo(server);
-        return this.#takeOff(server, [server.serverPath, server.backupPath]);
+      return withFolderLock(server, async () => {
+        await this.#releaseFiles(server);
+        return this.#removeFromList(server, [server.serverPath, server.backupPath]);
       });
     });
   }
 
-  /** Removes a server by its folder, or a folder that never came onto the list. Backups stay. */
+  /** Removes a server by its folder, or the folder of an unfinished server. Backups stay. */
   deleteFolder(path: string): Promise<RemovalAnswer> {
     return this.#answer(async () => {
       if (typeof path !== 'string' || !isAbsolute(path)) throw new Error('Path must be absolute');
@@ -87,14 +87,14 @@ export class ServerRemoval {
       const server = servers[matches.indexOf(true)];
       await checkFolderIsOwn(path, this.list, server?.id);
       if (server) {
-        return holdingFolder(server, async () => {
-          await this.#letGo(server);
-          await this.#endWork(path);
-          return this.#takeOff(server, [path]);
+        return withFolderLock(server, async () => {
+          await this.#releaseFiles(server);
+          await this.#stopProcesses(path);
+          return this.#removeFromList(server, [path]);
         });
       }
-      await abortableSleep(LET_GO_UNLISTED_MS);
-      await this.#endWork(path);
+      await abortableSleep(FILE_RELEASE_UNLISTED_MS);
+      await this.#stopProcesses(path);
       return (await heldWorldIn(path)) ? [path] : this.#delete(path);
     });
   }
@@ -106,19 +106,22 @@ export class ServerRemoval {
     });
   }
 
-  /** Neither its game nor anybody here has a file of the server open any more. */
-  async #letGo(server: StoredServer): Promise<void> {
-    await stopForGood(server, this.runtime);
+  /** Stops the game and closes all files of the server, which Windows could not delete otherwise. */
+  async #releaseFiles(server: StoredServer): Promise<void> {
+    await stopServerCompletely(server, this.runtime);
     await this.beforeRemoval(server);
     await this.runtime.stopWatchersAsync(server.id);
-    await abortableSleep(LET_GO_MS);
+    await abortableSleep(FILE_RELEASE_MS);
   }
 
   /**
-   * Takes a server off the list, then deletes its folders, and returns those that are still there. Whatever cuts this
-   * short, the server is listed and whole, or gone with all that it had once the application has started again.
+   * Removes a server from the list, then deletes its folders, and returns those that could not be deleted. After an
+   * interruption, either the server is complete, or the next start of the application deletes the rest.
    */
-  async #takeOff(server: StoredServer, folders: readonly (string | undefined)[]): Promise<readonly string[]> {
+  async #removeFromList(
+    server: StoredServer,
+    folders: readonly (string | undefined)[],
+  ): Promise<readonly string[]> {
     const { id: serverId } = server;
     const own: string[] = [];
     const left: string[] = [];
@@ -146,14 +149,14 @@ export class ServerRemoval {
     this.onRemoved(server);
     for (const folder of own) {
       const rest = await this.#delete(folder);
-      // The player is told, and decides what becomes of it.
+      // The user is told about this folder, so the next start must not delete it.
       if (rest.length > 0) await this.journal.finish(folder).catch((error) => log(folder, error));
       left.push(...rest);
     }
     return left;
   }
 
-  /** A full disk has no room for the shorter list either, before something of the server is gone. */
+  /** On a full disk, the changed list can be saved only after some files of the server are deleted. */
   async #storeOnFullDisk(
     error: unknown,
     serverId: string,
@@ -161,20 +164,20 @@ export class ServerRemoval {
     store: () => Promise<void>,
   ): Promise<void> {
     if (!isDiskFull(error)) throw error;
-    const outcome = await storeInFreedRoom(own, this.list.userDataDir, store);
+    const outcome = await storeAfterFreeingSpace(own, this.list.userDataDir, store);
     if (outcome === 'nothing deleted') throw error;
     if (outcome === 'stored') return;
     const server = (await this.list.find(serverId))?.name ?? serverId;
     throw new FailureError('serverHalfRemoved', { server }, { cause: error });
   }
 
-  async #endWork(folder: string): Promise<void> {
+  async #stopProcesses(folder: string): Promise<void> {
     if (!(await exists(folder))) return;
     await this.runtime.endServiceOfFolder(folder).catch((error) => log(folder, error));
     await endGameIn(folder);
   }
 
-  /** Returns the folder when it is still there. */
+  /** Returns the folder if it could not be deleted. */
   async #delete(folder: string): Promise<readonly string[]> {
     try {
       await removeFolder(folder);

@@ -2,14 +2,13 @@ import { dirname } from 'node:path';
 import { messageOf } from '#node/errors';
 import { inAnsweringFolder } from '#node/folders/answering';
 import { endInterruptedExchanges, interruptedIn } from '#node/folders/exchange';
-import { holdingFolder } from './runtime';
+import { withFolderLock } from './runtime';
 import type { ServerList } from './server-list';
 
 /**
- * Brings back the folders of servers whose restore was cut short in the middle. Their control services would do so too,
- * but nobody starts one for a folder that is missing.
+ * Completes or undoes interrupted restores. The control service would do the same, but cannot start in a missing folder.
  */
-export async function settleRestores(list: ServerList): Promise<void> {
+export async function finishInterruptedRestores(list: ServerList): Promise<void> {
   const servers = await list.stored();
   const parents = new Set(servers.flatMap(({ serverPath }) => (serverPath ? dirname(serverPath) : [])));
   const found = await Promise.all(
@@ -19,9 +18,12 @@ export async function settleRestores(list: ServerList): Promise<void> {
   for (const server of servers) {
     const { serverPath } = server;
     if (!serverPath || !interrupted.has(serverPath)) continue;
-    await holdingFolder(server, () => endInterruptedExchanges(serverPath), 'serverBeingRestored').catch(
+    await withFolderLock(server, () => endInterruptedExchanges(serverPath), 'serverBeingRestored').catch(
       (error) =>
-        console.error(`[ServerList] The restore of ${server.name} was not settled:`, messageOf(error)),
+        console.error(
+          `[ServerList] The interrupted restore of ${server.name} could not be completed:`,
+          messageOf(error),
+        ),
     );
   }
 }

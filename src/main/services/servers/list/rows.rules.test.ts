@@ -52,7 +52,7 @@ it.each<[string, object, object]>([
     { tunnels: [{ tunnelId: 'b' }] },
   ],
   [
-    'fields that nobody reads any more go, those of a later version stay',
+    'obsolete fields are removed, those of a later version stay',
     { isModrinth: true, modpackSlug: 'x', hasCustomStartScript: true, shader: { on: null } },
     { shader: { on: null } },
   ],
@@ -80,14 +80,14 @@ it.each([null, 'server', [], { id: 'a' }, { id: '', name: 'A' }, { id: 'a', name
   (entry) => expect(serverFromRow(entry)).toBeUndefined(),
 );
 
-it('takes from the window only what a form may change', () => {
+it('accepts only editable fields from the window', () => {
   const updates = { ram: 2048, icon: null, id: 'b', serverPath: '/', backupPath: '/', modpackName: 'x' };
   expect(changeFromWindow(updates)).toEqual({ ram: 2048, icon: undefined });
   expect(() => changeFromWindow({ ram: 2048, jvmArgs: '-Xmx1G' })).toThrow('Invalid value for "jvmArgs"');
 });
 
 it.each<[string, Partial<StoredServer>, string | undefined]>([
-  ['without a tunnel there is no address', { server_url: 'old', tunnels: [{ tunnelId: 'java' }] }, undefined],
+  ['no address without a main tunnel', { server_url: 'old', tunnels: [{ tunnelId: 'java' }] }, undefined],
   [
     'the main Java tunnel comes first',
     {

@@ -6,7 +6,7 @@ import type {
   StoredServer,
 } from '#shared/types/server-record';
 
-/** An entry of a list file as it was read: of this version, of an earlier one, or anything else. */
+/** An unchecked entry of a list file, which may come from another version. */
 type Row = Readonly<Record<string, unknown>>;
 
 const isRow = (value: unknown): value is Row =>
@@ -16,7 +16,7 @@ const lowerCase = (value: unknown): string => String(value ?? '').toLowerCase();
 
 const text = (value: unknown) => (typeof value === 'string' ? value : undefined);
 const flag = (value: unknown) => (typeof value === 'boolean' ? value : undefined);
-/** Some versions stored numbers as they were typed in. */
+/** Some versions saved numbers as text. */
 function number(value: unknown): number | undefined {
   const read = isFilled(value) ? Number(value) : value;
   return typeof read === 'number' && Number.isFinite(read) ? read : undefined;
@@ -25,7 +25,7 @@ const texts = (value: unknown) => (Array.isArray(value) ? value.filter(isFilled)
 const rows = (value: unknown) => (Array.isArray(value) ? value.filter(isRow) : undefined);
 const links = (value: unknown) => rows(value)?.filter(({ tunnelId }) => isFilled(tunnelId));
 
-/** How each field is read. A value that cannot be meant counts as absent: nobody else has to expect it. */
+/** How each field is read. Invalid values are dropped, so that no other code has to check them. */
 const FIELDS: { readonly [Field in keyof StoredServer]-?: (value: unknown) => unknown } = {
   id: text,
   name: text,
@@ -91,8 +91,8 @@ const FIELDS: { readonly [Field in keyof StoredServer]-?: (value: unknown) => un
   account_locked: flag,
 };
 
-/** What earlier versions stored and nobody reads any more, and what is found out anew at each reading. */
-const DROPPED = new Set([
+/** Fields of earlier versions, and derived fields that must not be saved. */
+const OBSOLETE_FIELDS = new Set([
   'isModrinth',
   'modpackProjectId',
   'modpackVersionId',
@@ -110,14 +110,14 @@ const DROPPED = new Set([
   'hasCustomStartScript',
 ]);
 
-/** "modpack" was a type of its own once; the loader stood beside it. */
+/** Earlier versions had a server type "modpack" with the loader in a separate field. */
 function withoutModpackType(row: Row): Row {
   if (lowerCase(row.serverType).trim() !== 'modpack') return row;
   const serverType = loaderAmong(row.loaderType) ?? 'fabric';
   return { ...row, serverType, loaderType: undefined, isModpack: true };
 }
 
-/** Adds the tunnel that a field of its own named; it is the main one of its kind. */
+/** Adds a tunnel from a separate field of earlier versions, as the main tunnel of its kind. */
 function withTunnel(
   tunnels: readonly ServerTunnelLink[],
   tunnelId: unknown,
@@ -140,7 +140,7 @@ function withTunnelList(row: Row): Row {
 export const hasModpack = ({ required_mods }: Pick<StoredServer, 'required_mods'>): boolean =>
   (required_mods ?? []).some(({ type }) => lowerCase(type) === 'modpack');
 
-/** Of a modpack that was only marked, nothing is known but that it is there. */
+/** Earlier versions marked a server as a modpack without saving which one. */
 function withModpackRow(server: StoredServer): StoredServer {
   if (hasModpack(server)) return server;
   const row: RequiredModRow = {
@@ -155,17 +155,17 @@ function withModpackRow(server: StoredServer): StoredServer {
   return { ...server, required_mods: [...(server.required_mods ?? []), row] };
 }
 
-/** The fields as they are stored, in their order. Those of later versions stay as they are. */
+/** The fields to save. Keeps unknown fields, which may come from a later version. */
 export function storedFields(row: Row): Row {
   const entries = Object.entries(row).flatMap(([name, value]): [string, unknown][] => {
-    if (DROPPED.has(name)) return [];
+    if (OBSOLETE_FIELDS.has(name)) return [];
     const read = Object.hasOwn(FIELDS, name) ? FIELDS[name as keyof StoredServer](value) : value;
     return read === undefined ? [] : [[name, read]];
   });
   return Object.fromEntries(entries);
 }
 
-/** The server that an entry of a list file stands for; none without an id and a name. */
+/** Reads an entry of a list file; undefined without an id and a name. */
 export function serverFromRow(entry: unknown): StoredServer | undefined {
   if (!isRow(entry) || !isFilled(entry.id) || !isFilled(entry.name)) return undefined;
   const row = withTunnelList(withoutModpackType(entry));
@@ -173,15 +173,15 @@ export function serverFromRow(entry: unknown): StoredServer | undefined {
   return row.isModpack === true ? withModpackRow(server) : server;
 }
 
-/** Who a server is, and which folders are deleted with it, is not for a form to say. */
-const NOT_EDITED = new Set(['id', 'serverPath', 'backupPath', 'server_url']);
+/** The window must not change these: they identify the server and the folders that are deleted with it. */
+const READ_ONLY_FIELDS = new Set(['id', 'serverPath', 'backupPath', 'server_url']);
 
-/** What the window wants changed of a server; null takes a field away. Fails on a value that cannot be meant. */
+/** Checks changes from the window. Null removes a field; an invalid value throws. */
 export function changeFromWindow(updates: Row): ServerChange {
-  const entries = Object.entries(updates).filter(([name]) => !NOT_EDITED.has(name));
+  const entries = Object.entries(updates).filter(([name]) => !READ_ONLY_FIELDS.has(name));
   const change = storedFields(Object.fromEntries(entries));
   for (const [name, value] of entries) {
-    if (value != null && !DROPPED.has(name) && !Object.hasOwn(change, name)) {
+    if (value != null && !OBSOLETE_FIELDS.has(name) && !Object.hasOwn(change, name)) {
       throw new Error(`Invalid value for "${name}"`);
     }
   }

@@ -6,66 +6,66 @@ import { exists } from '#node/places';
 import type { PlainResult } from '#shared/types/result';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 
-/** What the list needs of those who run the servers. */
+/** Functions of the services that run servers, which import this folder and therefore cannot be imported here. */
 export interface ServerRuntime {
-  /** Whether a server's game runs, or is on its way up or down. */
+  /** Whether a server is running, starting or stopping. */
   readonly isServerActive: (serverId: string) => boolean;
-  /** Also ends a start that is under way. */
+  /** Also cancels a start. */
   readonly stopExistingServer: (
     serverId: string,
     options: { readonly waitForFullState: boolean },
   ) => Promise<PlainResult>;
-  /** Ends the control service of a folder, and whatever game runs there. */
+  /** Stops the control service of a folder and any game that runs there. */
   readonly endServiceOfFolder: (serverPath: string) => Promise<void>;
-  /** Finishes or undoes a restore of a server that was cut short: its folder may be half old and half new. */
-  readonly settleRestore: (server: StoredServer) => Promise<void>;
-  /** Follows the files of a server, unless somebody does already. */
+  /** Completes or undoes an interrupted restore, which may have left a mix of old and new files. */
+  readonly finishInterruptedRestore: (server: StoredServer) => Promise<void>;
+  /** Watches the files of a server, unless they are already watched. */
   readonly startWatchers: (serverId: string) => Promise<void>;
-  /** Answers when nothing holds a file of the server any more. */
+  /** Resolves when the watchers have closed all files of the server. */
   readonly stopWatchersAsync: (serverId: string) => Promise<void>;
-  /** Has the control service of a server take over what was changed in its record; without one, its next start does. */
+  /** Applies changed settings through the control service. Without one, the next start applies them. */
   readonly syncSettings: (server: StoredServer, change: ServerChange) => Promise<void>;
 }
 
 type HeldReason = 'serverFolderHeld' | 'serverBeingRestored';
 
-/** The servers whose folders are held, and what others are told meanwhile. */
+/** The locked server folders, with the reason that refused callers receive. */
 const held = new Map<string, HeldReason>();
 const backedUp = new Set<string>();
 
-/** Whether the folder of a server is being moved, copied, removed or restored. Nobody may start the server meanwhile. */
-export const isServerFolderHeld = (serverId: string): boolean => held.has(serverId);
+/** Whether the folder is being moved, copied, removed or restored. The server cannot start meanwhile. */
+export const isServerFolderLocked = (serverId: string): boolean => held.has(serverId);
 
-/** Fails while the folder of a server is held, and tells why. */
-export function checkFolderNotHeld({ id, name }: Pick<StoredServer, 'id' | 'name'>): void {
+/** Throws with the reason if the folder of a server is locked. */
+export function checkFolderNotLocked({ id, name }: Pick<StoredServer, 'id' | 'name'>): void {
   const reason = held.get(id);
   if (reason) throw new FailureError(reason, { server: name });
 }
 
 /**
- * Fails while something written into the folder of a server would be lost: with the old folder when it is on its way
- * elsewhere, or in a new one when it is gone or its drive away. That would pass for the server, without its world.
+ * Throws if changes in the folder of a server would be lost, because it is being moved or is missing. Writing to a missing
+ * folder would create a new one, which would look like the server without its world.
  */
 export async function checkFolderTakesChanges(
   server: Pick<StoredServer, 'id' | 'name' | 'serverPath'>,
 ): Promise<void> {
   const { name, serverPath = '' } = server;
   const isThere = await inAnsweringFolder(serverPath, () => exists(serverPath));
-  checkFolderNotHeld(server);
+  checkFolderNotLocked(server);
   if (!isThere) throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
 }
 
-/** Whether a backup of a server is being made; without an id, of any server. */
+/** Whether a backup of a server is in progress; without an id, of any server. */
 export const isBackupUnderWay = (serverId?: string): boolean =>
   serverId === undefined ? backedUp.size > 0 : backedUp.has(serverId);
 
-/** Reads the whole folder of a server, which may run or be started meanwhile, but stays where and what it is. */
-export async function backingUpFolder<Value>(
+/** Prevents moving, removing and restoring a folder during a backup. The server may run and start. */
+export async function withFolderBackupLock<Value>(
   server: StoredServer,
   work: () => Promise<Value>,
 ): Promise<Value> {
   const { id } = server;
-  checkFolderNotHeld(server);
+  checkFolderNotLocked(server);
   if (backedUp.has(id)) throw new FailureError('backupRunning', { serverId: id });
   backedUp.add(id);
   try {
@@ -75,14 +75,14 @@ export async function backingUpFolder<Value>(
   }
 }
 
-/** Does something to the folder of a server that nothing else may come between. */
-export async function holdingFolder<Value>(
+/** Locks the folder of a server while `work` runs. */
+export async function withFolderLock<Value>(
   server: StoredServer,
   work: () => Promise<Value>,
   reason: HeldReason = 'serverFolderHeld',
 ): Promise<Value> {
   const { id, name } = server;
-  checkFolderNotHeld(server);
+  checkFolderNotLocked(server);
   if (backedUp.has(id)) throw new FailureError('serverBeingBackedUp', { server: name });
   held.set(id, reason);
   try {
@@ -92,36 +92,43 @@ export async function holdingFolder<Value>(
   }
 }
 
-type FolderWork = <Value>(server: StoredServer, work: () => Promise<Value>) => Promise<Value>;
+/** `isRestore`: the work brings the content of a backup into the folder. */
+type FolderWork = <Value>(
+  server: StoredServer,
+  work: () => Promise<Value>,
+  isRestore?: boolean,
+) => Promise<Value>;
 let folderWork: FolderWork = (_server, work) => work();
 
 /** Sets how work on a whole folder waits for other work on the files in it, such as an upload of its world. */
-export const orderFolderWork = (order: FolderWork): void => {
+export const setFolderWorkQueue = (order: FolderWork): void => {
   folderWork = order;
 };
 
 /** Moves, copies or replaces a folder that is held, when nothing else uses its files. */
-export const inFolderOrder: FolderWork = (server, work) => folderWork(server, work);
+export const inFolderWorkQueue: FolderWork = (server, work, isRestore) => folderWork(server, work, isRestore);
 
-/** The same for a server that must not run, because its world would be torn. */
-export const holdingIdleFolder = <Value>(
+/** Like `withFolderLock`, for a stopped server. Throws if its game is running, which would damage a copied world. */
+export const withIdleFolderLock = <Value>(
   server: StoredServer,
   runtime: Pick<ServerRuntime, 'isServerActive'>,
   work: () => Promise<Value>,
 ): Promise<Value> =>
-  holdingFolder(server, async () => {
+  withFolderLock(server, async () => {
     if (runtime.isServerActive(server.id) || (await hasGame(server))) {
       throw new FailureError('serverMustStop', { server: server.name });
     }
     if (server.serverPath) await checkWorldsAreFree(server.serverPath);
-    return inFolderOrder(server, work);
+    return inFolderWorkQueue(server, work);
   });
 
-/** Whether a game runs in its folder, and be it one that an earlier run of the application has started. */
+/** Whether a game runs in the folder, also one from an earlier run of the application. */
 export const hasGame = async ({ serverPath }: StoredServer): Promise<boolean> =>
   serverPath !== undefined && (await gameRunningIn(serverPath)) !== undefined;
 
-/** Follows the files of a server that has just come into its folder. Nobody waits for that. */
-export function followFiles(serverId: string, { startWatchers }: ServerRuntime): void {
-  startWatchers(serverId).catch((error) => console.error(`[ServerList] Files of ${serverId}:`, error));
+/** Starts watching the files of a server in the background. */
+export function watchServerFiles(serverId: string, { startWatchers }: ServerRuntime): void {
+  startWatchers(serverId).catch((error) =>
+    console.error(`[ServerList] The files of ${serverId} are not watched:`, error),
+  );
 }

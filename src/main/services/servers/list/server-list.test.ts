@@ -24,7 +24,7 @@ const ids = (servers: readonly StoredServer[]) => servers.map(({ id }) => id).jo
 const add = (list: ServerList, id: string) => list.upsert(server(id));
 const damagedNames = async () => (await readdir(folder)).filter((name) => name.includes('.damaged-'));
 
-/** What is heard of the list from now on. */
+/** Records all later changes of the list. */
 function heardFrom(list: ServerList): string[] {
   const heard: string[] = [];
   list.onChange((servers) => heard.push(ids(servers)));
@@ -57,12 +57,12 @@ describe('finds the list', () => {
     const found = { read: ids(await list.read()), heard, isComplete: list.isComplete };
     const stored = 'stored' in expected ? { stored: await get('servers.json') } : {};
     expect({ ...found, ...stored }).toEqual({ isComplete: true, ...expected });
-    // Nobody has changed anything: what could not be used still lies there.
+    // Without a change, the damaged files stay as they were.
     if (expected === lost) expect(await readFile(join(folder, 'servers.json'), 'utf8')).toBe(texts.list);
   });
 });
 
-it('keeps entries that it does not understand through all changes', async () => {
+it('keeps unreadable entries through all changes', async () => {
   const foreign = [{ id: 'x', name: 7, serverPath: '/servers/x' }, null];
   await put('servers.json', [foreign[0], A, foreign[1]]);
   const list = new ServerList(folder);
@@ -76,7 +76,7 @@ it('keeps entries that it does not understand through all changes', async () => 
   expect(await get('servers.json')).toEqual([server('c'), ...foreign]);
 });
 
-it('keeps a damaged list beside the one that takes its place', async () => {
+it('saves a damaged list under another name before replacing it', async () => {
   await put('servers.json', '[{"id":"a","name"');
   const list = new ServerList(folder);
   await list.update('a', { pid: 1 });
@@ -87,11 +87,11 @@ it('keeps a damaged list beside the one that takes its place', async () => {
   expect(names).toHaveLength(1);
   expect(await readFile(join(folder, names[0] ?? ''), 'utf8')).toBe('[{"id":"a","name"');
   expect(ids(await new ServerList(folder).read())).toBe('b,c');
-  // For the rest of this run nobody may clean up after servers that only the damaged list knew.
+  // The damaged list may contain more servers, so their data must not be deleted during this run.
   expect(list.isComplete).toBe(false);
 });
 
-it('changes nothing while the list cannot be read, and finds it again by itself', async () => {
+it('changes nothing while the list cannot be read, and retries automatically', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   const path = join(folder, 'servers.json');
   await mkdir(path);
@@ -110,7 +110,7 @@ it('changes nothing while the list cannot be read, and finds it again by itself'
   await vi.waitFor(() => expect(heard).toEqual(['a']), 20_000);
 });
 
-it('keeps the last two lists as copies', async () => {
+it('keeps the last two lists as backup copies', async () => {
   const list = new ServerList(folder);
   await add(list, 'a');
   await add(list, 'b');
@@ -121,7 +121,7 @@ it('keeps the last two lists as copies', async () => {
   expect(await get('servers_backup_2.json')).toEqual([A, B]);
 });
 
-it('does not bring back servers that were removed, but keeps their copies', async () => {
+it('does not restore removed servers from the backup copies', async () => {
   const list = new ServerList(folder);
   const heard = heardFrom(list);
   await add(list, 'a');
@@ -129,13 +129,13 @@ it('does not bring back servers that were removed, but keeps their copies', asyn
   expect(heard).toEqual(['a', '']);
   expect(await new ServerList(folder).read()).toEqual([]);
   expect(await get('servers_backup.json')).toEqual([A]);
-  // A list that is empty for no reason is another matter.
+  // An empty list without the marker file is restored from the backup copies.
   await add(list, 'b');
   await put('servers.json', '[]');
   expect(ids(await new ServerList(folder).read())).toBe('b');
 });
 
-it('loses no change when many come at once, and goes on after one that failed', async () => {
+it('applies all concurrent changes, also after a failed one', async () => {
   await put('servers.json', [A, B]);
   const list = new ServerList(folder);
   const failing = list.change(() => {
@@ -154,7 +154,7 @@ it('loses no change when many come at once, and goes on after one that failed', 
   expect(await get('servers.json')).toEqual([{ ...A, ram: 1, port: 2 }, { ...B, ram: 7 }, server('c')]);
 });
 
-it('adds to each server what only a look at it tells, and stores none of it', async () => {
+it('adds derived fields to each server without saving them', async () => {
   const folders = ['a', 'b', 'c', 'd', 'e'].map((name) => join(folder, '..', name));
   const [withScript = '', withFolders = '', missing, withJar = '', withOurs = ''] = folders;
   await makeFiles(

@@ -11,7 +11,7 @@ import { checkServerHasCustomStartScript } from './start-script';
 export type Servers = readonly ServerRecord[];
 export type StoredServers = readonly StoredServer[];
 
-const READ_AGAIN_MS = 2000;
+const RETRY_READ_MS = 2000;
 
 export function folderOf({ id, serverPath }: Pick<StoredServer, 'id' | 'serverPath'>): string {
   if (!serverPath) throw new FailureError('serverWithoutFolder', { serverId: id });
@@ -26,50 +26,49 @@ export const withDerivedServerFields = async (server: StoredServer): Promise<Ser
 });
 
 /**
- * Owns the list of servers. It is read from disk once; each change is made to the list as it stands when its turn
- * comes, and counts when it is stored.
+ * The list of servers. It is read from disk once. Changes run one after another and take effect when they are saved.
  */
 export class ServerList {
   readonly #file: ServerListFile;
   readonly #queue = new SerialQueue();
   readonly #listeners = new Listeners<[servers: Servers]>('ServerList');
-  /** What the last look at each server told. A server that changes is another object, and is looked at again. */
-  readonly #seen = new WeakMap<StoredServer, ServerRecord>();
+  /** Cached records with derived fields. A changed server is a new object, so its old entry is never used again. */
+  readonly #derivedRecords = new WeakMap<StoredServer, ServerRecord>();
   #servers: StoredServers | undefined;
   #isLost = false;
-  #readAgain: NodeJS.Timeout | undefined;
+  #retryTimer: NodeJS.Timeout | undefined;
   #getTunnelInfo: TunnelLookup = () => undefined;
 
   constructor(readonly userDataDir: string) {
     this.#file = new ServerListFile(userDataDir);
   }
 
-  /** What the file holds of each server. Fails while the list cannot be read. */
+  /** The servers as saved in the file. Throws if the list cannot be read. */
   async stored(): Promise<StoredServers> {
     return this.#servers ?? this.#queue.run(() => this.#load());
   }
 
-  /** The same with what only a look at each server tells. */
+  /** The servers with fields that are derived from their folders. */
   async read(): Promise<Servers> {
-    return Promise.all((await this.stored()).map((server) => this.#look(server)));
+    return Promise.all((await this.stored()).map((server) => this.#withDerivedFields(server)));
   }
 
   async find(serverId: string): Promise<ServerRecord | undefined> {
     const server = (await this.stored()).find(({ id }) => id === serverId);
-    return server && this.#look(server);
+    return server && this.#withDerivedFields(server);
   }
 
-  /** What is known at this moment, for those who cannot wait. */
+  /** The servers in memory, for synchronous callers. */
   get snapshot(): StoredServers {
     return this.#servers ?? [];
   }
 
-  /** False while the list was not read, and for the rest of the run once a damaged one could not be recovered. */
+  /** False until the list was read, and for the rest of the run if a damaged list could not be recovered. */
   get isComplete(): boolean {
     return this.#servers !== undefined && !this.#isLost;
   }
 
-  /** Stores what `change` makes of the list. When that fails, everything is as it was. */
+  /** Saves the result of `change`. If saving fails, the list stays unchanged. */
   change(change: (servers: StoredServers) => StoredServers): Promise<Servers> {
     return this.#queue.run(async () => {
       const servers = await this.#load();
@@ -79,15 +78,15 @@ export class ServerList {
         if (before.has(given) && server_url === given.server_url) return given;
         return { ...(storedFields({ ...given }) as unknown as StoredServer), server_url };
       });
-      // Only servers take the place of a damaged list, not a change to one that it has lost.
+      // An empty result must not overwrite a damaged list, which may still be repaired.
       if (changed.length === 0 && !this.#servers) return [];
       await this.#file.write(changed);
       this.#servers = changed;
-      return this.#tell(changed);
+      return this.#notify(changed);
     });
   }
 
-  /** Lays new values over those of one server; when there is no such server, nothing changes. */
+  /** Changes fields of one server. Does nothing for an unknown id. */
   update(
     serverId: string,
     change: ServerChange | ((server: StoredServer) => ServerChange),
@@ -101,7 +100,7 @@ export class ServerList {
     );
   }
 
-  /** Adds a server, or lays the given fields over the one that has its id. */
+  /** Adds a server, or changes the fields of the one with the same id. */
   upsert(given: StoredServer): Promise<Servers> {
     return this.change((servers) =>
       servers.some(({ id }) => id === given.id)
@@ -110,12 +109,12 @@ export class ServerList {
     );
   }
 
-  /** Hears of each list that is stored, and of one that was found after all. The returned function ends it. */
+  /** Calls the listener with each saved or recovered list. The returned function unsubscribes. */
   onChange(listener: (servers: Servers) => void): () => void {
     return this.#listeners.add(listener);
   }
 
-  /** Addresses of servers follow their tunnels from now on. */
+  /** Sets the source for the public addresses of servers. */
   followTunnels(getTunnelInfo: TunnelLookup): void {
     this.#getTunnelInfo = getTunnelInfo;
   }
@@ -125,30 +124,32 @@ export class ServerList {
     try {
       const { servers, source } = await this.#file.read();
       this.#isLost = source === 'lost';
-      // A damaged list may be repaired by hand: it is looked at again until something is stored over it.
+      // The user may repair a damaged list by hand, so it is read again until a new list is saved.
       if (source !== 'lost') this.#servers = servers;
-      if (source === 'backup' || this.#readAgain) await this.#tell(servers);
-      clearTimeout(this.#readAgain);
-      this.#readAgain = undefined;
+      if (source === 'backup' || this.#retryTimer) await this.#notify(servers);
+      clearTimeout(this.#retryTimer);
+      this.#retryTimer = undefined;
       return servers;
     } catch (error) {
-      if (!this.#readAgain) console.error('[ServerList]', messageOf(error));
-      // Whoever asked has seen no servers; they appear once the file can be read.
-      clearTimeout(this.#readAgain);
-      this.#readAgain = setTimeout(() => void this.read().catch(() => {}), READ_AGAIN_MS).unref();
+      if (!this.#retryTimer) console.error('[ServerList]', messageOf(error));
+      // Retries in the background, so that the servers appear as soon as the file can be read.
+      clearTimeout(this.#retryTimer);
+      this.#retryTimer = setTimeout(() => void this.read().catch(() => {}), RETRY_READ_MS).unref();
       throw error;
     }
   }
 
-  async #look(server: StoredServer): Promise<ServerRecord> {
+  async #withDerivedFields(server: StoredServer): Promise<ServerRecord> {
     const found = await withDerivedServerFields(server);
-    this.#seen.set(server, found);
+    this.#derivedRecords.set(server, found);
     return found;
   }
 
-  async #tell(stored: StoredServers): Promise<Servers> {
-    // There may be hundreds, of which one has changed.
-    const servers = await Promise.all(stored.map((server) => this.#seen.get(server) ?? this.#look(server)));
+  async #notify(stored: StoredServers): Promise<Servers> {
+    // Reuses cached records, because usually only one of many servers has changed.
+    const servers = await Promise.all(
+      stored.map((server) => this.#derivedRecords.get(server) ?? this.#withDerivedFields(server)),
+    );
     this.#listeners.tell(servers);
     return servers;
   }

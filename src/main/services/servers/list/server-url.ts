@@ -2,7 +2,7 @@ import { playersPortOf } from '#shared/rules/tunnel-kinds';
 import type { StoredServer } from '#shared/types/server-record';
 import type { TunnelType } from '#shared/types/tunnels';
 
-/** What makes the address of a tunnel. */
+/** The parts of a tunnel's public address. */
 export interface TunnelAddress {
   readonly tunnelType?: TunnelType;
   readonly domain?: string | null;
@@ -11,7 +11,7 @@ export interface TunnelAddress {
 
 export type TunnelLookup = (tunnelId: string) => TunnelAddress | undefined;
 
-/** The public address of a server. It keeps the one it had while nothing is known of its main tunnel. */
+/** The public address of a server. Keeps the old address while the main tunnel is unknown. */
 export function resolveServerUrl(
   { tunnels = [], server_url }: StoredServer,
   getTunnelInfo: TunnelLookup,

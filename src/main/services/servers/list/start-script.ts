@@ -4,12 +4,12 @@ import { inAnsweringFolder } from '#node/folders/answering';
 import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
 
 /**
- * Whether a server is started by a script of the user's, which takes no options from here. One that only lies beside
- * the jar, or that each start brings up to date, changes nothing.
+ * Whether a server starts through a custom script, which ignores the options in its record. Scripts that the application
+ * manages, or that are not used for the start, do not count.
  */
 export async function checkServerHasCustomStartScript(folder: string | undefined): Promise<boolean> {
   if (!folder) return false;
-  // The list does not wait for a drive that is away.
+  // An unavailable drive must not delay the list.
   return inAnsweringFolder(folder, () => isStartedByScript(folder), 2000).catch(() => false);
 }
 
@@ -21,7 +21,7 @@ async function isStartedByScript(folder: string): Promise<boolean> {
   );
 }
 
-/** The mark stands in the first lines. Fails for what is no file. */
+/** Reads the first bytes of a script, which contain the mark of a managed one. */
 async function readHead(path: string): Promise<string> {
   const file = await open(path);
   try {

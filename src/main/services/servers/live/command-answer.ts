@@ -2,7 +2,7 @@ import { normalizeLogLine, physicalLines } from '#shared/rules/console-line';
 import { addLogLineListener } from './console-log';
 import { sendCommand } from './service-state';
 
-/** The game answers within a tick. Plugins may answer in words that nobody knows, or not at all. */
+/** The game answers within a tick. Plugins may answer with an unknown text or not at all. */
 const ANSWER_MS = 1500;
 
 const REFUSED = new RegExp(
@@ -22,13 +22,13 @@ const REFUSED = new RegExp(
 const DONE = /^(?:Kicked|Banned|Unbanned|Added|Removed|Made|Opped|De-opped|Nothing changed|Player is )/i;
 
 interface CommandOutcome {
-  /** False when no game runs that could hear it. */
+  /** False if the server is not running. */
   readonly sent: boolean;
-  /** What the game said when it did not do it. */
+  /** The error message of the game, if it refused the command. */
   readonly refusal?: string;
 }
 
-/** Writes a command that concerns players to the console, and listens whether the game refuses it. */
+/** Sends a command about players to the console, and returns whether the game refused it. */
 export function sendPlayerCommand(serverId: string, command: string): Promise<CommandOutcome> {
   return new Promise((resolve, reject) => {
     let timer: NodeJS.Timeout | undefined;

@@ -19,7 +19,7 @@ const serverLogCache = new Map<string, ConsoleLine[]>();
 const logLineListeners = new Map<string, Listeners<[line: string]>>();
 const logSubscribers = new WindowSubscriptions();
 
-/** Takes in one message of a server's console: keeps it, hands it on and learns from it who comes and goes. */
+/** Adds a console message to the log, sends it to the windows, and updates the online players from it. */
 export function addLogLineToCache(serverId: string, line: string, phrase?: ConsolePhrase): void {
   const lines = serverLogCache.get(serverId) ?? [];
   serverLogCache.set(serverId, lines);
@@ -33,11 +33,10 @@ export function addLogLineToCache(serverId: string, line: string, phrase?: Conso
   for (const physicalLine of physicalLines(line)) trackPlayers(serverId, physicalLine);
 }
 
-/** Tells in the console of a server what does not work. */
-export const warnInConsole = (serverId: string, failure: Failure): void =>
+export const showWarningInConsole = (serverId: string, failure: Failure): void =>
   addLogLineToCache(serverId, wordPhrase(FAILURES, failure), { failure });
 
-/** Hears of every later line of a server. The returned function ends it. */
+/** Calls the listener for each new line of a server. The returned function unsubscribes. */
 export function addLogLineListener(serverId: string, listener: (line: string) => void): () => void {
   const listeners = logLineListeners.get(serverId) ?? new Listeners('LogTailing');
   logLineListeners.set(serverId, listeners);
@@ -48,7 +47,7 @@ export function addLogLineListener(serverId: string, listener: (line: string) =>
   };
 }
 
-/** The last lines of a server, also after it has stopped. */
+/** The last console lines of a server, also of a stopped one. */
 export const getLogCacheForServer = (serverId: string): readonly string[] =>
   (serverLogCache.get(serverId) ?? []).map(({ text }) => text);
 
@@ -57,8 +56,8 @@ const phrasesOf = (serverId: string): Readonly<Record<string, ConsolePhrase>> =>
     (serverLogCache.get(serverId) ?? []).flatMap(({ text, phrase }) => (phrase ? [[text, phrase]] : [])),
   );
 
-/** Takes back what a server said in an earlier run of the application, unless it has said something since. */
-export function recallLogCache(serverId: string, lines: readonly string[]): void {
+/** Restores the console lines from an earlier run of the application, unless there are newer ones. */
+export function restoreLogCache(serverId: string, lines: readonly string[]): void {
   if (serverLogCache.has(serverId)) return;
   serverLogCache.set(
     serverId,
@@ -66,7 +65,7 @@ export function recallLogCache(serverId: string, lines: readonly string[]): void
   );
 }
 
-/** A new run begins, with an empty console and nobody online. */
+/** Clears the console and the online players for a new run. */
 export function clearLogCacheForServer(serverId: string): void {
   serverLogCache.delete(serverId);
   clearOnlinePlayersForServer(serverId);

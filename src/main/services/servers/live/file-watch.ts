@@ -6,14 +6,14 @@ import { readGameText } from '#node/game-text';
 
 const SAMPLE_MS = 50;
 
-export interface Patience {
-  /** How long a file has to be left alone until it counts as written. */
+export interface StabilityLimits {
+  /** How long a file must be unchanged to count as completely written. */
   readonly stableMs: number;
   readonly longestMs: number;
 }
 
-/** Waits until nobody writes the file any more, but not for ever. */
-async function waitForFileStability(path: string, { stableMs, longestMs }: Patience): Promise<void> {
+/** Waits until the file is no longer being written, up to a time limit. */
+async function waitForFileStability(path: string, { stableMs, longestMs }: StabilityLimits): Promise<void> {
   const end = performance.now() + longestMs;
   let before = '';
   while (performance.now() < end) {
@@ -26,16 +26,16 @@ async function waitForFileStability(path: string, { stableMs, longestMs }: Patie
 }
 
 interface WatchOptions {
-  /** The files, by their paths in the folder, each with its patience. */
-  readonly files: Readonly<Record<string, Patience>>;
-  /** Gets what stands in a file after a change. Changes of one file come one after another. */
+  /** The waiting times by file path in the folder. */
+  readonly files: Readonly<Record<string, StabilityLimits>>;
+  /** Called with the new text after a change. Calls for the same file never overlap. */
   readonly changed: (file: string, text: string) => void | Promise<void>;
   readonly failed: (file: string, error: unknown) => void;
 }
 
 /**
- * Follows some files of a folder. Their folders are watched and not the files, so that one that is replaced by another
- * is still followed. A file that is gone or empty tells nothing: it is on its way to a new content, or lost.
+ * Watches some files of a folder. The watchers are on the parent folders, so that a replaced file is still watched. Missing
+ * and empty files are ignored, because they are usually about to be written.
  */
 export class FileWatch {
   readonly #watchers: FSWatcher[] = [];
@@ -62,7 +62,7 @@ export class FileWatch {
     }
   }
 
-  /** Nothing is told from now on. Answers when nothing is being read any more either. */
+  /** Stops all notifications, and resolves when no file is being read any more. */
   async close(): Promise<void> {
     this.#isClosed = true;
     for (const watcher of this.#watchers) watcher.close();
@@ -81,8 +81,8 @@ export class FileWatch {
   async #follow(file: string): Promise<void> {
     const path = join(this.folder, file);
     while (this.#changedAgain.has(file) && !this.#isClosed) {
-      await waitForFileStability(path, this.options.files[file] as Patience);
-      this.#changedAgain.delete(file); // what changed until here is read now
+      await waitForFileStability(path, this.options.files[file] as StabilityLimits);
+      this.#changedAgain.delete(file); // changes until now are included in the next read
       const text = await readGameText(path).catch(() => '');
       if (text === '' || this.#isClosed) continue;
       try {

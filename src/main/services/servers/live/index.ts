@@ -1,6 +1,5 @@
 /*
- * What is known of the servers at each moment: their status, console, players and performance. Starting and stopping
- * them lies beside it.
+ * The current state of the servers: status, console, players and performance. The folder `running` starts and stops them.
  */
 import { registerConsoleChannels } from './console-log';
 import { registerListChannel } from './list-command';
@@ -13,9 +12,9 @@ export {
   addLogLineToCache,
   clearLogCacheForServer,
   getLogCacheForServer,
-  warnInConsole,
+  showWarningInConsole,
 } from './console-log';
-export { initializeAllStatusesOffline, noteServerEnd } from './last-ends';
+export { initializeAllStatusesOffline, saveServerEnd } from './last-ends';
 export { refreshOnlinePlayersViaListCommand } from './list-command';
 export {
   addStatusListener,
@@ -38,7 +37,7 @@ export {
   removePlayerFromCache,
   setUsercacheSnapshot,
 } from './player-data';
-export { asItRuns, forgetRunningGame, noteRunningGame, runningGame } from './running-games';
+export { forgetRunningGame, getRunningGame, setRunningGame, withRunningGameFields } from './running-games';
 export { activeProcesses, sendCommand } from './service-state';
 export {
   getSnapshotRawText,

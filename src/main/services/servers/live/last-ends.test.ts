@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
 
-it('the next run of the application knows how a server ended, and what it said then', async () => {
+it('restores how a server ended, with its last console lines, in the next run of the application', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-ends-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   process.argv.push(`--user-data=${folder}`);
@@ -15,8 +15,8 @@ it('the next run of the application knows how a server ended, and what it said t
   const first = await open();
   await first.list.upsertServerInList({ id: 's', name: 's' });
   first.live.addLogLineToCache('s', 'java.lang.Error');
-  await first.live.noteServerEnd('s', lastEnd);
-  await first.live.noteServerEnd('never listed', lastEnd);
+  await first.live.saveServerEnd('s', lastEnd);
+  await first.live.saveServerEnd('never listed', lastEnd);
 
   const { live } = await open();
   live.initializeAllStatusesOffline([{ id: 's' }, { id: 'never listed' }]);

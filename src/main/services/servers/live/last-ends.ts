@@ -5,10 +5,10 @@ import type { ServerEnd } from '#shared/types/contract/servers/live';
 import type { StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';
 import { getServerListSnapshot } from '../list';
-import { getLogCacheForServer, recallLogCache } from './console-log';
+import { getLogCacheForServer, restoreLogCache } from './console-log';
 import { getCachedServerStatus, setCachedServerStatus } from './live-status';
 
-/** One value for each server, kept for the next run of the application. */
+/** A file with one value per server. */
 const fileOf = <Value>(name: string) =>
   new JsonFile<Readonly<Record<string, Value>>>(join(application.userDataDir, name), {
     parse: (read) =>
@@ -18,13 +18,13 @@ const fileOf = <Value>(name: string) =>
     initial: () => ({}),
   });
 
-/** How each server last ended. */
+/** How the last run of each server ended. */
 const ends = fileOf<ServerEnd>('server-ends.json');
-/** The last words of those that did not end in order: what a game says as it crashes stands in no log. */
-const lastWords = fileOf<readonly string[]>('server-last-words.json');
+/** The last console lines of crashed servers, which are often missing in the log file. */
+const lastConsoleLines = fileOf<readonly string[]>('server-last-words.json');
 
-/** Tells everybody how a server has ended, and keeps it as long as the server is on the list. */
-export async function noteServerEnd(serverId: string, lastEnd: ServerEnd): Promise<void> {
+/** Publishes how a server has ended, and saves it for all listed servers. */
+export async function saveServerEnd(serverId: string, lastEnd: ServerEnd): Promise<void> {
   setCachedServerStatus({ serverId, lastEnd });
   const listed = new Set(getServerListSnapshot().map(({ id }) => id));
   if (!listed.has(serverId)) return;
@@ -33,22 +33,22 @@ export async function noteServerEnd(serverId: string, lastEnd: ServerEnd): Promi
   const words = lastEnd.how === 'stopped' ? [] : getLogCacheForServer(serverId);
   await Promise.all([
     ends.update((stored) => withIt(stored, lastEnd)),
-    lastWords.update((stored) => withIt(stored, words)),
+    lastConsoleLines.update((stored) => withIt(stored, words)),
   ]);
 }
 
-/** At the start of the application no server runs, and each one still tells how it ended. */
+/** Sets all servers offline at the start of the application, and restores how their last runs ended. */
 export function initializeAllStatusesOffline(servers: readonly Pick<StoredServer, 'id'>[]): void {
   for (const { id } of servers) setCachedServerStatus({ serverId: id, status: 'offline' });
-  recallEnds(servers).catch((error) => console.error('[ServerEnds]', messageOf(error)));
+  restoreServerEnds(servers).catch((error) => console.error('[ServerEnds]', messageOf(error)));
 }
 
-async function recallEnds(servers: readonly Pick<StoredServer, 'id'>[]): Promise<void> {
-  const [endOf, wordsOf] = await Promise.all([ends.read(), lastWords.read()]);
+async function restoreServerEnds(servers: readonly Pick<StoredServer, 'id'>[]): Promise<void> {
+  const [endsById, lastLinesById] = await Promise.all([ends.read(), lastConsoleLines.read()]);
   for (const { id } of servers) {
-    const lastEnd = endOf[id];
+    const lastEnd = endsById[id];
     if (!lastEnd || getCachedServerStatus(id)?.lastEnd) continue;
-    recallLogCache(id, wordsOf[id] ?? []);
+    restoreLogCache(id, lastLinesById[id] ?? []);
     setCachedServerStatus({ serverId: id, lastEnd });
   }
 }

@@ -12,7 +12,7 @@ import { activeProcesses, sendCommand } from './service-state';
 
 const ANSWER_MS = 6000;
 
-/** Reads the answer to "list" line by line, until it is whole. */
+/** Parses the answer to the "list" command, which may have two lines. */
 export class ListAnswer {
   #awaited: PlayerCount | undefined;
 
@@ -20,7 +20,7 @@ export class ListAnswer {
     const said = readPlayerCount(line);
     if (said) {
       if (said.count === 0 || said.names !== '') return this.#whole(said, said.names);
-      this.#awaited = said; // the names stand on the next line
+      this.#awaited = said; // the names follow on the next line
       return undefined;
     }
     if (!this.#awaited) return undefined;
@@ -28,7 +28,7 @@ export class ListAnswer {
     if (/^(?:Unknown command|Usage:|Error:)/.test(text)) {
       return { success: false, error: 'Invalid command response' };
     }
-    // Something else may have been written in between.
+    // Ignores unrelated lines in between.
     return parsePlayerNamesFromList(text).length > 0 ? this.#whole(this.#awaited, text) : undefined;
   }
 
@@ -37,11 +37,11 @@ export class ListAnswer {
   }
 }
 
-/** Asks the server itself who is online, and takes that over. */
+/** Updates the online players with the "list" command. */
 export async function refreshOnlinePlayersViaListCommand(serverId: string): Promise<OnlinePlayersAnswer> {
   if (!activeProcesses.has(serverId)) return { success: false, error: 'Server is not running' };
   const answer = await askForList(serverId);
-  // A server with players whose names cannot be read is not an empty one.
+  // Keeps the known players if the answer has a count but no readable names.
   if (answer.success && (answer.players.length > 0 || answer.count === 0)) {
     replaceOnlinePlayers(serverId, answer.players);
     void recomputeAndBroadcastPlayerData(serverId);
@@ -49,7 +49,7 @@ export async function refreshOnlinePlayersViaListCommand(serverId: string): Prom
   return answer;
 }
 
-/** Plugins of Paper answer "list" in words of their own; under its full name the command is the game's. */
+/** Paper plugins may replace "list"; the full name always runs the game's own command. */
 const listCommandOf = (serverId: string): string =>
   getServerListSnapshot().some(({ id, serverType }) => id === serverId && serverType === 'paper')
     ? 'minecraft:list'

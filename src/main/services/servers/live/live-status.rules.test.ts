@@ -66,7 +66,7 @@ beforeEach((context) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 
-it('tells the window and every listener, also after one that fails or leaves', () => {
+it('notifies the window and all listeners, even if one fails or unsubscribes', () => {
   const posted: ToPage[] = [];
   setBroadcastRendererWindow({ destroyed: false, post: (said) => void posted.push(said) } as ShellWindow);
   const heard: string[] = [];
@@ -87,7 +87,7 @@ it('tells the window and every listener, also after one that fails or leaves', (
   ]);
 });
 
-it('notes when the last player leaves a server that goes on', () => {
+it('reports when the last player leaves a running server', () => {
   const heard: unknown[] = [];
   setOnServerEmptiedHandler((id) => {
     heard.push(id);

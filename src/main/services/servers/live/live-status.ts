@@ -3,14 +3,14 @@ import type { LiveStatus } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
 
-/** What somebody has learned about a server. What it does not speak of stays as it was. */
+/** A partial update of a server's status. Missing fields stay unchanged. */
 export type LiveStatusUpdate = Pick<LiveStatus, 'serverId'> & Partial<LiveStatus>;
 
 const statusCache = new Map<string, LiveStatus>();
 const statusListeners = new Listeners<[LiveStatus]>('ServerStatusCache');
 let onServerEmptied: ((serverId: string) => unknown) | undefined;
 
-/** What was known of its players, ports and reachability ends with the run of a server: a restart has no pause in between. */
+/** Players, ports and reachability are reset for each run, also for a restart without an offline status in between. */
 export function mergeLiveStatus(previous: LiveStatus | undefined, update: LiveStatusUpdate): LiveStatus {
   const { status } = update;
   const endsRun = status === 'offline' || (status === 'starting' && previous?.status !== 'starting');
@@ -28,7 +28,7 @@ export function mergeLiveStatus(previous: LiveStatus | undefined, update: LiveSt
   };
 }
 
-/** Takes in what was learned about a server and tells everybody. Never fails. */
+/** Updates the status of a server and notifies the window and all listeners. Never throws. */
 export function setCachedServerStatus(update: LiveStatusUpdate): void {
   const previous = statusCache.get(update.serverId);
   const status = mergeLiveStatus(previous, update);
@@ -38,10 +38,10 @@ export function setCachedServerStatus(update: LiveStatusUpdate): void {
 
   const countBefore = previous?.onlinePlayers?.length ?? 0;
   const count = status.onlinePlayers?.length ?? 0;
-  if (count === 0 && countBefore > 0 && status.status === 'online') void tellEmptied(status.serverId);
+  if (count === 0 && countBefore > 0 && status.status === 'online') void notifyServerEmptied(status.serverId);
 }
 
-async function tellEmptied(serverId: string): Promise<void> {
+async function notifyServerEmptied(serverId: string): Promise<void> {
   try {
     await onServerEmptied?.(serverId);
   } catch (error) {
@@ -51,21 +51,21 @@ async function tellEmptied(serverId: string): Promise<void> {
 
 export const getCachedServerStatus = (serverId: string): LiveStatus | undefined => statusCache.get(serverId);
 
-/** Hears of every update, with all that is known then. The returned function ends it. */
+/** Calls the listener with the full status after each update. The returned function unsubscribes. */
 export const addStatusListener = (listener: (status: LiveStatus) => unknown): (() => void) =>
   statusListeners.add(listener);
 
-/** Who is told when the last player leaves a server that goes on. */
+/** Sets the function that runs when the last player leaves a running server. */
 export function setOnServerEmptiedHandler(handler: (serverId: string) => unknown): void {
   onServerEmptied = handler;
 }
 
-/** Tells the window once more, for a page that has just begun to listen. */
+/** Sends all statuses to a newly loaded page. */
 export function broadcastAllCachedStatuses(): void {
   for (const status of statusCache.values()) sendToRenderer(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, status);
 }
 
-/** Takes in who is online. A server that nobody knew of yet must be running to say so. */
+/** Updates the online players. A server without a status counts as online, because it reports players. */
 export function onPlayerListUpdate(serverId: string, onlinePlayers: readonly string[]): void {
   const status = statusCache.get(serverId)?.status ?? 'online';
   setCachedServerStatus({ serverId, status, onlinePlayers });

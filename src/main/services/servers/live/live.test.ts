@@ -36,7 +36,7 @@ beforeEach(({ task }) => {
 });
 afterEach(() => live.stopWatchersAsync(serverId));
 
-/** What the window was told of the console. */
+/** The console messages that the window has received. */
 const consoleText = () =>
   page
     .heard<{ message: string; cleared?: boolean }>('server-console-output')
@@ -48,7 +48,7 @@ async function addServer(game: InstalledGame = {}, fields: Partial<StoredServer>
   await list.upsertServerInList({ id: serverId, name: serverId, serverPath: dir, ...fields });
 }
 
-/** As the start of a server does it. */
+/** Connects the console like the start of a server. */
 async function startGame(): Promise<void> {
   const service = await services.getOrSpawnMcConnectionForServerId(serverId);
   services.relayConsoleWs(service, {
@@ -66,7 +66,7 @@ async function startGame(): Promise<void> {
   live.activeProcesses.add(serverId);
 }
 
-it('brings the console of a server to its windows, whole and in order, and knows who plays', async () => {
+it('sends the complete console in order to subscribed windows, and tracks online players', async () => {
   await addServer();
   await page.ask('subscribe-logs', serverId);
   await page.ask('subscribe-logs', serverId);
@@ -114,7 +114,7 @@ it('brings the console of a server to its windows, whole and in order, and knows
   expect(consoleText().endsWith('cleared')).toBe(true);
   await page.ask('unsubscribe-logs', serverId);
   const before = page.said.length;
-  live.addLogLineToCache(serverId, 'nobody hears this');
+  live.addLogLineToCache(serverId, 'after unsubscribing');
   expect(page.said).toHaveLength(before);
 });
 
@@ -128,7 +128,7 @@ it('sends nothing to a server that does not run', async () => {
   expect(await page.ask('request-server-history', serverId)).toEqual({ success: true, data: [] });
 });
 
-it('remembers the players of a Bedrock server, and finds them by "list"', async () => {
+it('saves the players of a Bedrock server, and updates them with "list"', async () => {
   await addServer({ edition: 'bedrock' }, { serverType: 'bedrock' });
   await writeFile(join(dir, 'usercache.json'), '[{"xuid":"7","name":"Ann"}]');
   await live.startWatchers(serverId);
@@ -145,7 +145,7 @@ it('remembers the players of a Bedrock server, and finds them by "list"', async 
   expect(answer).toMatchObject({ players: ['Some Player'], count: 1, max: 10 });
 });
 
-it('hears who plays on Paper from the game itself, whatever plugins make of "list"', async () => {
+it('gets the players of a Paper server even if a plugin replaces "list"', async () => {
   await addServer({ version: 'paper-1.21.4' }, { serverType: 'paper' });
   await mkdir(join(dir, 'plugins'));
   await writeFile(join(dir, 'plugins/EssentialsX.jar'), '');
@@ -155,7 +155,7 @@ it('hears who plays on Paper from the game itself, whatever plugins make of "lis
   expect(answer).toMatchObject({ players: ['Mara'], count: 1, max: 20 });
 });
 
-it('follows the files of a server, and hands on only what is whole', async () => {
+it('watches the files of a server, and reports only complete ones', async () => {
   await addServer();
   await writeFile(join(dir, 'scheduled-tasks.json'), '[{"id":"old"}]');
   const changes: unknown[] = [];
@@ -196,7 +196,7 @@ it('follows the files of a server, and hands on only what is whole', async () =>
   expect(changes).toHaveLength(3);
 });
 
-it('lets a folder go that vanishes, and does not bring it back', async () => {
+it('does not create a deleted folder again', async () => {
   await addServer();
   await live.startWatchers(serverId);
   await startGame();

@@ -2,7 +2,7 @@ import { readPlayerEvent, stripChatTypePrefix } from '#shared/rules/player-lines
 import { onPlayerListUpdate } from './live-status';
 import { noteBedrockPlayer } from './player-data';
 
-/** In the order in which they came. */
+/** The online players by server, in the order in which they joined. */
 const serverOnlinePlayers = new Map<string, Set<string>>();
 const serverSessionStartTimes = new Map<string, number>();
 
@@ -10,12 +10,12 @@ export const getOnlinePlayersForServer = (serverId: string): readonly string[] =
   ...(serverOnlinePlayers.get(serverId) ?? []),
 ];
 
-/** Nobody is told: whoever ends or begins a run says what the server is now. */
+/** Does not notify the window, because the caller updates the status of the server. */
 export function clearOnlinePlayersForServer(serverId: string): void {
   serverOnlinePlayers.delete(serverId);
 }
 
-/** From now on lines that were stamped before this moment tell nothing about who is online. */
+/** Ignores join and leave lines with an earlier time from now on. */
 export function setServerSessionStartTime(serverId: string, time: number): void {
   serverSessionStartTimes.set(serverId, time);
 }
@@ -24,13 +24,13 @@ export function clearServerSessionStartTime(serverId: string): void {
   serverSessionStartTimes.delete(serverId);
 }
 
-/** Takes over who is online from a source that knows them all. */
+/** Replaces the online players by a complete list. */
 export function replaceOnlinePlayers(serverId: string, players: readonly string[]): void {
   serverOnlinePlayers.set(serverId, new Set(players));
   onPlayerListUpdate(serverId, players);
 }
 
-/** Learns from one line of the console who has come or gone. */
+/** Updates the online players from a console line. */
 export function trackPlayers(serverId: string, line: string): void {
   const event = readPlayerEvent(line);
   if (!event || !isFromCurrentSession(serverId, line)) return;
@@ -49,7 +49,7 @@ export function trackPlayers(serverId: string, line: string): void {
   if (after.join('\n') !== before.join('\n')) onPlayerListUpdate(serverId, after);
 }
 
-/** Console lines carry the time of day, to the second. */
+/** Compares the time in a console line, which has no date and no milliseconds. */
 function isFromCurrentSession(serverId: string, line: string): boolean {
   const start = serverSessionStartTimes.get(serverId);
   const [, hours, minutes, seconds] = /\[(\d{2}):(\d{2}):(\d{2})\]/.exec(line) ?? [];

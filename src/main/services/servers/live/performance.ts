@@ -10,7 +10,6 @@ const SCALES: readonly PerformanceScale[] = ['5m', '30m', '1h', '4h'];
 const performanceMonitors = new WindowSubscriptions();
 const monitorCount = (serverId: string) => [...performanceMonitors.windows(serverId)].length;
 
-/** Hands a new measurement to the windows that watch the server. */
 export function broadcastPerformanceUpdate(serverId: string, point: PerformancePoint): void {
   for (const window of performanceMonitors.windows(serverId)) {
     sendToWindow(window, IPC_CHANNELS.SERVER_PERFORMANCE_UPDATE, { ...point, serverId });
@@ -29,7 +28,7 @@ export function registerPerformanceHistoryHandlers(): void {
     data: await historyOf(serverId, scale),
   }));
   handle(IPC_CHANNELS.MONITOR_SERVER_PERFORMANCE, ({ window }, serverId) => {
-    performanceMonitors.removeAll(serverId, window); // a window counts once, however often it asks
+    performanceMonitors.removeAll(serverId, window); // one subscription per window
     performanceMonitors.add(serverId, window);
     return { success: true, count: monitorCount(serverId) };
   });

@@ -16,19 +16,19 @@ import {
 import { addToUsercache } from './usercache';
 import { WindowSubscriptions } from './window-subscriptions';
 
-const NOBODY: PlayerSnapshots = {
+const NO_PLAYERS: PlayerSnapshots = {
   ops: new Map(),
   whitelist: new Map(),
   banned: new Map(),
   usercache: new Map(),
 };
 
-/** What the files of each server say of its players, and the rows made of it. */
+/** The players in the files of each server, and the resulting rows for the window. */
 const fileSnapshots = new Map<string, PlayerSnapshots>();
 const playerDataCache = new Map<string, readonly PlayerEntry[]>();
 const subscribers = new WindowSubscriptions();
 
-const snapshotsOf = (serverId: string): PlayerSnapshots => fileSnapshots.get(serverId) ?? NOBODY;
+const snapshotsOf = (serverId: string): PlayerSnapshots => fileSnapshots.get(serverId) ?? NO_PLAYERS;
 
 function broadcastToSubscribers(serverId: string): void {
   const players = playerDataCache.get(serverId) ?? [];
@@ -37,22 +37,22 @@ function broadcastToSubscribers(serverId: string): void {
   }
 }
 
-/** Takes in what some of the files say now; the others stay as they were. */
-function takeIn(serverId: string, changed: Partial<PlayerSnapshots>): void {
+/** Updates the data of changed files, and sends the new rows to the windows. */
+function applySnapshots(serverId: string, changed: Partial<PlayerSnapshots>): void {
   const snapshots = { ...snapshotsOf(serverId), ...changed };
   fileSnapshots.set(serverId, snapshots);
   playerDataCache.set(serverId, playerRows(snapshots, isBedrockServerId(serverId)));
   broadcastToSubscribers(serverId);
 }
 
-/** Takes in a changed file. Answers false for a text that is no list of players. */
-export function takeInPlayerFile(serverId: string, list: PlayerList, text: string): boolean {
+/** Applies a changed file. Returns false if the text is not a list of players. */
+export function applyPlayerFile(serverId: string, list: PlayerList, text: string): boolean {
   const names = readPlayerNames(list, isBedrockServerId(serverId), text);
-  if (names) takeIn(serverId, { [list]: names });
+  if (names) applySnapshots(serverId, { [list]: names });
   return names !== undefined;
 }
 
-/** Reads all files of a server anew and tells who follows its players. */
+/** Reads all player files of a server again, and sends the rows to the windows. */
 export async function recomputeAndBroadcastPlayerData(serverId: string): Promise<void> {
   const folder = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;
   if (!folder) return;
@@ -63,10 +63,10 @@ export async function recomputeAndBroadcastPlayerData(serverId: string): Promise
       return [list, readPlayerNames(list, isBedrock, text) ?? snapshotsOf(serverId)[list]];
     }),
   );
-  takeIn(serverId, Object.fromEntries(read));
+  applySnapshots(serverId, Object.fromEntries(read));
 }
 
-/** Takes a player off the list before the files have caught up. The key is an id or a name. */
+/** Removes a player, by id or name, before the game has updated its files. */
 export function removePlayerFromCache(serverId: string, key: string): void {
   const players = playerDataCache.get(serverId) ?? [];
   const left = players.filter(({ id, name }) => id !== key && name !== key);
@@ -79,7 +79,7 @@ export function setUsercacheSnapshot(serverId: string, usercache: PlayerNames): 
   fileSnapshots.set(serverId, { ...snapshotsOf(serverId), usercache });
 }
 
-/** A Bedrock player has come. The server itself does not remember their name; the list of players needs it. */
+/** Saves the name of a joined Bedrock player, which the server itself does not save. */
 export async function noteBedrockPlayer(serverId: string, id: string, name: string): Promise<void> {
   const { usercache } = snapshotsOf(serverId);
   if (usercache.has(id)) return;
@@ -88,7 +88,7 @@ export async function noteBedrockPlayer(serverId: string, id: string, name: stri
     const server = await getServerRecord(serverId);
     if (server?.serverPath) await addToUsercache(server.serverPath, isBedrockServerId(serverId), id, name);
   } catch (error) {
-    console.error(`[Players] ${name} was not added to the players known to ${serverId}:`, error);
+    console.error(`[Players] ${name} was not added to the usercache of ${serverId}:`, error);
   }
 }
 

@@ -12,7 +12,7 @@ const rowsOf = (isBedrock: boolean, files: Readonly<Record<string, object[]>>) =
   });
 };
 
-it('lists the players of a Java server: who was there, then who is only on a list', () => {
+it('lists players who have joined a Java server, then those who are only on a list', () => {
   const rows = rowsOf(false, {
     usercache: [{ uuid: '1', name: 'Steve' }, { uuid: '2', name: 'Alex' }, { uuid: '3' }],
     ops: [
@@ -25,7 +25,7 @@ it('lists the players of a Java server: who was there, then who is only on a lis
   expect(rows).toEqual(['1 Steve isBanned', '2 Alex isOp isWhitelisted', '4 Mara isOp']);
 });
 
-it('finds the players of a Bedrock server by name where a list knows no more', () => {
+it('matches the players of a Bedrock server by name if a list has no ids', () => {
   const rows = rowsOf(true, {
     usercache: [{ xuid: '1', name: 'Some Player' }],
     ops: [

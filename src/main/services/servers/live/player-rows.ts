@@ -1,10 +1,10 @@
 import type { PlayerEntry } from '#shared/types/contract/servers/live';
 
-/** The lists that a server keeps of its players, each in a file of its own. */
+/** The player lists of a server, each in a separate file. */
 export const PLAYER_LISTS = ['ops', 'whitelist', 'banned', 'usercache'] as const;
 export type PlayerList = (typeof PLAYER_LISTS)[number];
 
-/** Names by the players' ids, in the order of the file. */
+/** Player names by id, in the order of the file. */
 export type PlayerNames = ReadonlyMap<string, string>;
 export type PlayerSnapshots = Readonly<Record<PlayerList, PlayerNames>>;
 
@@ -16,8 +16,8 @@ export const playerListFile = (list: PlayerList, isBedrock: boolean): string => 
 
 type Entry = Readonly<Record<string, unknown>>;
 
-/** The id and the name of an entry; nothing when it is about nobody. */
-function whoIs(list: PlayerList, isBedrock: boolean, entry: Entry): readonly unknown[] {
+/** The id and the name of an entry; empty if it does not name a player. */
+function idAndNameOf(list: PlayerList, isBedrock: boolean, entry: Entry): readonly unknown[] {
   const { uuid, xuid, name, permission } = entry;
   if (!isBedrock) return [uuid, name];
   if (list === 'whitelist') return [name, name];
@@ -27,7 +27,7 @@ function whoIs(list: PlayerList, isBedrock: boolean, entry: Entry): readonly unk
   return [id, name || id];
 }
 
-/** Undefined for a text that is no list, such as one that is only half written. */
+/** Undefined if the text is not a list, such as an incompletely written file. */
 export function readPlayerNames(
   list: PlayerList,
   isBedrock: boolean,
@@ -38,7 +38,7 @@ export function readPlayerNames(
   const names = new Map<string, string>();
   for (const entry of entries) {
     if (typeof entry !== 'object' || entry === null) continue;
-    const [id, name] = whoIs(list, isBedrock, entry as Entry);
+    const [id, name] = idAndNameOf(list, isBedrock, entry as Entry);
     if (id && name) names.set(String(id), String(name));
   }
   return names;
@@ -55,7 +55,7 @@ export function readList(text: string | undefined): readonly unknown[] | undefin
 
 const FLAGS = { ops: 'isOp', whitelist: 'isWhitelisted', banned: 'isBanned' } as const;
 
-/** One row for each player that any of the lists names: first everybody who was ever on the server. */
+/** One row per player in any list, beginning with the players who have joined the server before. */
 export function playerRows(snapshots: PlayerSnapshots, isBedrock: boolean): readonly PlayerEntry[] {
   const rows = new Map<string, PlayerEntry>();
   const row = (id: string, name: string): PlayerEntry => ({

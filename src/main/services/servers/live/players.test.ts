@@ -16,7 +16,7 @@ const found = (players: string[], count: number, max: number) => ({ success: tru
 
 it.each<[string, string[], object | undefined]>([
   ['on one line', ['There are 2 of a max of 20 players online: Bo, .Al'], found(['Bo', '.Al'], 2, 20)],
-  ['nobody', ['There are 0 of a max of 20 players online:'], found([], 0, 20)],
+  ['no players', ['There are 0 of a max of 20 players online:'], found([], 0, 20)],
   ['on the next line', ['There are 1/10 players online:', '<Al> hi!', 'Bo'], found(['Bo'], 1, 10)],
   ['chat', ['<Bo> There are 0 of a max of 20 players online:', 'Bo'], undefined],
   [
@@ -29,7 +29,7 @@ it.each<[string, string[], object | undefined]>([
   expect(lines.map((line) => list.take(`[12:34:56 INFO]: ${line}`)).find(Boolean)).toEqual(expected);
 });
 
-it('leaves out what was said before the session began', () => {
+it('ignores lines from before the session', () => {
   vi.useFakeTimers({ now: new Date(2024, 0, 5, 10, 0, 0, 500) });
   onTestFinished(() => void vi.useRealTimers());
   setServerSessionStartTime('session', Date.now());
@@ -41,7 +41,7 @@ it('leaves out what was said before the session began', () => {
   expect(getOnlinePlayersForServer('session')).toEqual(['Bo']);
 });
 
-it('adds Bedrock players to the usercache of a Java server that lets them in by plugins', async () => {
+it('adds Bedrock players to the usercache of a Java server with Geyser', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'usercache-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const path = join(folder, 'usercache.json');
@@ -82,7 +82,7 @@ it.runIf(process.platform !== 'win32')(
       for (const folder of folders) await rm(folder, { recursive: true });
     });
     const [away = '', here = ''] = folders;
-    execFileSync('mkfifo', [join(away, 'usercache.json')]); // opening it waits for somebody who writes
+    execFileSync('mkfifo', [join(away, 'usercache.json')]); // opening a pipe blocks until another process writes to it
     const first = expect(addToUsercache(away, true, '1', 'Ann')).rejects.toMatchObject({
       name: 'TimeoutError',
     });
@@ -91,7 +91,7 @@ it.runIf(process.platform !== 'win32')(
     expect(JSON.parse(await readFile(join(here, 'usercache.json'), 'utf8'))).toEqual([
       { xuid: '2', name: 'Bo' },
     ]);
-    // The drive is back: what was begun there comes to its end.
+    // The drive responds again, so that the blocked read can end.
     await writeFile(join(away, 'usercache.json'), '[]');
     await vi.waitFor(async () => expect((await lstat(join(away, 'usercache.json'))).isFile()).toBe(true));
   },

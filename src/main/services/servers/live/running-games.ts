@@ -3,11 +3,11 @@ import type { StoredServer } from '#shared/types/server-record';
 import { setCachedServerStatus } from './live-status';
 
 /*
- * What the games that run were started with. Records and properties may say other things by now, for the next start:
- * who tells others of a running server asks here.
+ * The settings with which running games were started. The user may have changed record and properties since, for the next
+ * start, so data for players must come from here.
  */
 
-/** What a player needs to know of a server to join it. */
+/** The fields that players need to join a server. */
 type GameFields = Pick<
   StoredServer,
   'serverType' | 'version' | 'loaderType' | 'loaderVersion' | 'required_mods' | 'vezorivariveContentEnabled'
@@ -23,12 +23,12 @@ interface RunningGame {
 const games = new Map<string, RunningGame>();
 
 /** Undefined for a server whose game was not started by this run of the application. */
-export const runningGame = (serverId: string): RunningGame | undefined => games.get(serverId);
+export const getRunningGame = (serverId: string): RunningGame | undefined => games.get(serverId);
 
 export const forgetRunningGame = (serverId: string): boolean => games.delete(serverId);
 
-/** Keeps in mind with what a game is started, and tells the window where it listens. */
-export function noteRunningGame(server: StoredServer, properties: Properties): void {
+/** Remembers the settings of a started game, and publishes its port. */
+export function setRunningGame(server: StoredServer, properties: Properties): void {
   const { id, serverType, version, loaderType, loaderVersion, required_mods } = server;
   const { vezorivariveContentEnabled } = server;
   const fields = {
@@ -45,8 +45,8 @@ export function noteRunningGame(server: StoredServer, properties: Properties): v
   if (port > 0) setCachedServerStatus({ serverId: id, ports: { [protocol]: port } });
 }
 
-/** A server as it runs, or as its next start will make it. */
-export const asItRuns = <Server extends StoredServer>(server: Server): Server => ({
+/** The server with the settings of its running game, or unchanged if it is not running. */
+export const withRunningGameFields = <Server extends StoredServer>(server: Server): Server => ({
   ...server,
   ...games.get(server.id)?.fields,
 });

@@ -1,12 +1,12 @@
 import { askService, getMcConnectionForDir } from '../control-service';
 import { getServerRecord } from '../list';
 
-/** The servers whose game runs here: from its launch, or from when we found it running, until its end is dealt with. */
+/** The ids of servers with a running game, until the cleanup after its end. */
 export const activeProcesses = new Set<string>();
 
 /**
- * Writes a command to the console of a server. Answers false when there is no such server or nothing runs for it, and
- * fails when the service refuses, as it does while the game is down.
+ * Sends a command to the console of a server. Returns false without a control service, and throws if the service refuses
+ * the command because the game is not running.
  */
 export async function sendCommand(serverId: string, command: string): Promise<boolean> {
   const serverPath = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;

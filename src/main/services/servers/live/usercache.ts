@@ -9,7 +9,7 @@ import { readList } from './player-rows';
 
 const WEEK_MS = 7 * 86_400_000;
 
-/** As the game writes it: "2024-01-05 12:34:56.789 +0000" */
+/** The game's time format: "2024-01-05 12:34:56.789 +0000" */
 const gameTime = (time: number): string =>
   new Date(time).toISOString().replace('T', ' ').replace('Z', ' +0000');
 
@@ -22,11 +22,11 @@ async function hasGeyser(folder: string): Promise<boolean> {
 const writes = new SerialQueue();
 
 /**
- * Adds a Bedrock player to the `usercache.json` of a Bedrock server, or of a Java server that lets them in by plugins,
- * with the id that the server itself has told. All other entries stay as they are.
+ * Adds a Bedrock player to the `usercache.json` of a Bedrock server, or of a Java server with Geyser and Floodgate. The id
+ * comes from the server's console.
  */
 export function addToUsercache(folder: string, isBedrock: boolean, id: string, name: string): Promise<void> {
-  // All servers share the queue: one on a drive that is away must not keep the others waiting.
+  // The time limit keeps an unavailable drive from blocking the queue, which all servers share.
   return writes.run(() => inAnsweringFolder(folder, () => add(folder, isBedrock, id, name)));
 }
 
@@ -45,7 +45,7 @@ async function add(folder: string, isBedrock: boolean, id: string, name: string)
   if (!entries) throw new Error(`${path} is not a list`);
   const others = entries.filter((each) => {
     const row = each as Record<string, unknown> | null;
-    // Earlier versions of the application made up another id for the same player.
+    // Earlier versions of the application saved a different id for the same player.
     return row?.[key] !== id && (isBedrock || row?.name !== name);
   });
   await replaceFile(path, JSON.stringify([...others, entry], null, 2));

@@ -6,23 +6,23 @@ import { Listeners } from '#node/listeners';
 import { exists, makeFolder } from '#node/places';
 import { SCHEDULED_TASKS_FILES } from '#shared/rules/scheduled-tasks';
 import { getServerRecord, isBedrockServerId } from '../list';
-import { FileWatch, type Patience } from './file-watch';
-import { recomputeAndBroadcastPlayerData, takeInPlayerFile } from './player-data';
+import { FileWatch, type StabilityLimits } from './file-watch';
+import { applyPlayerFile, recomputeAndBroadcastPlayerData } from './player-data';
 import { PLAYER_LISTS, playerListFile, readList } from './player-rows';
 
-/** The scheduled tasks of a server, by their place in its folder. */
+/** The paths of the scheduled tasks in a server's folder, now and in earlier versions. */
 export const [SCHEDULED_TASKS_FILE, FORMER_TASKS_FILE] = SCHEDULED_TASKS_FILES;
 const PROPERTIES_FILE = 'server.properties';
-/** Nobody here looks into it, but members of a shared server have it in common. */
+/** Watched only because members of a shared server synchronise this file. */
 const BANNED_ADDRESSES_FILE = 'banned-ips.json';
 
-const PATIENCE = {
+const STABILITY_LIMITS = {
   players: { stableMs: 50, longestMs: 1000 },
   tasks: { stableMs: 50, longestMs: 2000 },
   properties: { stableMs: 100, longestMs: 2000 },
-} as const satisfies Record<string, Patience>;
+} as const satisfies Record<string, StabilityLimits>;
 
-/** A file of a server that has a new content, whole and readable. */
+/** A changed and completely written file of a server. */
 export interface ServerFileChange {
   readonly serverId: string;
   /** The path in the server's folder. */
@@ -35,15 +35,15 @@ const watchListeners = new Listeners<[serverId: string]>('ServerFiles');
 const watches = new Map<string, Promise<FileWatch | undefined>>();
 const rawTexts = new Map<string, Map<string, string>>();
 
-/** Hears when a player list, the properties or the scheduled tasks of a server have changed on the disk. */
+/** Calls the listener when player lists, properties or scheduled tasks of a server change on disk. */
 export const onServerFileChange = (listener: (change: ServerFileChange) => unknown): (() => void) =>
   changeListeners.add(listener);
 
-/** Hears when the files of a server are in place and followed from now on. */
+/** Calls the listener when the files of a server exist and are being watched. */
 export const onServerFilesWatched = (listener: (serverId: string) => unknown): (() => void) =>
   watchListeners.add(listener);
 
-/** The text that a file last had. Who writes one sets it before, and then knows the change for their own. */
+/** The last known text of a file. Code that writes a file sets it first, to recognise its own change. */
 export const getSnapshotRawText = (serverId: string, file: string): string | undefined =>
   rawTexts.get(serverId)?.get(file);
 
@@ -52,7 +52,7 @@ export function setSnapshotRawText(serverId: string, file: string, text: string)
   rawTexts.set(serverId, texts.set(file, text));
 }
 
-/** The tasks once lay directly in the server's folder. */
+/** Moves the tasks file of earlier versions, which was directly in the server's folder. */
 export async function migrateScheduledTasksPathIfNeeded(serverPath: string): Promise<void> {
   const [from, to] = [join(serverPath, FORMER_TASKS_FILE), join(serverPath, SCHEDULED_TASKS_FILE)];
   if ((await exists(to)) || !(await exists(from))) return;
@@ -67,14 +67,14 @@ async function ensureFileExists(path: string, content: string): Promise<void> {
   });
 }
 
-/** Follows the files of a server, unless somebody does already. A server without a folder has none. */
+/** Watches the files of a server, unless they are already watched or the server has no folder. */
 export async function startWatchers(serverId: string): Promise<void> {
   const watch = watches.get(serverId) ?? open(serverId);
   watches.set(serverId, watch);
   if (!(await watch) && watches.get(serverId) === watch) watches.delete(serverId);
 }
 
-/** Answers when nothing holds a file of the server any more. */
+/** Resolves when the watchers have closed all files of the server. */
 export async function stopWatchersAsync(serverId: string): Promise<void> {
   const watch = watches.get(serverId);
   watches.delete(serverId);
@@ -85,7 +85,7 @@ async function open(serverId: string): Promise<FileWatch | undefined> {
   const folder = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;
   if (!folder) return undefined;
   const isThere = await inAnsweringFolder(folder, () => exists(folder)).catch(() => false);
-  if (!isThere) return undefined; // a folder that was deleted must not come back
+  if (!isThere) return undefined; // creating the files would create a deleted folder again
   const isBedrock = isBedrockServerId(serverId);
   const listOf = new Map(PLAYER_LISTS.map((list) => [playerListFile(list, isBedrock), list]));
   const failed = (what: string) => (error: unknown) =>
@@ -99,14 +99,14 @@ async function open(serverId: string): Promise<FileWatch | undefined> {
 
   const watch = new FileWatch(folder, {
     files: {
-      ...Object.fromEntries([...listOf.keys()].map((file) => [file, PATIENCE.players])),
-      [BANNED_ADDRESSES_FILE]: PATIENCE.players,
-      [SCHEDULED_TASKS_FILE]: PATIENCE.tasks,
-      [PROPERTIES_FILE]: PATIENCE.properties,
+      ...Object.fromEntries([...listOf.keys()].map((file) => [file, STABILITY_LIMITS.players])),
+      [BANNED_ADDRESSES_FILE]: STABILITY_LIMITS.players,
+      [SCHEDULED_TASKS_FILE]: STABILITY_LIMITS.tasks,
+      [PROPERTIES_FILE]: STABILITY_LIMITS.properties,
     },
     changed: (file, text) => {
       const list = listOf.get(file);
-      if (list && !takeInPlayerFile(serverId, list, text)) return;
+      if (list && !applyPlayerFile(serverId, list, text)) return;
       if (file === BANNED_ADDRESSES_FILE && !readList(text)) return;
       if (file === SCHEDULED_TASKS_FILE && !readList(text)) {
         console.error(`[Players] Failed to parse scheduled-tasks.json on change for ${serverId}`);

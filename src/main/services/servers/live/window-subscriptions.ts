@@ -1,8 +1,8 @@
 import type { ShellWindow } from '../../../shell';
 
 /**
- * Which windows follow which server, and how often each has asked to: two parts of one window may follow the same
- * server, and one that ends must not silence the other.
+ * Counts the subscriptions of each window to each server, because two components of a window may subscribe to the same
+ * server and unsubscribe separately.
  */
 export class WindowSubscriptions {
   readonly #windowsByServer = new Map<string, Map<ShellWindow, number>>();
@@ -19,14 +19,14 @@ export class WindowSubscriptions {
     else this.removeAll(serverId, window);
   }
 
-  /** However often it has asked. */
+  /** Removes all subscriptions of a window to a server. */
   removeAll(serverId: string, window: ShellWindow): void {
     const windows = this.#windowsByServer.get(serverId);
     windows?.delete(window);
     if (windows?.size === 0) this.#windowsByServer.delete(serverId);
   }
 
-  /** Those that are still there; the others are forgotten. */
+  /** The subscribed windows. Removes closed ones. */
   windows(serverId: string): Iterable<ShellWindow> {
     const windows = this.#windowsByServer.get(serverId);
     if (!windows) return [];

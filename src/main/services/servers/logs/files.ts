@@ -4,7 +4,7 @@ import { messageOf } from '#node/errors';
 import type { LogCategory, ServerLogFile } from '#shared/types/contract/servers/logs';
 
 interface Place {
-  /** Below the server's folder; empty for that folder itself. */
+  /** The path in the server's folder; empty for the folder itself. */
   readonly folder: string;
   readonly names: RegExp;
   readonly category: LogCategory;
@@ -13,7 +13,7 @@ interface Place {
 const PLACES: readonly Place[] = [
   { folder: 'logs', names: /\.log(?:\.gz)?$/, category: 'log' },
   { folder: 'crash-reports', names: /\.(?:txt|log)$/, category: 'crash-report' },
-  // Java itself has crashed.
+  // Crashes of Java itself.
   { folder: '', names: /^hs_err_.*\.log$/, category: 'crash-report' },
 ];
 
@@ -38,7 +38,7 @@ async function look(serverPath: string, { folder, names, category }: Place): Pro
   return files.filter((file) => file !== undefined);
 }
 
-/** The logs and crash reports in a server's folder: the current log first, then the newest. */
+/** The logs and crash reports of a server: the current log, then the others from newest to oldest. */
 export async function listServerLogFiles(serverPath: string): Promise<readonly ServerLogFile[]> {
   const found = (await Promise.all(PLACES.map((place) => look(serverPath, place)))).flat();
   return found.sort((a, b) => Number(b.isCurrent) - Number(a.isCurrent) || b.modifiedTime - a.modifiedTime);

@@ -10,7 +10,6 @@ const NO_FOLDER = 'Server path not found';
 
 export { redactLog } from './redaction';
 
-/** Answers what the window wants of the logs and crash reports in the servers' folders. */
 export function registerServerLogsHandlers(): void {
   handle(IPC_CHANNELS.LIST_SERVER_LOG_FILES, async (_event, serverId) => {
     const refuse = (error: string) => ({ success: false, error, files: [] });

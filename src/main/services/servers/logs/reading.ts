@@ -12,7 +12,7 @@ const MAX_LOG_READ_BYTES = 10 * 1024 * 1024;
 
 const LINE_BREAK = 10;
 
-/** Where a file of this name would lie, in the order in which to look, and what to say of a name that is none. */
+/** The folders to search for a log file, and the error message for an invalid name. */
 function placesOf(fileName: string, category: LogCategory) {
   if (fileName.startsWith('hs_err_')) return { folders: [''], invalid: 'Invalid fatal error file path' };
   if (category === 'crash-report' || fileName.startsWith('crash-')) {
@@ -21,7 +21,7 @@ function placesOf(fileName: string, category: LogCategory) {
   return { folders: ['logs', 'crash-reports'], invalid: 'Invalid log file path' };
 }
 
-/** A name alone, which cannot lead out of the folder that it is looked for in. */
+/** Whether a name has no path parts, which could lead out of the folder. */
 const isFileName = (name: string): boolean => !/[/\\:\0]/.test(name) && name !== '.' && name !== '..';
 
 async function findFile(folders: readonly string[]): Promise<{ path: string; size: number } | undefined> {
@@ -36,7 +36,7 @@ async function findFile(folders: readonly string[]): Promise<{ path: string; siz
   return undefined;
 }
 
-/** Keeps the last bytes of what comes, however much that is. */
+/** Reads a stream and keeps only its last bytes. */
 async function readEnd(source: AsyncIterable<Buffer>): Promise<{ bytes: Buffer; truncated: boolean }> {
   const chunks: Buffer[] = [];
   let size = 0;
@@ -55,16 +55,16 @@ async function readEnd(source: AsyncIterable<Buffer>): Promise<{ bytes: Buffer; 
   return { bytes: bytes.subarray(excess), truncated: truncated || excess > 0 };
 }
 
-/** The last part of a log of any program. Fails when there is no such file. */
+/** The end of a log file. Throws if the file does not exist. */
 export async function readLogEnd(path: string): Promise<string> {
   const { size } = await stat(path);
   const start = Math.max(0, size - MAX_LOG_READ_BYTES);
   return (await readEnd(createReadStream(path, { start }))).bytes.toString('utf8');
 }
 
-/** Counts the lines, and cuts off those before the last ones that are wanted. */
+/** Counts the lines and returns only the last ones. */
 function lastLinesOf(bytes: Buffer, wanted: number): { content: string; lineCount: number } {
-  // What stands behind the last line break is a line of its own, unless nothing does.
+  // Counts the text after the last line break as a line, unless it is empty.
   let lineCount = bytes.length > 0 && bytes.at(-1) !== LINE_BREAK ? 1 : 0;
   let start = 0;
   for (let at = bytes.length - 1; at >= 0; at--) {
@@ -76,8 +76,8 @@ function lastLinesOf(bytes: Buffer, wanted: number): { content: string; lineCoun
 }
 
 /**
- * Reads the end of a log or crash report of a server. The name is one that the list of its log files has. A packed
- * file is read through, without ever being held whole.
+ * Reads the end of a log or crash report from the list of log files. Compressed files are streamed, so that a large one does
+ * not fill the memory.
  */
 export async function readServerLogFile(
   serverPath: string,

@@ -26,7 +26,7 @@ it.each([
   expect(await redactLog(log)).toBe(redacted);
 });
 
-it('reads a long log in parts, and cuts no line in two', async () => {
+it('processes a long log in parts without splitting lines', async () => {
   const line = '[10:15:30] [Server thread/INFO]: Steve[/203.0.113.9:51234] logged in with entity id 12\n';
   const redacted = line.replace('203.0.113.9', '[address]');
   expect(await redactLog(line.repeat(10_000))).toBe(redacted.repeat(10_000));

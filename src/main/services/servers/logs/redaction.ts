@@ -5,9 +5,8 @@ const OCTET = '(?:25[0-5]|2[0-4]\\d|1?\\d?\\d)';
 const GROUP = '[\\da-f]{1,4}';
 
 /**
- * What tells who somebody is or where they live, and does not look like a secret. Versions of mods may have four numbers
- * as well; in what loaders print of them, they follow a bar or the name of the mod, or begin a range. So may that of a web engine,
- * which support has to read.
+ * Patterns of personal data, such as IP addresses. Mod versions can look like an address with four numbers; they follow a
+ * bar or the name of the mod, or begin a range, and must stay readable for support, like the version of the web engine.
  */
 const PERSONAL: readonly (readonly [RegExp, replacement: string])[] = [
   [
@@ -31,8 +30,8 @@ const redactPart = (text: string): string =>
 const PART = 128 * 1024;
 
 /**
- * Takes out of a log what its readers must not know: whoever has the address of a shared log reads it. Between the parts
- * of a long one, the host does other things.
+ * Removes secrets and personal data from a log, because everyone with the link can read a shared log. Works in parts, so
+ * that a long log does not block the host.
  */
 export async function redactLog(log: string): Promise<string> {
   const parts: string[] = [];

@@ -9,7 +9,7 @@ const MAX_LOG_SIZE_BYTES = 25 * 1024 * 1024;
 const REPORT_DAYS = 30;
 const UPLOAD_MS = 30_000;
 
-/** Logs by their names, in the order in which they are shown. */
+/** Log texts by name, in display order. */
 export type Logs = ReadonlyMap<string, string>;
 
 interface LogReport {
@@ -17,7 +17,7 @@ interface LogReport {
   readonly viewUrl: string;
 }
 
-/** What the service answers when it takes a report. Where it says nothing about a log, the usual way is meant. */
+/** The response of the service to a new report. Logs without an entry use the default upload. */
 interface OpenedReport {
   readonly success?: unknown;
   readonly report_id?: unknown;
@@ -84,8 +84,7 @@ async function openReport(site: string, logs: Logs, meta: Readonly<Record<string
 }
 
 /**
- * Gives logs to the service that shows them to everybody who has the address of their page. Nothing goes there that
- * tells secrets, addresses or who the user is.
+ * Uploads redacted logs to the report service, where everyone with the link can read them.
  */
 export async function shareLogs(logs: Logs, meta: Readonly<Record<string, unknown>>): Promise<LogReport> {
   const site = services().logReports.replace(/\/$/, '');

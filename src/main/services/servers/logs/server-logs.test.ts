@@ -10,7 +10,7 @@ let host: Awaited<ReturnType<typeof stageHost>>;
 let folder: string;
 let page: WatchingWindow;
 
-/** Files with their ages in minutes and, but for a few, their names as content. */
+/** Files with their ages in minutes; most contain their own names. */
 const FILES: Readonly<Record<string, readonly [age: number, content?: string | Buffer]>> = {
   'logs/latest.log': [90, 'one\ntwo\r\nthree'],
   'logs/2026-12-21-1.log.gz': [
@@ -102,7 +102,7 @@ it.each([
   expect(success ? content : error).toBe(expected);
 });
 
-it.each(['large.log', 'large.log.gz'])('reads no more than the end of %s', async (name) => {
+it.each(['large.log', 'large.log.gz'])('reads only the end of %s', async (name) => {
   const answer = await page.ask('read-server-log-file', 'full', name, 'log');
   const { content, ...rest } = answer as { content: string };
   expect(rest).toEqual({ success: true, truncated: true, lineCount: 2 });

@@ -29,7 +29,7 @@ beforeEach(() => service.behave());
 const share = (...args: readonly unknown[]) => page.ask('share-server-log', ...args);
 const latest = () => [...service.reports.values()].at(-1);
 
-it('puts the log of a server on a page, without addresses', async () => {
+it('uploads a server log without IP addresses', async () => {
   const extraLogs = { 'wizard/installation': 'token=abc', blank: ' ', odd: 7 };
   const answer = await share('cove', 'latest.log', undefined, { extraLogs, customMeta: { category: 'own' } });
   expect(answer).toEqual({ success: true, reportId: '1', viewUrl: `${service.url}/1` });
@@ -80,7 +80,7 @@ it.each([
   });
 });
 
-it('puts the logs of the application on a page, with that of a server', async () => {
+it('uploads the logs of the application with a server log', async () => {
   expect(await page.ask('upload-app-logs')).toMatchObject({ success: true });
   expect([...(latest()?.logs ?? [])]).toEqual([
     ['diagnostics', expect.stringMatching(/^## VezorIvarive System Diagnostics Report\n/)],

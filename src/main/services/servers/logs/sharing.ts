@@ -19,7 +19,7 @@ import { type Logs, shareLogs } from './report-service';
 const SERVER_LOG = 'minecraft';
 const SOME_SERVER = 'Minecraft Server';
 
-/** One with the name of an earlier log takes its place. */
+/** Adds extra logs; one with the same name replaces the earlier log. */
 const withExtraLogs = (
   logs: readonly (readonly [name: string, log: string])[],
   extraLogs: Readonly<Record<string, unknown>> = {},
@@ -46,7 +46,7 @@ async function findLog(serverId: string, fileName: string, category?: LogCategor
   return { content: read.content, serverName: server.name, serverType: server.serverType };
 }
 
-/** Puts a log of a server on a page of its own. */
+/** Uploads a server log and returns its link. */
 export function shareServerLog(
   serverId: string,
   fileName: string,
@@ -78,14 +78,14 @@ async function readTunnelLog(): Promise<string> {
     : '[Playit] No Playit agent log found on disk or Playit has not been started.';
 }
 
-/** The logs of the application itself, in the order in which they are read. None of them keeps the others back. */
+/** The logs of the application, in display order. If one cannot be read, the others are still uploaded. */
 const APP_LOGS: Readonly<Record<string, () => Promise<string>>> = {
   diagnostics: async () => formatDiagnosticsMarkdown(await collectSystemDiagnosticsReport()),
   application: () => appConsoleLogger.getConsoleOutput(),
   playit: readTunnelLog,
 };
 
-/** The current log of a server, and its name. Nothing when there is no such server. */
+/** The current log of a server with the server's name; undefined for an unknown server. */
 async function readCurrentLog(
   serverId: string,
 ): Promise<{ readonly name: string; readonly log: string } | undefined> {
@@ -97,7 +97,7 @@ async function readCurrentLog(
   return { name, log: log ?? `[Server Log] No latest.log found for server ${name}.` };
 }
 
-/** Puts what the application has logged on a page, for those who help the user. */
+/** Uploads the application's logs for support. */
 export function uploadAppLogs({
   serverId,
   includeServerLog,

@@ -1,4 +1,4 @@
-/* What the window does to the players of a server. The lists themselves are kept by its control service. */
+/* Player commands from the window: whitelist, kicks, bans and operators. The control service changes the lists. */
 import { errorOf, FailureError, failureOf, plainAnswer } from '#node/failure';
 import { nameInCommand, parsePlayerCommand } from '#shared/rules/player-commands';
 import { isValidPlayerName } from '#shared/rules/player-lines';
@@ -16,13 +16,13 @@ import { checkFolderTakesChanges, getServerRecord, getServersPath } from '../lis
 import { removePlayerFromCache, sendPlayerCommand } from '../live';
 import { refreshServerProperties } from '../properties';
 
-/** A name as part of a command; nothing else must get into the console with it. */
+/** Checks a player name, so that it cannot add another command to the console. */
 function checkedName(player: string): string {
   if (!isValidPlayerName(player)) throw new FailureError('playerNameInvalid', { player });
   return player.trim();
 }
 
-/** For a change in its folder. */
+/** Finds a server whose folder can be changed. */
 async function findServer(serverId: string): Promise<StoredServer> {
   const server = await getServerRecord(serverId);
   if (!server?.serverPath) throw new Error('Server path not found');
@@ -38,7 +38,7 @@ async function modifyPlayer(serverId: string, command: string, reason?: string):
   if (!parsed?.playerName) throw new Error('Missing player name');
   checkedName(parsed.playerName);
   const server = await findServer(serverId);
-  // They put nobody on a list.
+  // These commands do not change a player list.
   if (parsed.cmd === 'kick' || parsed.cmd === 'ban-ip')
     throw new Error('Unsupported command for modification');
   const service = await getOrSpawnMcConnectionForServerId(serverId);
@@ -46,7 +46,7 @@ async function modifyPlayer(serverId: string, command: string, reason?: string):
   await askService(service, 'POST /players/modify', { body });
 }
 
-/** Puts a player on the whitelist who says that this is their id. Fails when it is that of somebody else. */
+/** Adds a player to the whitelist. Throws if the id belongs to another player. */
 export async function addToWhitelist(serverId: string, player: string, playerId: string): Promise<void> {
   const server = await findServer(serverId);
   const command = `whitelist add ${nameInCommand(checkedName(player))}`;
@@ -72,14 +72,14 @@ async function deletePlayerData(serverId: string, playerId: string, playerName?:
   return { message: `Successfully deleted data files for player ${name}` };
 }
 
-/** What the console of a running game is needed for, as the refusal says it. */
+/** The purpose of a command, for the error message if the server is not running. */
 type Purpose = 'manage the whitelist' | 'kick players' | 'ban players' | 'unban players' | 'manage operators';
 
 const nameOf = async (serverId: string): Promise<string> =>
   (await getServerRecord(serverId).catch(() => undefined))?.name ?? serverId;
 
-/** Speaks to the console of a running game. What the game refuses has failed, and the other commands are still said. */
-async function speak(
+/** Sends commands to a running game. Sends all of them, then throws if the game refused one. */
+async function sendCommands(
   serverId: string,
   purpose: Purpose,
   commands: () => string | Promise<readonly string[]>,
@@ -111,8 +111,8 @@ async function speak(
   };
 }
 
-/** Operators may always come in. */
-async function kicksOfUninvited(serverId: string): Promise<readonly string[]> {
+/** Kick commands for online players who are not on the whitelist. Operators may always join. */
+async function getKickCommandsForUninvited(serverId: string): Promise<readonly string[]> {
   const service = await getMcConnectionForServerId(serverId);
   if (!service) return [];
   const [online, invited, operators] = await Promise.all([
@@ -131,7 +131,7 @@ function banCommand(playerName: string, reason = ''): string {
   return `ban ${nameInCommand(checkedName(playerName))} ${reason}`.trim();
 }
 
-/** Channels that say one command with a name at its end. */
+/** Channels that send one command followed by a player name. */
 const COMMANDS = [
   [IPC_CHANNELS.ADD_WHITELIST_PLAYER, 'whitelist add', 'manage the whitelist'],
   [IPC_CHANNELS.REMOVE_WHITELIST_PLAYER, 'whitelist remove', 'manage the whitelist'],
@@ -153,13 +153,13 @@ export function registerPlayerHandlers(): void {
 
   for (const [channel, command, purpose] of COMMANDS) {
     handle(channel, (_event, { serverId, playerName }) =>
-      speak(serverId, purpose, () => `${command} ${nameInCommand(checkedName(playerName))}`),
+      sendCommands(serverId, purpose, () => `${command} ${nameInCommand(checkedName(playerName))}`),
     );
   }
   handle(IPC_CHANNELS.BAN_PLAYER, (_event, { serverId, playerName, reason }) =>
-    speak(serverId, 'ban players', () => banCommand(playerName, reason)),
+    sendCommands(serverId, 'ban players', () => banCommand(playerName, reason)),
   );
   handle(IPC_CHANNELS.KICK_NON_WHITELISTED, (_event, { serverId }) =>
-    speak(serverId, 'kick players', () => kicksOfUninvited(serverId)),
+    sendCommands(serverId, 'kick players', () => getKickCommandsForUninvited(serverId)),
   );
 }

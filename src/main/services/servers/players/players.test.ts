@@ -15,7 +15,7 @@ afterAll(() => stage.leave());
 const ask = (channel: string, request: object) => stage.page.ask(channel, { serverId: 'a', ...request });
 const log = () => stage.runtime.getLogCacheForServer('a').join('\n');
 
-it('changes the lists of a server, offline and while it runs, and lets nothing else into its console', async () => {
+it('changes the player lists of a stopped and a running server, and adds no other commands to the console', async () => {
   const folder = await stage.addServer('a', {}, { properties: { 'level-name': 'w' } });
   const read = (name: string) => readFileSync(join(folder, name), 'utf8');
   const cached = [
@@ -33,7 +33,7 @@ it('changes the lists of a server, offline and while it runs, and lets nothing e
   expect(await ask('make-operator', { playerName: 'Mara' })).toEqual(notRunning('manage operators'));
   expect(await ask('modify-player', { command: 'op Mara' })).toEqual({ success: true });
   expect(read('ops.json')).toContain('[\n  {"name": "Steve",  "level": 2.0},\n');
-  // The control service is there now, and still no game.
+  // The control service is running now, but no game.
   expect(await ask('kick-non-whitelisted', {})).toEqual({ success: true });
   expect(await ask('ban-player', { playerName: 'Mara' })).toEqual(notRunning('ban players'));
   expect(await ask('modify-player', { command: 'deop steve' })).toEqual({ success: true });
@@ -85,7 +85,7 @@ it('changes the lists of a server, offline and while it runs, and lets nothing e
   expect(JSON.parse(read('ops.json'))).toEqual([]);
 });
 
-it('says why nothing can be changed in a folder that is on its way, or gone', async () => {
+it('reports why a moving or missing folder cannot be changed', async () => {
   const { writeServerProperties } = await import('../properties');
   (await import('../../content/installed')).registerInstalledContentHandlers();
   const serverPath = await stage.addServer('b', { serverType: 'fabric' });
@@ -100,7 +100,7 @@ it('says why nothing can be changed in a folder that is on its way, or gone', as
     ]);
     for (const answer of answers) expect(answer).toMatchObject({ failure: { code } });
   };
-  await stage.list.holdingFolder(server, () => checkAreRefused('serverFolderHeld'));
+  await stage.list.withFolderLock(server, () => checkAreRefused('serverFolderHeld'));
   renameSync(serverPath, `${serverPath}-elsewhere`);
   await checkAreRefused('serverFolderMissing');
   expect(existsSync(serverPath)).toBe(false);

@@ -18,20 +18,20 @@ import { checkFolderTakesChanges, getServerRecord, getServersPath } from '../lis
 
 type ServerProperties = ParsedServerProperties['properties'];
 
-/** A server on the list, or one that is being created. */
+/** A listed server, or one that is being created. */
 interface ServerFolder extends Pick<Partial<ServerRecord>, 'serverType' | 'version'> {
   readonly id: string;
   readonly serverPath: string;
 }
 
-/** Another program may save the file again and again. */
-const MOST_ATTEMPTS = 5;
+/** Limits the retries if another program keeps changing the file. */
+const MAX_ATTEMPTS = 5;
 
 const cache = new Map<string, ServerProperties>();
-/** By server: each starts from what the one before it has written. */
+/** Runs the changes of each server one after another. */
 const changes = new KeyedQueue();
 
-/** What the properties of a server say, without a look at the disk. Nothing before they were read. */
+/** The properties in memory; undefined before the first read. */
 export const getCachedServerProperties = (serverId: string): ServerProperties | undefined =>
   cache.get(serverId);
 
@@ -44,12 +44,12 @@ function setCachedServerProperties(serverId: string, text: string): void {
 export const readServerProperties = (serverPath: string): Promise<string> =>
   readServerPropertiesIn(serverPath, readInTime);
 
-/** Thrown where the file is no longer the one that a change was made of. */
+/** Thrown if the file has changed since it was read for an edit. */
 class ChangedMeanwhile extends Error {}
 
 /**
- * Returns what was written. `before`: the text that the new one was made of. When another one stands there by now, nothing
- * is written.
+ * Writes the file and returns the written text. Throws `ChangedMeanwhile` if the current text differs from `before`, the text
+ * that was edited.
  */
 async function write(server: ServerFolder, text: string, before?: string): Promise<string> {
   const { id, serverPath } = server;
@@ -62,7 +62,7 @@ async function write(server: ServerFolder, text: string, before?: string): Promi
   await checkFolderTakesChanges({ id, name: record?.name ?? id, serverPath });
   const service = getMcConnectionForDir(serverPath);
   if (service) {
-    // While a control service runs, it changes the file as well, and lets nobody come between.
+    // A running control service also changes this file, so it has to do the write.
     await askService(service, 'PUT /properties', { body: { content, before } }).catch((error) => {
       throw error instanceof McServerHttpError && error.status === 409 ? new ChangedMeanwhile() : error;
     });
@@ -76,14 +76,14 @@ async function write(server: ServerFolder, text: string, before?: string): Promi
   return content;
 }
 
-/** Takes in what the file says now. While it cannot be read, what was known of it counts. */
+/** Reads the properties again. Keeps the known ones if the file cannot be read. */
 export const refreshServerProperties = ({ id, serverPath }: ServerFolder): Promise<void> =>
   changes.run(id, async () => {
     const text = await readInTime(join(serverPath, SERVER_PROPERTIES)).catch(() => undefined);
     if (text !== undefined) setCachedServerProperties(id, text);
   });
 
-/** Replaces the whole text, and returns it as written. With `before`, only while that is what the file still says. */
+/** Replaces the whole text and returns the written one. With `before`, only if the file still contains that text. */
 export const writeServerProperties = (server: ServerFolder, text: string, before?: string): Promise<string> =>
   changes.run(server.id, () =>
     write(server, text, before).catch((error) => {
@@ -92,7 +92,7 @@ export const writeServerProperties = (server: ServerFolder, text: string, before
     }),
   );
 
-/** Writes what `change` makes of the properties as they stand at that moment, and nothing when that is the same. */
+/** Applies `change` to the current text, and writes only if the text has changed. */
 export const changeServerProperties = (
   server: ServerFolder,
   change: (present: ParsedServerProperties) => ParsedServerProperties,
@@ -110,20 +110,19 @@ export const changeServerProperties = (
         return;
       } catch (error) {
         if (!(error instanceof ChangedMeanwhile)) throw error;
-        if (attempt === MOST_ATTEMPTS)
-          throw new FailureError('propertiesBusy', { folder: server.serverPath });
+        if (attempt === MAX_ATTEMPTS) throw new FailureError('propertiesBusy', { folder: server.serverPath });
       }
     }
   });
 
-/** Sets some properties, and leaves every other line as it stands. */
+/** Sets some properties and keeps all other lines. */
 export const updateServerProperties = (
   server: ServerFolder,
   updates: Readonly<Record<string, PropertyValue>>,
 ): Promise<void> =>
   changeServerProperties(server, (present) => updateServerPropertiesRobust(present, updates));
 
-/** Those who watch the files of the servers. */
+/** Events of the file watchers. */
 interface ServerFiles {
   readonly onServerFilesWatched: (listener: (serverId: string) => unknown) => unknown;
   readonly onServerFileChange: (
@@ -131,9 +130,9 @@ interface ServerFiles {
   ) => unknown;
 }
 
-/** What is known of the properties follows the disk from now on, whoever changes them there. */
+/** Keeps the properties in memory up to date with changes on disk. */
 export function followPropertiesFiles({ onServerFilesWatched, onServerFileChange }: ServerFiles): void {
-  // The game may have written since they were read last.
+  // The game may have changed the file before it was watched.
   onServerFilesWatched(async (id) => refreshServerProperties({ id, serverPath: await getServersPath(id) }));
   onServerFileChange(({ serverId, file, text }) => {
     if (file === SERVER_PROPERTIES) setCachedServerProperties(serverId, text);

@@ -39,13 +39,13 @@ async function addServer(id: string, properties?: string) {
 const read = (serverPath: string) => page.ask('read-server-properties', { serverId: 'any', serverPath });
 const write = (serverDirectory: string, content: string) =>
   page.ask('write-server-properties', { serverDirectory, content });
-/** What the window knows of a server's properties. */
+/** The properties of a server in the window. */
 const heard = (id: string) =>
   page
     .heard<{ serverId: string; properties: object }>('SERVER_PROPERTIES_UPDATED')
     .findLast(({ serverId }) => serverId === id)?.properties;
 
-it('writes letters so that an older game reads them, and shows them as they were typed', async () => {
+it('escapes special characters for older games, and shows them unescaped', async () => {
   const { id, serverPath, file } = await addServer('old', 'motd=\\u00A7aHello\n');
   await list.updateServerInList(id, { serverType: 'fabric', version: '1.19.4' });
   await write(serverPath, 'motd=§6Café\n');
@@ -55,7 +55,7 @@ it('writes letters so that an older game reads them, and shows them as they were
   expect(await readFile(file, 'utf8')).toContain('motd=\\u00a76Caf\\u00e9\n');
 });
 
-it('leaves a file in Latin-1 in its encoding, so that its world is found again', async () => {
+it('keeps the Latin-1 encoding of a file, so that the game finds its world', async () => {
   const latin = (text: string) => Buffer.from(text, 'latin1');
   const server = await addServer('latin');
   await writeFile(server.file, latin('#Café\r\nlevel-name=Fjörd\r\nmotd=Old\r\n'));
@@ -88,7 +88,7 @@ it('reads and writes the properties of a server for the window, and no other fil
   expect(await readFile(file, 'utf8').catch(() => 'gone')).toBe('gone');
 });
 
-it('changes single properties one after another, and no value adds a line', async () => {
+it('changes single properties one after another, and escapes line breaks in values', async () => {
   const server = await addServer('changed', '# Mine\nmotd=Old\nonline-mode=true\n');
   await Promise.all([
     service.updateServerProperties(server, { motd: 'One\nonline-mode=false' }),
@@ -104,7 +104,7 @@ it('changes single properties one after another, and no value adds a line', asyn
   });
 });
 
-it('keeps what somebody else writes at the same moment, and writes nothing that is there already', async () => {
+it('keeps concurrent changes of other programs, and does not write unchanged text', async () => {
   const server = await addServer('contended', 'motd=Old');
   const seen: string[] = [];
   await service.changeServerProperties(server, (present) => {
@@ -121,11 +121,11 @@ it('keeps what somebody else writes at the same moment, and writes nothing that 
   expect(heard(server.id)).toEqual({ pvp: false });
 });
 
-it('never takes a file that cannot be read for an empty one', async () => {
+it('never treats an unreadable file as empty', async () => {
   const server = await addServer('unreadable', 'motd=Kept');
   await service.refreshServerProperties(server);
   await rm(server.file);
-  await mkdir(server.file); // cannot be read by anybody, root included
+  await mkdir(server.file); // a folder cannot be read as a file, not even by root
   await writeFile(join(server.file, 'inside'), '');
   await service.refreshServerProperties(server);
   expect(service.getCachedServerProperties(server.id)).toEqual({ motd: 'Kept' });
@@ -134,7 +134,7 @@ it('never takes a file that cannot be read for an empty one', async () => {
   expect(service.getCachedServerProperties(server.id)).toEqual({ motd: 'Kept' });
 });
 
-it('follows what others write', async () => {
+it('loads changes of other programs', async () => {
   const { id, file } = await addServer('followed', 'max-players=5');
   await runtime.startWatchers(id);
   await vi.waitFor(() => expect(heard(id)).toEqual({ 'max-players': 5 }));
@@ -142,7 +142,7 @@ it('follows what others write', async () => {
   await vi.waitFor(() => expect(heard(id)).toEqual({ 'max-players': 6 }), 20_000);
 });
 
-it('writes a text only over the one that it was made of, where the window names that', async () => {
+it('replaces the text only if it has not changed since the window read it', async () => {
   const { id, serverPath, file } = await addServer('busy', 'motd=One');
   const writeOver = (baseContent: string) =>
     page.ask('write-server-properties', { serverDirectory: serverPath, content: 'motd=Two', baseContent });

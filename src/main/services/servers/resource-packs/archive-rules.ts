@@ -3,7 +3,7 @@ import { stripMinecraftFormatting } from '#shared/rules/motd';
 const ASSET_PATH_REGEX = /^assets\/[a-z0-9._/ -]+$/;
 const LONGEST_NAME = 120;
 
-/** Names that the game cannot load, or that could lead out of a folder. */
+/** Whether a path is invalid for the game or could lead out of the folder. */
 export function hasInvalidEntryPath(name: string): boolean {
   if (name.includes('\\') || name.startsWith('/')) return true;
   const parts = name.split('/');
@@ -12,7 +12,7 @@ export function hasInvalidEntryPath(name: string): boolean {
   return name.startsWith('assets/') && name !== 'assets/' && !ASSET_PATH_REGEX.test(name);
 }
 
-/** The plain text of a text as the game describes it: words, lists of texts, and texts with more behind them. */
+/** The plain text of a Minecraft text component. */
 function componentText(value: unknown): string {
   if (typeof value === 'string' || typeof value === 'number') return String(value);
   if (Array.isArray(value)) return value.map(componentText).join('');
@@ -21,7 +21,7 @@ function componentText(value: unknown): string {
   return (typeof text === 'string' ? text : '') + (Array.isArray(extra) ? componentText(extra) : '');
 }
 
-/** What players read of a pack, or the name of its file when it says nothing. */
+/** The description of a pack, or its file name if there is none. */
 export function extractPackName(description: unknown, fileName: string): string {
   const said = stripMinecraftFormatting(componentText(description)).replace(/\s+/g, ' ').trim();
   const name = said || fileName.replace(/\.zip$/i, '') || fileName;

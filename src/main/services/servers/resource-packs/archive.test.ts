@@ -23,7 +23,7 @@ async function check(files: Readonly<Record<string, string | Uint8Array>>, chang
   return validatePackFile(path);
 }
 
-it('tells the name and the picture of a pack', async () => {
+it('reads the name and the picture of a pack', async () => {
   const files = {
     'pack.mcmeta': MCMETA,
     'pack.png': PNG,
@@ -50,7 +50,7 @@ it.each([
 });
 
 const mcmeta = (pack: unknown) => ({ 'pack.mcmeta': JSON.stringify({ pack }) });
-/** Names that the packer itself refuses. */
+/** Paths that the zip library refuses to write. */
 const renamed = (from: string, to: string) => (zip: Buffer) =>
   Buffer.from(zip.toString('latin1').replaceAll(from, to), 'latin1');
 const withCount = (at: number, bytes: string) => (zip: Buffer) => {
@@ -79,7 +79,7 @@ it.each<[string, Parameters<typeof check>[0], ((zip: Buffer) => Buffer)?]>([
   expect(answer.failure?.code).toBe(`resourcePack${code}`);
 });
 
-it('looks into no file that cannot be a pack', async () => {
+it('does not open files that cannot be a pack', async () => {
   const refused = async (name: string) => (await validatePackFile(name && join(folder, name))).error;
   expect(await refused('')).toBe('No file was selected.');
   expect(await refused('pack.rar')).toBe('Only .zip files can be uploaded.');

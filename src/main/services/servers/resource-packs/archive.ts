@@ -11,7 +11,7 @@ import { extractPackName, hasInvalidEntryPath, imageExtension } from './archive-
 const MAX_PACK_BYTES = 250 * 1024 * 1024;
 const MAX_MCMETA_BYTES = 1024 * 1024;
 const MAX_ICON_BYTES = 512 * 1024;
-/** An archive ends with a record, and a comment may follow that. */
+/** The maximum size of the end record of a zip file with its comment. */
 const END_WINDOW = 66_000;
 
 const FILE_HEADER = Buffer.from([0x50, 0x4b, 0x03, 0x04]);
@@ -24,7 +24,7 @@ async function readAt(file: FileHandle, position: number, length: number): Promi
   return buffer.subarray(0, bytesRead);
 }
 
-/** Players' games and the pack service read archives of the older form only. */
+/** Checks the structure of a zip file. Refuses Zip64, which the game and the pack service cannot read. */
 async function checkForm(file: FileHandle, size: number): Promise<void> {
   const begin = await readAt(file, 0, 4);
   if (!begin.equals(FILE_HEADER) && !begin.equals(END_RECORD)) {
@@ -42,7 +42,7 @@ interface NamedEntry {
   readonly size: number;
 }
 
-/** The files of an archive under the very names that stand there: the usual reader refuses or mends some of them. */
+/** Lists the files with their unchanged names, because the usual reader rejects or corrects some of them. */
 async function listFiles(file: FileHandle, size: number): Promise<readonly NamedEntry[]> {
   const options = { autoClose: false, decodeStrings: false };
   const zip = await fromRandomAccessReaderPromise(new BufferedFile(file), size, options);
@@ -87,7 +87,7 @@ function readDescription(mcmeta: string): unknown {
 async function readIcon(zip: ZipReader): Promise<string | undefined> {
   const entry = zip.entries.find(({ path, isFolder }) => path === 'pack.png' && !isFolder);
   if (!entry) return undefined;
-  // A pack without a picture is still a pack.
+  // A missing picture is allowed.
   const bytes = await zip.read(entry, MAX_ICON_BYTES).catch(() => Buffer.alloc(0));
   const extension = imageExtension(bytes);
   return extension && `data:image/${extension};base64,${bytes.toString('base64')}`;
@@ -128,7 +128,7 @@ async function checkFile(path: string): Promise<number> {
   return found.size;
 }
 
-/** Says whether an archive is a resource pack of the Java Edition that players can be offered. Only reads, never fails. */
+/** Checks whether a file is a valid resource pack for the Java Edition. Never throws. */
 export async function validatePackFile(path: string): Promise<ResourcePackValidation> {
   let known: Pick<ResourcePackValidation, 'fileName' | 'size'> = {};
   try {

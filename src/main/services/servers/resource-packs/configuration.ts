@@ -27,14 +27,14 @@ const RESOURCE_PACK_PROPERTY_KEYS = [
 
 const PROMPT = JSON.stringify({ text: 'This server uses a custom resource pack.' });
 
-/** The game knows a pack by an id of its own form. */
+/** Converts a pack id to the UUID format of the game. */
 function toPackPropertyUuid(id: string): string {
   const digits = id.replaceAll('-', '');
   if (!/^[\da-f]{32}$/i.test(digits)) return id;
   return digits.toLowerCase().replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
 }
 
-/** Whether players must take the pack, and how they are asked, is for the user to say once it stands there. */
+/** Sets only the pack itself. The user decides whether players must accept it. */
 const offering =
   ({ url, sha1, id }: ResourcePackRecord) =>
   (present: ParsedServerProperties): ParsedServerProperties =>
@@ -48,11 +48,11 @@ const offering =
 
 type ServerWithFolder = ServerRecord & { readonly serverPath: string };
 
-/** The copy lies in the server's own folder, whatever the record of a copied server says. */
+/** The local copy of the pack. The path in the record of a copied server may still name the original's folder. */
 export const localPackOf = ({ serverPath }: Pick<ServerWithFolder, 'serverPath'>): string =>
   join(serverPath, '.vezorivarive', 'resource-pack.zip');
 
-/** The server as it can be offered a pack now. */
+/** Finds a server, and throws if it cannot have a resource pack. */
 export async function serverForPack(serverId: string): Promise<ServerWithFolder> {
   const server = await getServerRecord(serverId);
   if (!server) throw new FailureError('resourcePackServerNotFound');
@@ -62,10 +62,10 @@ export async function serverForPack(serverId: string): Promise<ServerWithFolder>
   return { ...server, serverPath };
 }
 
-/** By server: a new pack and the end of the old one do not come between each other. */
+/** Runs the pack changes of each server one after another. */
 const changes = new KeyedQueue();
 
-/** An expired pack is uploaded again from there. Without the copy, the user has to do it. */
+/** Saves a copy from which an expired pack can be uploaded again. Returns false if that fails. */
 async function keepLocalCopy(archive: string, copy: string): Promise<boolean> {
   if (resolve(archive) === resolve(copy)) return true;
   try {
@@ -77,14 +77,14 @@ async function keepLocalCopy(archive: string, copy: string): Promise<boolean> {
   }
 }
 
-/** Offers a hosted pack to the players of a server. Returns its record, and the one that was there before. */
+/** Sets the resource pack of a server. Returns the new and the previous record. */
 export const setPack = (serverId: string, hosted: ResourcePackRecord, token: string, archive: string) =>
   changes.run(serverId, async () => {
     const server = await serverForPack(serverId);
     await keepToken(hosted.id, token);
     await changeServerProperties(server, offering(hosted));
     await updateServerInList(serverId, { resourcePack: hosted });
-    // Last: until then the copy belongs to the pack before.
+    // Replaces the copy last, because it belongs to the previous pack until then.
     const localPath = localPackOf(server);
     const hasCopy = await keepLocalCopy(archive, localPath);
     const pack = hasCopy ? { ...hosted, localPath } : hosted;
@@ -92,7 +92,7 @@ export const setPack = (serverId: string, hosted: ResourcePackRecord, token: str
     return { pack, before: server.resourcePack };
   });
 
-/** Deletes a pack where it is hosted, unless another server offers it, too, or nobody knows its token any more. */
+/** Deletes a hosted pack, unless another server uses it or its token is lost. */
 export async function deleteHostedPack(pack: ResourcePackRecord, serverId: string): Promise<void> {
   const isShared = getServerListSnapshot().some(
     ({ id, resourcePack }) => id !== serverId && resourcePack?.id === pack.id,
@@ -108,7 +108,7 @@ export const tellChange = (
   { message, failure }: FailureError,
 ): void => sendToRenderer('resource-pack-changed', { serverId, reason, message, failure });
 
-/** Takes a pack from a server. One that has taken its place meanwhile stays. */
+/** Removes a pack from a server, unless it was already replaced. */
 export const clearPack = (
   serverId: string,
   packId: string,
@@ -131,7 +131,7 @@ export const clearPack = (
     tellChange(serverId, reason, told);
   });
 
-/** Earlier versions kept the token in the record. */
+/** Moves the token out of the record, where earlier versions saved it. */
 export async function keepTokenApart(serverId: string, pack: ResourcePackRecord): Promise<void> {
   if (!pack.deleteToken) return;
   await keepToken(pack.id, pack.deleteToken);

@@ -30,7 +30,7 @@ async function uploadAgain(serverId: string, archive: string): Promise<void> {
   }
 }
 
-/** Looks whether players still get the pack of a server, and renews an expired one. */
+/** Checks the hosted pack of a server, and uploads an expired one again. */
 export async function reconcileResourcePack(serverId: string): Promise<void> {
   const { resourcePack: asked, serverType } = (await getServerRecord(serverId)) ?? {};
   if (!asked || serverType === 'bedrock') return;
@@ -64,7 +64,7 @@ async function checkAllConfiguredPacks(): Promise<void> {
   }
 }
 
-/** What the window leaves out counts as empty. */
+/** Missing fields from the window count as empty. */
 const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 
 export function registerResourcePackHandlers(): void {

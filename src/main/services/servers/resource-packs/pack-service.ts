@@ -3,17 +3,17 @@ import { HttpError, type RequestOptions, requestText } from '#node/http';
 import { services } from '#node/services';
 
 /*
- * What is said to the service that hosts resource packs: an archive goes there in parts, and whoever has the token of a
- * pack can delete it.
+ * The client for the service that hosts resource packs. Archives are uploaded in parts, and deleting a pack requires its
+ * token.
  */
 
-/** What was being done when the service refused. */
+/** The refused operation. */
 type Action = 'Upload' | 'Part' | 'Delete';
 
-/** For a line that carries no more than this in a second, a part takes as long as it takes. */
+/** The slowest supported connection, which determines the time limit of a part. */
 const SLOWEST_BYTES_PER_MS = 32;
 const PART_MS = 30_000;
-/** The service looks through the whole archive then. */
+/** The service checks the whole archive during this request. */
 const COMPLETION_MS = 5 * 60_000;
 
 type Fields = Readonly<Record<string, unknown>>;
@@ -34,7 +34,7 @@ function storageFull(seconds: number | undefined): FailureError {
 
 const rateLimited = (seconds = 60) => new FailureError('resourcePackRateLimited', { seconds });
 
-/** By what the service calls it. */
+/** The failures by error code of the service. */
 const REFUSALS: Readonly<Record<string, (seconds: number | undefined, message: string) => FailureError>> = {
   QUOTA_EXCEEDED: storageFull,
   RATE_LIMIT_EXCEEDED: rateLimited,
@@ -53,7 +53,7 @@ const REFUSALS_BY_STATUS: Readonly<Record<number, keyof typeof REFUSALS>> = {
   507: 'QUOTA_EXCEEDED',
 };
 
-/** What a refusal of the service means for the player. */
+/** Converts an error response of the service to a failure for the user. */
 export function refusalOfService(
   action: Action,
   { status, body, retryAfterMs }: Pick<HttpError, 'status' | 'body' | 'retryAfterMs'>,
@@ -120,7 +120,7 @@ export async function sendPart(
   return { partNumber, etag };
 }
 
-/** Makes a pack of the parts. What the service answers is for `hostedPackIn` to read. */
+/** Combines the uploaded parts to a pack. `hostedPackIn` reads the response. */
 export const completeUpload = (uploadId: string, parts: readonly SentPart[]): Promise<Fields> =>
   ask('Upload', `${uploadPath(uploadId)}/complete`, {
     method: 'POST',
@@ -136,7 +136,7 @@ export interface HostedPack {
   readonly deleteToken: string;
 }
 
-/** The address goes into the settings of the server, and from there to every player. */
+/** Checks the response strictly, because its address is sent to every player. */
 export function hostedPackIn({ id, url, sha1, size, deleteToken }: Fields): HostedPack {
   const isWhole =
     typeof id === 'string' &&
@@ -148,26 +148,26 @@ export function hostedPackIn({ id, url, sha1, size, deleteToken }: Fields): Host
   return { id, url, sha1, deleteToken, ...(typeof size === 'number' && { size }) };
 }
 
-/** The service forgets an upload by itself, too, only later. */
+/** Ignores errors, because the service later deletes unfinished uploads itself. */
 export async function abortUpload(uploadId: string): Promise<void> {
   await requestText(addressOf(`${uploadPath(uploadId)}/abort`), { method: 'POST' }).catch(() => {});
 }
 
-/** "active", "expired", or "removed" by those who run the service. Undefined when it says none of these. */
+/** The state of a hosted pack; "removed" means by the operators of the service. Undefined if unknown. */
 export async function packStatus(packId: string): Promise<'active' | 'expired' | 'removed' | undefined> {
   try {
     const { status } = fieldsOf(await requestText(addressOf(`${packPath(packId)}/status`)));
     if (status === 'active' || status === 'expired') return status;
     console.warn(`[resourcePack] Unknown pack status ${JSON.stringify(status ?? '')} for ${packId}`);
   } catch (error) {
-    if (!(error instanceof HttpError)) return undefined; // out of reach
+    if (!(error instanceof HttpError)) return undefined; // service unreachable
     if (error.status === 451) return 'removed';
     console.warn(`[resourcePack] Unexpected status response (HTTP ${error.status}) for ${packId}`);
   }
   return undefined;
 }
 
-/** One that is gone already counts as deleted. */
+/** Deletes a hosted pack. A missing one counts as deleted. */
 export async function deletePack(packId: string, token: string): Promise<void> {
   const address = addressOf(packPath(packId));
   try {

@@ -58,7 +58,7 @@ const propertiesOf = ({ serverPath }: { serverPath: string }) =>
   readFileSync(join(serverPath, 'server.properties'), 'utf8');
 const changes = () => page.heard<ResourcePackChange>('resource-pack-changed').map(({ reason }) => reason);
 
-it('offers a pack to players, replaces it and takes it away', async () => {
+it('sets, replaces and removes the pack of a server', async () => {
   const server = await addServer({}, '# Mine\nrequire-resource-pack=true\nmotd=Hi');
   const answer = (await upload(server.id)) as { pack: { id: string; url: string; sha1: string } };
   expect(answer).toMatchObject({ success: true, replaced: false, pack: { packName: 'Lanterns' } });
@@ -86,12 +86,12 @@ resource-pack-prompt={"text":"This server uses a custom resource pack."}`);
   ]);
   expect(changes()).toEqual(['removed-by-user']);
   expect(await remove(server.id)).toMatchObject({ error: 'This server has no resource pack configured.' });
-  // Whoever has the token can delete the pack.
+  // The token allows deleting the pack, so it must stay secret.
   expect(JSON.stringify(page.said)).not.toContain('token of');
   expect(readFileSync(join(folder, 'user-data', 'servers.json'), 'utf8')).not.toContain('token of');
 });
 
-it('sends a large pack in parts', async () => {
+it('uploads a large pack in parts', async () => {
   const server = await addServer();
   const large = join(folder, 'large.zip');
   writeFileSync(large, await packOf('Large', { noise: randomBytes(50 * MB) }));
@@ -108,7 +108,7 @@ it('sends a large pack in parts', async () => {
   expect(service.packs.get(await idOf(server.id))?.archive.equals(readFileSync(large))).toBe(true);
 });
 
-it('stops when the user has changed their mind, and takes one upload at a time', async () => {
+it('cancels an upload, and allows one upload at a time', async () => {
   const server = await addServer();
   const cancel = () => page.ask('resource-pack-upload-cancel', { serverId: server.id });
   expect(await cancel()).toEqual({ success: true, wasRunning: false });
@@ -157,7 +157,7 @@ it('changes nothing when the service refuses', async () => {
   expect(propertiesOf(server)).toBe(offered);
 });
 
-it('renews an expired pack from its copy, and clears one that is gone', async () => {
+it('uploads an expired pack again from its copy, and removes a deleted one', async () => {
   const server = await addServer();
   await upload(server.id);
   const first = await idOf(server.id);
@@ -190,7 +190,7 @@ it('renews an expired pack from its copy, and clears one that is gone', async ()
   expect(changes()).toEqual(['reuploaded', 'removed-by-admin', 'expired-cleared']);
 });
 
-it('keeps the new pack when the news of the old one come late', async () => {
+it('keeps the new pack when the status of the old one arrives late', async () => {
   const server = await addServer();
   await upload(server.id);
   const old = service.packs.get(await idOf(server.id));
@@ -203,7 +203,7 @@ it('keeps the new pack when the news of the old one come late', async () => {
   expect(changes()).toEqual([]);
 });
 
-it('leaves a pack where it is hosted while a copy of the server offers it', async () => {
+it('does not delete a hosted pack that a copy of the server uses', async () => {
   const server = await addServer();
   await upload(server.id);
   const resourcePack = await packIn(server.id);
@@ -215,7 +215,7 @@ it('leaves a pack where it is hosted while a copy of the server offers it', asyn
   expect(service.packs.has(id)).toBe(false);
 });
 
-it('still deletes a pack whose token an earlier version kept in the list', async () => {
+it('deletes a pack whose token an earlier version saved in the list', async () => {
   const server = await addServer();
   await upload(server.id);
   const pack = await packIn(server.id);

@@ -21,7 +21,7 @@ import {
 
 const PART_SIZE_BYTES = 50 * 1024 * 1024;
 
-/** By server. Aborted when the user has changed their mind. */
+/** The running uploads by server, for cancelling. */
 const activeUploads = new Map<string, AbortController>();
 
 export const isUploading = (serverId: string): boolean => activeUploads.has(serverId);
@@ -39,7 +39,7 @@ interface Archive {
 
 type Tell = (progress: Omit<ResourcePackUploadProgress, 'serverId' | 'total'>) => void;
 
-/** Fails when the file has become shorter than it was. */
+/** Reads a part of the file. Throws if the file has become shorter. */
 async function readPart(file: FileHandle, from: number, length: number): Promise<Buffer> {
   const part = Buffer.allocUnsafe(length);
   for (let filled = 0; filled < length; ) {
@@ -115,7 +115,7 @@ async function upload(serverId: string, path: string, signal: AbortSignal) {
   return { pack, replaced };
 }
 
-/** Has an archive hosted, and offers it to the players of a server. */
+/** Uploads a resource pack and sets it for a server. */
 export async function uploadResourcePack(
   serverId: string,
   filePath: string,

@@ -18,7 +18,7 @@ afterAll(async () => {
 });
 
 it.runIf(process.platform === 'linux')(
-  'leaves a server alone that somebody has started in a terminal, and says so',
+  'does not touch a server that the user started in a terminal, and says so',
   async () => {
     const folder = await stage.addServer('byhand');
     const { askService, spawnMcServerForDir } = stage.services;
@@ -26,7 +26,7 @@ it.runIf(process.platform === 'linux')(
     const backupsRoot = join(stage.folder, 'backups');
     const { backup } = await askService(service, 'POST /backups', { body: { backupsRoot } });
     mkdirSync(join(stage.folder, 'elsewhere'));
-    vi.stubEnv('TMPDIR', join(stage.folder, 'temporary')); // no server may be moved to the real one
+    vi.stubEnv('TMPDIR', join(stage.folder, 'temporary')); // the real temporary folder is no allowed place for servers
     writeFileSync(join(folder, 'eula.txt'), 'eula=true');
     const game = spawn('java', ['-jar', 'server.jar', 'nogui'], { cwd: folder, detached: true });
     const ended = once(game, 'exit');

@@ -5,8 +5,7 @@ import { makeFolder } from '#node/places';
 const KEPT_LOGS = 10;
 
 /**
- * Begins an empty log, so that nobody takes the words of an earlier run for those of this one. The earlier log is kept
- * beside it: after a crash it is the one that tells why.
+ * Starts an empty log for a new run and keeps the last logs, which explain earlier crashes.
  */
 export async function ensureCleanLogs(serverPath: string, now = new Date()): Promise<void> {
   const folder = join(serverPath, 'logs');

@@ -3,7 +3,7 @@ import type { SelectedPlugin, StoredServer } from '#shared/types/server-record';
 
 type Content = Pick<StoredServer, 'serverType' | 'selectedPlugins' | 'required_mods'>;
 
-/** Whether the plugins or the required mods of a server hold one of this name. */
+/** Whether the plugins or required mods of a server include Geyser or Floodgate. */
 function holds({ selectedPlugins = [], required_mods = [] }: Content, name: 'geyser' | 'floodgate') {
   const isPlugin = ({ slug, projectId, fileName }: SelectedPlugin) =>
     `${slug}`.toLowerCase() === name || `${projectId} ${fileName}`.toLowerCase().includes(name);
@@ -13,7 +13,7 @@ function holds({ selectedPlugins = [], required_mods = [] }: Content, name: 'gey
   return selectedPlugins.some(isPlugin) || texts.some((text) => text.includes(name));
 }
 
-/** Bedrock players come in through Geyser, and without Floodgate only those who own the Java Edition too. */
+/** Without Floodgate, Geyser admits only Bedrock players who also own the Java Edition. */
 export const needsFloodgate = (server: Content): boolean =>
   server.serverType === 'paper' && holds(server, 'geyser') && !holds(server, 'floodgate');
 

@@ -6,7 +6,7 @@ import type { SelectedPlugin, StoredServer } from '#shared/types/server-record';
 import { ensureCleanLogs } from './current-log';
 import { needsFloodgate, withFloodgate } from './floodgate';
 
-it('begins an empty log and keeps the last ones, that of a crash included', async () => {
+it('starts an empty log and keeps the last ones, including the log of a crash', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-logs-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const logs = join(folder, 'logs');

@@ -13,32 +13,32 @@ import {
 import { addLogLineToCache, getOnlinePlayersForServer } from '../live';
 import type { Run } from './run';
 
-/** A service that lives answers at once; one that hangs is ended by those who watch over it. */
+/** A healthy service answers immediately; the service process monitor ends one that hangs. */
 const ANSWER_MS = 5000;
 
-/** What the service says of its game; nothing when it does not answer. */
-export const askForGame = (service: McServerConnection) =>
+/** The game status from the control service, or undefined if the service does not respond. */
+export const getGameStatus = (service: McServerConnection) =>
   askService(service, 'GET /status', { signal: AbortSignal.timeout(ANSWER_MS) }).catch(() => undefined);
 
 interface GameEvents {
-  /** The game lets players in. */
+  /** The server is ready for players. */
   readonly ready: () => void;
-  /** The game is gone; with it, perhaps, the service that could have told. `cause` is missing when it ended in order. */
+  /** The game has ended or its control service is lost. `cause` is undefined after a normal end. */
   readonly ended: (cause?: FailureError) => void;
 }
 
-/** Why a game has ended that nobody here wanted to end. */
+/** Why a game ended without a request to stop; undefined if a player stopped it. */
 function causeOf({ record, wasOnline }: Run, exitCode: number | null | undefined): FailureError | undefined {
   const server = record.name;
   if (!wasOnline) return new FailureError('serverEndedEarly', { server });
-  if (exitCode === 0) return undefined; // somebody in the game has stopped it
+  if (exitCode === 0) return undefined; // stopped by a command in the game
   return exitCode
     ? new FailureError('serverCrashed', { server, exitCode })
     : new FailureError('serverKilled', { server });
 }
 
-/** Listens to the game of a run, from its first line to its last. */
-export function listenToGame(run: Run, events: GameEvents): void {
+/** Forwards the console of a run's game, and reports when the game is ready and when it has ended. */
+export function followGame(run: Run, events: GameEvents): void {
   const { serverId, service } = run;
   if (!service) return;
   const ended = (exitCode?: number | null) => {
@@ -46,7 +46,7 @@ export function listenToGame(run: Run, events: GameEvents): void {
     events.ended(causeOf(run, exitCode));
   };
   const isReady = (line: string) =>
-    // A mod may have taken the words out of the game's mouth; who plays on it has been let in.
+    // Some mods suppress the ready line; a joined player also proves that the server is ready.
     isStartupCompleteLine(line) || getOnlinePlayersForServer(serverId).length > 0;
 
   const listen = () => {
@@ -61,12 +61,12 @@ export function listenToGame(run: Run, events: GameEvents): void {
         if (status === 'offline') ended(exitCode);
       },
       onOpen: async () => {
-        // It may have ended before anybody listened.
-        if ((await askForGame(service))?.running === false) ended();
+        // The game may have ended before this connection was open.
+        if ((await getGameStatus(service))?.running === false) ended();
       },
       onClose: async () => {
         if (isClosed || run.hasGameEnded) return;
-        if ((await askForGame(service))?.running) listen();
+        if ((await getGameStatus(service))?.running) listen();
         else events.ended(new FailureError('controlServiceLost', { server: run.record.name }));
       },
     });
@@ -78,7 +78,7 @@ export function listenToGame(run: Run, events: GameEvents): void {
   listen();
 }
 
-/** Has the service end its game. Returns false when it cannot, because it is gone itself. */
+/** Stops the game through its control service. Returns false if the service does not respond. */
 async function stopThroughService(run: Run, force: boolean, signal: AbortSignal): Promise<boolean> {
   const { service } = run;
   if (!service) return false;
@@ -86,9 +86,9 @@ async function stopThroughService(run: Run, force: boolean, signal: AbortSignal)
     await askService(service, 'POST /stop', { body: { force }, signal });
     return true;
   } catch (error) {
-    if (error instanceof McServerHttpError && error.status === 409) return true; // it ended by itself
+    if (error instanceof McServerHttpError && error.status === 409) return true; // the game had already ended
     if (!run.forceSignal.aborted) {
-      console.error(`[End, ${run.name}] The service did not stop its game:`, messageOf(error));
+      console.error(`[Stop, ${run.name}] The service did not stop its game:`, messageOf(error));
     }
     return false;
   }
@@ -98,9 +98,9 @@ async function saveAndEnd(run: Run, folder: string): Promise<void> {
   if (run.isLaunched) {
     if (await stopThroughService(run, false, run.forceSignal)) return;
   } else if (run.isStopWanted) {
-    await stopMcServerForDir(folder); // what is still being launched ends with the service
+    await stopMcServerForDir(folder); // a game that is still launching ends with its service
   }
-  if (!run.forceSignal.aborted) await endGameIn(folder); // nobody can reach its console any more
+  if (!run.forceSignal.aborted) await endGameIn(folder); // the service is gone, so the game has to be stopped by a signal
 }
 
 async function kill(run: Run, folder: string): Promise<void> {
@@ -108,7 +108,7 @@ async function kill(run: Run, folder: string): Promise<void> {
   if (!isKilled) await endGameIn(folder, { graceMs: 0 });
 }
 
-/** Ends the game of a run, unless it is gone already. It saves first, until somebody forces it. */
+/** Stops the game of a run. The game saves first, unless the user forces the stop. */
 export async function endGame(run: Run): Promise<void> {
   const folder = run.server?.serverPath;
   if (run.hasGameEnded || !folder) return;

@@ -17,11 +17,10 @@ import {
 
 const NO_SERVER = { success: false, error: 'Server ID is required' } as const;
 
-/** A server is named by its id alone, or by a record that says more. */
+/** The window sends either a server id or an object with id and options. */
 const read = <Options extends object>(target: ServerTarget<Options>) =>
   (typeof target === 'string' ? { serverId: target } : target) as { serverId: string } & Partial<Options>;
 
-/** Answers what the window wants of servers that run, or are to. */
 export function registerServerRunHandlers({
   roads,
   ...parts
@@ -52,9 +51,9 @@ export function registerServerRunHandlers({
     if (!stopped.success) console.error(`[ServerStop] Failed to stop for ${serverId}:`, stopped.error);
   });
   handle(IPC_CHANNELS.SERVER_SEND_COMMAND, async (_event, { serverId, command, awaitsAnswer }) => {
-    const line = command.replace(/\s*[\r\n]+\s*/g, ' ').trim(); // the game would take each line for a command
+    const line = command.replace(/\s*[\r\n]+\s*/g, ' ').trim(); // the game runs each line as a command
     if (/^\/?stop$/.test(line) && isServerActive(serverId)) {
-      // Who types this wants the server to stay offline.
+      // Through the runner, so that the server does not restart as after a crash.
       void stopExistingServer(serverId);
       return { success: true, sent: true };
     }

@@ -1,16 +1,16 @@
 export { ensureCleanLogs } from './current-log';
-export { settleRestore } from './cut-short-restore';
 export { registerServerRunHandlers } from './handlers';
+export { finishInterruptedRestore } from './interrupted-restore';
 export {
+  claimCompanionPort,
   claimFreePort,
-  claimPortBeside,
   claimRelayPort,
   getAvailablePort,
-  portBeside,
+  getCompanionPort,
   releaseListenPort,
 } from './listen-port';
 export type { Run, StartReason } from './run';
-export { endOf } from './run-end';
+export { runOutcome } from './run-end';
 export type { ServerRoads } from './runner';
 export {
   cancelStartingServer,
@@ -30,18 +30,18 @@ export {
 export { syncFolder, syncSettings } from './settings';
 export {
   addFloodgate,
-  blameJava,
-  bringFolderInLine,
   checkFolder,
   checkMods,
+  claimServerPorts,
+  detectIncompatibleJava,
   endLeftoverGame,
   findJava,
-  greet,
   launchGame,
-  noteGame,
-  noteVersion,
-  noteWhatRan,
-  takePorts,
-  tellStage,
+  recordRunningGame,
+  reportStage,
+  saveGameVersion,
+  savePlayedVersion,
+  sendGreeting,
+  syncServerFolder,
   versionPlayed,
 } from './starting';

@@ -10,7 +10,7 @@ import { WatchingWindow } from './testing/window';
 const updated = { status: 'updated', javaPath: '/java/21.0.9', major: 21, version: '21.0.9' };
 const held = { code: 'JAVA_SECURITY_ADVISORY_REQUIRED', reason: 'verification-failed' };
 
-/** What the service answers to one start after another. */
+/** The responses of the service to consecutive starts. */
 let answers: { readonly status?: number; readonly json: object }[];
 const service = new StandIn('control service', {
   'POST /start': () => answers.shift() ?? { status: 500, json: { error: 'Started too often' } },
@@ -71,7 +71,7 @@ it.each([
   }).toEqual({ mitigated: 0, news: 0, resolved: [], ...expected });
 });
 
-it('asks twice before a start goes unprotected, and again for the next one', async () => {
+it('asks for two confirmations before an unprotected start, and again for the next one', async () => {
   const runs = { ...updated, javaPath: 'java' };
   const refusal = { status: 428, json: { ...held, managedJavaUpdate: runs } };
   const started = { json: { pid: 7, javaSecurityStatus: 'unverified', managedJavaUpdate: updated } };
@@ -113,7 +113,7 @@ it('asks twice before a start goes unprotected, and again for the next one', asy
   expect(bodies()).toHaveLength(3);
 });
 
-it('lets nobody but the main window decide', async () => {
+it('accepts decisions only from the main window', async () => {
   answers = [{ status: 428, json: held }];
   const cancel = new AbortController();
   const started = start(cancel.signal);
@@ -129,7 +129,7 @@ it('lets nobody but the main window decide', async () => {
   expect(pending()).toEqual([]);
 });
 
-it('keeps the service awake while the user thinks, and gives up when it is gone', async () => {
+it('keeps the control service alive while the user decides, and cancels when the service is gone', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
   onTestFinished(() => void vi.useRealTimers());
   answers = [{ status: 428, json: held }];
@@ -155,7 +155,7 @@ it.each([
   expect(pending()).toEqual([]);
 });
 
-it('asks nobody when no window is there', async () => {
+it('refuses the start when there is no window to ask in', async () => {
   answers = [{ status: 428, json: held }];
   registerJavaSecurityHandlers({
     mainWindow: () => undefined as ShellWindow | undefined,

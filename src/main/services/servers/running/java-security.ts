@@ -20,7 +20,7 @@ import { sendToRenderer } from '../../app/broadcast';
 import { askService, type McServerConnection, McServerHttpError } from '../control-service';
 import { nameOfJava, probeJava } from '../java';
 
-/** A service that nobody asks for a minute ends; the user may take longer to decide. */
+/** The control service ends after a minute without requests, but the user may take longer to decide. */
 const KEEP_ALIVE_MS = 20_000;
 
 export interface JavaSecurityParts {
@@ -33,13 +33,13 @@ interface StartContext {
   readonly serverDirectory: string;
   readonly serverName?: string;
   readonly signal?: AbortSignal;
-  /** How long the service may still wait for everything outside this computer. */
+  /** The time left for services on the internet. */
   readonly outsideMs?: number;
-  /** Perhaps nobody is there: the user is not asked, and the start fails instead. */
+  /** The user may be away, so the start fails instead of asking. */
   readonly isUnattended?: boolean;
-  /** An earlier agreement to the same script and Java counts. */
+  /** Accepts an earlier agreement to the same script and Java. */
   readonly reusesAgreement?: boolean;
-  /** Hears which Java the server runs on from now on. */
+  /** Called with the path of the Java that the server uses from now on. */
   readonly onRuntimeResolved?: (javaPath: string) => unknown;
 }
 
@@ -67,7 +67,7 @@ function setStage(id: string, stage: JavaSecurityAdvisory['stage']): void {
 
 const REASONS: readonly unknown[] = ['custom-script', 'verification-failed'];
 
-/** The refusal of a start that the user may allow. Nothing for any other failure. */
+/** Reads a refusal that the user can override; undefined for any other error. */
 function readRefusal(error: unknown) {
   if (!(error instanceof McServerHttpError) || error.status !== 428) return undefined;
   try {
@@ -79,7 +79,7 @@ function readRefusal(error: unknown) {
   }
 }
 
-/** Holds the start until the user has decided, and answers whether it may go on. */
+/** Asks the user whether to start anyway. The start waits for the answer. */
 function askForApproval(
   service: McServerConnection,
   reason: JavaSecurityAdvisory['reason'],
@@ -116,22 +116,22 @@ function askForApproval(
   });
 }
 
-/** Tells the window of a runtime that was updated, or could not be: each news once for each start. */
+/** Reports updates of the Java runtime, and failed ones, to the window, each only once per start. */
 function runtimeNotices(serverId: string): (update: ManagedJavaUpdateResult | undefined) => void {
-  const told = new Set<string>();
+  const reported = new Set<string>();
   return (update) => {
     const { status, major } = update ?? {};
     if ((status !== 'updated' && status !== 'failed') || !Number.isInteger(major) || Number(major) < 8)
       return;
     const version = typeof update?.version === 'string' ? update.version.slice(0, 100) : undefined;
     const news = JSON.stringify([status, major, version]);
-    if (told.has(news)) return;
-    told.add(news);
+    if (reported.has(news)) return;
+    reported.add(news);
     sendToRenderer(IPC_CHANNELS.JAVA_RUNTIME_UPDATE, { serverId, status, major: Number(major), version });
   };
 }
 
-/** One that does not run at all is no matter of trust. */
+/** A Java that cannot run needs another message than one that cannot be verified. */
 async function checkJavaRuns(path: string | undefined): Promise<void> {
   if (!path) return;
   await probeJava(path).catch((cause) => {
@@ -142,7 +142,8 @@ async function checkJavaRuns(path: string | undefined): Promise<void> {
 /** Identifies what a start runs: the Java, and the text of a script that the application does not manage. */
 async function identifyLaunch(folder: string, javaPath = ''): Promise<string> {
   const file = findLaunchFile((name) => existsSync(join(folder, name)), process.platform);
-  const text = file && !file.endsWith('.jar') ? await readFile(join(folder, file), 'utf8').catch(() => '') : '';
+  const text =
+    file && !file.endsWith('.jar') ? await readFile(join(folder, file), 'utf8').catch(() => '') : '';
   return JSON.stringify([await nameOfJava(javaPath), file, isManagedStartScript(text) ? '' : text]);
 }
 

@@ -9,9 +9,9 @@ import { freePort } from '../../../../../sandbox/free-port';
 import { upsertServerInList } from '../list';
 import { updateServerProperties } from '../properties';
 import {
+  claimCompanionPort,
   claimFreePort,
   claimListenPort,
-  claimPortBeside,
   getAvailablePort,
   releaseListenPort,
 } from './listen-port';
@@ -36,7 +36,7 @@ it.each([
   expect(found > port).toBe(isPassedOver);
 });
 
-it('gives each Bedrock server a port for every player, over which no other one gets hold', async () => {
+it('reserves a separate port range for the players of each Bedrock server', async () => {
   const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
   const server = (id: string) => ({ id, name: id, serverPath, serverType: 'bedrock' }) as const;
   const file = join(serverPath, 'server.properties');
@@ -57,7 +57,7 @@ it('gives each Bedrock server a port for every player, over which no other one g
   }
 });
 
-it('keeps a port that another program has just looked at', async () => {
+it('keeps a port that another program held only for a moment', async () => {
   const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
   const server = { id: 'kept', name: 'kept', serverPath, serverType: 'vanilla' } as const;
   try {
@@ -72,7 +72,7 @@ it('keeps a port that another program has just looked at', async () => {
   }
 });
 
-it('leaves the ports of stopped servers to them, as long as there are others', async () => {
+it('avoids the ports of stopped servers while other ports are free', async () => {
   const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
   const server = { id: 'new', name: 'new', serverPath, serverType: 'vanilla' } as const;
   try {
@@ -82,21 +82,21 @@ it('leaves the ports of stopped servers to them, as long as there are others', a
     await updateServerProperties({ id: 'stopped', serverPath }, { 'server-port': usual });
     expect(await claimFreePort(server)).not.toBe(usual);
     releaseListenPort('new');
-    // Its files name the ports of its original.
+    // The copied files still contain the ports of the original.
     const copy = { ...server, isFreshCopy: true };
     expect(await claimListenPort(copy)).toBeUndefined();
     const { properties } = parseServerPropertiesRobust(
       readFileSync(join(serverPath, 'server.properties'), 'utf8'),
     );
     expect(properties['server-port']).not.toBe(usual);
-    expect(await claimPortBeside('voiceChat', copy, usual)).not.toBe(usual);
+    expect(await claimCompanionPort('voiceChat', copy, usual)).not.toBe(usual);
   } finally {
     releaseListenPort('new');
     rmSync(serverPath, { recursive: true });
   }
 });
 
-it('names a port that no program can have', async () => {
+it('reports a port number that is too high', async () => {
   const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
   writeFileSync(join(serverPath, 'server.properties'), 'server-port=99999');
   await expect(claimListenPort({ id: 'a', name: 'Cove', serverPath })).rejects.toMatchObject({
@@ -105,7 +105,7 @@ it('names a port that no program can have', async () => {
   rmSync(serverPath, { recursive: true });
 });
 
-it('does not look beyond the last port', async () => {
+it('does not search beyond the last port number', async () => {
   await expect(getAvailablePort({ preferredPort: 65_536 })).rejects.toThrow(
     'No available port found between 65536 and 65636',
   );

@@ -15,10 +15,10 @@ import { portsBehindOtherTunnels, tunnelsSnapshot } from '../../network/tunnels'
 import { getServerListSnapshot } from '../list';
 import { getCachedServerProperties, readServerProperties, updateServerProperties } from '../properties';
 
-/** The ports of the servers that run, start or come into being, and of searches under way. */
+/** The ports reserved for servers that run, start or are being created, and for searches in progress. */
 const claims = new Map<string, readonly PortRange[]>();
 
-/** What listens beside the server that it belongs to, on a port of its own. */
+/** Services that listen on ports of their own beside a server. */
 const COMPANIONS = {
   geyser: SERVER_KINDS.bedrock.protocols,
   voiceChat: ['udp'],
@@ -32,13 +32,13 @@ const companionOf = (serverId: string, companion: Companion) => `${companion} of
 const overlap = (one: PortRange, other: PortRange): boolean =>
   one.protocol === other.protocol && one.first <= other.last && other.first <= one.last;
 
-/** The first of some ports that are among others. */
-const firstAmong = (ports: readonly PortRange[], others: readonly PortRange[]): PortRange | undefined =>
+/** The first port range that overlaps one of the others. */
+const findOverlap = (ports: readonly PortRange[], others: readonly PortRange[]): PortRange | undefined =>
   ports.find((port) => others.some((other) => overlap(port, other)));
 
-/** One of these ports that somebody else has, or is about to take. */
-const conflictOf = (ports: readonly PortRange[], owner: string): PortRange | undefined =>
-  firstAmong(
+/** The first of these ports that another owner has reserved. */
+const findClaimConflict = (ports: readonly PortRange[], owner: string): PortRange | undefined =>
+  findOverlap(
     ports,
     [...claims].flatMap(([other, theirs]) => (other === owner ? [] : theirs)),
   );
@@ -46,19 +46,19 @@ const conflictOf = (ports: readonly PortRange[], owner: string): PortRange | und
 const holds = (owner: string, ports: readonly PortRange[]): boolean =>
   JSON.stringify(claims.get(owner)) === JSON.stringify(ports);
 
-/** What keeps a program from listening on a port; nothing when it could. */
-const hindranceAt = (port: number, protocol: Protocol): Promise<unknown> =>
+/** The error of an attempt to listen on a port, or undefined if the port is free. */
+const getBindError = (port: number, protocol: Protocol): Promise<unknown> =>
   new Promise((resolve) => {
     const socket = protocol === 'udp' ? createSocket('udp4') : createServer();
-    const answer = (hindrance?: unknown) => socket.close(() => resolve(hindrance));
+    const answer = (error?: unknown) => socket.close(() => resolve(error));
     socket.once('error', answer);
     socket.once('listening', () => answer());
     if ('bind' in socket) socket.bind({ port, exclusive: true });
     else socket.listen({ port, exclusive: true });
   });
 
-/** Whichever port the system gives out. */
-const anyPort = (): Promise<number> =>
+/** A free port that the operating system chooses. */
+const findEphemeralPort = (): Promise<number> =>
   new Promise((resolve, reject) => {
     const server = createServer().once('error', reject);
     server.listen(0, () => {
@@ -67,40 +67,40 @@ const anyPort = (): Promise<number> =>
     });
   });
 
-interface Hindrance {
+interface BindFailure {
   readonly port: number;
   readonly error: unknown;
 }
 
-/** What keeps a program from listening on some of these ports. */
-async function hindrancesAt(ports: readonly PortRange[]): Promise<readonly Hindrance[]> {
-  const looks = ports.flatMap(({ protocol, first, last }) =>
+/** The errors of attempts to listen on these ports. */
+async function getBindErrors(ports: readonly PortRange[]): Promise<readonly BindFailure[]> {
+  const checks = ports.flatMap(({ protocol, first, last }) =>
     Array.from({ length: last - first + 1 }, async (_, index) => {
       const port = first + index;
-      return { port, error: await hindranceAt(port, protocol) };
+      return { port, error: await getBindError(port, protocol) };
     }),
   );
-  return (await Promise.all(looks)).filter(({ error }) => error);
+  return (await Promise.all(checks)).filter(({ error }) => error);
 }
 
-/** The first of these ports on which somebody listens. */
-const takenAmong = async (ports: readonly PortRange[]): Promise<number | undefined> =>
-  (await hindrancesAt(ports)).find(({ error }) => codeOf(error) === 'EADDRINUSE')?.port;
+/** The first of these ports on which a program listens. */
+const findTakenPort = async (ports: readonly PortRange[]): Promise<number | undefined> =>
+  (await getBindErrors(ports)).find(({ error }) => codeOf(error) === 'EADDRINUSE')?.port;
 
-const LOOKS = 5;
-const PAUSE_MS = 100;
+const CHECK_ATTEMPTS = 5;
+const CHECK_INTERVAL_MS = 100;
 
-/** Takes these ports, unless somebody has one of them, which is returned. */
+/** Reserves these ports. Returns the first port that is already taken, if any. */
 async function claim(owner: string, ports: readonly PortRange[]): Promise<number | undefined> {
-  const conflict = conflictOf(ports, owner);
+  const conflict = findClaimConflict(ports, owner);
   if (conflict) return conflict.first;
   claims.set(owner, ports);
-  for (let look = 1; ; look++) {
-    // Any other hindrance is for the game to tell.
-    const taken = await takenAmong(ports);
-    // Whoever looks for a free port, as we do, holds each for a moment.
-    if (taken === undefined || look === LOOKS) return taken;
-    await abortableSleep(PAUSE_MS);
+  for (let attempt = 1; ; attempt++) {
+    // The game reports other errors itself.
+    const taken = await findTakenPort(ports);
+    // Other programs may hold a port for a moment while they search for a free one.
+    if (taken === undefined || attempt === CHECK_ATTEMPTS) return taken;
+    await abortableSleep(CHECK_INTERVAL_MS);
   }
 }
 
@@ -110,10 +110,10 @@ interface MovedPort {
 }
 
 /**
- * Takes the ports in a server's properties for its run. When another server or program has one of them, the server gets
- * the next free ones, which are written there, and its new port is returned. A server that comes back by itself, is
- * restarted or was just created holds its ports already and keeps them: players know them. A fresh copy leaves those of
- * its original alone, and no player has to be told.
+ * Reserves the ports in a server's properties for its run. If another server or program uses one of them, the server
+ * moves to the next free ports, which are saved in the properties, and the new port is returned. A server that restarts
+ * or was just created keeps its reserved ports, because players know them. A fresh copy always gets new ports, without a
+ * notice, because no player knows its old ones.
  */
 export async function claimListenPort(server: StoredServer): Promise<MovedPort | undefined> {
   const { id, name, serverPath = '', serverType, isFreshCopy } = server;
@@ -123,15 +123,15 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
   const impossible = ports.find(({ last }) => last > LAST_PORT)?.last;
   if (impossible) throw new FailureError('portImpossible', { port: impossible, server: name });
   if (ports.length === 0 && server.tunnels?.length) {
-    // It takes any port, but its tunnels have to lead to one.
-    const fixed = portProperties(serverType, await anyPort(), properties);
+    // A server without a fixed port needs one for its tunnels.
+    const fixed = portProperties(serverType, await findEphemeralPort(), properties);
     claims.set(id, listensOf(serverType, fixed));
     await updateServerProperties({ id, serverPath }, fixed);
     return undefined;
   }
   const isKept = holds(id, ports);
-  const ofOthers = isFreshCopy ? portsOfOthers(id) : openPortsOfOthers(id);
-  const taken = (isKept ? undefined : firstAmong(ports, ofOthers)?.first) ?? (await claim(id, ports));
+  const ofOthers = isFreshCopy ? portsOfOtherServers(id) : tunnelPortsOfOtherServers(id);
+  const taken = (isKept ? undefined : findOverlap(ports, ofOthers)?.first) ?? (await claim(id, ports));
   const [{ first: from } = { first: 0 }] = ports;
   if (taken === undefined) return undefined;
   if (isKept) throw new FailureError('portOfOtherProgram', { port: taken, server: name });
@@ -141,14 +141,14 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
     owner: id,
     first: from,
     listens: (port) => listensOf(serverType, moved(port)),
-    reserved: portsOfOthers(id),
+    reserved: portsOfOtherServers(id),
   });
   await updateServerProperties({ id, serverPath }, moved(to));
   return to === from || isFreshCopy ? undefined : { from, to };
 }
 
-/** Takes the port on which Geyser or the voice chat of a server listens: the wanted one, or else the next free one. */
-export async function claimPortBeside(
+/** Reserves the wanted port for Geyser or the voice chat of a server, or else the next free one. */
+export async function claimCompanionPort(
   companion: Companion,
   { id, isFreshCopy }: StoredServer,
   wanted: number,
@@ -156,27 +156,27 @@ export async function claimPortBeside(
   const owner = companionOf(id, companion);
   const listens = (port: number) => companionPorts(companion, port);
   if (holds(owner, listens(wanted))) return wanted;
-  const isOfOther = isFreshCopy || firstAmong(listens(wanted), openPortsOfOthers(id)) !== undefined;
+  const isOfOther = isFreshCopy || findOverlap(listens(wanted), tunnelPortsOfOtherServers(id)) !== undefined;
   if (!isOfOther && (await claim(owner, listens(wanted))) === undefined) return wanted;
-  return claimPort({ owner, first: wanted + 1, listens, reserved: portsOfOthers(id) });
+  return claimPort({ owner, first: wanted + 1, listens, reserved: portsOfOtherServers(id) });
 }
 
-/** Takes a port beside the game for friends who come another way. No server on the list has to give way to them. */
+/** Reserves a port for friends' direct access. Avoids the ports of all servers in the list. */
 export const claimRelayPort = ({ id }: StoredServer, gamePort: number): Promise<number> =>
   claimPort({
     owner: companionOf(id, 'friends'),
     first: gamePort + 1,
     listens: (port) => companionPorts('friends', port),
-    reserved: portsOfOthers(id),
+    reserved: portsOfOtherServers(id),
   });
 
-/** Where Geyser or the voice chat of a server listens, while it runs. */
-export const portBeside = (companion: Companion, serverId: string): number | undefined =>
+/** The reserved port of a server's Geyser or voice chat. */
+export const getCompanionPort = (companion: Companion, serverId: string): number | undefined =>
   claims.get(companionOf(serverId, companion))?.[0]?.first;
 
-/** Whether another program listens where a server was to, after its game has ended. */
+/** Whether another program listens on a port of a server whose game has ended. */
 export const hasLostListenPort = async (serverId: string): Promise<boolean> =>
-  (await takenAmong(claims.get(serverId) ?? [])) !== undefined;
+  (await findTakenPort(claims.get(serverId) ?? [])) !== undefined;
 
 export function releaseListenPort(owner: string): void {
   claims.delete(owner);
@@ -186,7 +186,7 @@ export function releaseListenPort(owner: string): void {
 const companionPorts = (companion: Companion, port: number): readonly PortRange[] =>
   COMPANIONS[companion].map((protocol) => ({ protocol, first: port, last: port }));
 
-const portsBehind = (tunnels: readonly TunnelInfo[]): readonly PortRange[] =>
+const portsOfTunnels = (tunnels: readonly TunnelInfo[]): readonly PortRange[] =>
   tunnels.flatMap(({ tunnelType, localPort }) =>
     ((tunnelType && TUNNEL_KINDS[tunnelType]?.listens) ?? []).map((protocol) => ({
       protocol,
@@ -195,12 +195,12 @@ const portsBehind = (tunnels: readonly TunnelInfo[]): readonly PortRange[] =>
     })),
   );
 
-/** A tunnel that could not be switched off with its server would let that server's players in here. */
-const openPortsOfOthers = (serverId: string) => portsBehind(portsBehindOtherTunnels(serverId));
+/** Ports with open tunnels of other servers, which would lead those servers' players to this one. */
+const tunnelPortsOfOtherServers = (serverId: string) => portsOfTunnels(portsBehindOtherTunnels(serverId));
 
-/** Where the other servers on the list listen when they run. They want to find their ports free. */
-const portsOfOthers = (serverId: string): readonly PortRange[] => [
-  ...openPortsOfOthers(serverId),
+/** The ports of all other servers in the list, also of stopped ones, which need their ports at the next start. */
+const portsOfOtherServers = (serverId: string): readonly PortRange[] => [
+  ...tunnelPortsOfOtherServers(serverId),
   ...getServerListSnapshot().flatMap(({ id, serverType, bedrockPort }) => {
     const properties = id === serverId ? undefined : getCachedServerProperties(id);
     if (!properties) return [];
@@ -211,52 +211,52 @@ const portsOfOthers = (serverId: string): readonly PortRange[] => [
   }),
 ];
 
-const LONGEST_SEARCH = 100;
+const MAX_PORTS_TO_TRY = 100;
 const LAST_PORT = 65_535;
 
 interface Search {
   readonly owner: string;
   readonly first: number;
-  /** Where the asker would listen with this port. */
+  /** All port ranges that the owner needs for a given first port. */
   readonly listens: (port: number) => readonly PortRange[];
-  /** Taken only when there is no other. */
+  /** Ports to use only if no other port is free. */
   readonly reserved?: readonly PortRange[];
-  /** The first port will do when another server has it that does not listen yet. */
+  /** Allows the first port even if it is reserved, as long as no program listens on it. */
   readonly sharesFirst?: boolean;
 }
 
-/** Takes the first port from the wanted one on where no server and no other program listens, or is about to. */
+/** Reserves the first free port, beginning with the wanted one. */
 async function claimPort(search: Search): Promise<number> {
   const { owner, first, listens, reserved = [], sharesFirst } = search;
-  for (let port = first; port <= Math.min(first + LONGEST_SEARCH, LAST_PORT); port++) {
+  for (let port = first; port <= Math.min(first + MAX_PORTS_TO_TRY, LAST_PORT); port++) {
     const ports = listens(port);
     const isShared = sharesFirst && port === first;
-    if (!isShared && (firstAmong(ports, reserved) || conflictOf(ports, owner))) continue;
-    claims.set(owner, ports); // before the look, so that nobody else takes it meanwhile
-    if ((await hindrancesAt(ports)).length === 0) return port;
+    if (!isShared && (findOverlap(ports, reserved) || findClaimConflict(ports, owner))) continue;
+    claims.set(owner, ports); // before the check, so that no other search takes it meanwhile
+    if ((await getBindErrors(ports)).length === 0) return port;
   }
   claims.delete(owner);
   if (reserved.length > 0) return claimPort({ ...search, reserved: [] });
-  throw new Error(`No available port found between ${first} and ${first + LONGEST_SEARCH}`);
+  throw new Error(`No available port found between ${first} and ${first + MAX_PORTS_TO_TRY}`);
 }
 
-/** The port of a new server, kept for it until it is released. */
+/** Reserves a port for a new server until `releaseListenPort`. */
 export const claimFreePort = ({ id, serverType }: StoredServer): Promise<number> =>
   claimPort({
     owner: id,
     first: (serverKindOf(serverType) ?? SERVER_KINDS.vanilla).usualPort,
     listens: (port) => listensOf(serverType, portProperties(serverType, port)),
-    reserved: portsOfOthers(id),
+    reserved: portsOfOtherServers(id),
   });
 
-/** What those speak who come through a tunnel of this kind. Games reach a NetherNet server over both. */
+/** The protocols of each tunnel type. Other types, such as for NetherNet servers, use both. */
 const PROTOCOLS: Readonly<Record<string, readonly Protocol[]>> = {
   'minecraft-java': ['tcp'],
   'minecraft-bedrock': ['udp'],
   'mc-simple-voice-chat': ['udp'],
 };
 
-/** Answers what the window asks for a tunnel. Nobody keeps the port free. */
+/** Finds a free port for a tunnel, without reserving it. */
 export async function getAvailablePort({
   preferredPort,
   tunnelType = '',
@@ -269,6 +269,6 @@ export async function getAvailablePort({
     first: preferredPort,
     listens: (port) => protocols.map((protocol) => ({ protocol, first: port, last: port })),
     sharesFirst: skipInitialTunnelCheck,
-    reserved: portsBehind(tunnelsSnapshot().tunnels),
+    reserved: portsOfTunnels(tunnelsSnapshot().tunnels),
   }).finally(() => releaseListenPort(owner));
 }

@@ -33,7 +33,7 @@ const update = (id: string) => stage.page.ask('update-paper-build-to-latest', id
 const buildOf = async (id: string) => (await stage.list.getServerRecord(id))?.paperBuild;
 const jarOf = (id: string) => readFileSync(join(stage.folder, id, 'server.jar'));
 
-it('brings a server to the newest build, and keeps jar and record when that cannot be fetched', async () => {
+it('updates a server to the newest build, and keeps jar and record when the download fails', async () => {
   await stage.addServer('paper', { serverType: 'paper', version: '1.21.4', paperBuild: 230 });
   const before = jarOf('paper');
 
@@ -47,7 +47,7 @@ it('brings a server to the newest build, and keeps jar and record when that cann
   expect(await update('paper')).toEqual({ success: true, newBuild: 232, alreadyLatest: true });
 });
 
-it('leaves alone a server that runs', async () => {
+it('does not update a running server', async () => {
   await stage.addServer('busy', { serverType: 'paper', version: '1.21.4', paperBuild: 232 });
   expect(await stage.runtime.startExistingServer('busy')).toMatchObject({ success: true });
   await stage.list.updateServerInList('busy', { paperBuild: 230 });

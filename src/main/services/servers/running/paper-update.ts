@@ -1,7 +1,7 @@
 import { FailureError, namingSilent } from '#node/failure';
 import { withoutWaitingForNetwork } from '#node/retry';
 import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
-import { checkFolderTakesChanges, getServerRecord, holdingIdleFolder, updateServerInList } from '../list';
+import { checkFolderTakesChanges, getServerRecord, updateServerInList, withIdleFolderLock } from '../list';
 import { fetchPaperBuilds } from '../versions';
 import { isServerActive } from './servers';
 
@@ -15,8 +15,8 @@ async function newestBuildOf(version: string): Promise<number> {
 }
 
 /**
- * Brings a Paper server to the newest build of its version. The record follows the jar: when the jar cannot be replaced,
- * both stay as they are, and this fails.
+ * Updates a Paper server to the newest build of its version. Throws if the jar cannot be replaced, and then keeps both
+ * jar and record.
  */
 export async function updatePaperBuildToLatest(serverId: string) {
   const server = await getServerRecord(serverId);
@@ -28,12 +28,12 @@ export async function updatePaperBuildToLatest(serverId: string) {
   if (server.paperBuild === newBuild) return { success: true, newBuild, alreadyLatest: true } as const;
 
   await checkFolderTakesChanges(server);
-  await holdingIdleFolder(server, { isServerActive }, async () => {
+  await withIdleFolderLock(server, { isServerActive }, async () => {
     const service = await getOrSpawnMcConnectionForServerId(serverId);
     const program = { serverType: 'paper', version, paperBuild: newBuild };
     await askService(service, 'POST /update', { body: program });
     await updateServerInList(serverId, { paperBuild: newBuild });
   });
-  console.log(`[Paper] Server ${serverId} has build ${newBuild} now`);
+  console.log(`[Paper] Server ${serverId} was updated to build ${newBuild}`);
   return { success: true, newBuild, alreadyLatest: false } as const;
 }

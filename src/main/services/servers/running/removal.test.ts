@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => stage.leave());
 
-it('removes a server whose game an earlier run of the application has left, and that saves just now', async () => {
+it('removes a server whose leftover game is still saving', async () => {
   const folder = await stage.addServer('left', {}, { saveMs: 2000 });
   const service = await stage.services.spawnMcServerForDir(folder, 'java');
   await stage.services.askService(service, 'POST /start', { body: { ramMB: 64 } });

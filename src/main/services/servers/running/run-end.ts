@@ -6,7 +6,7 @@ import type { PlainResult } from '#shared/types/result';
 import type { Run } from './run';
 import { fileStartFailure } from './start-failure';
 
-/** The answer of a request that failed. */
+/** The failed result that the window receives for an error. */
 export function refusal(error: unknown): PlainResult & { readonly success: false } {
   const { message } = error instanceof Error ? error : new Error(String(error));
   return { success: false, error: message, failure: failureOf(error) };
@@ -14,16 +14,16 @@ export function refusal(error: unknown): PlainResult & { readonly success: false
 
 const isCancelled = ({ isStopWanted, failure }: Run) => isAbort(failure) || (isStopWanted && !failure);
 
-/** What is kept of a run: how it ended, and why. */
-export function endOf(run: Run): ServerEnd {
+/** How and why a run ended, as stored and shown to the user. */
+export function runOutcome(run: Run): ServerEnd {
   const { failure, isStopWanted, wasOnline } = run;
   const at = Date.now();
   if (isStopWanted || isCancelled(run) || (wasOnline && !failure)) return { how: 'stopped', at };
   return { how: wasOnline ? 'crashed' : 'failed', at, failure: failureOf(failure) };
 }
 
-/** What those hear who still wait for a run to be ready for players. */
-export function answerOfEnded(run: Run): StartResult {
+/** The start result for callers that still wait when the run has ended. */
+export function startResultOfEndedRun(run: Run): StartResult {
   if (isCancelled(run)) return refusal(new FailureError('startCancelled'));
   const { failure, serverId } = run;
   const correlationId = failure instanceof FailureError ? fileStartFailure(serverId, failure) : undefined;

@@ -9,7 +9,7 @@ import { installGame } from '../../../../../sandbox/game';
 import { writeJdk } from '../../../../../sandbox/stand-ins/java-vendor';
 import { stageServers } from './testing/stage';
 
-// Real programs take their time on a busy machine.
+// Real processes are slow on a busy machine.
 vi.setConfig({ testTimeout: 120_000 });
 
 let stage: Awaited<ReturnType<typeof stageServers>>;
@@ -27,12 +27,12 @@ const CANCELLED = refused('startCancelled', 'Start cancelled');
 const statuses = (id: string) => stage.page.statuses(id);
 const becomes = (id: string, status: string) => stage.page.until(() => statuses(id).at(-1) === status);
 const log = (id: string) => stage.runtime.getLogCacheForServer(id).join('\n');
-/** How often its game was launched since its console was emptied. */
+/** How often the game was launched since the console was cleared. */
 const launches = (id: string) => log(id).split('Starting minecraft server').length - 1;
 const isSaved = (id: string) => existsSync(join(stage.folder, id, 'world', 'level.dat'));
 const service = (id: string) => stage.services.getMcServerProcessDebugState(join(stage.folder, id));
 const hasService = (id: string) => vi.waitFor(() => expect(service(id)?.alive).toBe(true), 20_000);
-/** Answers when the game has said something that a start empties from the console before. */
+/** Waits for a console line of the current run. */
 const says = (id: string, text: string) =>
   new Promise<void>((resolve) => {
     const remove = stage.runtime.addLogLineListener(id, (line) => {
@@ -44,7 +44,7 @@ const says = (id: string, text: string) =>
 const lastEnd = (id: string) => stage.runtime.getCachedServerStatus(id)?.lastEnd;
 const record = async (id: string) => (await stage.list.getServerRecord(id)) ?? {};
 
-it('starts one server for everybody who asks, and lets it save when it stops', async () => {
+it('shares one start between all callers, and saves the world at a stop', async () => {
   const { startExistingServer, stopExistingServer } = stage.runtime;
   await stage.addServer('twice');
   const answers = await Promise.all([startExistingServer('twice'), startExistingServer('twice')]);
@@ -69,7 +69,7 @@ it('starts one server for everybody who asks, and lets it save when it stops', a
   );
 });
 
-it('keeps up with the loader that somebody puts into the folder, and with no other program', async () => {
+it('records the game version of a mod loader that the user replaced in the folder, but of no other program', async () => {
   const game = { version: '1.20.4' };
   await stage.addServer(
     'modded',
@@ -84,7 +84,7 @@ it('keeps up with the loader that somebody puts into the folder, and with no oth
   );
 });
 
-it('says when the chosen Java does not run a new version, and starts on one that does', async () => {
+it('reports a Java that does not support the new version, and can start with a compatible one', async () => {
   const managed = join(stage.folder, 'user-data/java/jdk-21');
   await writeJdk(managed, '21.0.5+11');
   const javaPath = 'java';
@@ -101,7 +101,7 @@ it('says when the chosen Java does not run a new version, and starts on one that
   await stage.runtime.stopExistingServer('newer');
 });
 
-it('runs the old game on its Java when the chosen version could not be fetched, and after a crash', async () => {
+it('runs the old game with its old Java when the new version could not be downloaded, and after a crash', async () => {
   const [old, other] = ['jdk-old', 'jdk-new'].map((name) => join(stage.folder, name));
   await Promise.all([old, other].map((place) => writeJdk(place ?? '', '21.0.5+11')));
   const javaPath = join(old ?? '', 'bin/java');
@@ -130,7 +130,7 @@ it('runs the old game on its Java when the chosen version could not be fetched, 
   await stage.runtime.stopExistingServer('kept');
 });
 
-it('tells the game of settings that have become rules of the world', async () => {
+it('sends settings to the game that newer versions read as game rules', async () => {
   const { startWatchers, startExistingServer, stopExistingServer } = stage.runtime;
   const properties = { pvp: false, 'enable-command-block': true };
   const serverPath = await stage.addServer('ruled', {}, { version: '1.21.11', properties });
@@ -164,7 +164,7 @@ it.each([
   await stage.runtime.stopExistingServer(id);
 });
 
-it('a stop ends a start, and the server stays offline', async () => {
+it('a stop cancels a start, and the server stays offline', async () => {
   await stage.addServer('unwanted');
   const start = stage.runtime.startExistingServer('unwanted');
   await hasService('unwanted');
@@ -174,7 +174,7 @@ it('a stop ends a start, and the server stays offline', async () => {
   expect(service('unwanted')?.alive).toBe(false);
 });
 
-it('a restart waits until nothing is left of the run before, whose port a start by hand can do without', async () => {
+it('a restart waits for the cleanup and keeps its port, while a manual start can use another port', async () => {
   const port = await freePort();
   await stage.addServer('again', {}, { saveMs: 500, properties: { 'server-port': port } });
   await stage.runtime.startExistingServer('again');
@@ -203,7 +203,7 @@ it('a restart waits until nothing is left of the run before, whose port a start 
   await stage.runtime.stopExistingServer('again');
 });
 
-it('a kill works at once, also during a stop that would take for ever', async () => {
+it('a forced stop kills the game immediately, also while a normal stop hangs', async () => {
   await stage.addServer('stubborn', {}, { ignores: 'everything' });
   await stage.runtime.startExistingServer('stubborn');
   const stop = stage.runtime.stopExistingServer('stubborn');
@@ -213,7 +213,7 @@ it('a kill works at once, also during a stop that would take for ever', async ()
   expect(statuses('stubborn').at(-1)).toBe('offline');
 });
 
-it('brings a crashed server back, at the latest after a pause', async () => {
+it('restarts a crashed server after a pause, or earlier when the user starts it', async () => {
   await stage.addServer('crashing', { autoRestartOnCrash: true });
   await stage.runtime.startExistingServer('crashing');
   await stage.runtime.sendCommand('crashing', 'exit 1');
@@ -227,7 +227,7 @@ it('brings a crashed server back, at the latest after a pause', async () => {
 
   await stage.runtime.sendCommand('crashing', 'exit 1');
   await becomes('crashing', 'offline');
-  expect(await stage.runtime.startExistingServer('crashing')).toEqual({ success: true }); // a click is quicker
+  expect(await stage.runtime.startExistingServer('crashing')).toEqual({ success: true }); // earlier than the automatic restart
   expect(launches('crashing')).toBe(1);
 
   await stage.runtime.sendCommand('crashing', 'exit 1');
@@ -236,7 +236,7 @@ it('brings a crashed server back, at the latest after a pause', async () => {
   expect(stage.runtime.isServerActive('crashing')).toBe(false);
 });
 
-it('a game whose service was killed saves, ends and comes back', async () => {
+it('a game whose control service was killed saves, stops and restarts', async () => {
   await stage.addServer('orphan', { autoRestartOnCrash: true }, { saveMs: 300 });
   await stage.runtime.startExistingServer('orphan');
   const { pid } = await vi.waitFor(async () => {
@@ -252,7 +252,7 @@ it('a game whose service was killed saves, ends and comes back', async () => {
   await stage.runtime.stopExistingServer('orphan');
 });
 
-it('says why a server cannot start, and leaves it offline', async () => {
+it('reports why a server cannot start, and leaves it offline', async () => {
   const { startExistingServer } = stage.runtime;
   await stage.addServer('without-java', { javaPath: '/nowhere/java' });
   await stage.addServer('mute', {}, { crash: 'Unrecognized VM option' });
@@ -282,7 +282,7 @@ it('says why a server cannot start, and leaves it offline', async () => {
   expect(existsSync(join(stage.folder, 'lost'))).toBe(false);
 });
 
-it('moves on when another program takes its port just before the game does', async () => {
+it('retries on a free port when another program takes the port just before the game does', async () => {
   const other = createServer();
   const port = await freePort();
   await stage.addServer('outrun', {}, { properties: { 'server-port': port } });
@@ -298,17 +298,17 @@ it('moves on when another program takes its port just before the game does', asy
   other.close();
 });
 
-it('starts no server whose folder somebody moves, copies or removes', async () => {
+it('refuses to start a server while its folder is moved, copied or removed', async () => {
   await stage.addServer('going');
   const removal = stage.page.ask('REMOVE_SERVER', 'going');
-  await vi.waitFor(() => expect(stage.list.isServerFolderHeld('going')).toBe(true), 20_000);
-  // The removal ends whatever has begun, or the start finds the folder held.
+  await vi.waitFor(() => expect(stage.list.isServerFolderLocked('going')).toBe(true), 20_000);
+  // Either the removal cancels the start, or the start finds the folder locked.
   const start = await stage.runtime.startExistingServer('going');
   expect(start.success ? undefined : start.failure?.code).toMatch(/^(serverFolderHeld|startCancelled)$/);
   expect(await removal).toEqual({ success: true });
 });
 
-it('asks before it runs a start script of the user, and lets go of a start that waits for that', async () => {
+it('asks before running a custom start script, and can cancel a start that waits for the answer', async () => {
   await stage.addServer('scripted', {}, { start: 'start.sh' });
   const held = () =>
     stage.page.until(() => stage.page.heard<readonly { id: string }[]>('java-security-updated').at(-1)?.[0]);
@@ -327,9 +327,12 @@ it('asks before it runs a start script of the user, and lets go of a start that 
   await stage.runtime.stopExistingServer('scripted', { waitForFullState: true });
 });
 
-it('restarts with the script that the user has agreed to, and stops for no other script', async () => {
+it('restarts with an approved script, and does not stop a server for an unapproved one', async () => {
   const id = 'agreed';
-  const folder = await stage.addServer(id, { autoRestartOnCrash: true }, { start: 'start.sh' });
+  const jdk = join(stage.folder, 'jdk-of-script');
+  await writeJdk(jdk, '21.0.5+11');
+  const javaPath = join(jdk, 'bin/java');
+  const folder = await stage.addServer(id, { autoRestartOnCrash: true, javaPath }, { start: 'start.sh' });
   const { runtime } = stage;
   const questions = () => stage.page.heard<readonly { id: string }[]>('java-security-updated').at(-1) ?? [];
   const agree = async () => {
@@ -368,7 +371,7 @@ it('restarts with the script that the user has agreed to, and stops for no other
   expect(lastEnd(id)).toMatchObject({ how: 'crashed' });
 });
 
-it('asks nothing of a server that starts with the application, and says why it stays offline', async () => {
+it('does not ask questions for a server that starts with the application, and reports why it stays offline', async () => {
   await stage.addServer('alone', { startOnAppLaunch: true }, { start: 'start.sh' });
   stage.runtime.startServersOnLaunch();
   await becomes('alone', 'offline');
@@ -379,7 +382,7 @@ it('asks nothing of a server that starts with the application, and says why it s
   expect(stored.alone).toEqual(lastEnd('alone'));
 });
 
-it('joins its game when that runs already, and lets one of an earlier run save and end', async () => {
+it('connects to a game that is already running, and stops one from an earlier run after it has saved', async () => {
   const dir = await stage.addServer('running');
   const service = await stage.services.spawnMcServerForDir(dir, 'java');
   const ours = await stage.services.askService(service, 'POST /start', { body: { ramMB: 64 } });
@@ -396,7 +399,7 @@ it('joins its game when that runs already, and lets one of an earlier run save a
   expect(isAlive(pid as number)).toBe(false);
 });
 
-it('takes commands for the console, and "stop" for the wish to stay offline', async () => {
+it('sends console commands, and treats "stop" as a requested stop', async () => {
   await stage.addServer('commanded', { autoRestartOnCrash: true });
   await stage.page.ask('start-existing-server', 'commanded');
   const command = (text: string) =>

@@ -3,68 +3,66 @@ import type { StartResult } from '#shared/types/contract/servers/running';
 import type { StoredServer } from '#shared/types/server-record';
 import type { McServerConnection } from '../control-service';
 
-/** Why a server is started. Steps of its road name the reasons for which they are left out. */
+/** Why a server is started. Some steps are skipped for some reasons. */
 export type StartReason =
   | 'by hand'
   | 'restart'
-  /** It comes back by itself. */
+  /** Restarted automatically after a crash. */
   | 'crash'
-  /** By a task of its own. */
+  /** Started by a scheduled task. */
   | 'schedule'
   | 'scheduled restart'
-  /** With the application. */
+  /** Started together with the application. */
   | 'application'
-  /** For the first time, by whoever creates it. */
+  /** The first start of a new server. */
   | 'creation';
 
 const UNATTENDED: readonly StartReason[] = ['crash', 'schedule', 'scheduled restart', 'application'];
 
-/** For everything outside this computer together. */
+/** Total time that a start waits for services on the internet. */
 const OUTSIDE_MS = 4000;
 
 /**
- * One run of a server, from the wish to start it until nothing of it is left. Whatever belongs to a run hangs on it, so
- * that it can end nothing but itself.
+ * One run of a server, from the request to start it until its cleanup. The run holds all its resources, so that a late
+ * cleanup cannot affect the next run.
  */
 export class Run {
-  /** Resolves when the server is ready for players, or will not be. */
+  /** Resolves when the server is ready for players or the start has failed. */
   readonly started: Promise<StartResult>;
-  /** Tells whoever waits for `started`. Only the first call counts. */
+  /** Resolves `started`. Only the first call counts. */
   readonly answer: (result: StartResult) => void;
 
-  /** The server as its record stood when the run began, with what the start has changed since. */
+  /** The server's record from the beginning of the run, with the changes that the start has made. */
   server: StoredServer | undefined;
   service: McServerConnection | undefined;
-  /** Of the game, or of the script above it. */
+  /** The process id of the game, or of its start script. */
   pid: number | undefined;
-  /** Mods that its server needs, that are not in the folder and that cannot be had now. */
+  /** Required mods that are not in the folder and could not be downloaded. */
   missingMods: readonly string[] = [];
-  /** The player knows that mods are missing, and wants to start all the same. */
+  /** The user chose to start without the missing mods. */
   acceptsMissingMods = false;
-  /** Another Java than the chosen one, which does not run the server. */
+  /** The user chose to start with a compatible Java instead of the one in the record. */
   wantsFittingJava = false;
-  /** Which copy of a shared world the player has chosen, if they were asked. */
+  /** The copy of a shared world that the user has chosen, if there was a question. */
   downloadBeforeStart: boolean | undefined;
-  /** The port of the run before was taken by another program at the last moment. */
+  /** The previous run failed because another program took its port. */
   isSecondTry = false;
-  /** What the player is told of a start that goes on all the same. */
+  /** Warnings for the user that do not stop the start. */
   readonly notes: Failure[] = [];
-  /** Whether its game was launched, as far as we know. */
   isLaunched = false;
   hasGameEnded = false;
-  /** Was ready for players once. */
   wasOnline = false;
-  /** Somebody wanted it to end: that is no crash. */
+  /** The user or a task requested the stop, so the end is not a crash. */
   isStopWanted = false;
-  /** Its game is asked to end at once: nothing is said or done before. */
+  /** Skips the "on stop" tasks. */
   endsWithoutTasks = false;
-  /** Why it ended, if nobody wanted that. */
+  /** Why the run ended without a request to stop. */
   failure: unknown;
-  /** The steps towards a launched game have come to rest. */
+  /** Resolves when no start step is running any more. */
   launch: Promise<void> = Promise.resolve();
-  /** The game is gone, and everything else is on its way out. */
+  /** Resolves when the game has ended, before the cleanup. */
   gameEnd: Promise<void> = Promise.resolve();
-  /** Nothing is left. */
+  /** Resolves after the cleanup. */
   end: Promise<void> = Promise.resolve();
 
   readonly #start = new AbortController();
@@ -90,38 +88,38 @@ export class Run {
     return `run ${this.number} of ${this.server?.name ?? this.serverId}`;
   }
 
-  /** For steps that come after the server was found. */
+  /** The server's record. Throws before `server` is set. */
   get record(): StoredServer {
-    if (!this.server) throw new Error(`Nothing is known of ${this.serverId} yet`);
+    if (!this.server) throw new Error(`The record of ${this.serverId} has not been loaded yet`);
     return this.server;
   }
 
-  /** Perhaps nobody is there to answer a question. */
+  /** Whether the user may be away and unable to answer questions. */
   get isUnattended(): boolean {
     return UNATTENDED.includes(this.reason);
   }
 
-  /** Whether the user's agreement to the script and Java of an earlier start counts. */
+  /** Whether the user's earlier agreement to the same script and Java is enough. */
   get reusesAgreement(): boolean {
     return this.isUnattended || this.reason === 'restart' || this.isSecondTry;
   }
 
-  /** Aborted as soon as the run is to end, or has ended: no step towards a running server is taken after that. */
+  /** Aborted when the run ends or has to end, so that no further start step begins. */
   get signal(): AbortSignal {
     return this.#start.signal;
   }
 
-  /** Aborted when the game is to end at once, whether it has saved or not. */
+  /** Aborted when the game has to be killed, even if it has not saved. */
   get forceSignal(): AbortSignal {
     return this.#force.signal;
   }
 
-  /** Aborted when the game is no longer to wait for what is done before its end. */
-  get lastTasksSignal(): AbortSignal {
+  /** Aborted when the game must no longer wait for the "on stop" tasks. */
+  get stopTasksSignal(): AbortSignal {
     return this.#lastTasks.signal;
   }
 
-  leaveLastTasks(): void {
+  abortStopTasks(): void {
     this.#lastTasks.abort();
   }
 
@@ -131,10 +129,10 @@ export class Run {
 
   forceEnd(): void {
     this.#force.abort();
-    this.leaveLastTasks();
+    this.abortStopTasks();
   }
 
-  /** Does something that may ask outside services for `msLeft`, which the start has for all of them together. */
+  /** Runs work that may wait for internet services, and subtracts its time from the total that the start allows. */
   async askOutside<Value>(work: (msLeft: number) => Promise<Value>): Promise<Value> {
     const startedAt = performance.now();
     try {
@@ -144,7 +142,7 @@ export class Run {
     }
   }
 
-  /** Called when the run ends: for whatever listens to the game. */
+  /** Registers a function that closes a stream of this run. */
   onEnd(close: () => void): void {
     this.#closers.push(close);
   }

@@ -11,15 +11,15 @@ import { application } from '../../../application';
 import { sendToRenderer } from '../../app/broadcast';
 import { safeUpdateTrayMenu } from '../../app/tray';
 import { getServerRecord, updateServerInList } from '../list';
-import { activeProcesses, setCachedServerStatus, warnInConsole } from '../live';
-import { endGame, listenToGame } from './game';
+import { activeProcesses, setCachedServerStatus, showWarningInConsole } from '../live';
+import { endGame, followGame } from './game';
 import { hasLostListenPort, releaseListenPort } from './listen-port';
 import { Run, type StartReason } from './run';
-import { answerOfEnded, refusal } from './run-end';
+import { refusal, startResultOfEndedRun } from './run-end';
 import { checkRestart, findServer, GameIsRunning } from './starting';
 import {
   admitCrashRestart,
-  isGoingUp,
+  isStartingUp,
   nextState,
   type ServerEvent,
   type ServerState,
@@ -27,50 +27,50 @@ import {
 } from './states';
 
 const RECOVERY_PAUSE_MS = 3000;
-/** How long the end of the application waits for what a server does before its own. */
-const LAST_TASKS_AT_QUIT_MS = 10_000;
+/** How long quitting waits for the "on stop" tasks of a server. */
+const STOP_TASKS_AT_QUIT_MS = 10_000;
 
-/** What a server goes through, in its order. These steps know all families, so they are handed in. */
+/** The steps of a server's life. The caller provides them, because they use services that import this folder. */
 export interface ServerRoads {
-  /** To a launched game. */
+  /** Launch the game. */
   readonly start: readonly Step<Run>[];
-  /** Once players are let in. */
+  /** Run once the server is ready for players. */
   readonly online: readonly Step<Run>[];
-  /** While players are still there, of a server that somebody wants to end. */
+  /** Run before a requested stop, while players are still online. */
   readonly beforeStop: readonly Step<Run>[];
-  /** From the end of the game until the next run may begin. */
+  /** Clean up after the game has ended. The next run waits for them. */
   readonly stop: readonly Step<Run>[];
 }
 
 export interface StartOptions {
   /** The record of a server that is not on the list yet. */
   readonly server?: StoredServer;
-  /** Also when mods are missing, whose blocks its world then loses. */
+  /** Starts without missing mods. The world then loses the blocks of these mods. */
   readonly withoutMissingMods?: boolean;
-  /** On a Java that fits, in place of the chosen one. */
+  /** Uses a compatible Java instead of the chosen one. */
   readonly withFittingJava?: boolean;
-  /** The answer to which copy of a shared world is to be played on: true is the one in the cloud. */
+  /** The user's choice between two copies of a shared world: true for the copy in the cloud. */
   readonly downloadBeforeStart?: boolean;
 }
 
 export interface StopOptions {
-  /** Answers when nothing is left of the run, and not as soon as its game has ended. */
+  /** Resolves after the cleanup instead of right after the end of the game. */
   readonly waitForFullState?: boolean;
-  /** Ends the game at once, without a chance to save. */
+  /** Kills the game without saving. */
   readonly force?: boolean;
-  /** Leaves out what the server does before it ends. */
+  /** Skips the "on stop" tasks. */
   readonly withoutTasks?: boolean;
 }
 
-/** Starts and ends one server. Everybody who wants something of it comes through here, one run after another. */
+/** Starts and stops one server. All callers use this class, so that two runs never overlap. */
 export class ServerRunner {
   #state: ServerState = 'offline';
-  /** The latest that has begun. */
+  /** The run that began last. */
   #run: Run;
-  /** Asked for, and waiting until nothing is left of the one before. */
+  /** A requested run that waits for the cleanup of the current one. */
   #next: Run | undefined;
   #crashRestarts: readonly number[] = [];
-  #recovery: NodeJS.Timeout | undefined;
+  #restartTimer: NodeJS.Timeout | undefined;
 
   constructor(
     readonly serverId: string,
@@ -83,7 +83,7 @@ export class ServerRunner {
     return this.#state;
   }
 
-  /** Shares a start that is under way. */
+  /** Returns the result of the current start if the server is already starting. */
   start(
     reason: StartReason,
     { server, withoutMissingMods, withFittingJava, downloadBeforeStart }: StartOptions = {},
@@ -92,14 +92,14 @@ export class ServerRunner {
       return Promise.resolve(refusal(new FailureError('appClosing', { app: application.name })));
     }
     if (this.#state === 'online') return Promise.resolve({ success: true });
-    if (isGoingUp(this.#state)) return this.#run.started;
+    if (isStartingUp(this.#state)) return this.#run.started;
     this.#next ??= new Run(this.serverId, this.#run.number + 1, reason);
     this.#next.server ??= server;
     this.#next.acceptsMissingMods ||= withoutMissingMods === true;
     this.#next.wantsFittingJava ||= withFittingJava === true;
     this.#next.downloadBeforeStart ??= downloadBeforeStart;
     const { started } = this.#next;
-    this.#enter('start', this.#run);
+    this.#handleEvent('start', this.#run);
     return started;
   }
 
@@ -114,10 +114,10 @@ export class ServerRunner {
     run.isStopWanted = true;
     run.endsWithoutTasks ||= withoutTasks;
     if (force) run.forceEnd();
-    if (application.isQuiting) setTimeout(() => run.leaveLastTasks(), LAST_TASKS_AT_QUIT_MS).unref();
+    if (application.isQuiting) setTimeout(() => run.abortStopTasks(), STOP_TASKS_AT_QUIT_MS).unref();
     this.#next?.answer(refusal(new FailureError('startCancelled')));
     this.#next = undefined;
-    this.#enter('stop', run);
+    this.#handleEvent('stop', run);
     const result = await run.gameEnd.then(
       (): PlainResult => ({ success: true }),
       (error): PlainResult => refusal(new FailureError('stopFailed', { detail: messageOf(error) })),
@@ -126,7 +126,7 @@ export class ServerRunner {
     return result;
   }
 
-  /** Only a server that is up has to go down first. Its game saves. */
+  /** Stops an online server first; an offline server just starts. */
   async restart(reason: 'restart' | 'scheduled restart' = 'restart'): Promise<StartResult> {
     if (this.#state !== 'online') return this.start(reason === 'restart' ? 'by hand' : 'schedule');
     const run = this.#run;
@@ -136,17 +136,17 @@ export class ServerRunner {
     // The user may have stopped the server meanwhile, and another restart may have begun.
     if (isCurrent && run.isStopWanted && !this.#next) return refusal(new FailureError('startCancelled'));
     if (refused && !run.isStopWanted) {
-      if (next.isUnattended && refused.failure) warnInConsole(this.serverId, refused.failure);
+      if (next.isUnattended && refused.failure) showWarningInConsole(this.serverId, refused.failure);
       return refused;
     }
     if (isCurrent && this.#state === 'online') void this.stop();
     return this.start(reason);
   }
 
-  /** Ends what an earlier run of the application has left running. A start waits for that as for any other end. */
+  /** Stops a game that an earlier run of the application left running. A new start waits for this. */
   async endLeftover(server: StoredServer): Promise<void> {
     const isRunning = server.serverPath && (await gameRunningIn(server.serverPath));
-    if (this.#state !== 'offline') return; // a start that has begun meanwhile sees to it itself
+    if (this.#state !== 'offline') return; // a start ends the leftover game itself
     if (!isRunning) {
       if (server.pid !== undefined) await updateServerInList(this.serverId, { pid: undefined });
       return;
@@ -156,27 +156,27 @@ export class ServerRunner {
     run.isLaunched = true;
     run.isStopWanted = true;
     this.#run = run;
-    this.#enter('found', run);
+    this.#handleEvent('found', run);
   }
 
-  /** Takes an event in. Answers false when it comes too late, or from a run that is over, and changes nothing. */
-  #enter(event: ServerEvent, from: Run): boolean {
+  /** Returns false and changes nothing for an event of an earlier run, or one that does not apply to the current state. */
+  #handleEvent(event: ServerEvent, from: Run): boolean {
     const before = this.#state;
     const state = from === this.#run ? nextState(before, event) : undefined;
     if (!state) return false;
     this.#state = state;
-    clearTimeout(this.#recovery);
-    if (state === 'preparing') this.#begin();
-    if (state === 'ending' && before !== 'restarting') this.#finish(from);
-    // Kept while the server is to come back: nobody may take it in between.
+    clearTimeout(this.#restartTimer);
+    if (state === 'preparing') this.#beginRun();
+    if (state === 'ending' && before !== 'restarting') this.#endRun(from);
+    // A restart keeps the port, so that no other server can take it meanwhile.
     if (state === 'offline') releaseListenPort(this.serverId);
-    if (state === 'recovering') this.#recovery = setTimeout(() => this.#recover(), RECOVERY_PAUSE_MS);
-    this.#tell();
+    if (state === 'recovering')
+      this.#restartTimer = setTimeout(() => this.#restartAfterCrash(), RECOVERY_PAUSE_MS);
+    this.#publishStatus();
     return true;
   }
 
-  /** Nobody is told of a server that is not on the list. */
-  #tell(): void {
+  #publishStatus(): void {
     const { server } = this.#run;
     if (!server) return;
     const { serverId } = this;
@@ -187,79 +187,79 @@ export class ServerRunner {
     safeUpdateTrayMenu();
   }
 
-  #begin(): void {
+  #beginRun(): void {
     const run = this.#next ?? new Run(this.serverId, this.#run.number + 1, 'crash');
     this.#next = undefined;
     this.#run = run;
-    run.launch = this.#goUp(run);
+    run.launch = this.#launch(run);
   }
 
-  async #goUp(run: Run): Promise<void> {
+  async #launch(run: Run): Promise<void> {
     const { serverId } = this;
     let warnings: readonly Failure[] = [];
     let wasRunning = false;
     try {
       run.server ??= await findServer(serverId);
-      this.#tell();
+      this.#publishStatus();
       const { reason, signal } = run;
-      const told = await walk(`Start, ${run.name}`, this.roads.start, { on: run, reason, signal });
-      warnings = [...run.notes, ...told];
+      const stepWarnings = await walk(`Start, ${run.name}`, this.roads.start, { on: run, reason, signal });
+      warnings = [...run.notes, ...stepWarnings];
     } catch (error) {
       wasRunning = error instanceof GameIsRunning;
       if (!wasRunning) {
         run.failure = error;
-        this.#enter('ended', run);
+        this.#handleEvent('ended', run);
         return;
       }
     }
     run.isLaunched = true;
-    if (!this.#enter('launched', run)) return;
-    for (const warning of warnings) warnInConsole(serverId, warning);
+    if (!this.#handleEvent('launched', run)) return;
+    for (const warning of warnings) showWarningInConsole(serverId, warning);
     activeProcesses.add(serverId);
-    listenToGame(run, {
-      ready: () => this.#goOnline(run, warnings),
+    followGame(run, {
+      ready: () => this.#markOnline(run, warnings),
       ended: (cause) => {
-        run.leaveLastTasks();
-        if (this.#enter('ended', run)) run.failure = cause;
+        run.abortStopTasks();
+        if (this.#handleEvent('ended', run)) run.failure = cause;
       },
     });
-    if (wasRunning) this.#goOnline(run, warnings);
+    if (wasRunning) this.#markOnline(run, warnings);
     await updateServerInList(serverId, { pid: run.pid }).catch((error) =>
       console.error(`[startExistingServer] Failed to persist pid ${run.pid} for ${serverId}:`, error),
     );
   }
 
-  #goOnline(run: Run, warnings: readonly Failure[]): void {
-    if (!this.#enter('ready', run)) return;
+  #markOnline(run: Run, warnings: readonly Failure[]): void {
+    if (!this.#handleEvent('ready', run)) return;
     run.wasOnline = true;
     run.answer({ success: true, ...(warnings.length > 0 && { warnings }) });
     const { reason, signal } = run;
     void walk(`Start, ${run.name}`, this.roads.online, { on: run, reason, signal }).catch(() => {});
   }
 
-  #finish(run: Run): void {
+  #endRun(run: Run): void {
     run.cancelStart();
     run.gameEnd = run.launch.then(() => this.#beforeStop(run)).then(() => endGame(run));
     run.end = run.gameEnd
-      .catch((error) => console.error(`[End, ${run.name}] The game does not end:`, error))
-      .then(() => walk(`End, ${run.name}`, this.roads.stop, { on: run }))
-      .then(() => this.#comesBack(run))
-      .then(async (comesBack) => {
-        const second = (await this.#lostPort(run)) ? this.#tryAgain(run) : undefined;
-        this.#enter(comesBack ? 'crashed' : 'tidied', run);
-        if (second) void second.then(run.answer);
-        else run.answer(answerOfEnded(run));
+      .catch((error) => console.error(`[Stop, ${run.name}] The game could not be stopped:`, error))
+      .then(() => walk(`Stop, ${run.name}`, this.roads.stop, { on: run }))
+      .then(() => this.#shouldRestart(run))
+      .then(async (willRestart) => {
+        const retry = (await this.#hasLostPort(run)) ? this.#retryOnFreePort(run) : undefined;
+        this.#handleEvent(willRestart ? 'crashed' : 'tidied', run);
+        if (retry) void retry.then(run.answer);
+        else run.answer(startResultOfEndedRun(run));
       });
   }
 
-  /** Whether another program was quicker than the game. Those who come back keep their port: players know it. */
-  async #lostPort({ reason, isLaunched, wasOnline, isSecondTry }: Run): Promise<boolean> {
+  /** Whether another program took the port before the game did. A restarted server keeps its port, which players know. */
+  async #hasLostPort({ reason, isLaunched, wasOnline, isSecondTry }: Run): Promise<boolean> {
     const mayMove = reason === 'by hand' || reason === 'schedule' || reason === 'application';
     return mayMove && isLaunched && !wasOnline && !isSecondTry && hasLostListenPort(this.serverId);
   }
 
-  /** Starts once more, on a free port, unless somebody has given the start up. */
-  #tryAgain(run: Run): Promise<StartResult> | undefined {
+  /** Starts again on a free port, unless the user has cancelled the start. */
+  #retryOnFreePort(run: Run): Promise<StartResult> | undefined {
     if (run.isStopWanted || application.isQuiting) return undefined;
     const { acceptsMissingMods: withoutMissingMods, downloadBeforeStart } = run;
     const started = this.start(run.reason, { withoutMissingMods, downloadBeforeStart });
@@ -269,12 +269,11 @@ export class ServerRunner {
 
   async #beforeStop(run: Run): Promise<void> {
     if (!run.wasOnline || !run.isStopWanted || run.endsWithoutTasks || run.hasGameEnded) return;
-    const signal = run.lastTasksSignal;
-    await walk(`Before the end, ${run.name}`, this.roads.beforeStop, { on: run, signal }).catch(() => {});
+    const signal = run.stopTasksSignal;
+    await walk(`Before stop, ${run.name}`, this.roads.beforeStop, { on: run, signal }).catch(() => {});
   }
 
-  /** Whether a server that has crashed is to be started again. */
-  async #comesBack(run: Run): Promise<boolean> {
+  async #shouldRestart(run: Run): Promise<boolean> {
     if (!run.wasOnline) return false;
     const server = await getServerRecord(this.serverId).catch(() => undefined);
     if (run.isStopWanted || application.isQuiting || !server?.autoRestartOnCrash) return false;
@@ -289,8 +288,8 @@ export class ServerRunner {
     const next = new Run(this.serverId, run.number + 1, 'crash');
     const refused = await checkRestart(run, next, next.signal).then(() => undefined, refusal);
     if (refused?.failure?.code === 'agreementNeeded') {
-      warnInConsole(this.serverId, refused.failure);
-      return false; // a start that fails would replace the cause of the crash
+      showWarningInConsole(this.serverId, refused.failure);
+      return false; // a failed start would hide the cause of the crash
     }
     console.warn(
       `[AutoRestart] Unexpected exit detected for server ${this.serverId}. Auto-restarting in 3 seconds...`,
@@ -298,7 +297,7 @@ export class ServerRunner {
     return true;
   }
 
-  async #recover(): Promise<void> {
+  async #restartAfterCrash(): Promise<void> {
     const result = await this.start('crash');
     if (!result.success) {
       console.error(`[AutoRestart] Failed to auto-restart server ${this.serverId}:`, result.error);

@@ -9,7 +9,7 @@ import { getServerListSnapshot } from '../list';
 import { getCachedServerStatus } from '../live';
 import { getCachedServerProperties } from '../properties';
 import { type ServerRoads, ServerRunner, type StartOptions, type StopOptions } from './runner';
-import { isGoingUp } from './states';
+import { isStartingUp } from './states';
 
 const runners = new Map<string, ServerRunner>();
 let roads: ServerRoads | undefined;
@@ -19,69 +19,71 @@ export function provideServerRoads(given: ServerRoads): void {
 }
 
 function runnerOf(serverId: string): ServerRunner {
-  if (!roads) throw new Error('No server can be started before the steps of a start are known');
+  if (!roads) throw new Error('provideServerRoads must be called before a server starts');
   const runner = runners.get(serverId) ?? new ServerRunner(serverId, roads);
   runners.set(serverId, runner);
   return runner;
 }
 
 /**
- * Answers when the server is ready for players, or will not be. A start that is under way is shared, a server that is
- * just ending is started as soon as nothing is left of its run, and one that is online is left alone.
+ * Resolves when the server is ready for players or the start has failed. Callers share a start that is already running;
+ * a server that is stopping starts again after its cleanup.
  */
 export const startExistingServer = (
   serverId: string,
   options?: Omit<StartOptions, 'server'>,
 ): Promise<StartResult> => runnerOf(serverId).start('by hand', options);
 
-/** The same for a task of the server: nobody may be there to answer a question. */
+/** Starts a server for a scheduled task, without asking the user questions. */
 export const startScheduled = (serverId: string): Promise<StartResult> =>
   runnerOf(serverId).start('schedule');
 
-/** Starts a server for the first time. Who creates it puts it on the list once this has succeeded. */
+/** Starts a new server for the first time. The caller adds it to the list after a successful start. */
 export const startNewServer = (server: StoredServer): Promise<StartResult> =>
   runnerOf(server.id).start('creation', { server });
 
-/** Ends a server, or a start that is under way. Its game saves first, unless it is forced. */
+/** Stops a server or cancels its start. The game saves first unless `force` is set. */
 export const stopExistingServer = (serverId: string, options?: StopOptions): Promise<PlainResult> =>
   runnerOf(serverId).stop(options);
 
 export const restartExistingServer = (serverId: string): Promise<StartResult> => runnerOf(serverId).restart();
 
-/** The same for a task of the server. */
+/** Restarts a server for a scheduled task. */
 export const restartScheduled = (serverId: string): Promise<StartResult> =>
   runnerOf(serverId).restart('scheduled restart');
 
-/** A server that nobody has entered yet has nothing to save. One that came up meanwhile is stopped as usual. */
+/** Kills a server that is still starting, because it has nothing to save. A server that is already online saves first. */
 export async function cancelStartingServer(
   serverId: string,
   { waitForFullState }: Pick<StopOptions, 'waitForFullState'> = {},
 ): Promise<PlainResult> {
   const runner = runnerOf(serverId);
-  await runner.stop({ waitForFullState, force: isGoingUp(runner.state) });
+  await runner.stop({ waitForFullState, force: isStartingUp(runner.state) });
   return { success: true };
 }
 
-/** Whether something of the server runs, or is on its way up or down. */
+/** Whether a server is running, starting or stopping. */
 export const isServerActive = (serverId: string): boolean =>
   (runners.get(serverId)?.state ?? 'offline') !== 'offline';
 
-/** Ends the control service of a folder, and whatever game runs there. */
+/** Stops the control service of a folder and any game that runs there. */
 export async function endServiceOfFolder(serverPath: string): Promise<void> {
   await stopMcServerForDir(serverPath);
   await endGameIn(serverPath);
   await killJavaProcessesForDir(serverPath);
 }
 
-/** Ends the games that an earlier run of the application has left running. They save first, and nobody waits for them. */
+/** Stops games that an earlier run of the application left running, in the background. They save first. */
 export function cleanServerProcesses(): void {
   for (const server of getServerListSnapshot()) {
     const end = runnerOf(server.id).endLeftover(server);
-    end.catch((error) => console.error(`[Cleanup] The folder of ${server.name}:`, messageOf(error)));
+    end.catch((error) =>
+      console.error(`[Cleanup] The leftover game of ${server.name} was not stopped:`, messageOf(error)),
+    );
   }
 }
 
-/** Starts the servers that are marked to start with the application. Nobody waits for them. */
+/** Starts, in the background, the servers that are set to start with the application. */
 export function startServersOnLaunch(): void {
   for (const { id, name, startOnAppLaunch } of getServerListSnapshot()) {
     if (!startOnAppLaunch) continue;
@@ -95,7 +97,7 @@ export function startServersOnLaunch(): void {
   }
 }
 
-/** For the end of the application: answers when every world is saved. */
+/** Resolves when all servers have saved and stopped. */
 export async function stopAllServers(): Promise<void> {
   const ends = Array.from(runners.values(), async (runner) => {
     const stopped = await runner.stop({ waitForFullState: true });
@@ -106,7 +108,6 @@ export async function stopAllServers(): Promise<void> {
   await Promise.all(ends);
 }
 
-/** What the tray shows of the servers. */
 export const serversForTray = (): readonly TrayServer[] =>
   getServerListSnapshot().map(({ id, name, status, maxPlayers }) => {
     const live = getCachedServerStatus(id);

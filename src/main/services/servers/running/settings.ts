@@ -12,7 +12,7 @@ import {
   McServerHttpError,
 } from '../control-service';
 
-/** What the service needs of the record to bring the folder in line with it. */
+/** The settings from the record that the control service applies to the folder. */
 const folderSettings = (server: StoredServer, hasCompanionContent: boolean) => ({
   serverType: server.serverType,
   version: server.version,
@@ -29,22 +29,22 @@ const folderSettings = (server: StoredServer, hasCompanionContent: boolean) => (
   gamemode: server.gamemode,
 });
 
-/** What a folder lacks after it was brought in line with its record. */
+/** The settings and files that could not be updated from the record. */
 export type FolderState = Pick<SyncConfigResult, 'failures' | 'missing'>;
 
-/** A refusal says what could not be brought in line, as an answer does. */
-function stateIn(error: unknown): FolderState {
+/** Reads the failures from an error response, which contains the same fields as a successful one. */
+function readFailures(error: unknown): FolderState {
   if (!(error instanceof McServerHttpError) || error.status !== 500) throw error;
   try {
     const { failures, missing = [] }: Partial<SyncConfigResult> = JSON.parse(error.responseBody);
     if (failures) return { failures, missing };
   } catch {
-    // It says nothing of the kind.
+    // The response has no list of failures.
   }
   throw error;
 }
 
-/** Brings the folder of a server that is about to start in line with its record. Returns what could not be. */
+/** Updates the folder of a starting server from its record. Returns the parts that could not be updated. */
 export async function syncFolder(
   service: McServerConnection,
   server: StoredServer,
@@ -53,14 +53,14 @@ export async function syncFolder(
   const begun = performance.now();
   const body = folderSettings(server, await resolveEffectiveVezorivariveContentEnabled(server, outsideMs));
   const leftMs = Math.max(0, outsideMs - (performance.now() - begun));
-  return askService(service, 'POST /sync-config', { body, signal, outsideMs: leftMs }).catch(stateIn);
+  return askService(service, 'POST /sync-config', { body, signal, outsideMs: leftMs }).catch(readFailures);
 }
 
-/** The same for what was just changed in a record. Without a service the next start sees to it. */
+/** Applies changed settings to the folder. Without a control service, the next start applies them. */
 export async function syncSettings(server: StoredServer, change: ServerChange): Promise<void> {
   const { serverPath } = server;
   const service = serverPath ? getMcConnectionForDir(serverPath) : null;
-  if (!service || !(await exists(serverPath ?? ''))) return; // a folder that is gone must not come back
+  if (!service || !(await exists(serverPath ?? ''))) return; // the service would create a deleted folder again
   const isContentChanged = 'vezorivariveContentEnabled' in change;
   const hasContent = isContentChanged && (await resolveEffectiveVezorivariveContentEnabled(server));
   const { vezorivariveContentEnabled, ...settings } = folderSettings(server, hasContent);
@@ -72,7 +72,6 @@ export async function syncSettings(server: StoredServer, change: ServerChange): 
   await askService(service, 'POST /sync-config', { body });
 }
 
-/** Tells the analytics which programs of a server could not be brought up to date. */
 export function trackFailedUpdates(
   { id: serverId, serverType = 'paper' }: StoredServer,
   failures: FolderState['failures'],

@@ -3,15 +3,15 @@ import type { FailureCode } from '#shared/texts/failures';
 import { analyticsService } from '../../app/analytics';
 import { errorRingBufferService, generateCorrelationId } from '../../app/failures';
 
-/** Failures of a start that cannot succeed until the user changes something, as the failure log names them. */
-const FILED: Readonly<Partial<Record<FailureCode, string>>> = {
+/** Start failures that are recorded for support, with their codes in the failure log. */
+const RECORDED_CODES: Readonly<Partial<Record<FailureCode, string>>> = {
   serverNotFound: 'SERVER_NOT_FOUND',
   javaNotFound: 'JAVA_PATH_INVALID',
 };
 
-/** Files such a failure, and returns under which id. */
+/** Records a start failure and returns its id, or undefined for failures that are not recorded. */
 export function fileStartFailure(serverId: string, error: FailureError): string | undefined {
-  const code = FILED[error.failure.code];
+  const code = RECORDED_CODES[error.failure.code];
   if (!code) return undefined;
   const correlationId = generateCorrelationId('launch');
   errorRingBufferService.recordFailure({

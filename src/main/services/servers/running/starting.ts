@@ -12,45 +12,44 @@ import { sendToRenderer } from '../../app/broadcast';
 import { getMcConnectionForDir } from '../control-service';
 import { checkAndFixJavaPath, javasFor, probeJava } from '../java';
 import { checkFolderTakesChanges, getServerRecord, updateServerInList } from '../list';
-import { addLogLineToCache, noteRunningGame, sendCommand, setCachedServerStatus } from '../live';
+import { addLogLineToCache, sendCommand, setCachedServerStatus, setRunningGame } from '../live';
 import { readServerProperties } from '../properties';
 import { needsFloodgate, withFloodgate } from './floodgate';
-import { askForGame } from './game';
+import { getGameStatus } from './game';
 import { agreeToRestart, startMcServerWithSecurity } from './java-security';
 import { claimListenPort, releaseListenPort } from './listen-port';
-import { whatIsNotInLine } from './not-in-line';
 import type { Run, StartReason } from './run';
 import { syncFolder, trackFailedUpdates } from './settings';
+import { syncWarnings } from './sync-warnings';
 
 const DEFAULT_JAVA = 'java';
 const GREETING_MS = 750;
 
-/** A run begins with what the record says at that moment. */
 export async function findServer(serverId: string): Promise<StoredServer> {
   const server = await getServerRecord(serverId);
   if (!server?.serverPath) throw new FailureError('serverNotFound', { serverId });
   return server;
 }
 
-/** Ends the steps of a start early: the game runs already, and the run joins it. */
+/** Thrown to skip the remaining start steps when the game is already running. */
 export class GameIsRunning extends Error {}
 
 export async function checkFolder(run: Run): Promise<void> {
   const { serverPath = '' } = run.record;
   await checkFolderTakesChanges(run.record);
   const service = getMcConnectionForDir(serverPath);
-  const game = service && (await askForGame(service));
+  const game = service && (await getGameStatus(service));
   if (!service || !game?.running) return;
   run.service = service;
   run.pid = game.pid ?? undefined;
   throw new GameIsRunning();
 }
 
-/** Lets a game save and end that an earlier run of the application, or anybody else, has left running in the folder. */
+/** Stops a game that still runs in the folder, for example from an earlier run of the application. The game saves first. */
 export async function endLeftoverGame({ serverId, record }: Run): Promise<void> {
   const { name, serverPath = '' } = record;
   if (await gameRunningIn(serverPath)) {
-    tellStage(serverId, stageOf('endingLeftoverGame'));
+    reportStage(serverId, stageOf('endingLeftoverGame'));
     await endGameIn(serverPath).catch((cause) => {
       throw new FailureError('leftoverGame', { server: name }, { cause });
     });
@@ -60,38 +59,38 @@ export async function endLeftoverGame({ serverId, record }: Run): Promise<void> 
 
 const KEEPS_PORTS: readonly StartReason[] = ['restart', 'scheduled restart', 'crash', 'creation'];
 
-/** A server whose port somebody else has runs on another one, and its players have to know that. */
-export async function takePorts({ serverId, record, notes, reason }: Run): Promise<void> {
-  // It may have ended a moment ago, and hold them still.
+/** Moves the server to another port if its own is taken, and adds a note for the user, who has to tell the players. */
+export async function claimServerPorts({ serverId, record, notes, reason }: Run): Promise<void> {
+  // The previous run may still hold its ports.
   if (!KEEPS_PORTS.includes(reason)) releaseListenPort(serverId);
   const moved = await claimListenPort(record);
   if (!moved) return;
   notes.push({ code: 'portMoved', values: { server: record.name, taken: moved.from, port: moved.to } });
 }
 
-/** Tells the player what a start does at this moment. */
-export function tellStage(serverId: string, phrase: Stage): void {
+/** Shows the current stage of a start in the console and in the window. */
+export function reportStage(serverId: string, phrase: Stage): void {
   const status = wordStage(phrase);
   addLogLineToCache(serverId, status, phrase);
   sendToRenderer(IPC_CHANNELS.SERVER_STATUS_UPDATE, { serverId, status, phrase });
 }
 
-/** These run what lies in the folder: the user has chosen its Java in the wizard, or it ran a moment ago. */
+/** These starts keep the recorded Java: the user has just chosen it in the wizard, or the server ran with it before. */
 const KEEPS_JAVA: readonly StartReason[] = ['creation', 'crash'];
 
-/** The program in the folder is still the one that ran last, and so it needs the same Java. */
-function runAsBefore(run: Run): void {
+/** Uses the last version and its Java, because the folder still contains that version. */
+function restoreLastPlayedVersion(run: Run): void {
   const { playedVersion, playedJavaPath } = run.record;
   if (!playedVersion || !playedJavaPath || playedVersion === run.record.version) return;
   run.server = { ...run.record, version: playedVersion, javaPath: playedJavaPath };
 }
 
-/** The Java to run on, which may have to be found or fetched anew. */
+/** Finds or downloads the Java for a run. */
 export const findJava = (run: Run, signal: AbortSignal): Promise<void> =>
-  provideJava(run, signal, (stage) => tellStage(run.serverId, stage));
+  provideJava(run, signal, (stage) => reportStage(run.serverId, stage));
 
 async function provideJava(run: Run, signal: AbortSignal, onStage?: OnStage): Promise<void> {
-  if (run.reason === 'crash') runAsBefore(run);
+  if (run.reason === 'crash') restoreLastPlayedVersion(run);
   const { serverId, record, reason } = run;
   if (record.serverType === 'bedrock') return;
   const fitting = KEEPS_JAVA.includes(reason) ? undefined : await abortable(javasFor(record), signal);
@@ -106,8 +105,8 @@ async function provideJava(run: Run, signal: AbortSignal, onStage?: OnStage): Pr
   run.server = { ...record, javaPath: java.javaPath };
 }
 
-/** Names the Java that the user has chosen as the reason of an early end, when it does not run this version. */
-export async function blameJava(run: Run): Promise<void> {
+/** Reports the chosen Java as the cause of a failed start if it does not support the server's version. */
+export async function detectIncompatibleJava(run: Run): Promise<void> {
   const { name: server, version = '', javaPath = DEFAULT_JAVA } = run.record;
   const fitting = await javasFor(run.record);
   const java = (await probeJava(javaPath).catch(() => undefined))?.majorVersion;
@@ -116,15 +115,15 @@ export async function blameJava(run: Run): Promise<void> {
   run.failure = new FailureError('javaDoesNotFit', { server, version, java, needed });
 }
 
-/** Bedrock players come in through Geyser, and without Floodgate only those who own the Java Edition too. */
+/** Without Floodgate, Geyser admits only Bedrock players who also own the Java Edition. */
 export async function addFloodgate(run: Run): Promise<void> {
   if (!needsFloodgate(run.record)) return;
   run.server = { ...run.record, ...withFloodgate(run.record) };
   await updateServerInList(run.serverId, withFloodgate);
 }
 
-/** Jar, mods, plugins and settings. What is missing does not keep the server from starting. */
-export async function bringFolderInLine(run: Run, signal: AbortSignal): Promise<void> {
+/** Updates jar, mods, plugins and settings from the record. Failures become warnings and do not prevent the start. */
+export async function syncServerFolder(run: Run, signal: AbortSignal): Promise<void> {
   const { service, record } = run;
   if (!service) return;
   const { failures, missing } = await run.askOutside((outsideMs) =>
@@ -132,22 +131,22 @@ export async function bringFolderInLine(run: Run, signal: AbortSignal): Promise<
   );
   run.missingMods = missing.filter(({ kind }) => kind === 'mod').map(({ name }) => name);
   trackFailedUpdates(record, failures);
-  run.notes.push(...whatIsNotInLine(record.name, { failures, missing }));
-  if (failures.some(({ step }) => step === 'serverJar')) runAsBefore(run);
+  run.notes.push(...syncWarnings(record.name, { failures, missing }));
+  if (failures.some(({ step }) => step === 'serverJar')) restoreLastPlayedVersion(run);
 }
 
-/** A world that is loaded without one of its mods loses the blocks and items of that mod for good. */
+/** A world that is loaded without one of its mods permanently loses the blocks and items of that mod. */
 export function checkMods({ record, missingMods, acceptsMissingMods }: Run): void {
   if (missingMods.length === 0 || acceptsMissingMods) return;
   throw new FailureError('requiredModsMissing', { server: record.name, mods: missingMods.join(', ') });
 }
 
-/** The user may save other settings while the game runs. Others are told of those with which it was started. */
-export async function noteGame({ serverId, record }: Run): Promise<void> {
+/** Remembers the settings of the running game, because the user may save others for the next start. */
+export async function recordRunningGame({ serverId, record }: Run): Promise<void> {
   const text = await readServerProperties(record.serverPath ?? '');
-  // The start itself may have added mods to the list.
+  // Earlier steps of this start may have added mods to the record.
   const { required_mods } = (await getServerRecord(serverId)) ?? record;
-  noteRunningGame({ ...record, required_mods }, parseServerPropertiesRobust(text).properties);
+  setRunningGame({ ...record, required_mods }, parseServerPropertiesRobust(text).properties);
 }
 
 const startBody = (record: StoredServer): StartServerBody => ({
@@ -182,7 +181,7 @@ export async function launchGame(run: Run, signal: AbortSignal): Promise<void> {
   run.pid = started.pid;
 }
 
-/** Throws if the next start of a server would lack a Java or the user's agreement. */
+/** Throws if the next start would fail because of a missing Java or agreement, so that the server can keep running. */
 export async function checkRestart({ service }: Run, next: Run, signal: AbortSignal): Promise<void> {
   next.server = await findServer(next.serverId);
   if (!service || next.server.serverType === 'bedrock') return;
@@ -190,37 +189,36 @@ export async function checkRestart({ service }: Run, next: Run, signal: AbortSig
   await agreeToRestart(service, startBody(next.record), securityContext(next, signal));
 }
 
-/** "1.21.6 Release Candidate 1" is no id of a version. */
+/** Some games report a title such as "1.21.6 Release Candidate 1" instead of a version id. */
 const isVersionId = (said: string): boolean => /^[\w.-]+$/.test(said);
 
 /**
- * The game version for the record of a server whose game has named one at its start. The game decides where a loader runs
- * it: modpacks bring their own version, and users put another one into the folder. Elsewhere the record decides which
- * program the next start fetches.
+ * The version to store in the record. With a mod loader, the version that the game reports counts, because modpacks and
+ * users can replace the game in the folder. For other servers the record decides which version the next start downloads.
  */
 export const versionPlayed = (
   { serverType, version }: Pick<StoredServer, 'serverType' | 'version'>,
   said = '',
 ): string | undefined => (isVersionId(said) && loaderAmong(serverType) ? said : version);
 
-/** Players join with the version that runs: the one in the record could perhaps not be fetched. */
-export async function noteVersion(run: Run): Promise<void> {
+/** Publishes the version that really runs, which differs from the record if an update could not be downloaded. */
+export async function saveGameVersion(run: Run): Promise<void> {
   const { serverId, service, record } = run;
-  const said = (service && (await askForGame(service)))?.gameVersion ?? '';
+  const said = (service && (await getGameStatus(service)))?.gameVersion ?? '';
   if (said === record.version || !isVersionId(said)) return;
   run.server = { ...record, version: said };
   setCachedServerStatus({ serverId, version: said });
   if (versionPlayed(record, said) !== said) return;
-  // The user may have chosen another one since the start.
+  // Keeps a version that the user has chosen since the start.
   await updateServerInList(serverId, (now) => (now.version === record.version ? { version: said } : {}));
 }
 
-/** For starts that find the same program in the folder, whatever the user chooses until then. */
-export async function noteWhatRan({ serverId, record }: Run): Promise<void> {
+/** Saves version and Java for starts that reuse the program in the folder, such as a restart after a crash. */
+export async function savePlayedVersion({ serverId, record }: Run): Promise<void> {
   await updateServerInList(serverId, { playedVersion: record.version, playedJavaPath: record.javaPath });
 }
 
-export async function greet({ serverId }: Run, signal: AbortSignal): Promise<void> {
+export async function sendGreeting({ serverId }: Run, signal: AbortSignal): Promise<void> {
   await abortableSleep(GREETING_MS, signal);
   await sendCommand(serverId, '/say VezorIvarive Setup Complete');
 }

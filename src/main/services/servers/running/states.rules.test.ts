@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
 import { admitCrashRestart, nextState, type ServerEvent, type ServerState } from './states';
 
-/** Where a server stands after these events, of which those that come too late change nothing. */
+/** The state after these events; events that do not apply are ignored. */
 const after = (events: string) =>
   events
     .split(' ')
@@ -30,7 +30,7 @@ it.each([
   expect(after(events)).toBe(state);
 });
 
-it('brings a server back five times in two minutes', () => {
+it('allows five automatic restarts in two minutes', () => {
   let restarts: readonly number[] = [];
   const crash = (second: number) => {
     const admitted = admitCrashRestart(restarts, second * 1000);

@@ -1,8 +1,8 @@
 import type { ServerStatus } from '#shared/types/server-record';
 
 /*
- * Where a server stands, and what becomes of it. Whoever wants something of a server (the user, a restart, a schedule,
- * a crash, the start and the end of the application) enters here, with one of these events.
+ * The states of a server and the events that change them. All requests (from the user, a scheduled task, a crash, or the
+ * start and end of the application) become one of these events.
  *
  *   offline ──start──▶ preparing ──launched──▶ starting ──ready──▶ online
  *      ▲                   └──────────────┬────────┴─────────────────┘
@@ -16,31 +16,30 @@ import type { ServerStatus } from '#shared/types/server-record';
  */
 export type ServerState =
   | 'offline'
-  /** The folder is made ready. Whether the game has been launched already is not known yet. */
+  /** The start steps are running; the game may already be launched. */
   | 'preparing'
-  /** The game runs and lets nobody in yet. */
+  /** The game runs but is not ready for players. */
   | 'starting'
   | 'online'
-  /** The game saves and ends, and what belonged to its run is put away. */
+  /** The game saves and stops, then the cleanup runs. */
   | 'ending'
-  /** The same, and somebody wants it back. */
+  /** Like `ending`, with a new start afterwards. */
   | 'restarting'
-  /** Crashed, and about to be started again. */
+  /** Waiting for the automatic restart after a crash. */
   | 'recovering';
 
 export type ServerEvent =
   | 'start'
   | 'launched'
   | 'ready'
-  /** Somebody wants the server offline. */
   | 'stop'
-  /** The game is gone though nobody wanted that, or was never launched. */
+  /** The game ended by itself, or the start failed. */
   | 'ended'
-  /** Nothing is left of the run. */
+  /** The cleanup is complete. */
   | 'tidied'
-  /** The same, and the server is to come back by itself. */
+  /** The cleanup is complete, and the server restarts automatically. */
   | 'crashed'
-  /** A game still runs that an earlier run of the application has left behind. */
+  /** A game from an earlier run of the application is still running. */
   | 'found';
 
 const NEXT: Readonly<Record<ServerState, Readonly<Partial<Record<ServerEvent, ServerState>>>>> = {
@@ -53,14 +52,13 @@ const NEXT: Readonly<Record<ServerState, Readonly<Partial<Record<ServerEvent, Se
   recovering: { start: 'preparing', stop: 'offline' },
 };
 
-/** Nothing for an event that comes too late, or asks for what is under way already. */
+/** The next state, or undefined if the event does not apply to the current one. */
 export const nextState = (state: ServerState, event: ServerEvent): ServerState | undefined =>
   NEXT[state][event];
 
-/** On its way to be online. */
-export const isGoingUp = (state: ServerState): boolean => state === 'preparing' || state === 'starting';
+export const isStartingUp = (state: ServerState): boolean => state === 'preparing' || state === 'starting';
 
-/** What everybody else is told. */
+/** The status that the window and other services see. */
 export const STATUS_OF: Readonly<Record<ServerState, ServerStatus>> = {
   offline: 'offline',
   preparing: 'starting',
@@ -74,7 +72,7 @@ export const STATUS_OF: Readonly<Record<ServerState, ServerStatus>> = {
 const CRASH_WINDOW_MS = 120_000;
 const MAX_CRASH_RESTARTS = 5;
 
-/** The restarts that count from now on, this one included; nothing when the server crashes too often for another. */
+/** The times of recent restarts including this one, or undefined if the server has crashed too often to restart. */
 export function admitCrashRestart(earlier: readonly number[], now: number): readonly number[] | undefined {
   const recent = earlier.filter((time) => now - time < CRASH_WINDOW_MS);
   return recent.length < MAX_CRASH_RESTARTS ? [...recent, now] : undefined;

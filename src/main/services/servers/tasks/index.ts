@@ -1,4 +1,4 @@
-/* What servers do by themselves: at a time, or when they start, end or are left by their last player. */
+/* The scheduled tasks of servers, which run at a time, at a start or stop, or when the last player leaves. */
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { changedTask, normalizeCommands, planTask, type ScheduledTask } from '#shared/rules/scheduled-tasks';
@@ -16,7 +16,7 @@ import { forgetServersExcept, onTasksChange, runTasksOn, taskListOf } from './sc
 
 export { runTasksOn } from './scheduler';
 
-/** Stores what `change` makes of the tasks of a server, and tells who follows them. */
+/** Changes and saves the tasks of a server, and notifies subscribers. */
 export const changeScheduledTasks = (
   serverId: string,
   change: (tasks: readonly ScheduledTask[]) => readonly ScheduledTask[],
@@ -24,7 +24,7 @@ export const changeScheduledTasks = (
 
 const subscribers = new WindowSubscriptions();
 
-function tellTasks(serverId: string): void {
+function sendTasks(serverId: string): void {
   const { tasks } = taskListOf(serverId);
   for (const window of subscribers.windows(serverId)) {
     sendToWindow(window, 'SCHEDULER_TASKS_UPDATED', { serverId, tasks });
@@ -34,12 +34,12 @@ function tellTasks(serverId: string): void {
 const reload = (serverId: string): Promise<void> =>
   taskListOf(serverId)
     .reload()
-    .catch((error) => console.error(`[Scheduler] Tasks of ${serverId}:`, messageOf(error)));
+    .catch((error) => console.error(`[Scheduler] The tasks of ${serverId} were not read:`, messageOf(error)));
 
 const createTaskId = (): string =>
   `task-${Date.now()}-${Math.random().toString(36).slice(2, 11).padEnd(1, '0')}`;
 
-/** Stores what `change` makes of one task, and plans its next run. */
+/** Changes and saves one task, and plans its next run. */
 const changeTask = (
   serverId: string,
   taskId: string,
@@ -50,11 +50,11 @@ const changeTask = (
     return tasks.map((task) => (task.id === taskId ? planTask(change(task), Date.now()) : task));
   });
 
-const tidied = <Part extends Partial<ScheduledTask>>(given: Part): Part =>
+const withNormalizedCommands = <Part extends Partial<ScheduledTask>>(given: Part): Part =>
   given.commands === undefined ? given : { ...given, commands: normalizeCommands(given.commands) };
 
-/** Says in the log what has failed; the window hears it too. */
-async function told<Value>(what: string, work: Promise<Value>): Promise<Value> {
+/** Logs a failure and throws it again for the window. */
+async function logFailure<Value>(what: string, work: Promise<Value>): Promise<Value> {
   try {
     return await work;
   } catch (error) {
@@ -65,31 +65,31 @@ async function told<Value>(what: string, work: Promise<Value>): Promise<Value> {
 
 export function registerTaskHandlers(): void {
   handle(IPC_CHANNELS.GET_SCHEDULED_TASKS, async ({ window }, serverId) => {
-    const tasks = await told('get scheduled tasks', taskListOf(serverId).read()).catch(() => []);
+    const tasks = await logFailure('get scheduled tasks', taskListOf(serverId).read()).catch(() => []);
     sendToWindow(window, 'SCHEDULER_TASKS_UPDATED', { serverId, tasks });
     return tasks;
   });
   handle(IPC_CHANNELS.ADD_SCHEDULED_TASK, async (_event, { serverId, task }) => {
-    const added = planTask({ ...tidied(task), id: createTaskId() }, Date.now());
-    await told(
+    const added = planTask({ ...withNormalizedCommands(task), id: createTaskId() }, Date.now());
+    await logFailure(
       'add scheduled task',
       taskListOf(serverId).change((tasks) => [...tasks, added]),
     );
     return added.id;
   });
   handle(IPC_CHANNELS.UPDATE_SCHEDULED_TASK, (_event, { serverId, taskId, updates }) => {
-    const change = (task: ScheduledTask) => changedTask(task, tidied(updates));
-    return told('update scheduled task', changeTask(serverId, taskId, change));
+    const change = (task: ScheduledTask) => changedTask(task, withNormalizedCommands(updates));
+    return logFailure('update scheduled task', changeTask(serverId, taskId, change));
   });
   handle(IPC_CHANNELS.DELETE_SCHEDULED_TASK, (_event, { serverId, taskId }) =>
-    told(
+    logFailure(
       'delete scheduled task',
       taskListOf(serverId).change((tasks) => tasks.filter(({ id }) => id !== taskId)),
     ),
   );
   handle(IPC_CHANNELS.TOGGLE_TASK_ENABLED, (_event, { serverId, taskId }) => {
     const change = (task: ScheduledTask) => ({ ...task, enabled: !task.enabled });
-    return told('toggle task enabled', changeTask(serverId, taskId, change));
+    return logFailure('toggle task enabled', changeTask(serverId, taskId, change));
   });
 
   listen('SUBSCRIBE_SCHEDULER', async ({ window }, { serverId }) => {
@@ -97,14 +97,14 @@ export function registerTaskHandlers(): void {
     subscribers.add(serverId, window);
     await taskListOf(serverId)
       .read()
-      .catch(() => {}); // told in the log when the files are followed
-    tellTasks(serverId);
+      .catch(() => {}); // already logged by the file watcher
+    sendTasks(serverId);
   });
   listen('UNSUBSCRIBE_SCHEDULER', ({ window }, { serverId }) => {
     if (serverId) subscribers.remove(serverId, window);
   });
 
-  onTasksChange(tellTasks);
+  onTasksChange(sendTasks);
   onServerFilesWatched(reload);
   onServerFileChange(({ serverId, file }) => {
     if (file === SCHEDULED_TASKS_FILE) void reload(serverId);

@@ -4,27 +4,27 @@ import { WallClock } from '#node/wall-clock';
 import { dueTime, planTask, type ScheduledTask, type TaskEvent } from '#shared/rules/scheduled-tasks';
 import { application } from '../../../application';
 import { getServerRecord } from '../list';
-import { takeSteps } from './steps';
+import { runTaskSteps } from './steps';
 import { TaskList } from './task-list';
 
-/** More than a clock is put back by its own corrections. */
-const PUT_BACK_MS = 60_000;
+/** Smaller changes of the system clock are automatic corrections. */
+const CLOCK_SET_BACK_MS = 60_000;
 
 interface ServerTasks {
   readonly list: TaskList;
-  /** Timed tasks of a server run one after another. */
+  /** Makes the timed tasks of a server run one after another. */
   readonly queue: SerialQueue;
-  /** Those that wait for their turn, or have it. */
+  /** The ids of waiting and running tasks. */
   readonly underWay: Set<string>;
 }
 
 const servers = new Map<string, ServerTasks>();
-let tellChange: (serverId: string) => void = () => {};
-let lastLook = 0;
+let notifyChange: (serverId: string) => void = () => {};
+let lastCheck = 0;
 
 const clock = new WallClock((now) => {
-  const wasPutBack = now < lastLook - PUT_BACK_MS;
-  lastLook = now;
+  const wasPutBack = now < lastCheck - CLOCK_SET_BACK_MS;
+  lastCheck = now;
   let next = Number.POSITIVE_INFINITY;
   if (application.isQuiting) return next;
   for (const server of servers.values()) {
@@ -39,16 +39,16 @@ const clock = new WallClock((now) => {
   return next;
 });
 
-function changed({ serverId }: TaskList): void {
-  tellChange(serverId);
-  setImmediate(clock.wake); // not while it looks
+function onListChange({ serverId }: TaskList): void {
+  notifyChange(serverId);
+  setImmediate(clock.wake); // after the current check of the clock
 }
 
 function tasksOf(serverId: string): ServerTasks {
   const known = servers.get(serverId);
   if (known) return known;
   const server = {
-    list: new TaskList(serverId, changed),
+    list: new TaskList(serverId, onListChange),
     queue: new SerialQueue(),
     underWay: new Set<string>(),
   };
@@ -56,14 +56,14 @@ function tasksOf(serverId: string): ServerTasks {
   return server;
 }
 
-/** Hears whose tasks have changed. */
+/** Sets the listener for changed tasks. */
 export function onTasksChange(listener: (serverId: string) => void): void {
-  tellChange = listener;
+  notifyChange = listener;
 }
 
 export const taskListOf = (serverId: string): TaskList => tasksOf(serverId).list;
 
-/** Nothing runs any more for servers that are no longer there. */
+/** Stops the tasks of removed servers. */
 export function forgetServersExcept(serverIds: ReadonlySet<string>): void {
   for (const serverId of servers.keys()) if (!serverIds.has(serverId)) servers.delete(serverId);
 }
@@ -82,7 +82,7 @@ async function run(server: ServerTasks, taskId: string, due: number): Promise<vo
 }
 
 interface Occasion {
-  /** When a timed task was to run. */
+  /** The planned time of a timed task. */
   readonly due?: number;
   readonly event?: TaskEvent;
   readonly signal?: AbortSignal;
@@ -98,14 +98,14 @@ async function execute(
     servers.get(serverId)?.list.tasks.find(({ id }) => id === taskId);
   const task = find();
   if (!task?.enabled || !(await getServerRecord(serverId))) return;
-  // Noted before: if the application ends meanwhile, the task does not run again.
+  // Saved before the run, so that an interrupted task does not run again.
   await list.note(taskId, (current) => ({
     ...current,
     enabled: current.enabled && current.repeatType !== 'once',
     lastRun: new Date(due).toISOString(),
   }));
   try {
-    await takeSteps(serverId, task, { event, signal, goesOn: () => find() !== undefined });
+    await runTaskSteps(serverId, task, { event, signal, goesOn: () => find() !== undefined });
   } finally {
     if (find()) {
       await list.note(taskId, (current) => planTask(current, Math.max(Date.now(), due)));
@@ -113,7 +113,7 @@ async function execute(
   }
 }
 
-/** Runs the tasks of a server that belong to an event, one after another. Never fails. */
+/** Runs the tasks for an event one after another. Never throws. */
 export async function runTasksOn(serverId: string, event: TaskEvent, signal?: AbortSignal): Promise<void> {
   try {
     const list = taskListOf(serverId);
@@ -123,6 +123,7 @@ export async function runTasksOn(serverId: string, event: TaskEvent, signal?: Ab
       await execute(list, id, { event, signal });
     }
   } catch (error) {
-    if (!signal?.aborted) console.error(`[Scheduler] Tasks of ${serverId} (${event}):`, messageOf(error));
+    if (!signal?.aborted)
+      console.error(`[Scheduler] The tasks of ${serverId} failed (${event}):`, messageOf(error));
   }
 }

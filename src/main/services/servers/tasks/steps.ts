@@ -12,10 +12,10 @@ import { getCachedServerStatus, sendCommand } from '../live';
 import { restartScheduled, startScheduled, stopExistingServer } from '../running';
 
 const DAY_MS = 86_400_000;
-/** A start may ask for something that takes long; the tasks behind it must not wait for ever. */
+/** A start may wait for an answer of the user, which must not block the following tasks forever. */
 const START_MS = 30 * 60_000;
 
-/** A timer reaches no further than 24 days. */
+/** Waits in parts, because a timer is limited to 24 days. */
 async function pause(seconds: number, signal?: AbortSignal): Promise<void> {
   for (let left = seconds * 1000; left > 0; left -= DAY_MS) {
     await abortableSleep(Math.min(left, DAY_MS), signal);
@@ -29,7 +29,7 @@ async function start(started: Promise<StartResult>): Promise<void> {
   if (!result.success) throw new Error(result.error);
 }
 
-async function take(serverId: string, step: TaskStep, signal?: AbortSignal): Promise<void> {
+async function runStep(serverId: string, step: TaskStep, signal?: AbortSignal): Promise<void> {
   if (step.kind === 'wait') return pause(step.seconds, signal);
   if (step.kind === 'command') {
     if (!(await sendCommand(serverId, step.command))) throw new Error('the server is not running');
@@ -38,21 +38,21 @@ async function take(serverId: string, step: TaskStep, signal?: AbortSignal): Pro
   if (step.kind === 'start') return isOnline(serverId) ? undefined : start(startScheduled(serverId));
   if (!isOnline(serverId)) return;
   if (step.kind === 'restart') return start(restartScheduled(serverId));
-  // Its players were told by the task itself, if they were to be told.
+  // Skips the "on stop" tasks, which warn players: the task itself can contain a warning.
   const stopped = await stopExistingServer(serverId, { waitForFullState: true, withoutTasks: true });
   if (!stopped.success) throw new Error(stopped.error);
 }
 
 interface StepsOptions {
-  /** What makes the task run, if it has no time of its own. */
+  /** The event that triggered the task; undefined for a timed task. */
   readonly event?: TaskEvent;
   readonly signal?: AbortSignal;
-  /** Asked before each step: a task that was deleted meanwhile goes no further. */
+  /** Checked before each step; false after the task was deleted. */
   readonly goesOn: () => boolean;
 }
 
-/** Takes the steps of a task, one after another. One that fails does not keep the others from being taken. */
-export async function takeSteps(
+/** Runs the steps of a task one after another, and continues after a failed step. */
+export async function runTaskSteps(
   serverId: string,
   { name, commands }: ScheduledTask,
   { event, signal, goesOn }: StepsOptions,
@@ -65,7 +65,7 @@ export async function takeSteps(
       continue;
     }
     try {
-      await take(serverId, step, signal);
+      await runStep(serverId, step, signal);
     } catch (error) {
       if (signal?.aborted && isAbort(error)) throw error;
       console.error(`Failed to execute a step (${step.kind}) of task ${name}:`, messageOf(error));

@@ -12,7 +12,7 @@ type Tasks = readonly ScheduledTask[];
 const parse = (read: unknown): Tasks | undefined =>
   Array.isArray(read) ? read.filter((task) => typeof task === 'object' && task !== null) : undefined;
 
-/** The tasks of one server: in memory for those who ask, and in its folder. Changes come one after another. */
+/** The tasks of one server, in memory and in its folder. Changes run one after another. */
 export class TaskList {
   tasks: Tasks = [];
   readonly #queue = new SerialQueue();
@@ -23,13 +23,13 @@ export class TaskList {
     private readonly changed: (list: TaskList) => void,
   ) {}
 
-  /** The tasks, read from the folder if nobody has done so yet. */
+  /** Returns the tasks, and reads them from the folder the first time. */
   async read(): Promise<Tasks> {
     if (!this.#isRead) await this.reload();
     return this.tasks;
   }
 
-  /** Takes in what the file says now, unless it says what is known. */
+  /** Reads the file again, and notifies the listener only after a change. */
   reload(): Promise<void> {
     return this.#queue.run(async () => {
       const found = (await this.#readFile()) ?? (await this.#writeBack());
@@ -39,17 +39,17 @@ export class TaskList {
     });
   }
 
-  /** Plans all runs anew, because the clock was put back. */
+  /** Plans all runs again after the system clock was set back. */
   replan(): void {
     this.#take(this.tasks.map((task) => planTask(task, Date.now())));
   }
 
-  /** Stores what `change` makes of the tasks. When that fails, everything is as it was. */
+  /** Saves the result of `change`. If saving fails, the tasks stay unchanged. */
   change(change: (tasks: Tasks) => Tasks): Promise<void> {
     return this.#queue.run(async () => this.#take(await this.#store(change)));
   }
 
-  /** The same for what has happened, which counts whether it can be stored or not. */
+  /** Records a run of a task, in memory even if it cannot be saved. */
   note(taskId: string, change: (task: ScheduledTask) => ScheduledTask): Promise<void> {
     const changeAll = (tasks: Tasks) => tasks.map((task) => (task.id === taskId ? change(task) : task));
     return this.#queue.run(async () => {
@@ -73,7 +73,7 @@ export class TaskList {
     return server.serverPath;
   }
 
-  /** Nothing when the file makes no sense. */
+  /** Undefined if the file is damaged. */
   async #readFile(): Promise<Tasks | undefined> {
     const folder = await this.#folder();
     await migrateScheduledTasksPathIfNeeded(folder);
@@ -89,7 +89,7 @@ export class TaskList {
     return undefined;
   }
 
-  /** Puts what is known in the place of a damaged file. Where nothing is, that one stays until somebody changes the tasks. */
+  /** Replaces a damaged file by the tasks in memory. Without any, the file stays for the user to repair. */
   async #writeBack(): Promise<Tasks> {
     return this.tasks.length > 0 ? this.#store((tasks) => tasks) : [];
   }

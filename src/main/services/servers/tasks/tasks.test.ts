@@ -25,7 +25,7 @@ const stored = (folder: string) => JSON.parse(readFileSync(file(folder), 'utf8')
 const said = (id: string) =>
   stage.runtime.getLogCacheForServer(id).flatMap((line) => /\[Server\] (.*)/.exec(line)?.[1] ?? []);
 
-/** A time of day so many seconds from now, with its date. */
+/** The date and time in a number of seconds. */
 function soon(seconds: number): Pick<ScheduledTask, 'time' | 'date'> {
   const at = new Date(Date.now() + seconds * 1000);
   const pad = (value: number) => String(value).padStart(2, '0');
@@ -35,7 +35,7 @@ function soon(seconds: number): Pick<ScheduledTask, 'time' | 'date'> {
   };
 }
 
-it('a task speaks and restarts its server, once, with what belongs to an end and a start', async () => {
+it('a task sends a message and restarts its server once, with the "on stop" and "on start" tasks', async () => {
   const folder = await stage.addServer('busy');
   await add('busy', { repeatType: 'on_start', commands: 'say started; !restart' });
   await add('busy', { repeatType: 'on_stop', commands: 'say ending; !restart; /stop' });
@@ -66,7 +66,7 @@ it('a task speaks and restarts its server, once, with what belongs to an end and
   });
 });
 
-it('"/stop" of a task is no crash, and a stop by force waits for nothing', async () => {
+it('"/stop" in a task does not count as a crash, and a forced stop does not wait for tasks', async () => {
   await stage.addServer('empty', { autoRestartOnCrash: true });
   await add('empty', { repeatType: 'on_empty', commands: '/stop' });
   await add('empty', { repeatType: 'on_stop', commands: 'say bye; !wait 600' });
@@ -85,7 +85,7 @@ it('"/stop" of a task is no crash, and a stop by force waits for nothing', async
   expect(await stopped).toEqual({ success: true });
 });
 
-it('a change during a run counts, and a deleted task goes no further', async () => {
+it('keeps a change made during a run, and stops a deleted task', async () => {
   const folder = await stage.addServer('changed');
   await stage.runtime.startExistingServer('changed');
   const every = { repeatType: 'interval', intervalValue: 1, intervalUnit: 'days' } as const;
@@ -105,7 +105,7 @@ it('a change during a run counts, and a deleted task goes no further', async () 
   expect(stored(folder)).toHaveLength(1);
 });
 
-it('takes over what others write, and sets a damaged file aside before it writes', async () => {
+it('loads external changes, and saves a damaged file under another name before writing', async () => {
   const folder = await stage.addServer('file');
   mkdirSync(join(folder, 'vezorivarive'));
   writeFileSync(file(folder), '[{"id": "cut of');

@@ -31,7 +31,7 @@ const backend = new StandIn('backend', { 'GET /rest/v1/mod_supported_versions': 
 }));
 const standIns = [vendor, backend, connectivity()];
 
-/** A run of the application: what it answers to a request of the window. */
+/** Starts a new run of the application, and returns a function for requests of the window. */
 async function startRun() {
   vi.resetModules();
   const { receiveFromPage } = await import('../../../channels');
@@ -65,7 +65,7 @@ afterAll(async () => {
 });
 
 describe('the list of versions', () => {
-  it('is fetched once, serves offline, and is brought up to date again', async () => {
+  it('is fetched once, works offline, and is updated later', async () => {
     vendor.behave({ refuse: 503 });
     const first = await startRun();
     expect(await first.ids()).toBe('refused: Failed to fetch version manifest: 503 Service Unavailable');
@@ -88,7 +88,7 @@ describe('the list of versions', () => {
     expect(await (await startRun()).ids()).toEqual(ids);
   });
 
-  it('leads to what the vendor tells of each version, and nowhere else', async () => {
+  it('fetches details only from addresses in the list', async () => {
     const { ask } = await startRun();
     const { versions } = (await ask('get-minecraft-versions')) as VersionManifest;
     const { url, releaseTime } = versions[3] as VersionManifest['versions'][number];
@@ -99,7 +99,7 @@ describe('the list of versions', () => {
   });
 });
 
-describe('the hole in the log of old servers', () => {
+describe('the Log4j vulnerability of old servers', () => {
   const settings = (name: string) => ({
     jvmArgs: [`-Dlog4j.configurationFile=${name}`],
     requiredFiles: [{ name, url: expect.stringMatching(new RegExp(`/objects/[0-9a-f]{40}/${name}$`)) }],
@@ -120,7 +120,7 @@ describe('the hole in the log of old servers', () => {
     expect(await ask('is-log4j-vulnerable', versionId)).toBe(patch.jvmArgs.length > 0);
   });
 
-  it('is closed by settings that are the right ones, or by those of the user', async () => {
+  it('is fixed by verified settings or those of the user', async () => {
     const { getLog4jPatchInfo, placeLog4jSettings } = await startRun();
     const server = join(folder, 'server');
     const file = join(server, 'log4j2_112-116.xml');
@@ -146,7 +146,7 @@ describe('the hole in the log of old servers', () => {
   });
 });
 
-it('tells for which versions there is companion content, and why that is not known', async () => {
+it('returns the versions with companion content, or why they are unknown', async () => {
   const { ask } = await startRun();
   backend.behave({ refuse: 400 });
   expect(await ask('get-mod-supported-versions')).toEqual({

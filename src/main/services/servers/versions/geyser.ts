@@ -5,7 +5,7 @@ import type { GeyserCompatibility } from '#shared/types/contract/servers/version
 import type { SelectedModRow } from '#shared/types/wizard-config';
 import { backendClient } from '../../online/backend';
 
-/** Which versions Bedrock players can join. The makers of Geyser publish no such list any more; the product keeps one. */
+/** The game versions that Geyser supports, from the product's backend, because Geyser no longer publishes a list. */
 export async function fetchGeyserCompatibility(): Promise<GeyserCompatibility> {
   const backend = await backendClient();
   if (!backend) return { java: {} };
@@ -15,7 +15,7 @@ export async function fetchGeyserCompatibility(): Promise<GeyserCompatibility> {
   return { java: { supported: (typeof supported === 'string' && supported.trim()) || undefined } };
 }
 
-/** What Modrinth tells of a version of a project, as far as it is used. */
+/** The used fields of a Modrinth version. */
 interface Release {
   readonly id: string;
   readonly project_id: string;
@@ -31,7 +31,7 @@ interface Release {
 
 const PICTURE_MS = 5000;
 
-/** The mod works without. */
+/** The picture of a project; undefined after an error, because it is optional. */
 async function pictureOf(project: string): Promise<string | undefined> {
   const told = await requestJson(project, { timeoutMs: PICTURE_MS }).catch(() => undefined);
   return (told as { readonly icon_url?: string | null } | undefined)?.icon_url ?? undefined;
@@ -76,8 +76,8 @@ async function findMod(
 }
 
 /**
- * Geyser and Floodgate for a server with mods: the builds for exactly this version, since any other keeps the server from
- * starting. None when one of the two is missing.
+ * Finds Geyser and Floodgate for a modded server, for exactly this game version, because other builds prevent the start.
+ * Empty if one of them is missing.
  */
 export async function findGeyserMods(loader: string, mcVersion: string): Promise<readonly SelectedModRow[]> {
   const [geyser, floodgate] = await Promise.all([

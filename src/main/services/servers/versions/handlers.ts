@@ -8,8 +8,8 @@ import type { KnownLists } from './known-lists';
 import { LOADER_CATALOGUES } from './loaders';
 import { PaperCatalogue } from './paper';
 
-/** What a service tells, or why it does not, as the player reads it. */
-async function told<Data extends object>(
+/** The answer of a service, or a failure for the user. */
+async function answerFromService<Data extends object>(
   service: string,
   ask: () => Promise<Data>,
 ): Promise<PlainResult<Data>> {
@@ -24,28 +24,29 @@ async function told<Data extends object>(
 
 const LABELS = { FABRIC: 'Fabric', QUILT: 'Quilt', FORGE: 'Forge', NEOFORGE: 'NeoForge' } as const;
 
-/** Answers which versions of loaders and of Paper there are, and which of them Geyser serves. */
 export function registerProgramCatalogues(lists: KnownLists): void {
   for (const [request, fetch] of Object.entries(LOADER_CATALOGUES)) {
     const key = request as keyof typeof LOADER_CATALOGUES;
     const service = LABELS[key.split('_')[1] as keyof typeof LABELS];
-    handle(IPC_CHANNELS[key], () => told(service, async () => ({ data: await lists.get(key, fetch) })));
+    handle(IPC_CHANNELS[key], () =>
+      answerFromService(service, async () => ({ data: await lists.get(key, fetch) })),
+    );
   }
 
   const paper = new PaperCatalogue(lists);
   handle(IPC_CHANNELS.GET_PAPER_VERSIONS, () =>
-    told('Paper', async () => {
+    answerFromService('Paper', async () => {
       const versions = await paper.versions();
       return { versions, newestStable: await paper.newestStable(versions) };
     }),
   );
   handle(IPC_CHANNELS.GET_PAPER_BUILDS, (_event, version) =>
-    told('Paper', async () => ({ builds: await paper.builds(version) })),
+    answerFromService('Paper', async () => ({ builds: await paper.builds(version) })),
   );
   handle(IPC_CHANNELS.GET_GEYSER_COMPATIBILITY, () =>
-    told('Geyser', async () => ({ data: await fetchGeyserCompatibility() })),
+    answerFromService('Geyser', async () => ({ data: await fetchGeyserCompatibility() })),
   );
   handle(IPC_CHANNELS.RESOLVE_MODRINTH_GEYSER_MODS, (_event, { loader, mcVersion }) =>
-    told('Modrinth', async () => ({ mods: await findGeyserMods(loader, mcVersion) })),
+    answerFromService('Modrinth', async () => ({ mods: await findGeyserMods(loader, mcVersion) })),
   );
 }

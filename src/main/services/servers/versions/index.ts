@@ -19,22 +19,22 @@ export { fetchPaperBuilds } from './paper';
 const versions = new MinecraftVersions(application.userDataDir);
 const lists = new KnownLists(join(application.userDataDir, 'version-catalogues.json'));
 
-/** What is there of Forge or NeoForge, as its makers call it. Fails when nothing is known of it. */
+/** The available versions of Forge or NeoForge. Throws if the list is unreachable and was never loaded. */
 export async function fetchLoaderVersions(loader: 'forge' | 'neoforge'): Promise<readonly string[]> {
   const key = loader === 'forge' ? 'GET_FORGE_LOADER_VERSIONS' : 'GET_NEOFORGE_LOADER_VERSIONS';
   return (await lists.get(key, LOADER_CATALOGUES[key])).map(({ version }) => version);
 }
 
-/** The versions that a server can be made for. Fails when nothing is known of them. */
+/** The supported game versions. Throws if the list is unreachable and was never loaded. */
 export const fetchMinecraftVersions = (): Promise<VersionManifest> => versions.list();
 
-/** The oldest major version of Java that runs this version, where the vendor tells it. */
+/** The minimum major version of Java for a game version, if the vendor provides it. */
 export const getRequiredJavaMajor = (versionId: string): Promise<number | undefined> =>
   versions.javaMajorOf(versionId);
 
 /**
- * What a vanilla server of this version has to be started with, so that nobody takes it over through its log. The files
- * come with `placeLog4jSettings`. Fails when nothing is known of the versions.
+ * The arguments that protect a vanilla server of this version from the Log4j vulnerability. `placeLog4jSettings` downloads
+ * the files for them. Throws if the version list is not available.
  */
 export async function getLog4jPatchInfo(versionId: string): Promise<Log4jPatchInfo> {
   const version = versionId ? await versions.find(versionId) : undefined;
@@ -46,7 +46,7 @@ export const isLog4jVulnerable = async (versionId: string): Promise<boolean> =>
 
 export function registerMinecraftVersionHandlers(): void {
   const unknown = (error: unknown) =>
-    console.warn('[Catalogues] Whether the version is safe is not known:', messageOf(error));
+    console.warn('[Catalogues] The Log4j status of the version is unknown:', messageOf(error));
 
   registerProgramCatalogues(lists);
   handle(IPC_CHANNELS.GET_MINECRAFT_VERSIONS, () => withoutWaitingForNetwork(fetchMinecraftVersions));

@@ -4,20 +4,20 @@ import { JsonFile } from '#node/json-file';
 import { withoutWaitingForNetwork } from '#node/retry';
 import { SingleFlight } from '#node/single-flight';
 
-/** How long a service may take until the last known list has to do. */
-const PATIENCE_MS = 3000;
-/** New builds come out every day, and the application may run for weeks. */
-const FRESH_MS = 10 * 60_000;
+/** How long to wait for a service before using the last known list. */
+const MAX_WAIT_MS = 3000;
+/** How long a list is reused, because new builds appear daily. */
+const MAX_AGE_MS = 10 * 60_000;
 
-/** What is fetched, or what was known before when that takes long or fails. */
-export const orEarlier = <Value>(fetched: Promise<Value>, earlier: Value | undefined): Promise<Value> =>
+/** The fetched value, or the earlier one if fetching fails or takes too long. */
+export const withFallback = <Value>(fetched: Promise<Value>, earlier: Value | undefined): Promise<Value> =>
   earlier === undefined
     ? fetched
-    : Promise.race([fetched, sleep(PATIENCE_MS, earlier, { ref: false })]).catch(() => earlier);
+    : Promise.race([fetched, sleep(MAX_WAIT_MS, earlier, { ref: false })]).catch(() => earlier);
 
 type Lists = Readonly<Record<string, readonly unknown[]>>;
 
-/** Lists of outside services by name. The last known one serves while its service is out of reach. */
+/** Saved lists from internet services, used while a service is unreachable. */
 export class KnownLists {
   readonly #file: JsonFile<Lists>;
   readonly #fetches = new SingleFlight<string, readonly unknown[]>();
@@ -33,10 +33,10 @@ export class KnownLists {
     });
   }
 
-  /** Fails when nobody answers and nothing was known. Each name always has entries of the same kind. */
+  /** Throws if the service is unreachable and no list is saved. */
   async get<Entry>(name: string, fetch: () => Promise<readonly Entry[]>): Promise<readonly Entry[]> {
     const fresh = this.#fresh.get(name);
-    if (fresh && performance.now() - fresh.at < FRESH_MS) return fresh.list as readonly Entry[];
+    if (fresh && performance.now() - fresh.at < MAX_AGE_MS) return fresh.list as readonly Entry[];
     const stored = await this.#file.read().catch((): Lists => ({}));
     const earlier = Object.hasOwn(stored, name) ? stored[name] : undefined;
     const fetched = this.#fetches.run(name, async () => {
@@ -44,9 +44,9 @@ export class KnownLists {
       this.#fresh.set(name, { list, at: performance.now() });
       await this.#file
         .update((lists) => ({ ...lists, [name]: list }))
-        .catch((error) => console.warn(`[Catalogues] ${name} was not stored:`, messageOf(error)));
+        .catch((error) => console.warn(`[Catalogues] ${name} was not saved:`, messageOf(error)));
       return list;
     });
-    return (await orEarlier(fetched, earlier)) as readonly Entry[];
+    return (await withFallback(fetched, earlier)) as readonly Entry[];
   }
 }

@@ -9,7 +9,7 @@ import {
 } from '#shared/rules/loader-versions';
 import type { CatalogueRequests } from '#shared/types/contract/servers/versions';
 
-/** Somebody waits in front of the window, who can also ask again. */
+/** Few retries, because the user is waiting and can try again. */
 const RETRIES = { maxRetries: 2 };
 
 const isStable = (version: string, mark: unknown) =>
@@ -20,26 +20,26 @@ interface Entry {
   readonly stable?: unknown;
 }
 
-/** A list as the services of Fabric and Quilt have them. */
+/** Fetches a version list of Fabric or Quilt. */
 async function fetchEntries(url: string): Promise<readonly Entry[]> {
   const list = await reliableRetry(() => requestJson(url), RETRIES);
   if (!Array.isArray(list)) throw new Error(`${url} answered no list`);
   return list as readonly Entry[];
 }
 
-/** The games that a loader serves, of which the service knows whether they are releases. */
+/** The game versions that a loader supports. */
 const fetchGames = async (url: string): Promise<readonly VersionChoice[]> =>
   (await fetchEntries(url)).flatMap(({ version, stable }) =>
     typeof version === 'string' ? { version, stable: isStable(version, stable) } : [],
   );
 
-/** Versions of a program. Fabric marks only the newest as stable, which says nothing against the others. */
+/** The versions of a loader or installer. Ignores `stable`, which Fabric sets only for the newest version. */
 const fetchPrograms = async (url: string): Promise<readonly VersionChoice[]> =>
   (await fetchGames(url))
     .map(({ version }) => ({ version, stable: isFinishedVersion(version) }))
     .sort((one, other) => compareNewestFirst(one.version, other.version));
 
-/** The versions that stand beside the installers in a folder of a Maven repository. */
+/** The installer versions in a Maven repository. */
 async function fetchInstallers(folder: string): Promise<readonly VersionChoice[]> {
   const text = await reliableRetry(() => requestText(`${folder}/maven-metadata.xml`), RETRIES);
   return Array.from(text.matchAll(/<version>([^<]+)<\/version>/g), ([, version = '']) => version.trim())
@@ -47,7 +47,7 @@ async function fetchInstallers(folder: string): Promise<readonly VersionChoice[]
     .sort((one, other) => compareNewestFirst(one.version, other.version));
 }
 
-/** The oldest game whose installers of Forge can make a server, and no previews of games. */
+/** Whether the Forge installer for this version supports servers. Excludes previews of the game. */
 function hasForgeServer(version: string): boolean {
   const [game = ''] = version.split('-', 1);
   return /^\d+(\.\d+)+$/.test(game) && compareNewestFirst(game, '1.7.10') <= 0;
@@ -57,7 +57,7 @@ async function fetchNeoForge(): Promise<readonly VersionChoice[]> {
   const folder = `${services().neoForgeMaven}/releases/net/neoforged`;
   const [all, oldest] = await Promise.all([
     fetchInstallers(`${folder}/neoforge`),
-    // Those for 1.20.1 were made before it had a name of its own.
+    // The first NeoForge versions, for 1.20.1, are published under the name of Forge.
     fetchInstallers(`${folder}/forge`),
   ]);
   return [
@@ -72,7 +72,7 @@ type ListRequest = {
     : never;
 }[keyof CatalogueRequests];
 
-/** Where each list of versions comes from. All are sorted, the newest first. */
+/** The source of each version list, sorted from newest to oldest. */
 export const LOADER_CATALOGUES: Readonly<Record<ListRequest, () => Promise<readonly VersionChoice[]>>> = {
   GET_FABRIC_GAME_VERSIONS: () => fetchGames(`${services().fabricMeta}/v2/versions/game`),
   GET_FABRIC_LOADER_VERSIONS: () => fetchPrograms(`${services().fabricMeta}/v2/versions/loader`),

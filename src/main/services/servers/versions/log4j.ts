@@ -6,15 +6,15 @@ import type { ServiceAddresses } from '#shared/settings/services';
 import type { Log4jPatchInfo } from '#shared/types/contract/servers/versions';
 
 /*
- * Servers from 1.7 to 1.18 log through a library that runs what players write in the chat. Its maker's remedy is an
- * argument; for the older ones it names a file of settings, which has to lie in the server's folder.
+ * Protects servers from 1.7 to 1.18 from the Log4j vulnerability, through which chat messages can run code. The vendor's fix
+ * is a start argument, which for older versions names a settings file in the server's folder.
  */
 
 const SETTINGS_ARGUMENT = '-Dlog4j.configurationFile=';
 
 type Remedy = { readonly file: keyof ServiceAddresses['log4jSettings'] } | { readonly argument: string };
 
-/** Each remedy begins to hold with the release of a version. The newest comes first. */
+/** The fixes by release time of the first game version that needs them, newest first. */
 const REMEDIES: readonly (readonly [since: string, remedy?: Remedy])[] = [
   ['2021-12-10T08:23:00Z'], // 1.18.1 needs none any more
   ['2021-05-27T09:39:21Z', { argument: '-Dlog4j2.formatMsgNoLookups=true' }], // 1.17
@@ -22,7 +22,7 @@ const REMEDIES: readonly (readonly [since: string, remedy?: Remedy])[] = [
   ['2013-10-22T15:04:05Z', { file: 'log4j2_17-111.xml' }], // 1.7
 ];
 
-/** What a version needs that was released at this time. */
+/** The fix for a version with this release time. */
 export function log4jPatchFor(releaseTime: string): Log4jPatchInfo {
   const time = Date.parse(releaseTime);
   const [, remedy] = REMEDIES.find(([since]) => time >= Date.parse(since)) ?? [];
@@ -33,8 +33,8 @@ export function log4jPatchFor(releaseTime: string): Log4jPatchInfo {
 }
 
 /**
- * Puts the settings into a server's folder that its arguments name. A file that is there already stays as the user has
- * it. Without them the server would be open to attack, and silent: its start has to fail when this does.
+ * Downloads the settings files in the server's arguments, unless they exist. If this throws, the server must not start,
+ * because it would be vulnerable and would not log.
  */
 export async function placeLog4jSettings(serverPath: string, jvmArgs: readonly string[]): Promise<void> {
   for (const [name, url] of Object.entries(services().log4jSettings)) {

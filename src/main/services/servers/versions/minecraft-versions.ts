@@ -12,15 +12,15 @@ import type {
   VersionDetails,
   VersionManifest,
 } from '#shared/types/contract/servers/versions';
-import { orEarlier } from './known-lists';
+import { withFallback } from './known-lists';
 
-/** How long somebody waits in front of the window to learn about one version. */
-const DETAILS_PATIENCE_MS = 5000;
+/** The longest time that the user waits for the details of a version. */
+const DETAILS_TIMEOUT_MS = 5000;
 
-/** That of the first snapshot of 1.8. */
+/** The release time of the first 1.8 snapshot. */
 const OLDEST_SNAPSHOT = Date.parse('2014-06-26T00:00:00Z');
 
-/** Whether servers can be made of a version: of 1.7 and later ones, and of the snapshots since 1.8. */
+/** Whether a version is supported: releases since 1.7 and snapshots since 1.8. */
 function isOffered({ id, releaseTime }: Partial<MinecraftVersion>): boolean {
   const numbered = /^(\d+)(?:\.(\d+))?(?:\.\d+)*(?:-(?:pre|rc)\d*)?$/i.exec(id ?? '');
   if (!numbered) return Date.parse(releaseTime ?? '') >= OLDEST_SNAPSHOT;
@@ -28,7 +28,7 @@ function isOffered({ id, releaseTime }: Partial<MinecraftVersion>): boolean {
   return major > 1 || (major === 1 && minor >= 7);
 }
 
-/** Asks until there is an answer. `name` tells in the failure what was asked for. */
+/** Fetches a document with retries. `name` appears in the error message. */
 const fetchDocument = (name: string, url: string): Promise<unknown> =>
   reliableRetry(async () => {
     try {
@@ -42,7 +42,7 @@ const fetchDocument = (name: string, url: string): Promise<unknown> =>
 
 const fetchDetails = async (url: string) => (await fetchDocument('version details', url)) as VersionDetails;
 
-/** What the game's vendor tells of its versions. */
+/** The game versions from the vendor. */
 export class MinecraftVersions {
   readonly #file: JsonFile<VersionManifest | undefined>;
   readonly #fetches = new SingleFlight<'list', VersionManifest>();
@@ -58,11 +58,11 @@ export class MinecraftVersions {
     });
   }
 
-  /** Fetched once in a run. While the vendor is out of reach, the list of an earlier run serves. */
+  /** Fetches the list once per run. Uses the saved list while the vendor is unreachable. */
   async list(): Promise<VersionManifest> {
     if (this.#fetched) return this.#fetched;
     const earlier = await this.#file.read().catch(() => undefined);
-    return orEarlier(
+    return withFallback(
       this.#fetches.run('list', () => this.#fetch()),
       earlier,
     );
@@ -72,14 +72,14 @@ export class MinecraftVersions {
     return (await this.list()).versions.find(({ id }) => id === versionId);
   }
 
-  /** The vendor's document about a version, under the address that the list gives. */
+  /** The vendor's details of a version. Accepts only addresses from the version list. */
   async details(url: string): Promise<VersionDetails> {
     const isListed = (await this.list()).versions.some((version) => version.url === url);
     if (!isListed) throw new Error('No version is described at this address');
     return fetchDetails(url);
   }
 
-  /** The oldest Java that runs a version; nothing when the vendor does not tell, or not soon. */
+  /** The minimum Java for a version; undefined if the vendor does not provide it in time. */
   async javaMajorOf(versionId: string): Promise<number | undefined> {
     const ask = async () => {
       const id = versionId === 'latest' ? (await this.list()).latest.release : versionId;
@@ -87,7 +87,7 @@ export class MinecraftVersions {
       if (!version) return undefined;
       return (await fetchDetails(version.url)).javaVersion?.majorVersion;
     };
-    return abortable(ask(), AbortSignal.timeout(DETAILS_PATIENCE_MS)).catch(() => undefined);
+    return abortable(ask(), AbortSignal.timeout(DETAILS_TIMEOUT_MS)).catch(() => undefined);
   }
 
   async #fetch(): Promise<VersionManifest> {
@@ -98,7 +98,7 @@ export class MinecraftVersions {
     this.#fetched = { latest, versions: offered };
     await this.#file
       .write(this.#fetched)
-      .catch((error) => console.warn('[Catalogues] The list of versions was not stored:', messageOf(error)));
+      .catch((error) => console.warn('[Catalogues] The list of versions was not saved:', messageOf(error)));
     return this.#fetched;
   }
 }

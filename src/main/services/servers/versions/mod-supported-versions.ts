@@ -8,14 +8,14 @@ import { backendClient } from '../../online/backend';
 
 const FRESH_MS = 5 * 60_000;
 
-/** The columns that hold each field. Their names have changed over time. */
+/** The possible column names of each field, which have changed over time. */
 const COLUMNS = {
   loader: ['loader', 'Loader'],
   min: ['min', 'min_mc', 'min_version', 'minMcVersion'],
   max: ['max', 'max_mc', 'max_version', 'maxMcVersion'],
 } as const;
 
-/** Reads a row of the table; nothing when a field is missing. */
+/** Reads a row of the table; undefined if a field is missing. */
 function readSupportRow(row: unknown): ModSupportedVersions | undefined {
   const values: Readonly<Record<string, unknown>> = { ...(row as object | null) };
   const read = (field: keyof typeof COLUMNS) => {
@@ -28,7 +28,7 @@ function readSupportRow(row: unknown): ModSupportedVersions | undefined {
 
 let known: { readonly rows: readonly ModSupportedVersions[]; readonly at: number } | undefined;
 
-/** The versions of the game for which there is companion content; the last known ones while nobody answers. */
+/** The game versions with companion content. Uses the last known ones while the backend is unreachable. */
 export async function fetchModSupportedVersionRows(): Promise<ModSupportedVersionsAnswer> {
   const at = Date.now();
   const isPublished = services().contentModProject !== '';

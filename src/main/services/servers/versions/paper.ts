@@ -5,8 +5,8 @@ import { compareNewestFirst, isFinishedPaperBuild } from '#shared/rules/loader-v
 import type { PaperBuild } from '#shared/types/contract/servers/versions';
 import type { KnownLists } from './known-lists';
 
-/** How many of the newest versions are looked at for one that is finished. */
-const LOOKED_AT = 4;
+/** How many of the newest versions to check for a stable one. */
+const VERSIONS_TO_CHECK = 4;
 
 const projectUrl = () => `${services().paper}/projects/paper`;
 const fetchJson = (url: string) => reliableRetry(() => requestJson(url), { maxRetries: 2 });
@@ -19,13 +19,12 @@ async function fetchVersions(): Promise<readonly string[]> {
     .sort(compareNewestFirst);
 }
 
-/** The newest first; none when Paper was never made for the version. */
+/** The builds from newest to oldest; empty if Paper does not support the version. */
 export async function fetchPaperBuilds(version: string): Promise<readonly PaperBuild[]> {
   let list: unknown;
   try {
     list = await fetchJson(`${projectUrl()}/versions/${encodeURIComponent(version)}/builds`);
   } catch (error) {
-    // There is nothing of this version.
     if (error instanceof HttpError && error.status === 404) return [];
     throw error;
   }
@@ -39,7 +38,7 @@ export async function fetchPaperBuilds(version: string): Promise<readonly PaperB
     .sort((one, other) => other.build - one.build);
 }
 
-/** What the makers of Paper offer. */
+/** The available versions and builds of Paper. */
 export class PaperCatalogue {
   constructor(private readonly lists: KnownLists) {}
 
@@ -47,15 +46,15 @@ export class PaperCatalogue {
     return this.lists.get('paper', fetchVersions);
   }
 
-  /** The same, also while nobody answers, as far as it was known before. */
+  /** The builds of a version. Uses the saved list while the service is unreachable. */
   builds(version: string): Promise<readonly PaperBuild[]> {
     return this.lists.get(`paper ${version}`, () => fetchPaperBuilds(version));
   }
 
-  /** The newest version that its makers call finished. Many come out as a trial first, and nothing but the builds tells. */
+  /** The newest version with a stable build, because new versions often begin with experimental builds. */
   async newestStable(versions: readonly string[]): Promise<string | undefined> {
     const releases = versions.filter((version) => !version.includes('-'));
-    for (const version of releases.slice(0, LOOKED_AT)) {
+    for (const version of releases.slice(0, VERSIONS_TO_CHECK)) {
       const builds = await this.builds(version).catch(() => []);
       if (builds.some(({ promoted }) => promoted)) return version;
     }

@@ -14,7 +14,7 @@ const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-programs-'));
 const makers = { paper: paper(), fabric: fabric(), quilt: quilt(), forge: forge(), neoForge: neoForge() };
 const standIns = [...Object.values(makers), modrinth(), backend(), connectivity()];
 
-/** A run of the application, with what earlier ones have learnt. */
+/** Starts a new run of the application with the saved lists of earlier runs. */
 async function startRun() {
   vi.resetModules();
   const { receiveFromPage } = await import('../../../channels');
@@ -85,14 +85,14 @@ it.each([
   expect(versionsIn(await ask(channel))).toEqual(versions);
 });
 
-it('knows which games Fabric and Quilt serve, snapshots among them', async () => {
+it('lists the games that Fabric and Quilt support, including snapshots', async () => {
   const ask = await startRun();
   for (const channel of ['get-fabric-game-versions', 'get-quilt-game-versions']) {
     expect(versionsIn(await ask(channel)).slice(0, 2)).toEqual(['(26.1-snapshot-1)', '1.21.11']);
   }
 });
 
-it('tells which Paper is finished, where the newest one is only tried out', async () => {
+it('finds the newest stable Paper version when the latest one is experimental', async () => {
   const ask = await startRun();
   const answer = (await ask('get-paper-versions')) as { versions: string[]; newestStable: string };
   expect(answer.versions.slice(0, 3)).toEqual(['26.1-pre-2', '1.21.11', '1.21.10']);
@@ -109,7 +109,7 @@ it('tells which Paper is finished, where the newest one is only tried out', asyn
   expect(await ask('get-paper-builds', '1.21.2')).toEqual({ success: true, builds: [] });
 });
 
-it('offers what was seen last while the makers are out of reach, and says why there is no more', async () => {
+it('uses the saved lists while the services are unreachable, and reports why others are missing', async () => {
   const known = await (await startRun())('get-paper-builds', '1.20.4');
   makers.paper.behave({ refuse: 'connection' });
   const ask = await startRun();
@@ -124,7 +124,7 @@ it('offers what was seen last while the makers are out of reach, and says why th
   expect(await ask('get-paper-builds', '1.19.4')).toMatchObject({ success: true });
 });
 
-it('knows whom Geyser serves, and finds its mods for exactly one version or none', async () => {
+it('returns the versions that Geyser supports, and finds its mods only for the exact version', async () => {
   const ask = await startRun();
   expect(await ask('get-geyser-compatibility')).toEqual({
     success: true,

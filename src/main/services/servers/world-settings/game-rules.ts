@@ -7,14 +7,14 @@ import { readServerProperties } from '../properties';
 
 type Properties = ParsedServerProperties['properties'];
 
-/** Lines of `server.properties` that the game has read as rules of the world since 1.21.9. */
+/** Settings of `server.properties` that are game rules since 1.21.9. */
 const RULES: Readonly<Record<string, (version: string) => string>> = {
   pvp: () => 'pvp',
   'enable-command-block': (version) =>
     compareGameVersions(version, '1.21.11') < 0 ? 'commandBlocksEnabled' : 'command_blocks_work',
 };
 
-/** What tells a running game of settings that differ from those that it knows. */
+/** The commands that apply changed settings to a running game. */
 function ruleCommands(version = '', properties: Properties, known: Properties = {}): readonly string[] {
   if (!(compareGameVersions(version, '1.21.9') >= 0)) return [];
   return Object.entries(RULES).flatMap(([key, ruleIn]) => {
@@ -24,7 +24,7 @@ function ruleCommands(version = '', properties: Properties, known: Properties = 
   });
 }
 
-/** Tells a running game of the settings that it no longer reads itself, now and whenever they change. */
+/** Sends game rules to a running game, now and after each change of the properties. */
 export async function followGameRules(
   { id, serverType, version, serverPath = '' }: StoredServer,
   signal: AbortSignal,
@@ -39,7 +39,9 @@ export async function followGameRules(
   };
   const stop = onServerFileChange(({ serverId, file, text }) => {
     if (serverId !== id || file !== 'server.properties') return;
-    tell(text).catch((error) => console.warn('[World settings] Not told to the game:', messageOf(error)));
+    tell(text).catch((error) =>
+      console.warn('[World settings] The game rules were not sent:', messageOf(error)),
+    );
   });
   signal.addEventListener('abort', stop, { once: true });
   if (signal.aborted) return stop();

@@ -16,12 +16,12 @@ import { changeTags, type TagChange } from './tag-edit';
 
 export { followGameRules } from './game-rules';
 
-/** More than any mod has written there. */
+/** Larger than any level.dat, even with mods. */
 const LARGEST = 256 * 1024 * 1024;
-/** The Bedrock Edition writes two numbers of four bytes first: its format, and the length of what follows. */
+/** Bedrock files begin with two 4-byte numbers: format and length. */
 const BEDROCK_HEADER = 8;
 
-/** What a file becomes by the changes. Nothing when they change nothing; a damaged file fails. */
+/** Returns the changed file, or undefined without a change. Throws for a damaged file. */
 type Rewrite = (file: Buffer, changes: readonly TagChange[]) => Promise<Buffer | undefined>;
 
 const rewriteJava: Rewrite = async (file, changes) => {
@@ -43,9 +43,9 @@ const rewriteBedrock: Rewrite = async (file, changes) => {
 };
 
 interface Edition {
-  /** Below the server's folder. */
+  /** The path of the worlds in the server's folder. */
   readonly worlds: string;
-  /** What the game locks while it has a world open. */
+  /** The file that the game locks while a world is open. */
   readonly lock: string;
   readonly mappings: typeof LEVEL_DAT_MAPPINGS;
   readonly rewrite: Rewrite;
@@ -80,7 +80,7 @@ async function rewriteLevel(
   await replaceFileWith(file, async (aside) => {
     await aside.writeFile(changed);
     await aside.sync();
-    // Whoever plays in the world by now writes this file, too.
+    // A game that has opened the world meanwhile would overwrite this file.
     throwIfAborted(signal);
     if (await isHeld(join(dirname(file), lock))) throw new Error('The game has the world open');
   });
@@ -88,8 +88,8 @@ async function rewriteLevel(
 }
 
 /**
- * Some settings stand in the properties of a server and once more in its world, where the game reads them from after
- * the first start. Takes them over into the world, which nobody may be playing in. Returns whether that changed anything.
+ * Copies settings from `server.properties` to the world, where the game reads them after the first start. The game must
+ * not be running. Returns whether anything has changed.
  */
 export async function mapServerPropertiesToLevelDat(
   { name, serverPath = '', serverType }: Pick<StoredServer, 'name' | 'serverPath' | 'serverType'>,
@@ -99,7 +99,7 @@ export async function mapServerPropertiesToLevelDat(
   const properties = parseServerPropertiesRobust(await readServerProperties(serverPath));
   const worlds = join(serverPath, edition.worlds);
   const world = join(worlds, levelNameOf(properties));
-  // The name may come from anybody, and leads to no file outside the server.
+  // The world name is untrusted input and must not lead outside the server's folder.
   if (world === worlds || !isWithin(world, worlds)) return false;
   const changes = changesFor(edition.mappings, properties.properties);
   if (changes.length === 0) return false;

@@ -28,13 +28,13 @@ const row = (
   valueTransform: LevelDatMapping['valueTransform'],
 ): LevelDatMapping => ({ levelKeyPath: path.split('/'), propKey, valueTransform });
 
-/** Rules of the world since 1.21.9, which this version writes as words. Older games do not know them. */
+/** A game rule since 1.21.9, saved as text. Older versions ignore it. */
 const rule = (name: string, propKey: string): LevelDatMapping => ({
   ...row(`Data/GameRules/${name}`, propKey, (value) => (flag(value) ? 'true' : 'false')),
   isForPresent: true,
 });
 
-/** Since 26.1 the game keeps its difficulty in a group of its own, and by name. Each version reads the ones it knows. */
+/** Includes the old and the new place of the difficulty, which moved in 26.1; each version ignores the other one. */
 export const LEVEL_DAT_MAPPINGS: readonly LevelDatMapping[] = [
   row('Data/hardcore', 'hardcore', flag),
   row('Data/IsHardcore', 'hardcore', flag),
@@ -64,7 +64,7 @@ export const BEDROCK_LEVEL_DAT_MAPPINGS: readonly LevelDatMapping[] = [
   row('commandblocksenabled', 'enable-command-block', flag),
 ];
 
-/** What the properties that are set mean for the file of a world. */
+/** The changes of a world file for the given properties. */
 export const changesFor = (
   mappings: readonly LevelDatMapping[],
   properties: ParsedServerProperties['properties'],

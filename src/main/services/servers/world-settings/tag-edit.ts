@@ -1,16 +1,15 @@
 import { BYTE, COMPOUND, END, INT, NUMBERS, STRING, TagReader } from '#node/tag-reader';
 
 /*
- * Changes single values in a file of the game's own format (NBT) and leaves every other byte as the game or a mod has
- * written it. Libraries read such a file into objects and write it anew, which changes the order of some names and
- * spoils letters that the game writes in a way of its own.
+ * Changes single values in an NBT file and keeps all other bytes. NBT libraries rewrite the whole file, which changes the
+ * order of names and damages characters in the game's special encoding.
  */
 
 export interface TagChange {
-  /** Names from the outermost compound down to the value. What is missing on the way is made. */
+  /** Names from the root compound to the value. Missing compounds are created. */
   readonly path: readonly string[];
   readonly value: number | string;
-  /** What is missing stays away. */
+  /** Changes only an existing value. */
   readonly isForPresent?: boolean;
 }
 
@@ -22,7 +21,7 @@ function textBytes(text: string, isLittle: boolean): Buffer {
   return Buffer.concat([length, bytes]);
 }
 
-/** A value as a tag of this type holds it. Nothing when it cannot. */
+/** The bytes of a value for a tag type, or undefined if the type does not match. */
 function valueBytes(type: number, value: number | string, isLittle: boolean): Buffer | undefined {
   if (type === STRING) return textBytes(String(value), isLittle);
   const number = NUMBERS[type];
@@ -32,7 +31,7 @@ function valueBytes(type: number, value: number | string, isLittle: boolean): Bu
   return Buffer.from(view.buffer);
 }
 
-/** A tag that is not there yet, in the compounds that are missing around it. */
+/** Creates a missing tag with its missing parent compounds. */
 function newTag([name = '', ...inner]: readonly string[], value: number | string, isLittle: boolean): Buffer {
   const type = typeof value === 'string' ? STRING : value === 0 || value === 1 ? BYTE : INT;
   const content =
@@ -44,8 +43,7 @@ function newTag([name = '', ...inner]: readonly string[], value: number | string
 }
 
 /**
- * The document with a changed value, or the very same one when nothing changes: the value is there already, or what
- * stands in its place cannot hold it.
+ * Returns the document with the changed value, or the same object if the value is already set or has another type.
  */
 function changeTag(bytes: Buffer, { path, value, isForPresent }: TagChange, isLittle: boolean): Buffer {
   const reader = new TagReader(bytes, isLittle);
@@ -74,9 +72,9 @@ function changeTag(bytes: Buffer, { path, value, isForPresent }: TagChange, isLi
   return bytes;
 }
 
-/** Makes all the changes. The very same document comes back when there is nothing to change; a damaged one fails. */
+/** Applies all changes. Returns the same object without a change, and throws for a damaged document. */
 export function changeTags(bytes: Buffer, changes: readonly TagChange[], isLittle: boolean): Buffer {
   const reader = new TagReader(bytes, isLittle);
-  reader.endMarkOf(reader.root); // to the end, so that no damaged document is written anew
+  reader.endMarkOf(reader.root); // reads to the end to detect a damaged document
   return changes.reduce((document, change) => changeTag(document, change, isLittle), bytes);
 }

@@ -22,7 +22,7 @@ const levelOf = (world: string) => readFileSync(join(serverPath, world, 'level.d
 const simple = (bytes: Buffer, format: 'big' | 'little'): any =>
   nbt.simplify(nbt.parseUncompressed(bytes, format));
 
-it('brings changed settings into a world of the Java Edition, once', async () => {
+it('copies changed settings to a Java world once', async () => {
   const settings = ['difficulty=Hard', 'hardcore=yes', 'difficulty-lock=true', 'pvp=false'];
   const level = changeTags(
     javaLevel({ gameType: 1, version: '1.20.4' }),
@@ -39,7 +39,7 @@ it('brings changed settings into a world of the Java Edition, once', async () =>
       GameType: 1,
       allowCommands: 0,
       Version: { Name: '1.20.4', Id: 3700 },
-      GameRules: { pvp: 'false' }, // this game has no other rule yet
+      GameRules: { pvp: 'false' }, // the only game rule in this version
       hardcore: 0,
       IsHardcore: 0,
       Difficulty: 3,
@@ -53,9 +53,9 @@ it('brings changed settings into a world of the Java Edition, once', async () =>
   expect(statSync(join(serverPath, '1.20', 'level.dat'))).toMatchObject({ mtimeMs, ino });
 });
 
-it('brings them into a world of the Bedrock Edition', async () => {
+it('copies changed settings to a Bedrock world', async () => {
   const world = putFiles(join(serverPath, 'worlds', 'Castle'), bedrockWorldFiles({ gameType: 2 }));
-  const rest = 'what nobody knows';
+  const rest = 'unknown bytes';
   writeFileSync(join(world, 'level.dat'), Buffer.concat([levelOf('worlds/Castle'), Buffer.from(rest)]));
   const properties = 'level-name=Castle\ndifficulty=2\nallow-flight=true\nenable-command-block=false\n';
   putFiles(serverPath, { 'server.properties': properties });
@@ -106,7 +106,7 @@ it.runIf(process.platform === 'linux')('writes into no world that a game has ope
   expect(await java()).toBe(true);
 });
 
-/** Tags of every type, among them what libraries do not write back as it was. */
+/** Tags of every type, including values that NBT libraries change when they write them. */
 const hex = (text: string) => Buffer.from(text.replaceAll(/\s/g, ''), 'hex');
 const NAMED = (type: string, letter: string) => `${type} 0001 ${Buffer.from(letter).toString('hex')}`;
 const BEFORE = `0a 0000
@@ -117,7 +117,7 @@ const BEFORE = `0a 0000
   ${NAMED('09', 'e')} 00 00000000  ${NAMED('09', 'c')} 0a 00000002 ${NAMED('01', 'x')} 01 00 00
   ${NAMED('09', 's')} 08 00000001 0001 61  ${NAMED('09', 'h')} 02 00000002 0001 0002 `;
 
-it('changes its own bytes and no others', () => {
+it('changes only the bytes of the value', () => {
   const tail = `${NAMED('03', 'z')} 00000004 00`;
   const document = hex(`${BEFORE} ${NAMED('02', 'v')} 0001 ${tail}`);
   const change = (path: string[], value: number | string) => changeTags(document, [{ path, value }], false);

@@ -17,7 +17,7 @@ afterAll(() => stage.leave());
 
 const MARKER = 'what the player has built';
 
-it('has the player’s own world in the running server', { timeout: 120_000 }, async () => {
+it('runs a server with the imported world of the player', { timeout: 120_000 }, async () => {
   const java = putFiles(stage.place('saves', 'Harbour: Town'), {
     ...javaWorldFiles({ version: '1.21.1' }),
     'data/marker.dat': MARKER,
@@ -45,7 +45,7 @@ it('has the player’s own world in the running server', { timeout: 120_000 }, a
       const server = stage.place('servers', id);
       expect(readFileSync(join(server, marker), 'utf8')).toBe(MARKER);
       expect(stage.runtime.getCachedServerStatus(id)).toMatchObject({ status: 'online' });
-      // That is the world the game plays in.
+      // The game uses this world.
       const log = stage.runtime.getLogCacheForServer(id).join('\n');
       expect(log).toContain(isBedrock ? `Level Name: ${worldName}` : `Preparing level "${worldName}"`);
     }),

@@ -11,7 +11,7 @@ import { bedrockWorldName, parseBedrockWorld, UNKNOWN_VERSION } from './world-in
 
 export const isWorldArchive = (path: string): boolean => path.toLowerCase().endsWith('.mcworld');
 
-/** How the reader of archives refuses names that lead out of the folder. */
+/** The error messages of the zip library for paths outside the target folder. */
 const LEADS_OUT = /^(invalid relative|absolute) path/;
 
 async function namesIn(archive: string): Promise<readonly string[]> {
@@ -25,7 +25,7 @@ async function namesIn(archive: string): Promise<readonly string[]> {
   }
 }
 
-/** The world may lie in a folder of its own: it is unpacked by the same rule. */
+/** Whether an archive contains a world, directly or in a single folder. */
 async function holdsWorld(names: readonly string[]): Promise<boolean> {
   const root = await contentRoot((folder) => {
     const start = folder && `${folder}/`;
@@ -58,7 +58,7 @@ async function missingIn(world: string): Promise<readonly string[]> {
   return missing;
 }
 
-/** Takes a world's folder, or an archive as the game exports it. Fails with what the player can do about it. */
+/** Accepts a world folder or an exported archive. Throws a failure that tells the user what to do. */
 export async function checkBedrockWorld(chosen: string): Promise<AcceptedWorld> {
   if (isWorldArchive(chosen)) return checkArchive(chosen);
   const missing = await missingIn(chosen);

@@ -9,7 +9,7 @@ interface Computer {
 
 const thisComputer = (): Computer => ({ platform: process.platform, home: homedir(), env: process.env });
 
-/** Where the Java Edition keeps the player's worlds, whether it is installed or not. */
+/** The folder for worlds of the Java Edition, also if the game is not installed. */
 export function getMinecraftSavesPath({ platform, home, env }: Computer = thisComputer()): string | null {
   switch (platform) {
     case 'win32':
@@ -26,6 +26,6 @@ export function getMinecraftSavesPath({ platform, home, env }: Computer = thisCo
 const BEDROCK_WORLDS =
   'AppData/Local/Packages/Microsoft.MinecraftUWP_8wekyb3d8bbwe/LocalState/games/com.mojang/minecraftWorlds';
 
-/** The Bedrock Edition is played on Windows only, as far as desktop computers go. */
+/** The folder for worlds of the Bedrock Edition, which exists only on Windows. */
 export const getBedrockWorldsPath = ({ platform, home, env }: Computer = thisComputer()): string | null =>
   platform === 'win32' ? join(env.USERPROFILE || home, BEDROCK_WORLDS) : null;

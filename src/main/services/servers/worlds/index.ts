@@ -24,8 +24,13 @@ interface WorldCheck {
   readonly accepted: (path: string) => string;
 }
 
-/** Reads only: the world is copied when its server is made. */
-async function judge({ sourcePath, check, nothingGiven, accepted }: WorldCheck): Promise<WorldImportResult> {
+/** Checks a world without copying it. The creation of the server copies it later. */
+async function checkWorld({
+  sourcePath,
+  check,
+  nothingGiven,
+  accepted,
+}: WorldCheck): Promise<WorldImportResult> {
   try {
     if (typeof sourcePath !== 'string' || !sourcePath) throw new Error(nothingGiven);
     const path = normalize(sourcePath);
@@ -45,16 +50,15 @@ function explained(error: unknown, path: string): unknown {
   return isForbidden ? new FailureError('worldNotReadable', { path }, { cause: error }) : error;
 }
 
-/** The user waits for the dialog: a home on a drive that is away holds it up only briefly. */
-const LOOK_MS = 1000;
+/** Limits the delay of the file dialog if the home folder does not respond. */
+const FOLDER_CHECK_MS = 1000;
 
-async function ifThere(folder: string | null): Promise<string | undefined> {
+async function existingFolder(folder: string | null): Promise<string | undefined> {
   if (!folder) return undefined;
-  const isThere = await inAnsweringFolder(folder, () => exists(folder), LOOK_MS).catch(() => false);
+  const isThere = await inAnsweringFolder(folder, () => exists(folder), FOLDER_CHECK_MS).catch(() => false);
   return isThere ? folder : undefined;
 }
 
-/** Answers which worlds the player has, and whether a new server can start with one. */
 export function registerWorldHandlers(desktop: Pick<Desktop, 'chooseFiles'>): void {
   const choose = async (options: FileDialogOptions): Promise<string | null> => {
     const [picked = ''] = await desktop.chooseFiles(options);
@@ -67,7 +71,7 @@ export function registerWorldHandlers(desktop: Pick<Desktop, 'chooseFiles'>): vo
       const title = text('main.serverDirectory.selectServerFolder');
       return choose({ kind: 'folder', title, startIn: normalize(directory) });
     }
-    const startIn = await ifThere(isForBedrock ? getBedrockWorldsPath() : getMinecraftSavesPath());
+    const startIn = await existingFolder(isForBedrock ? getBedrockWorldsPath() : getMinecraftSavesPath());
     return choose({ kind: 'folder', title: text('main.worldDialog.selectWorldFolder'), startIn });
   });
   handle(IPC_CHANNELS.PICK_BEDROCK_WORLD_IMPORT, async () => {
@@ -75,7 +79,9 @@ export function registerWorldHandlers(desktop: Pick<Desktop, 'chooseFiles'>): vo
       kind: 'file',
       title: text('main.worldDialog.importWorld'),
       buttonLabel: text('main.worldDialog.importButton'),
-      startIn: (await ifThere(getBedrockWorldsPath())) ?? (await ifThere(join(homedir(), 'Downloads'))),
+      startIn:
+        (await existingFolder(getBedrockWorldsPath())) ??
+        (await existingFolder(join(homedir(), 'Downloads'))),
       filters: [{ name: 'Minecraft Worlds', extensions: ['mcworld'] }],
     });
     return path === null ? null : { path, isArchive: isWorldArchive(path) };
@@ -85,7 +91,7 @@ export function registerWorldHandlers(desktop: Pick<Desktop, 'chooseFiles'>): vo
   handle(IPC_CHANNELS.GET_AVAILABLE_BEDROCK_WORLDS, () => getAvailableBedrockWorlds());
 
   handle(IPC_CHANNELS.IMPORT_WORLD, (_event, { sourcePath }) =>
-    judge({
+    checkWorld({
       sourcePath,
       check: checkJavaWorld,
       nothingGiven: 'Invalid source path provided',
@@ -93,7 +99,7 @@ export function registerWorldHandlers(desktop: Pick<Desktop, 'chooseFiles'>): vo
     }),
   );
   handle(IPC_CHANNELS.IMPORT_BEDROCK_WORLD, (_event, { sourcePath }) =>
-    judge({
+    checkWorld({
       sourcePath,
       check: checkBedrockWorld,
       nothingGiven: 'No source path provided',

@@ -9,7 +9,7 @@ import type { AcceptedWorld } from '#shared/types/contract/servers/worlds';
 import { readJavaLevel } from './level-data';
 import { isFolderAt, isThereAt, readWorldFile } from './looking';
 
-/** Where the overworld lies since the game counts its versions by years. */
+/** The folder of the overworld since version 26. */
 const MC26_WORLD_DIMENSIONS = { overworld: 'dimensions/minecraft/overworld' } as const;
 
 interface Requirement {
@@ -20,7 +20,7 @@ interface Requirement {
 const LEVEL: Requirement = { relPath: 'level.dat', label: 'level.dat' };
 const REGION: Requirement = { relPath: 'region', label: 'region directory' };
 
-/** What a world consists of. One of these is enough. */
+/** The alternative sets of files that make a folder a world. */
 const getWorldValidationRequirementSets = (): readonly (readonly Requirement[])[] => [
   [LEVEL, REGION, { relPath: 'data', label: 'data directory' }],
   [LEVEL, { relPath: `${MC26_WORLD_DIMENSIONS.overworld}/region`, label: 'overworld region directory' }],
@@ -40,13 +40,13 @@ async function missingIn(world: string, requirements: readonly Requirement[]): P
 
 const WORLD_WRAPPER_IGNORE: readonly string[] = ['.DS_Store', 'Thumbs.db'];
 
-/** What archive tools and file managers leave beside a world. */
+/** Files that archive tools and file managers add beside a world. */
 const isIgnoredWorldWrapperEntry = (name: string): boolean =>
   name.startsWith('__') || WORLD_WRAPPER_IGNORE.includes(name);
 
 const hasLevelDatAt = (folder: string): Promise<boolean> => isThereAt(join(folder, 'level.dat'));
 
-/** The chosen folder, or the one world in it: unpacked archives often hold a folder that holds the world. */
+/** The chosen folder, or the only world in it, because unpacked archives often have an extra folder. */
 async function resolveJavaWorldRoot(chosen: string): Promise<string> {
   if (await hasLevelDatAt(chosen)) return chosen;
   const entries = await readdir(chosen, { withFileTypes: true });
@@ -57,13 +57,13 @@ async function resolveJavaWorldRoot(chosen: string): Promise<string> {
   return (await hasLevelDatAt(inner)) ? inner : chosen;
 }
 
-/** The game writes other than plain letters as codes. */
+/** Decodes the escaped characters in `server.properties`. */
 const decoded = (text: string) =>
   text.replace(/\\u([\da-f]{4})/gi, (_code, digits) => String.fromCharCode(Number.parseInt(digits, 16)));
 
 const LARGEST_SETTINGS = 1024 * 1024;
 
-/** The world that a server plays in. Its settings may come from anybody, and name no folder outside of it. */
+/** The world folder of a server. The name in its settings is untrusted and must not lead outside the server. */
 async function worldOfServer(server: string): Promise<string> {
   const settings = await readWorldFile(join(server, SERVER_PROPERTIES), LARGEST_SETTINGS).then(
     decodeGameText,
@@ -77,7 +77,7 @@ async function worldOfServer(server: string): Promise<string> {
   throw new FailureError('worldNotInServerFolder');
 }
 
-/** The version of the game that played the world of a server last. Before 1.9 none was written down. */
+/** The game version that last saved the world of a server. Versions before 1.9 do not save it. */
 export const versionOfWorldIn = async (server: string): Promise<string | undefined> =>
   (await readJavaLevel(await worldOfServer(server))).version;
 
@@ -88,7 +88,7 @@ async function findWorld(chosen: string): Promise<string> {
   throw new FailureError('notAWorld');
 }
 
-/** Links are not followed when a world is copied, and without these parts the game would begin another one. */
+/** Throws if essential parts are links: they are not copied, and without them the game would create a new world. */
 async function checkIsInOnePlace(world: string): Promise<void> {
   const whole = await placeOf(world);
   for (const part of ['level.dat', 'region', `${MC26_WORLD_DIMENSIONS.overworld}/region`]) {
@@ -97,7 +97,7 @@ async function checkIsInOnePlace(world: string): Promise<void> {
   }
 }
 
-/** Where a world keeps its parts, and its nether and end what they consist of. */
+/** The folders with parts of a world and of its dimensions. */
 const PART_FOLDERS = [
   '',
   'DIM-1',
@@ -105,10 +105,10 @@ const PART_FOLDERS = [
   'dimensions',
   ...['', '/overworld', '/the_nether', '/the_end'].map((name) => `dimensions/minecraft${name}`),
 ];
-/** A server may keep them beside its world. */
-const BESIDE = ['_nether', '_the_end'];
+/** Some servers save the Nether and the End in separate folders beside the world. */
+const DIMENSION_SUFFIXES = ['_nether', '_the_end'];
 
-/** Links that lead out of a world are not followed when it is copied: what the new server has to do without. */
+/** The links that lead out of a world. Their targets are not copied to the new server. */
 async function partsElsewhere(world: string): Promise<readonly string[]> {
   const whole = await placeOf(world);
   const [around, name] = [dirname(whole), basename(whole)];
@@ -118,10 +118,10 @@ async function partsElsewhere(world: string): Promise<readonly string[]> {
   };
   const within = await Promise.all(PART_FOLDERS.map((folder) => linksIn(join(whole, folder))));
   const beside = (await linksIn(around)).filter((link) =>
-    BESIDE.some((suffix) => basename(link) === name + suffix),
+    DIMENSION_SUFFIXES.some((suffix) => basename(link) === name + suffix),
   );
   const leadOut = async (link: string) => {
-    const place = await realpath(link).catch(() => undefined); // nothing is missed where it leads nowhere
+    const place = await realpath(link).catch(() => undefined); // a broken link loses nothing
     return place === undefined || isWithin(place, whole)
       ? []
       : relative(whole, link).replace(/^\.\.[\\/]/, '');
@@ -130,7 +130,7 @@ async function partsElsewhere(world: string): Promise<readonly string[]> {
   return found.flat().map((part) => part.replaceAll('\\', '/'));
 }
 
-/** Fails with what the player can do about it when a new server could not play in the chosen world. */
+/** Throws a failure that tells the user what to do if a server cannot use the chosen world. */
 export async function checkJavaWorld(chosen: string): Promise<AcceptedWorld> {
   const world = await findWorld(chosen);
   const name = basename(world);

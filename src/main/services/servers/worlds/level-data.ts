@@ -4,36 +4,36 @@ import { gunzip } from 'node:zlib';
 import { TagReader } from '#node/tag-reader';
 import { readWorldFile } from './looking';
 
-/** More than any mod has written there. */
+/** Larger than any level.dat, even with mods. */
 const LARGEST = 64 * 1024 * 1024;
 /**
- * What the game writes shrinks to a fifth or so. A tiny file of a stranger unpacks to a thousand times its size, and all
- * worlds are read at once.
+ * Limits the memory for malicious files, which can unpack to a thousand times their size. The game's files unpack to about
+ * five times.
  */
-const MOST_TIMES = 100;
+const MAX_COMPRESSION_RATIO = 100;
 const SMALL = 1024 * 1024;
-/** The Bedrock Edition writes two numbers of four bytes first. */
+/** Bedrock files begin with two 4-byte numbers. */
 const BEDROCK_HEADER = 8;
 
-/** What a world's own file says about it, as far as anybody asks. */
+/** The used fields of a level.dat. */
 export interface LevelData {
   readonly gameType?: number;
   readonly version?: string;
   readonly allowsCommands: boolean;
 }
 
-/** Fails when the document is damaged anywhere. */
+/** Reads the whole document, and throws if any part is damaged. */
 function readWhole(bytes: Buffer, isLittle: boolean): TagReader {
   const level = new TagReader(bytes, isLittle);
   level.endMarkOf(level.root);
   return level;
 }
 
-/** Fails when the file is missing, or no such file. */
+/** Throws if the file is missing or invalid. */
 export async function readJavaLevel(world: string): Promise<LevelData> {
   const bytes = await readWorldFile(join(world, 'level.dat'), LARGEST);
   const isPacked = bytes[0] === 0x1f && bytes[1] === 0x8b;
-  const maxOutputLength = Math.min(LARGEST, Math.max(SMALL, MOST_TIMES * bytes.length));
+  const maxOutputLength = Math.min(LARGEST, Math.max(SMALL, MAX_COMPRESSION_RATIO * bytes.length));
   const level = readWhole(isPacked ? await promisify(gunzip)(bytes, { maxOutputLength }) : bytes, false);
   const data = level.compoundIn(level.root, 'Data');
   if (data === undefined) throw new Error('The level.dat says nothing about its world');

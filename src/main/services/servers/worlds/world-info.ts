@@ -16,7 +16,7 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
   '.gif': 'image/gif',
 };
 
-/** Many times what the games write. */
+/** Much larger than the files that the games write. */
 const LARGEST_ICON = 4 * 1024 * 1024;
 const LARGEST_TEXT = 1024 * 1024;
 
@@ -30,12 +30,12 @@ const getWorldIconByFilename = (world: string, name: string): Promise<string | n
     () => null,
   );
 
-const tellingOf = ({ gameType, allowsCommands }: Pick<LevelData, 'gameType' | 'allowsCommands'>) => ({
+const gameModeFields = ({ gameType, allowsCommands }: Pick<LevelData, 'gameType' | 'allowsCommands'>) => ({
   gameMode: GAME_MODES[gameType ?? 0] ?? 'Survival',
   commandsEnabled: allowsCommands,
 });
 
-/** Null when the folder is no world that can be read. */
+/** Null if the folder is not a readable world. */
 async function parseWorldData(world: string): Promise<WorldInfo | null> {
   try {
     const [level, { mtime }, iconDataUrl] = await Promise.all([
@@ -49,7 +49,7 @@ async function parseWorldData(world: string): Promise<WorldInfo | null> {
       lastModified: mtime.toISOString(),
       version: level.version || UNKNOWN_VERSION,
       iconDataUrl,
-      ...tellingOf(level),
+      ...gameModeFields(level),
     };
   } catch (error) {
     console.debug(`[Worlds] ${world} is no world that can be read:`, messageOf(error));
@@ -57,13 +57,13 @@ async function parseWorldData(world: string): Promise<WorldInfo | null> {
   }
 }
 
-/** As the player has called the world. */
+/** The name that the player gave the world. */
 export async function bedrockWorldName(world: string): Promise<string> {
   const written = await readWorldFile(join(world, 'levelname.txt'), LARGEST_TEXT).catch(() => '');
   return written.toString().trim() || basename(world);
 }
 
-/** Only worlds that were made from a template have one. */
+/** The game version in the manifest, which only worlds from a template have. */
 async function manifestVersion(world: string): Promise<string | undefined> {
   try {
     const manifest = JSON.parse(String(await readWorldFile(join(world, 'manifest.json'), LARGEST_TEXT)));
@@ -82,7 +82,7 @@ async function bedrockIcon(world: string): Promise<string | null> {
   return null;
 }
 
-/** Its database is left alone: what the list shows stands beside it. */
+/** Reads only the files beside the world's database, which contain all fields for the list. */
 export async function parseBedrockWorld(world: string): Promise<WorldInfo | null> {
   const found = await stat(world).catch(() => undefined);
   if (!found) return null;
@@ -98,7 +98,7 @@ export async function parseBedrockWorld(world: string): Promise<WorldInfo | null
     lastModified: found.mtime.toISOString(),
     version: version || UNKNOWN_VERSION,
     iconDataUrl,
-    ...tellingOf(level),
+    ...gameModeFields(level),
   };
 }
 

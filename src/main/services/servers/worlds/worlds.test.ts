@@ -51,7 +51,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-/** Lists of nothing that claim to be long: read into objects, they take more memory than there is. */
+/** Malicious lists with a huge length and no content, which would fill the memory if read into objects. */
 const BOMB = gzipSync(
   Buffer.concat([
     Buffer.from([10, 0, 0]),
@@ -80,7 +80,7 @@ it.each([
 });
 
 describe('the list of worlds', () => {
-  it('holds those that can be read, the last played ones first', async () => {
+  it('contains readable worlds, last played first', async () => {
     const saves = place('.minecraft/saves');
     const icon = Buffer.from('a picture');
     putFiles(join(saves, 'Old'), { 'level.dat': javaLevel({ gameType: 7 }) });
@@ -132,12 +132,12 @@ describe('the list of worlds', () => {
     },
   );
 
-  it('is empty where the game was never played', async () => {
+  it('is empty without the game', async () => {
     expect(await ask('get-available-minecraft-worlds')).toEqual([]);
     expect(await ask('get-available-bedrock-worlds')).toEqual([]);
   });
 
-  it('tells a Bedrock world as the game wrote it, and leaves its files alone', async () => {
+  it('shows the details of a Bedrock world without changing its files', async () => {
     const world = putFiles(place('x1y2='), {
       ...bedrockWorldFiles({ name: ' Castle \n', gameType: 2, cheatsEnabled: true }),
       'manifest.json': '{"header":{"version":[1,20,0]}}',
@@ -182,7 +182,7 @@ describe('a world of the Java Edition', () => {
     });
   });
 
-  it('may lie as the game has arranged it since it counts by years, and say nothing of its version', async () => {
+  it('may have the folder structure of version 26, and no version', async () => {
     const files = { 'level.dat': javaLevel(), 'dimensions/minecraft/overworld/region/r': '' };
     const answer = await importJava(putFiles(place('New'), files));
     expect(answer).toMatchObject({ success: true, worldName: 'New' });
@@ -232,7 +232,7 @@ describe('a world of the Java Edition', () => {
   });
 });
 
-it('a world without its terrain, which is only linked, is refused when it is chosen', async () => {
+it('refuses a world whose terrain is only a link', async () => {
   const world = putFiles(place('Alpha'), javaWorldFiles());
   renameSync(join(world, 'region'), place('other disk'));
   symlinkSync(place('other disk'), join(world, 'region'), 'junction');
@@ -243,7 +243,7 @@ it('a world without its terrain, which is only linked, is refused when it is cho
   expect(await importJava(place('link'))).toMatchObject({ success: true });
 });
 
-it('what a link leads to outside of a world is told, since it stays behind', async () => {
+it('reports links out of a world, whose targets are not copied', async () => {
   const world = putFiles(place('Alpha'), { ...javaWorldFiles(), 'DIM-1/region/r.0.0.mca': '' });
   putFiles(place('other disk'), { 'data/map_0.dat': '' });
   for (const link of ['Alpha/poi', 'Alpha/DIM-1/data', 'Alpha_nether', 'Alpha_old', 'Beta_nether']) {
@@ -290,7 +290,7 @@ describe('a world of the Bedrock Edition', () => {
     });
   });
 
-  it('is no other archive', async () => {
+  it('is not accepted from another archive', async () => {
     const archive = place('Castle.mcworld');
     expect(await importBedrock(archive)).toEqual(refusal('archiveNotThere'));
     writeFileSync(archive, 'no archive');
@@ -316,7 +316,7 @@ it.runIf(process.platform === 'linux')('says that a world lies where the user ma
   const world = putFiles(place('private', 'Alpha'), javaWorldFiles());
   chmodSync(place('private'), 0o000);
   const isRoot = process.getuid?.() === 0;
-  if (isRoot) process.seteuid?.(65_534); // whom the rights of files bind
+  if (isRoot) process.seteuid?.(65_534); // a user to whom file permissions apply
   try {
     expect(await importJava(world)).toEqual(refusal('worldNotReadable', { path: world }));
   } finally {
@@ -344,7 +344,7 @@ it.runIf(process.platform === 'linux')('no world comes along while a game plays 
   }
 });
 
-it('opens the dialog where the worlds are', async () => {
+it('opens the file dialog in the folder of the worlds', async () => {
   expect(await ask('pick-directory')).toBe(null);
   expect(dialog).toMatchObject({ title: 'Select Minecraft World Folder', startIn: undefined });
   const saves = place('.minecraft/saves');

@@ -4,35 +4,35 @@ import type { interface as dbusInterface, Message, MessageBus } from 'dbus-next'
 import { abortable, abortableSleep, Deadline, isAbort } from '#node/cancellation';
 
 /*
- * The D-Bus connections of the desktop. The library is loaded with the first one, and a bus that is missing, falls
- * silent or dies is a failure of the call in hand, never more.
+ * The D-Bus connections of the desktop. The library is loaded with the first connection. A bus that is missing or
+ * lost only fails the current call.
  */
 
 type Library = typeof import('dbus-next');
 
 const CONNECT_MS = 5000;
 const ANSWER_MS = 10_000;
-/** How long to wait before looking whether a lost bus is back. */
+/** The pause before reconnecting to a lost bus. */
 const REJOIN_MS = 3000;
 const ENDED = 'The connection to D-Bus has ended';
 
-/** Node offers the names of a CommonJS module beside its default, a bundle offers the default alone. */
+/** Node exposes the exports of a CommonJS module directly, a bundle only under `default`. */
 const loadLibrary = async (): Promise<Library> =>
   ((await import('dbus-next')) as unknown as { default: Library }).default;
 
-/** The library's own connection, which alone tells of its end. */
+/** The library's internal connection, the only one that reports its end. */
 interface Wire extends EventEmitter {
   readonly stream: Duplex;
   message: (message: Message) => void;
 }
 
-/** The socket in an address such as "unix:path=/run/user/1000/bus,guid=...". */
+/** The socket path in an address such as "unix:path=/run/user/1000/bus,guid=...". */
 function socketIn(address: string | undefined): string | undefined {
   const path = address?.match(/(?:^|;)unix:(?:[^;]*,)?path=([^,;]+)/)?.[1];
   return path && decodeURIComponent(path);
 }
 
-/** The sockets of the user's session and of the system, where they are to be expected. */
+/** The default sockets of the user's session bus and the system bus. */
 export const sessionBus = (): string | undefined =>
   process.env.DBUS_SESSION_BUS_ADDRESS
     ? socketIn(process.env.DBUS_SESSION_BUS_ADDRESS)
@@ -42,7 +42,7 @@ export const systemBus = (): string | undefined =>
   socketIn(process.env.DBUS_SYSTEM_BUS_ADDRESS) ?? '/var/run/dbus/system_bus_socket';
 
 export interface Call {
-  /** The name of the program that is asked. */
+  /** The bus name of the called program. */
   readonly name: string;
   readonly path: string;
   readonly interface: string;
@@ -78,7 +78,7 @@ export class BusConnection {
     wire.on('end', end);
     wire.stream.on('close', end);
     whenAborted(this.ended, () => {
-      // Calls that came before the end are still answered, and an answer to nobody would be thrown at everybody.
+      // Later messages are ignored: for an answer without a caller the library throws an uncaught error.
       wire.message = () => {};
       wire.stream.destroy();
     });
@@ -94,14 +94,14 @@ export class BusConnection {
     const bus = library.sessionBus({ busAddress: `unix:socket=${socket}` });
     const deadline = new Deadline();
     deadline.allow(CONNECT_MS, `D-Bus at ${socket} does not answer`);
-    const greeted = new Promise<void>((resolve, reject) => {
+    const connected = new Promise<void>((resolve, reject) => {
       bus.on('connect', resolve);
       bus.on('error', reject);
       const refused = (message: Message) => {
         if (message.type !== library.MessageType.ERROR) return;
         reject(new Error(`D-Bus refuses the connection: ${message.body[0]}`));
-        // The library would answer a refused greeting with a rejection that nobody can catch and that ends the
-        // application. A failing listener keeps the message from it.
+        // The library would answer a refused greeting with a rejection that cannot be caught and ends the
+        // application. Throwing here keeps the message from the library.
         throw new Error('Refused');
       };
       bus.on('message', refused);
@@ -109,7 +109,7 @@ export class BusConnection {
     });
     const connection = new BusConnection(library, bus);
     try {
-      await abortable(greeted, deadline.signal);
+      await abortable(connected, deadline.signal);
       return connection;
     } catch (error) {
       connection.close();
@@ -119,12 +119,12 @@ export class BusConnection {
     }
   }
 
-  /** Aborted when the connection has ended, whoever ended it. */
+  /** Aborted when the connection has ended for any reason. */
   get ended(): AbortSignal {
     return this.#ended.signal;
   }
 
-  /** Our name on this bus. */
+  /** This connection's unique name on the bus. */
   get name(): string {
     return (this.bus as unknown as { name: string }).name;
   }
@@ -133,7 +133,7 @@ export class BusConnection {
     this.#ended.abort();
   }
 
-  /** Asks another program. Fails when it refuses, takes longer than 10 s or the bus ends. */
+  /** Calls another program. Throws when the program refuses, does not answer within 10 s, or the bus ends. */
   async call({ name, ...call }: Call): Promise<readonly unknown[]> {
     if (this.ended.aborted) throw new Error(ENDED);
     const deadline = new Deadline(this.ended);
@@ -160,7 +160,7 @@ export class BusConnection {
     return (answer as { value?: unknown } | undefined)?.value;
   }
 
-  /** Offers an object to the other programs on the bus. */
+  /** Exports an object to other programs on the bus. */
   offer(path: string, object: dbusInterface.Interface): void {
     this.bus.export(path, object);
   }
@@ -169,7 +169,7 @@ export class BusConnection {
     await this.call({ ...DBUS, member: 'RequestName', signature: 'su', body: [name, 0] });
   }
 
-  /** Hears who owns a name: now, and whenever that changes. Answers what ends that. */
+  /** Calls back with the current owner of a name, and after each change. The returned function ends that. */
   async watchOwner(name: string, changed: (owner: string | undefined) => void): Promise<() => void> {
     const known = await this.#ownerOf(name);
     known.listeners.add(changed);
@@ -177,15 +177,15 @@ export class BusConnection {
     return () => known.listeners.delete(changed);
   }
 
-  /** Hears the signals of the program that owns the name, and nobody else's. Answers what ends that. */
+  /** Calls back with signals of the program that owns the name. The returned function ends that. */
   async onSignal(
     from: Pick<Call, 'name' | 'interface' | 'member'>,
-    heard: (body: readonly unknown[], path: string) => void,
+    onSignal: (body: readonly unknown[], path: string) => void,
   ): Promise<() => void> {
     const known = await this.#ownerOf(from.name);
     const listener = (message: Message) => {
       if (message.interface !== from.interface || message.member !== from.member) return;
-      if (message.sender === known.owner) heard(message.body, message.path);
+      if (message.sender === known.owner) onSignal(message.body, message.path);
     };
     this.#listeners.add(listener);
     await this.#match(`sender='${from.name}',interface='${from.interface}',member='${from.member}'`);
@@ -209,12 +209,12 @@ export class BusConnection {
     });
     await this.#match(`sender='${DBUS.name}',member='NameOwnerChanged',arg0='${name}'`);
     const ask = { ...DBUS, member: 'GetNameOwner', signature: 's', body: [name] };
-    const [owner] = await this.call(ask).catch(() => []); // nobody has the name
+    const [owner] = await this.call(ask).catch(() => []); // no program owns the name
     known.owner = owner as string | undefined;
     return known;
   }
 
-  /** Has the bus pass on these signals. */
+  /** Subscribes to signals on the bus. */
   async #match(rule: string): Promise<void> {
     const asked =
       this.#rules.get(rule) ??
@@ -224,10 +224,7 @@ export class BusConnection {
   }
 }
 
-/**
- * Runs what the application does about a message, after the message itself: neither its failure nor its time is the
- * business of whoever sent it.
- */
+/** Runs a callback after the current message was handled, so that its errors and duration do not affect the sender. */
 export function react(run: (() => void) | undefined): void {
   setImmediate(() => {
     try {
@@ -238,13 +235,13 @@ export function react(run: (() => void) | undefined): void {
   });
 }
 
-/** Runs something once the signal is aborted, also when it already is. */
+/** Runs a callback when the signal is aborted, or at once if it already is. */
 export const whenAborted = (signal: AbortSignal, run: () => void): void => {
   if (signal.aborted) run();
   else signal.addEventListener('abort', run, { once: true });
 };
 
-/** One connection for everybody who needs one now and then: opened at the first need, and anew after it ended. */
+/** A shared connection: opened at the first use, and reopened after it has ended. */
 export class SharedBus {
   #connection: Promise<BusConnection> | undefined;
 
@@ -269,10 +266,10 @@ export class SharedBus {
 }
 
 /**
- * Does something on a bus now, and again on the next connection whenever the bus was lost, until `signal` ends it.
- * Fails when the first time does.
+ * Runs `settle` on a bus now, and again after each reconnection, until `signal` is aborted. Throws when the
+ * first run fails.
  */
-export async function stayOnBus(
+export async function keepOnBus(
   findSocket: () => string | undefined,
   settle: (bus: BusConnection) => Promise<void>,
   signal: AbortSignal,
@@ -296,7 +293,7 @@ export async function stayOnBus(
         await abortableSleep(REJOIN_MS, signal);
         return await join();
       } catch {
-        // Still away: there may be nothing to come back to, so this goes on without a word.
+        // Still unavailable. Not logged, because the bus may never come back.
       }
     }
   };

@@ -24,7 +24,7 @@ afterEach(async () => {
   vi.unstubAllEnvs();
 });
 
-/** A shell script that stands for a program. */
+/** Creates a shell script that acts as a program. */
 async function script(path: string, lines: string): Promise<string> {
   await writeFile(path, `#!/bin/sh\n${lines}\n`);
   await chmod(path, 0o755);
@@ -42,7 +42,7 @@ describe('over D-Bus', () => {
   });
   afterEach(() => bus.end());
 
-  test('a notification shows plain text, and a click on it arrives', async () => {
+  test('shows a notification as plain text, and reports a click on it', async () => {
     const server = {
       name: 'org.freedesktop.Notifications',
       path: '/org/freedesktop/Notifications',
@@ -69,11 +69,11 @@ describe('over D-Bus', () => {
     await vi.waitFor(() => expect(clicked).toHaveBeenCalledOnce());
   });
 
-  test('files are chosen in the dialog of the desktop, which may also go away', async () => {
+  test("chooses files in the desktop's dialog, and fails when that dialog ends", async () => {
     const portal = await bus.connect();
     const place = { name: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop' };
     const asked: Record<string, Variant>[] = [];
-    /** What the user does in the dialogs, one after another: the outcome and the chosen files. */
+    /** The user's actions in the dialogs, in order: the result and the chosen files. */
     const users: (readonly [number, ...string[]])[] = [[0, 'file:///a%20b/1.zip', 'file:///2.zip'], [1]];
 
     const answer = async (token: string) => {
@@ -139,7 +139,7 @@ describe('over D-Bus', () => {
     await expect(desktop.chooseFiles({ title: 'Choose', kind: 'file' })).rejects.toThrow('without an answer');
   });
 
-  test('sleep, wake-up and the end of the system are reported until nobody wants to know', async () => {
+  test('reports sleep, wake-up and shutdown until the listener is removed', async () => {
     const login = { name: 'org.freedesktop.login1', path: '/org/freedesktop/login1' };
     const send = await serve(
       await bus.connect(),
@@ -161,11 +161,11 @@ describe('over D-Bus', () => {
     stop();
     const heard = events.length;
     send('PrepareForSleep', true);
-    await expect(desktop.notify({ title: 'A', body: 'B' })).rejects.toThrow(); // nobody shows notifications here
+    await expect(desktop.notify({ title: 'A', body: 'B' })).rejects.toThrow(); // no notification server runs
     expect(events).toHaveLength(heard);
   });
 
-  test('a locked screen is reported by the session or the screen saver, and free when both say so', async () => {
+  test('reports a lock by the session or the screen saver, and an unlock when both are unlocked', async () => {
     const name = 'org.freedesktop.login1';
     const path = '/org/freedesktop/login1/session/_32';
     const login = await bus.connect();
@@ -188,7 +188,7 @@ describe('over D-Bus', () => {
       change('PropertiesChanged', session.interface, { LockedHint: new Variant('b', isLocked) }, []);
     const events: string[] = [];
     desktop.onPower((event) => events.push(event), 'saving');
-    await vi.waitFor(() => expect(events).toEqual(['lock'])); // it was before
+    await vi.waitFor(() => expect(events).toEqual(['lock'])); // the screen was already locked
     hint(false);
     await vi.waitFor(() => expect(events).toEqual(['lock', 'unlock']));
     await vi.waitFor(() => {
@@ -204,7 +204,7 @@ describe('over D-Bus', () => {
     await vi.waitFor(() => expect(events).toEqual(['lock', 'unlock', 'lock', 'unlock']));
   });
 
-  test('a bus that refuses us is a failure of the call and of nothing else', async () => {
+  test('throws only in the current call when the bus refuses the connection', async () => {
     const full = await TestBus.start('<limit name="max_connections_per_user">1</limit>');
     try {
       await full.connect();
@@ -216,7 +216,7 @@ describe('over D-Bus', () => {
   });
 });
 
-describe('dialogs of programs', () => {
+describe('dialog programs', () => {
   let screen: ReturnType<typeof spawn>;
   let display: string;
 
@@ -236,7 +236,7 @@ describe('dialogs of programs', () => {
     await mkdir(join(folder, 'bin'));
   });
 
-  /** Presses a key in the window with this title, as soon as it is there. */
+  /** Presses keys in the window with this title, as soon as it exists. */
   const press = (title: string, ...keys: string[]) =>
     runProgram('/usr/bin/xdotool', [
       ...['search', '--sync', '--onlyvisible', '--name', title],
@@ -290,7 +290,7 @@ describe('dialogs of programs', () => {
     expect(await readFile(said, 'utf8')).toMatch(argument);
   });
 
-  test('no program and no screen are failures, not answers', async () => {
+  test('throws without a program or a display', async () => {
     await only();
     await expect(desktop.showMessage(message)).rejects.toThrow('zenity, kdialog, xmessage');
     await expect(desktop.chooseFiles({ title: 'A', kind: 'file' })).rejects.toThrow('zenity, kdialog');
@@ -311,7 +311,7 @@ describe('links', () => {
     await mkdir(join(folder, 'config'));
   });
 
-  test('a web address opens in the browser of the user, and nothing else does', async () => {
+  test("opens web addresses, and only those, in the user's browser", async () => {
     const browser = await script(join(folder, 'browser'), `printf %s "$1" > '${folder}/opened'`);
     vi.stubEnv('BROWSER', browser);
     await desktop.openLink('https://example.org/?a=1&b="c"$(id)');
@@ -320,7 +320,7 @@ describe('links', () => {
     await expect(desktop.openLink('--help')).rejects.toThrow('web addresses');
     await expect(desktop.openPath(join(folder, 'none'))).rejects.toThrow('none');
     vi.stubEnv('BROWSER', join(folder, 'none'));
-    // The address may be one that signs its reader in.
+    // The address may sign its reader in.
     const failure = await desktop.openLink('https://example.org/signed-in/secret').catch((error) => error);
     expect(failure.message).toMatch(/program|failed/);
     expect(inspect(failure)).not.toContain('secret');
@@ -329,7 +329,7 @@ describe('links', () => {
   test.each([
     ['a desktop, whatever its path', 'a "b" $HOME `c` \\d', ['gio', 'open']],
     ['a plain window manager', 'Übung', ['xdg-open']],
-  ])('links of our scheme start the program on %s', async (_, name, [opener = '', ...args]) => {
+  ])('starts the program for links of its scheme on %s', async (_, name, [opener = '', ...args]) => {
     vi.stubEnv('DISPLAY', ':1');
     const place = join(folder, name);
     await mkdir(place);

@@ -2,10 +2,7 @@ import { codeOf } from '#node/errors';
 import { type ProgramResult, runProgram } from '#node/processes';
 import type { FileDialogOptions, MessageDialogOptions } from '../../types';
 
-/*
- * Dialogs through the small programs that desktops bring along. Every text stands behind an equals sign or where
- * the program expects no option, so that nothing in it is taken for one.
- */
+/* Shows dialogs with programs of the desktop. Texts are passed so that they cannot be read as options. */
 
 interface Attempt<Answer> {
   readonly program: string;
@@ -15,7 +12,7 @@ interface Attempt<Answer> {
 
 const lines = (text: string): string[] => text.split('\n').filter((line) => line !== '');
 
-/** A pattern that also matches other letter cases, which file dialogs do not do by themselves. */
+/** A file pattern that ignores case, which these dialogs do not do themselves. */
 export const anyCase = (extension: string): string =>
   extension === '*'
     ? '*'
@@ -57,7 +54,7 @@ export function fileDialogs(options: FileDialogOptions): readonly Attempt<readon
   ];
 }
 
-/** What the programs call a message of this kind. */
+/** kdialog's options for the kinds of message. */
 const KDIALOG_KINDS = { info: 'msgbox', question: 'msgbox', warning: 'sorry', error: 'error' } as const;
 
 const asHtml = (text: string): string =>
@@ -78,7 +75,7 @@ export function messageDialogs(options: MessageDialogOptions): readonly Attempt<
       `--text=${message}`,
       `--ok-label=${first}`,
       ...(asks ? [`--cancel-label=${others.pop()}`] : []),
-      // In these, a single underscore would underline the next letter and disappear.
+      // A single underscore would underline the next letter, so it is doubled.
       ...others.map((label) => `--extra-button=${label.replaceAll('_', '__')}`),
     ],
     read: ({ code, stdout }) => {
@@ -88,9 +85,9 @@ export function messageDialogs(options: MessageDialogOptions): readonly Attempt<
     },
   };
 
-  // It has dialogs with one, two and three buttons, and reads backslashes as escapes and texts as HTML.
+  // kdialog supports one to three buttons, and reads backslashes as escapes and texts as HTML.
   const text = `<qt>${asHtml(message)}</qt>`.replaceAll('\\', '\\\\');
-  const plea = kind === 'warning' || kind === 'error' ? 'warning' : '';
+  const warningPrefix = kind === 'warning' || kind === 'error' ? 'warning' : '';
   const kdialog: Attempt<number> = {
     program: 'kdialog',
     args: [
@@ -101,7 +98,7 @@ export function messageDialogs(options: MessageDialogOptions): readonly Attempt<
             `--yes-label=${first}`,
             `--no-label=${buttons[1]}`,
             ...(last === 1 ? [] : [`--cancel-label=${buttons[2]}`]),
-            `--${plea}yesno${last === 1 ? '' : 'cancel'}=${text}`,
+            `--${warningPrefix}yesno${last === 1 ? '' : 'cancel'}=${text}`,
           ]),
     ],
     read: ({ code }) => (code !== null && code < last ? code : last),
@@ -117,14 +114,14 @@ export function messageDialogs(options: MessageDialogOptions): readonly Attempt<
       buttons.map((label, index) => `${label.replace(/[\\,:]/g, '\\$&')}:${100 + index}`).join(','),
       '-default',
       first,
-      ` ${message}`, // a leading blank keeps it from being an option
+      ` ${message}`, // the leading space keeps the message from being read as an option
     ],
     read: ({ code }) => (code !== null && code >= 100 ? code - 100 : last),
   };
   return buttons.length > 3 ? [zenity, xmessage] : [zenity, kdialog, xmessage];
 }
 
-/** Shows the dialog with the first of the programs that is installed. */
+/** Shows the dialog with the first program that is installed. */
 export async function showFirst<Answer>(
   attempts: readonly Attempt<Answer>[],
   signal: AbortSignal,
@@ -132,7 +129,7 @@ export async function showFirst<Answer>(
   for (const { program, args, read } of attempts) {
     try {
       const result = await runProgram(program, args, { signal });
-      // Without a screen the programs end as if the user had given up.
+      // Without a display the programs exit as if the user had cancelled.
       const broken = result.code === null || result.code > 200 || /open display/i.test(result.stderr);
       if (broken) throw new Error(`${program} could not show the dialog: ${result.stderr.trim()}`);
       return read(result);

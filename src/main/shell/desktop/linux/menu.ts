@@ -3,10 +3,10 @@ import type { MenuEntry, PixelImage } from '../../types';
 import { react } from './bus';
 import { menuIcon } from './pictures';
 
-/** A menu open on the screen may be a few versions old; its entries still do what they say. */
+/** Clicks that are remembered, because the user may have an older version of the menu open. */
 const REMEMBERED_CLICKS = 500;
 
-/** What a panel shows of an entry; nothing but `separator` for a line. */
+/** The visible properties of a menu entry. */
 export interface MenuLook {
   readonly separator: boolean;
   readonly label?: string;
@@ -21,12 +21,12 @@ export interface MenuRow {
   readonly look: MenuLook;
 }
 
-/** The names that panels have for keys; all others they know by the same name. */
+/** The key names of D-Bus menus, where they differ. */
 const KEYS: Readonly<Record<string, string>> = { Ctrl: 'Control', Cmd: 'Super' };
 
 /**
- * The menu of the tray. Its rows get new numbers whenever something in them changes, so that a click in a menu that
- * was opened before never lands on another entry.
+ * The tray's menu. All rows get new ids when an entry changes, so that a click in an older open menu never
+ * triggers another entry.
  */
 export class TrayMenu {
   readonly #icons = new Map<string, Promise<Buffer | undefined>>();
@@ -43,7 +43,7 @@ export class TrayMenu {
     return this.#revision;
   }
 
-  /** Takes the entries over. Answers whether the menu looks different now. */
+  /** Replaces the entries. Returns whether the visible menu has changed. */
   async set(entries: readonly MenuEntry[]): Promise<boolean> {
     const looks = await Promise.all(entries.map((entry) => this.#lookOf(entry)));
     const changed = JSON.stringify(looks) !== JSON.stringify(this.#rows.map((row) => row.look));
@@ -77,11 +77,11 @@ export class TrayMenu {
 
   #iconOf(icon: string | PixelImage | undefined): Promise<Buffer | undefined> | undefined {
     if (typeof icon !== 'string') return icon && menuIcon(icon);
-    // An entry without its icon is worth more than no menu.
+    // A missing icon must not prevent the menu.
     const drawn =
       this.#icons.get(icon) ??
       menuIcon(icon).catch((error) => {
-        console.warn('[Desktop] A menu icon cannot be shown:', messageOf(error));
+        console.warn('[Desktop] Could not load a menu icon:', messageOf(error));
         return undefined;
       });
     this.#icons.set(icon, drawn);

@@ -14,13 +14,13 @@ const asText = (markup: string) =>
 
 export class Notifications {
   readonly #clicks = new Map<unknown, () => void>();
-  #heard: BusConnection | undefined;
+  #listeningBus: BusConnection | undefined;
 
   constructor(private readonly bus: SharedBus) {}
 
   async show({ title, body, iconPath, click }: NotificationOptions): Promise<void> {
     const bus = await this.bus.get();
-    if (click) await this.#hearClicks(bus);
+    if (click) await this.#listenForClicks(bus);
     const [abilities] = await bus.call({ ...SERVER, member: 'GetCapabilities' });
     const readsMarkup = Array.isArray(abilities) && abilities.includes('body-markup');
     const [id] = await bus.call({
@@ -39,12 +39,12 @@ export class Notifications {
       ],
     });
     if (click) this.#clicks.set(id, click);
-    else this.#clicks.delete(id); // a server that was restarted counts from the beginning
+    else this.#clicks.delete(id); // a restarted notification server uses the same ids again
   }
 
-  async #hearClicks(bus: BusConnection): Promise<void> {
-    if (this.#heard === bus) return;
-    this.#heard = bus;
+  async #listenForClicks(bus: BusConnection): Promise<void> {
+    if (this.#listeningBus === bus) return;
+    this.#listeningBus = bus;
     await bus.onSignal({ ...SERVER, member: 'ActionInvoked' }, ([id]) => react(this.#clicks.get(id)));
     await bus.onSignal({ ...SERVER, member: 'NotificationClosed' }, ([id]) => this.#clicks.delete(id));
   }

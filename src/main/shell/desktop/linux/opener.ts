@@ -3,17 +3,17 @@ import { resolve } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
 import { startProgram } from '#node/processes';
 
-/** The program that opens things may stay as long as what it opened; by then it has not failed. */
+/** xdg-open may run as long as the program that it started, so after this time it counts as successful. */
 const FAILS_WITHIN_MS = 3000;
 
-/** What the exit codes of xdg-open stand for. */
+/** The exit codes of xdg-open. */
 const REASONS: Readonly<Record<number, string>> = {
   2: 'it does not exist',
   3: 'there is no program for it',
   4: 'the program for it failed',
 };
 
-/** Fails with the reason alone: an address may sign its reader in, and must not get into a message or a log. */
+/** Throws only the reason: the address may sign its reader in and must not be logged. */
 async function open(target: string): Promise<void> {
   const child = startProgram('xdg-open', [target], { stdio: 'ignore' });
   child.unref();

@@ -2,14 +2,14 @@ import { readFile } from 'node:fs/promises';
 import { decodePng, encodePng, type Picture } from '#node/png';
 import type { PixelImage } from '../../types';
 
-/** One size of an icon as panels take it: width, height, and 4 bytes a pixel in the order alpha, red, green, blue. */
+/** An icon in one size: width, height, and 4 bytes per pixel (alpha, red, green, blue). */
 export type Pixmap = readonly [number, number, Buffer];
 
-/** Panels pick the nearest size: those of an ordinary and of a finer screen. */
+/** Panels choose the nearest size, for normal and high-resolution screens. */
 const TRAY_SIZES = [22, 32, 48];
 const MENU_SIZE = 16;
 
-/** The average colour of the picture's pixels under each new pixel; transparent ones do not colour it. */
+/** Scales a picture. Each new pixel is the average of the pixels below it, weighted by their opacity. */
 export function scale(picture: Picture, size: number): Picture {
   const { width, height } = picture;
   if (width === size && height === size) return picture;
@@ -54,7 +54,7 @@ export async function trayPixmaps(pngPath: string): Promise<readonly Pixmap[]> {
   });
 }
 
-/** An icon of a menu entry, as a PNG file in memory. */
+/** The icon of a menu entry, as PNG data. */
 export async function menuIcon(icon: string | PixelImage): Promise<Buffer> {
   if (typeof icon === 'string') return encodePng(scale(decodePng(await readFile(icon)), MENU_SIZE));
   const rgba = Uint8Array.from(icon.pixels);

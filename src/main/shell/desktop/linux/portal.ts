@@ -8,23 +8,23 @@ const PORTAL = { name: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop
 const CHOOSER = { ...PORTAL, interface: 'org.freedesktop.portal.FileChooser' } as const;
 const REQUEST = { ...PORTAL, interface: 'org.freedesktop.portal.Request' } as const;
 
-/** Choosing folders came later than choosing files. */
+/** The portal supports folders since this version, files since version 1. */
 const FOLDERS_SINCE = 3;
 
-/** Whether the desktop offers a dialog of its own for this. */
+/** Whether the desktop's portal offers this kind of dialog. */
 export async function portalChooses(bus: BusConnection, { kind }: FileDialogOptions): Promise<boolean> {
   const version = await bus.getProperty(CHOOSER, 'version').catch(() => 0);
   return typeof version === 'number' && version >= (kind === 'file' ? 1 : FOLDERS_SINCE);
 }
 
-/** Lets the user choose in the desktop's own dialog. */
+/** Lets the user choose files in the desktop's own dialog. */
 export async function chooseWithPortal(
   bus: BusConnection,
   options: FileDialogOptions,
 ): Promise<readonly string[]> {
   const { Variant } = bus.library;
   const token = `vezorivarive${randomBytes(8).toString('hex')}`;
-  const wishes = {
+  const portalOptions = {
     handle_token: new Variant('s', token),
     multiple: new Variant('b', options.multiple ?? false),
     directory: new Variant('b', options.kind !== 'file'),
@@ -38,7 +38,7 @@ export async function chooseWithPortal(
     }),
   };
 
-  // The answer is a signal of its own, which may come before the call returns.
+  // The answer is a separate signal, which may arrive before the call returns.
   const path = `${PORTAL.path}/request/${bus.name.slice(1).replaceAll('.', '_')}/${token}`;
   let answer: (body: readonly unknown[]) => void = () => {};
   let gone = () => {};
@@ -46,7 +46,7 @@ export async function chooseWithPortal(
     answer = resolve;
     gone = () => reject(new Error('The file dialog has ended without an answer'));
   });
-  answered.catch(() => {}); // it may fail before anybody waits for it
+  answered.catch(() => {}); // it may be rejected before the code below awaits it
   whenAborted(bus.ended, gone);
   const stops = [
     await bus.onSignal({ ...REQUEST, member: 'Response' }, (body, from) => from === path && answer(body)),
@@ -59,7 +59,7 @@ export async function chooseWithPortal(
       ...CHOOSER,
       member: 'OpenFile',
       signature: 'ssa{sv}',
-      body: ['', options.title, wishes],
+      body: ['', options.title, portalOptions],
     });
     const [outcome, results] = await answered;
     if (outcome !== 0) return [];

@@ -1,15 +1,18 @@
 import { messageOf } from '#node/errors';
 import type { PowerEvent } from '../../types';
-import { type BusConnection, react, sessionBus, stayOnBus, systemBus } from './bus';
+import { type BusConnection, keepOnBus, react, sessionBus, systemBus } from './bus';
 
 const LOGIN = { name: 'org.freedesktop.login1', interface: 'org.freedesktop.login1.Manager' } as const;
 const SCREEN_SAVER = 'org.freedesktop.ScreenSaver';
 
-/** Says whether the screen is locked, on behalf of one of those who know. */
-type TellLock = (who: string, isLocked: boolean) => void;
+/** Reports whether the screen is locked, according to one source. */
+type ReportLock = (who: string, isLocked: boolean) => void;
 
-/** Desktops tell of a locked screen in one of two places, and some in both: it is free when both say so. */
-function lockTeller(listener: (event: PowerEvent) => void): TellLock {
+/**
+ * Combines the sources, since desktops use one or both of them: the screen counts as unlocked when every
+ * source says so.
+ */
+function combineLockSources(listener: (event: PowerEvent) => void): ReportLock {
   const lockedBy = new Set<string>();
   return (who, isLocked) => {
     const wasLocked = lockedBy.size > 0;
@@ -19,8 +22,8 @@ function lockTeller(listener: (event: PowerEvent) => void): TellLock {
   };
 }
 
-/** Most desktops note it at the user's session, where a change of it is told to everybody. */
-async function followSession(bus: BusConnection, tell: TellLock): Promise<void> {
+/** Most desktops store the lock state in the user's login session. */
+async function followSession(bus: BusConnection, tell: ReportLock): Promise<void> {
   const user = {
     name: LOGIN.name,
     path: '/org/freedesktop/login1/user/self',
@@ -40,20 +43,20 @@ async function followSession(bus: BusConnection, tell: TellLock): Promise<void> 
   tell('session', (await bus.getProperty(session, 'LockedHint')) === true);
 }
 
-async function followScreenSaver(bus: BusConnection, tell: TellLock): Promise<void> {
+async function followScreenSaver(bus: BusConnection, tell: ReportLock): Promise<void> {
   const changes = { name: SCREEN_SAVER, interface: SCREEN_SAVER, member: 'ActiveChanged' };
   await bus.onSignal(changes, ([isActive]) => tell(SCREEN_SAVER, isActive === true));
-  // One that has ended covers nothing any more.
+  // When the screen saver has ended, it no longer locks the screen.
   await bus.watchOwner(SCREEN_SAVER, (owner) => owner || tell(SCREEN_SAVER, false));
 }
 
-const unheard = (what: string) => (error: unknown) =>
-  console.debug(`[Desktop] No news of ${what}:`, messageOf(error));
+const logUnavailable = (what: string) => (error: unknown) =>
+  console.debug(`[Desktop] Cannot follow ${what}:`, messageOf(error));
 
-/** Tells when the computer falls asleep and wakes up, and the like; nothing on systems that do not say so. */
+/** Calls the listener with sleep, shutdown and lock events, as far as the system reports them. */
 export function onPower(listener: (event: PowerEvent) => void, signal: AbortSignal): void {
-  const tellLock = lockTeller(listener);
-  stayOnBus(
+  const tellLock = combineLockSources(listener);
+  keepOnBus(
     systemBus,
     async (bus) => {
       await bus.onSignal({ ...LOGIN, member: 'PrepareForSleep' }, ([asleep]) =>
@@ -62,9 +65,11 @@ export function onPower(listener: (event: PowerEvent) => void, signal: AbortSign
       await bus.onSignal({ ...LOGIN, member: 'PrepareForShutdown' }, ([begins]) =>
         react(() => begins && listener('shutdown')),
       );
-      followSession(bus, tellLock).catch(unheard('the lock of the session'));
+      followSession(bus, tellLock).catch(logUnavailable('the lock of the session'));
     },
     signal,
-  ).catch(unheard('sleep and wake-up'));
-  stayOnBus(sessionBus, (bus) => followScreenSaver(bus, tellLock), signal).catch(unheard('the screen saver'));
+  ).catch(logUnavailable('sleep and wake-up'));
+  keepOnBus(sessionBus, (bus) => followScreenSaver(bus, tellLock), signal).catch(
+    logUnavailable('the screen saver'),
+  );
 }

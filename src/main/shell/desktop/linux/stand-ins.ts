@@ -7,8 +7,8 @@ import type { interface as dbusInterface } from 'dbus-next';
 import { BusConnection } from './bus';
 
 /*
- * For tests: a D-Bus of its own, and the other side of the desktop on it, which does what panels, notification
- * servers and the like do.
+ * For tests: a separate D-Bus, and objects on it that act as panels, notification servers and other parts of the
+ * desktop.
  */
 
 const CONFIG = (socket: string, limits: string) => `<!DOCTYPE busconfig PUBLIC
@@ -53,7 +53,7 @@ export class TestBus {
     if (this.#daemon.stdout) await once(this.#daemon.stdout, 'data');
   }
 
-  /** Ends the bus the hard way. */
+  /** Kills the bus, to test a crash. */
   async kill(): Promise<void> {
     const daemon = this.#daemon;
     if (!daemon || daemon.exitCode !== null || daemon.signalCode !== null) return;
@@ -80,7 +80,7 @@ interface Members {
   readonly signals?: Readonly<Record<string, string>>;
 }
 
-/** Puts an object with these members on the bus. Answers what sends its signals. */
+/** Exports an object with these members. Returns a function that sends its signals. */
 export async function serve(
   bus: BusConnection,
   { name, path, interface: id }: { name: string; path: string; interface: string },

@@ -8,7 +8,7 @@ const WATCHER = {
   interface: 'org.kde.StatusNotifierWatcher',
 };
 
-/** The part of a panel that matters here: it learns of icons, reads them and their menus, and clicks. */
+/** A minimal panel for tests: registers icons, reads them and their menus, and clicks. */
 export class Panel {
   readonly items: string[] = [];
   readonly heard: string[] = [];
@@ -48,7 +48,7 @@ export class Panel {
     return this.#call('/StatusNotifierItem', 'org.kde.StatusNotifierItem', 'Activate', 'ii', 10, 10);
   }
 
-  /** The rows of the menu, each with its number. */
+  /** The rows of the menu, each with its id. */
   async menu(): Promise<readonly Record<string, unknown>[]> {
     const layout = await this.#call('/MenuBar', 'com.canonical.dbusmenu', 'GetLayout', 'iias', 0, -1, []);
     const [, [, , rows]] = layout as [
@@ -67,7 +67,7 @@ export class Panel {
     return this.#call('/MenuBar', 'com.canonical.dbusmenu', 'Event', 'isvu', id, 'clicked', nothing, 0);
   }
 
-  /** Notes the signals of the icon and its menu. */
+  /** Records the signals of the icon and its menu. */
   async listen(): Promise<void> {
     const name = this.items.at(-1) ?? '';
     for (const [id, member] of [

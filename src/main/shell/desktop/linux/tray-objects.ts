@@ -4,8 +4,8 @@ import type { TrayMenu } from './menu';
 import type { Pixmap } from './pictures';
 
 /*
- * The two objects that a panel reads and calls: the icon and its menu. Their names and shapes are those of
- * StatusNotifierItem and DBusMenu, which all panels with a place for icons know.
+ * The icon and the menu as D-Bus objects that panels read and call. Names and signatures follow the
+ * StatusNotifierItem and DBusMenu protocols.
  */
 
 export const ITEM_PATH = '/StatusNotifierItem';
@@ -21,7 +21,7 @@ export interface TrayLook {
   pixmaps: readonly Pixmap[];
 }
 
-/** What tells the panels of a change. */
+/** Notifies the panels of changes. */
 export interface TrayObjects {
   iconChanged(): void;
   tooltipChanged(): void;
@@ -44,7 +44,7 @@ function offerIcon(bus: BusConnection, look: TrayLook) {
     readonly AttentionIconName = '';
     readonly AttentionIconPixmap = [];
     readonly AttentionMovieName = '';
-    /** Without a click of its own, the icon opens its menu. */
+    /** Without a click handler, a click on the icon opens the menu. */
     readonly ItemIsMenu = !look.click;
     readonly Menu = MENU_PATH;
     get IconPixmap() {
@@ -56,7 +56,7 @@ function offerIcon(bus: BusConnection, look: TrayLook) {
     Activate() {
       react(look.click);
     }
-    // The menu, the middle button and the wheel have no meaning of their own here.
+    // Required by the protocol, but without function here.
     ContextMenu() {}
     SecondaryActivate() {}
     Scroll() {}
@@ -106,7 +106,7 @@ function offerIcon(bus: BusConnection, look: TrayLook) {
 
 function offerMenu(bus: BusConnection, menu: TrayMenu) {
   const { Variant, DBusError, interface: dbus } = bus.library;
-  /** The revision that the panel has read. */
+  /** The revision of the menu that the panel has read. */
   let known = 0;
 
   const propertiesOf = (id: number, wanted: readonly string[]): Properties => {
@@ -114,7 +114,7 @@ function offerMenu(bus: BusConnection, menu: TrayMenu) {
     const all: Record<string, Variant> = {};
     if (id === 0) all['children-display'] = new Variant('s', 'submenu');
     if (look?.separator) all['type'] = new Variant('s', 'separator');
-    // A single underscore would underline the next letter and disappear.
+    // A single underscore would underline the next letter, so it is doubled.
     if (look?.label !== undefined) all['label'] = new Variant('s', look.label.replaceAll('_', '__'));
     if (look?.enabled !== undefined) all['enabled'] = new Variant('b', look.enabled);
     if (look?.shortcut) all['shortcut'] = new Variant('aas', [look.shortcut]);
@@ -150,7 +150,7 @@ function offerMenu(bus: BusConnection, menu: TrayMenu) {
       for (const [id, event] of events) this.Event(id, event);
       return [];
     }
-    /** True asks the panel to read the menu again before it shows it. */
+    /** Returns true when the panel must read the menu again. */
     AboutToShow() {
       return known !== menu.revision;
     }
@@ -184,7 +184,7 @@ function offerMenu(bus: BusConnection, menu: TrayMenu) {
   return object;
 }
 
-/** Puts the icon and its menu on a bus. */
+/** Exports the icon and its menu on a bus. */
 export function offerTray(bus: BusConnection, look: TrayLook, menu: TrayMenu): TrayObjects {
   const item = offerIcon(bus, look);
   const list = offerMenu(bus, menu);

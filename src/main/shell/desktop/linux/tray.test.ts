@@ -12,7 +12,7 @@ let folder: string;
 let bus: TestBus;
 let desktop: ReturnType<typeof createLinuxDesktop>;
 
-/** A square of one colour; its left half is transparent. */
+/** Creates a square picture of one colour. Its left half is transparent. */
 async function picture(name: string, colour: readonly number[]): Promise<string> {
   const size = 64;
   const rgba = new Uint8Array(size * size * 4);
@@ -47,7 +47,7 @@ const createTray = async (click?: () => void): Promise<Tray> =>
     click,
   });
 
-test('a panel shows the icon and its menu, and its clicks arrive', async () => {
+test('shows the icon and its menu in a panel, and receives its clicks', async () => {
   const panel = await Panel.open(bus);
   const clicks: string[] = [];
   const warning = vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -80,10 +80,10 @@ test('a panel shows the icon and its menu, and its clicks arrive', async () => {
   ]);
   expect([...decodePng(rows[2]?.['icon-data'] as Buffer).rgba]).toEqual([34, 197, 94, 255]);
 
-  expect(warning).toHaveBeenCalledOnce(); // of the icon that does not exist
+  expect(warning).toHaveBeenCalledOnce(); // about the missing icon
   warning.mockRestore();
 
-  // The same menu again disturbs nobody; another one leaves the open one as it is.
+  // An unchanged menu causes no signal; a new one does not affect the open menu.
   tray.setMenu(entries);
   tray.setMenu([{ kind: 'item', label: 'Quit', click: () => clicks.push('quit') }]);
   await vi.waitFor(() => expect(panel.heard).toEqual(['NewToolTip', 'LayoutUpdated', 'LayoutUpdated']));
@@ -101,7 +101,7 @@ test('a panel shows the icon and its menu, and its clicks arrive', async () => {
   await expect(panel.menu()).rejects.toThrow();
 });
 
-test('the icon comes back with a panel that was restarted, and with a bus that was', async () => {
+test('restores the icon after a restart of the panel or the bus', async () => {
   const first = await Panel.open(bus);
   const tray = await createTray();
   tray.setMenu([{ kind: 'item', label: 'Quit' }]);
@@ -119,7 +119,7 @@ test('the icon comes back with a panel that was restarted, and with a bus that w
   expect((await third.icon())['ToolTip']).toEqual(['', [], 'While the bus is away', '']);
 });
 
-test('without a place for icons there is no tray', async () => {
+test('throws when the desktop has no tray', async () => {
   await expect(createTray()).rejects.toThrow('no place for tray icons');
   const panel = await Panel.open(bus, false);
   await expect(createTray()).rejects.toThrow('no place for tray icons');

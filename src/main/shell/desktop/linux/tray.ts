@@ -1,12 +1,12 @@
 import { messageOf } from '#node/errors';
 import { SerialQueue } from '#node/serial-queue';
 import type { MenuEntry, Tray, TrayOptions } from '../../types';
-import { type BusConnection, sessionBus, stayOnBus, whenAborted } from './bus';
+import { type BusConnection, keepOnBus, sessionBus, whenAborted } from './bus';
 import { TrayMenu } from './menu';
 import { trayPixmaps } from './pictures';
 import { offerTray, type TrayLook, type TrayObjects } from './tray-objects';
 
-/** The part of the desktop that knows the icons; the panel reads them there. */
+/** The program that panels ask for the registered icons. */
 const WATCHER = {
   name: 'org.kde.StatusNotifierWatcher',
   path: '/StatusNotifierWatcher',
@@ -18,7 +18,7 @@ let count = 0;
 class LinuxTray implements Tray {
   readonly #end = new AbortController();
   readonly #menu = new TrayMenu();
-  /** Pictures take a moment to load; what is set last is shown last. */
+  /** One change at a time, because pictures take a moment to load and the last change must win. */
   readonly #changes = new SerialQueue();
   #objects: TrayObjects | undefined;
 
@@ -28,12 +28,12 @@ class LinuxTray implements Tray {
     return this.#end.signal.aborted;
   }
 
-  /** Shows the icon, now and after the bus was away. Fails when there is no place for it now. */
+  /** Shows the icon, and shows it again after the bus was lost. Throws when the desktop has no tray. */
   show(): Promise<void> {
-    return stayOnBus(sessionBus, (bus) => this.#settle(bus), this.#end.signal);
+    return keepOnBus(sessionBus, (bus) => this.#register(bus), this.#end.signal);
   }
 
-  async #settle(bus: BusConnection): Promise<void> {
+  async #register(bus: BusConnection): Promise<void> {
     this.#objects = offerTray(bus, this.look, this.#menu);
     whenAborted(bus.ended, () => {
       this.#objects = undefined;
@@ -45,9 +45,11 @@ class LinuxTray implements Tray {
 
     let shown = false;
     await bus.watchOwner(WATCHER.name, (owner) => {
-      // The panel was started anew and has forgotten its icons.
+      // A restarted panel has forgotten its icons.
       if (owner && shown) {
-        register().catch((error) => console.warn('[Desktop] The tray icon is lost:', messageOf(error)));
+        register().catch((error) =>
+          console.warn('[Desktop] Could not show the tray icon again:', messageOf(error)),
+        );
       }
     });
     const hasPanel = await bus.getProperty(WATCHER, 'IsStatusNotifierHostRegistered').catch(() => false);
@@ -83,7 +85,8 @@ class LinuxTray implements Tray {
   #change(what: string, change: () => unknown): void {
     if (this.destroyed) return;
     this.#changes.run(change).catch((error) => {
-      if (!this.destroyed) console.warn(`[Desktop] The tray's ${what} cannot be changed:`, messageOf(error));
+      if (!this.destroyed)
+        console.warn(`[Desktop] The tray's ${what} could not be changed:`, messageOf(error));
     });
   }
 }

@@ -26,7 +26,7 @@ async function xdgMime(...args: string[]): Promise<string> {
   return stdout.trim();
 }
 
-/** Makes the program the one that opens links of the scheme. Changes nothing when it already is. */
+/** Makes the program the handler for links of the scheme. Does nothing if it already is. */
 export async function registerUrlScheme(scheme: string, program: string): Promise<void> {
   const folder = join(process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share'), 'applications');
   const path = join(folder, ENTRY);
@@ -34,10 +34,10 @@ export async function registerUrlScheme(scheme: string, program: string): Promis
   const type = `x-scheme-handler/${scheme}`;
   const known = (await readFile(path, 'utf8').catch(() => undefined)) === entry;
   if (known && (await xdgMime('query', 'default', type)) === ENTRY) return;
-  // The entry comes last: once it is there, the query answers it whether or not the choice was stored.
+  // The entry is written last, because once it exists, the query above succeeds even if the default was not stored.
   await xdgMime('default', ENTRY, type);
   if (known) return;
   await replaceFile(path, entry);
-  // Some desktops look the entry up in a list that this program keeps, others do without it.
+  // Some desktops need the list that this program updates.
   await runProgram('update-desktop-database', [folder], { timeoutMs: TIMEOUT_MS }).catch(() => {});
 }

@@ -1,6 +1,6 @@
-// Plays the companion of Windows or macOS: `play-companion.mjs EXCHANGE.json LOG [arguments]`.
-// The exchange holds, for each start of the companion (the last one for all later ones), what it says to each kind
-// of request: an answer, an event, a line as it stands, a pause or its end.
+// Acts as the companion of Windows or macOS: `play-companion.mjs EXCHANGE.json LOG [arguments]`. The exchange file
+// contains, for each start of the companion (the last one for all later starts), the reactions to each kind of
+// request: an answer, an event, a raw line, a pause or an exit.
 import { appendFileSync, readFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';
 import { setTimeout as pause } from 'node:timers/promises';

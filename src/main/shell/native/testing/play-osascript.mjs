@@ -1,25 +1,25 @@
-// Plays `osascript -l JavaScript SCRIPT`: `play-osascript.mjs LOG SCRIPT`. The script is the real one. Behind its bridge
-// stands, in place of macOS, one object that has every member, notes how it is called and knows a few answers.
+// Acts as `osascript -l JavaScript SCRIPT`: `play-osascript.mjs LOG SCRIPT`. It runs the real script. In place of
+// macOS there is one object that has every member, records its calls and knows some answers.
 import { appendFileSync, readFileSync } from 'node:fs';
 import { createContext, runInContext } from 'node:vm';
 
 const [log, script] = process.argv.slice(2);
 const note = (member, args) => appendFileSync(log, `${JSON.stringify({ member, args })}\n`);
 
-/** Texts and lists on their way through the bridge. */
+/** Wraps texts and lists like the bridge does. */
 const wrap = (js) => ({ js, isNil: () => js === undefined, dataUsingEncoding: () => js });
 const ANSWERS = {
   isNil: () => false,
   size: { width: 512, height: 512 },
   URLs: wrap([{ path: wrap('/Users/größe/a.jar') }]),
-  path: wrap('/Applications/Google Chrome.app'), // of the browser that the user has chosen
+  path: wrap('/Applications/Google Chrome.app'), // the user's default browser
   NSMakeSize: (width) => width,
   NSWorkspaceWillSleepNotification: wrap('sleep'),
   NSWorkspaceDidWakeNotification: wrap('wake'),
 };
-/** The panel is left with "open", the alert by its second button. */
+/** The user confirms the panel with "open", and the alert with its second button. */
 const PRESSED = { NSOpenPanel: 1, NSAlert: 1001 };
-/** What is done by being read. */
+/** Members that act when they are read. */
 const VERBS = ['hide', 'unhide'];
 
 const ASKS_TO_END = 'applicationShouldTerminate:';

@@ -1,5 +1,5 @@
-// Plays one of the system's tools: `play-tool.mjs LOG NAME [arguments]` notes how it was called. `reg.exe` keeps its
-// texts in LOG.registry and fails as the real one does; the tool that builds a bundle leaves its folder.
+// Acts as a system tool: `play-tool.mjs LOG NAME [arguments]` records its call. `reg.exe` stores its values in
+// LOG.registry and fails like the real one; the tool that builds a bundle creates its folder.
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 
 const [log, tool, ...args] = process.argv.slice(2);

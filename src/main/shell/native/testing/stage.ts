@@ -7,10 +7,10 @@ import type { CompanionProgram, Details } from '../companion';
 
 const here = dirname(fileURLToPath(import.meta.url));
 
-/** What the companion says to each kind of request; see play-companion.mjs. */
+/** The companion's reactions to each kind of request; see play-companion.mjs. */
 export type Exchange = Readonly<Record<string, readonly (Details | string)[]>>;
 
-/** A folder with stand-ins for programs of another system, and the log of what was asked of them. */
+/** A folder with substitutes for another system's programs, and a log of their calls. */
 export class Stage {
   private constructor(readonly dir: string) {}
 
@@ -28,19 +28,19 @@ export class Stage {
     return { command: process.execPath, args: [join(here, 'play-companion.mjs'), file, this.#log] };
   }
 
-  /** The companion of macOS itself, with a stand-in for macOS. */
+  /** The real macOS script, with a substitute for macOS. */
   macCompanion(): CompanionProgram {
     const script = join(application.resourcesDir, 'native', 'macos.js');
     return { command: process.execPath, args: [join(here, 'play-osascript.mjs'), this.#log, script] };
   }
 
-  /** One of the system's tools, which notes how it is called. */
+  /** A system tool that records its calls. */
   tool(path: string): Promise<void> {
     const args = [join(here, 'play-tool.mjs'), this.#log, basename(path)];
     return this.program(path, { command: process.execPath, args });
   }
 
-  /** A program at this place below the folder that runs another one, its own arguments behind the given ones. */
+  /** Creates a program at this path that runs another one, with its own arguments after the given ones. */
   async program(path: string, { command, args }: CompanionProgram): Promise<void> {
     const file = join(this.dir, path);
     await mkdir(dirname(file), { recursive: true });
@@ -48,7 +48,7 @@ export class Stage {
     await writeFile(file, `#!/bin/sh\nexec ${words} "$@"\n`, { mode: 0o755 });
   }
 
-  /** Everything that was asked, in its order. */
+  /** All recorded calls, in order. */
   async log(): Promise<readonly Details[]> {
     const text = await readFile(this.#log, 'utf8').catch(() => '');
     return text
@@ -57,7 +57,7 @@ export class Stage {
       .map((line) => JSON.parse(line));
   }
 
-  /** How the tools were called. */
+  /** The recorded calls of system tools. */
   async calls(): Promise<readonly (readonly string[])[]> {
     return (await this.log())
       .filter((entry) => entry.tool)

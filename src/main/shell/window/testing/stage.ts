@@ -8,7 +8,7 @@ import type { MainWindow } from '../main-window';
 import { ORIGIN } from '../page-server';
 import { freeProfile } from '../profile';
 
-/** As small as a bridge can be: it says, hears and knows paths. */
+/** A minimal bridge that sends, receives and knows file paths. */
 const BRIDGE = `
   const heard = [];
   hostTransport.onMessage((message) => heard.push(message));
@@ -35,12 +35,12 @@ export async function until<Value>(
 interface Stage {
   readonly window: MainWindow;
   readonly home: string;
-  /** What the page said, and what was asked of the host, in order. */
+  /** Messages of the page and calls of the host, in order. */
   readonly log: string[];
   answerToClose: boolean;
-  /** The value of an expression in the page, run as if the user had just clicked. */
+  /** Evaluates an expression in the page, like code that runs after a click. */
   evaluate<Value = unknown>(expression: string): Promise<Value>;
-  /** Any command of the DevTools protocol, to the page. */
+  /** Sends any DevTools command to the page. */
   command<Answer = unknown>(method: string, params?: object): Promise<Answer>;
   pages(): Promise<readonly string[]>;
   titles(): Promise<readonly string[]>;
@@ -57,7 +57,7 @@ interface Targets {
   }[];
 }
 
-/** Opens a window with these files as its page and waits until it has loaded. */
+/** Opens a window with these files as its page, and waits until the page has loaded. */
 export async function openStage(
   files: Readonly<Record<string, string>>,
   options: Partial<MainWindowOptions & PageHost> = {},
@@ -130,7 +130,7 @@ export async function openStage(
     titles: async () => (await targets()).map(({ title }) => title),
     async end() {
       await window.destroy();
-      await freeProfile(join(home, 'profile')); // of what a killed browser leaves
+      await freeProfile(join(home, 'profile')); // a killed browser may have left files
       await rm(home, { recursive: true, force: true, maxRetries: 5 });
     },
   };

@@ -52,7 +52,7 @@ export const esHostingFailures: Translated<typeof HOSTING_FAILURES> = {
   sharedNotFetchedYet:
     'El mundo de {{server}} aún no se ha descargado a este equipo. Inicia el servidor una vez y cópialo después.',
   safetyCopyLeft:
-    'La restauración de una copia de la nube se interrumpió. La carpeta del servidor, tal como estaba antes, se conserva en {{folder}}',
+    'Una copia de seguridad de la nube no se restauró por completo. La carpeta del servidor, tal como estaba antes, se conserva en {{folder}}',
   sharedNeverFetched:
     'Este mundo ya no se comparte contigo y nunca se descargó a este equipo. Puedes eliminar este servidor.',
 };

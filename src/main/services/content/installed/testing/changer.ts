@@ -1,4 +1,4 @@
-// A host of its own that changes the mods of a server, and tells on its output what is listed then. Tests kill it on its way.
+// Changes the mods of a server in a separate process and prints the resulting list, so that tests can kill it at any step.
 import type { ContentToAdd } from '#shared/types/content';
 import {
   askService,

@@ -3,7 +3,7 @@ import { stageServers } from '../../../servers/running/testing/stage';
 
 const argv = [...process.argv];
 
-/** An application of its own, on whose computer somebody of this name is signed in. */
+/** Starts a separate application in which a user of this name is signed in. */
 export async function openHost(cloud: HostedBackend, name: string) {
   process.argv = [...argv];
   const stage = await stageServers();
@@ -32,7 +32,7 @@ export async function openHost(cloud: HostedBackend, name: string) {
     mirror,
     invitations,
     ask: (channel: string, request?: object) => stage.page.ask(channel, request),
-    /** The first thing of this kind that waits for an answer. */
+    /** The first notification of this kind that waits for an answer. */
     asked: (type: string) =>
       stage.page.until(() => mirror.getSupabaseCache().notifications.find((row) => row.type === type)),
     async leave(): Promise<void> {

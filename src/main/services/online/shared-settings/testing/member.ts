@@ -47,7 +47,7 @@ export async function openMember(cloud: HostedBackend, name: string) {
       const { signal } = running;
       const account = { user: { id }, data: Promise.resolve(), presence: {}, signal } as unknown as Account;
       await settings.followSharedSettings(account);
-      await serverRows.followServers(account);
+      await serverRows.publishServerChanges(account);
     },
     goOffline: () => running.abort(),
     async add(server: string, fields: Partial<StoredServer>, game?: InstalledGame): Promise<void> {

@@ -1,5 +1,5 @@
 /* The computer of one member, as a program of its own that can be killed at any moment. Its game is a file that grows. */
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
@@ -20,8 +20,10 @@ Math.random = () => 0;
 const [, , , id = '', folder = '', userId = '', owns = ''] = process.argv;
 const note = new WorldNotes(application.userDataDir).of(id);
 const FILES = ['world/level.dat', 'world/region/r.0.0.mca'];
+const backup = join(folder, '..', 'backup');
 
 let isGameOn = false;
+let isRestoring = false;
 let sendsAtEnd = true;
 const tell = (message: object) => void process.send?.(message);
 const setGame = (isOn: boolean) => {
@@ -70,6 +72,7 @@ const orders = {
   /** Answers what the world holds, as the game reads it. */
   async start(choice?: Choice) {
     if (isGameOn) return FILES.map(read)[0];
+    if (isRestoring) throw new Error('A backup is being restored');
     try {
       await hosted.arrive({ signal: new AbortController().signal, choice });
       const [one, other] = FILES.map(read);
@@ -89,11 +92,34 @@ const orders = {
   },
   /** The player puts a new world in the place of the old one. Answers what that held. */
   async renew(what: string) {
-    if (isGameOn || hosted.isBusy || hosted.turn === 'arriving') return undefined;
+    if (isGameOn || isRestoring || hosted.isBusy || hosted.turn === 'arriving') return undefined;
     const old = read(FILES[0] ?? '');
     rmSync(join(folder, 'world'), { recursive: true, force: true });
     save(`${what} `);
     return old;
+  },
+  async backUp() {
+    if (isGameOn || hosted.isBusy || !existsSync(join(folder, 'world'))) return;
+    rmSync(backup, { recursive: true, force: true });
+    cpSync(join(folder, 'world'), backup, { recursive: true, preserveTimestamps: true });
+  },
+  /** Returns what the replaced world held, or undefined when nothing was restored. */
+  async restoreBackup() {
+    if (isGameOn || isRestoring || hosted.turn === 'arriving' || !existsSync(backup)) return undefined;
+    isRestoring = true;
+    try {
+      return await hosted.restoreLocally(async () => {
+        const replaced = read(FILES[0] ?? '');
+        const [restored, old] = [`${backup}-restored`, `${backup}-old`];
+        for (const place of [restored, old]) rmSync(place, { recursive: true, force: true });
+        cpSync(backup, restored, { recursive: true, preserveTimestamps: true });
+        renameSync(join(folder, 'world'), old);
+        renameSync(restored, join(folder, 'world'));
+        return replaced;
+      });
+    } finally {
+      isRestoring = false;
+    }
   },
   keep: () => nameCloudVersion(id, 'Kept'),
   restore: (backupTime: string) => restoreWorld(hosted, { backupTime }),

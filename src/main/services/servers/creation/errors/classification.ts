@@ -1,20 +1,20 @@
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
 import { redactPii } from './redact-pii';
 
-/** How many of the last console lines tell why something failed. */
+/** The number of last console lines to search for a cause. */
 export const LOG_TAIL_LINES = 50;
 
-/** Texts that stand in one line in this order, with anything between them. */
+/** Texts that must occur in one line in this order. */
 interface Phrase {
   readonly texts: readonly string[];
-  /** Words that tell of another cause when they come later in the line. */
+  /** Words later in the line that indicate another cause. */
   readonly unless?: RegExp;
 }
 
-/** What a line shows a cause by. In a text, " … " stands for anything. Capitals do not count. */
+/** A pattern that indicates a cause. " … " matches any text; upper and lower case are equal. */
 type Sign = string | RegExp | Phrase;
 
-/** Causes with their signs. Of several that one line shows, the upper one counts more. */
+/** Causes with their patterns. If a line matches several, the first cause counts more. */
 export type Patterns<Category extends string> = readonly (readonly [Category, readonly Sign[]])[];
 
 type Descriptions<Category extends string> = Readonly<
@@ -23,20 +23,20 @@ type Descriptions<Category extends string> = Readonly<
 
 interface Cause<Category extends string> {
   readonly category: Category;
-  /** What first showed it, redacted. Some failures say it without a line. */
+  /** The first matching line, redacted. Missing if the error itself names the cause. */
   readonly line?: string;
 }
 
 const phrase = (text: string): Phrase => ({ texts: text.toLowerCase().split(' … ') });
 
-/** The text, unless one of the words comes later in the line. */
+/** Matches the text unless one of the words follows in the same line. */
 export const without = (text: string, ...words: readonly string[]): Phrase => ({
   ...phrase(text),
   unless: new RegExp(`\\b(?:${words.join('|')})\\b`, 'i'),
 });
 
-/** Consoles write lines of any length. This reads each once, where a pattern would begin again at every word. */
-function stands({ texts, unless }: Phrase, line: string): boolean {
+/** A single pass over the line, because a regular expression would be slow for very long lines. */
+function matchesPhrase({ texts, unless }: Phrase, line: string): boolean {
   let end = 0;
   for (const text of texts) {
     const start = line.indexOf(text, end);
@@ -47,7 +47,7 @@ function stands({ texts, unless }: Phrase, line: string): boolean {
   return !unless?.test(line.slice(line.lastIndexOf(last) + last.length));
 }
 
-/** Makes the function that finds the causes in console messages, the oldest first. Each may hold several lines. */
+/** Creates a function that finds causes in console messages, ordered from oldest to newest. */
 export function classifierFor<Category extends string>(
   patterns: Patterns<Category>,
 ): (messages: readonly string[]) => readonly Cause<Category>[] {
@@ -60,7 +60,7 @@ export function classifierFor<Category extends string>(
     for (const message of messages) {
       const lines = message.toLowerCase().split('\n');
       const isShown = (sign: RegExp | Phrase) =>
-        sign instanceof RegExp ? sign.test(message) : lines.some((line) => stands(sign, line));
+        sign instanceof RegExp ? sign.test(message) : lines.some((line) => matchesPhrase(sign, line));
       for (const { category, signs } of rows) {
         if (!found.has(category) && signs.some(isShown)) found.set(category, redactPii(message.trim()));
       }
@@ -69,7 +69,7 @@ export function classifierFor<Category extends string>(
   };
 }
 
-/** Puts causes into words for the player. The first one counts as the cause. */
+/** Describes the causes for the user. The first one is the primary cause. */
 export function explain<Category extends string>(
   causes: readonly Cause<Category | 'unknown'>[],
   texts: Descriptions<Category | 'unknown'>,

@@ -3,12 +3,12 @@ import { join } from 'node:path';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { StoredServer } from '#shared/types/server-record';
 
-/** The modpack of a server, as the list of its mods names it. */
+/** The modpack of a server, from its list of required mods. */
 interface ModpackDetails {
   readonly source?: 'modrinth' | 'curseforge' | 'local';
   readonly projectId?: string;
   readonly versionId?: string;
-  /** Of the pack that players install, where it is another file. */
+  /** The file that players install, if it differs from the server's file. */
   readonly clientFileId?: string;
   readonly name?: string;
   readonly versionName?: string;
@@ -19,7 +19,7 @@ type Row = Readonly<Record<string, unknown>>;
 
 const isRow = (value: unknown): value is Row => typeof value === 'object' && value !== null;
 
-/** The first of these fields that holds a text. */
+/** The first of these fields with a text value. */
 function textOf(row: Row | undefined, ...fields: readonly string[]): string | undefined {
   const texts = fields.map((field) => String(row?.[field] ?? '').trim());
   return texts.find((text) => text !== '');
@@ -27,7 +27,7 @@ function textOf(row: Row | undefined, ...fields: readonly string[]): string | un
 
 const fileIdOf = (row: Row | undefined) => textOf(row, 'versionId', 'fileID', 'modVersion');
 
-/** Reads the modpack out of a list of mods, which may come from another computer. */
+/** Finds the modpack in a list of mods, which may come from another computer and is therefore checked. */
 export function getRequiredModsModpackDetails(requiredMods: unknown): ModpackDetails | undefined {
   const rows = (Array.isArray(requiredMods) ? requiredMods : [])
     .filter(isRow)
@@ -54,7 +54,7 @@ async function getModNames(serverPath: string): Promise<string[]> {
   return names.filter((name) => /\.jar$/i.test(name)).map((name) => name.slice(0, -'.jar'.length));
 }
 
-/** What a server consists of beside the game, for the report of a failure. Says only what there is. */
+/** The modpack, mods and plugins of a server for a failure report, without empty fields. */
 export async function buildServerContentProps(
   server: Pick<StoredServer, 'serverType' | 'serverPath' | 'required_mods' | 'selectedPlugins'>,
 ): Promise<Readonly<Record<string, unknown>>> {

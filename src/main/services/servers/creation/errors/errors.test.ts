@@ -90,7 +90,7 @@ describe('a failed start', () => {
     expect(info.matchedLines).toHaveLength(category === 'unknown' ? 0 : info.categories.length);
   });
 
-  it('counts each cause once, those that are certain first', () => {
+  it('lists each cause once, certain ones first', () => {
     const both = '  java.lang.OutOfMemoryError while enabling plugin from 10.0.0.7:25565  ';
     const redacted = 'java.lang.OutOfMemoryError while enabling plugin from [REDACTED_IP]';
     expect(classifyServerError(['session.lock', both, 'heap space'])).toEqual({
@@ -107,13 +107,13 @@ describe('a failed start', () => {
     });
   });
 
-  it('is late when that is all that is known', () => {
+  it('is a timeout when no other cause is known', () => {
     const late = 'Server startup timed out';
     expect(classifyServerError(['Loading'], late).categories).toEqual(['timeout']);
     expect(classifyServerError(['heap space'], late).categories).toEqual(['out_of_memory']);
   });
 
-  it('is found out quickly in a line without end', () => {
+  it('is found quickly in a very long line', () => {
     const line = 'mod port lock plugin maximum failed fabric '.repeat(50_000);
     const begin = process.cpuUsage(); // other programs do not count
     classifyServerError([line]);
@@ -190,7 +190,7 @@ it.each([
   expect(redactPii(line)).toBe(redacted);
 });
 
-it('reports what a server consists of, and nothing that tells who plays', async () => {
+it('reports the content of a server without personal data of players', async () => {
   const serverPath = await mkdtemp(join(tmpdir(), 'vezorivarive-content-'));
   onTestFinished(() => rm(serverPath, { recursive: true }));
   await mkdir(join(serverPath, 'mods/disabled.jar'), { recursive: true });
@@ -230,8 +230,8 @@ it('reports what a server consists of, and nothing that tells who plays', async 
   expect(await buildServerContentProps({ serverType: 'forge', serverPath: '/nowhere' })).toEqual({});
 });
 
-describe('what the player reads', () => {
-  it('keeps a long reason short', () => {
+describe('the message for the user', () => {
+  it('shortens a long reason', () => {
     const reason = 'x'.repeat(281);
     const error = ServerSetupErrors.serverPreparationFailed(
       { phase: 'OTHER', serverId: 'a' },

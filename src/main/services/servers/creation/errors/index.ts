@@ -11,7 +11,7 @@ export { redactPii } from './redact-pii';
 export { ServerSetupErrors } from './setup-errors';
 export { classifyServerError };
 
-/** What a failure is filed with: its causes and the lines that show them, or all lines when none does. */
+/** The report fields of a failure: its causes with the matching lines, or all lines if there is no known cause. */
 export const buildErrorLineProps = (
   { categories, matchedLines }: ServerErrorInfo,
   logLines: readonly string[],
@@ -20,7 +20,7 @@ export const buildErrorLineProps = (
   error_matched_lines: matchedLines.length > 0 ? matchedLines : logLines.map(redactPii).join('\n'),
 });
 
-/** Everything that a report tells of a failed start. */
+/** All report fields of a failed start. */
 export async function buildServerErrorProps({
   server,
   logLines,

@@ -40,7 +40,7 @@ const PREP_PATTERNS: Patterns<PrepFailure> = [
     [/\b(?:EPERM|EACCES)\b/i, 'Permission denied', 'Access is denied', 'operation not permitted'],
   ],
   ['missing_file', [/\b(?:ENOENT|ENOTEMPTY)\b/i, 'no such file or directory', 'file not found']],
-  // Without a connection every installer fails, and says so in its own words.
+  // Without an internet connection, each installer fails with its own message.
   [
     'download_error',
     [
@@ -54,19 +54,19 @@ const PREP_PATTERNS: Patterns<PrepFailure> = [
       'unexpected end of file',
       'end of central directory',
       'invalid comment length',
-      // Our own downloads say it like this.
+      // The message of the application's own downloads.
       'did not answer within',
       'sent nothing for',
       'The connection broke off',
       /The file's \w+ is \w+ instead of/,
       / answered [45]\d\d\b/,
       /\b(?:(?:Manifest|Version details|HTTP) [45]|Paper API 5)\d\d\b/,
-      // What installers say, which run in Java.
+      // Messages of installers that run in Java.
       'java.net.UnknownHostException',
       'java.net.ConnectException',
       'java.net.SocketTimeoutException',
       /\b(?:ENOTFOUND|EAI_AGAIN|ENETUNREACH|ETIMEDOUT)\b/,
-      // On this computer, it is our own service that does not answer.
+      // A refused local connection means that the control service does not respond.
       /\b(?:ECONNREFUSED|ECONNRESET|EHOSTUNREACH)\b(?!.*127\.0\.0\.1)/,
     ],
   ],
@@ -99,17 +99,17 @@ const PREP_PATTERNS: Patterns<PrepFailure> = [
 
 const findCauses = classifierFor(PREP_PATTERNS);
 
-/** What these failures say of files follows from them, and is no cause of its own. */
-const COVERED: Partial<Record<PrepFailure, readonly PrepFailure[]>> = {
+/** File errors that are only a consequence of these causes are ignored. */
+const CONSEQUENCES: Partial<Record<PrepFailure, readonly PrepFailure[]>> = {
   disk_full: ['mc_server_error'],
   mc_server_error: ['permission_denied', 'missing_file'],
   download_error: ['missing_file'],
 };
 
-/** Finds out from the last lines of the console, and from the failure itself, why files could not be prepared. */
+/** Finds the causes of a failed preparation in the last console lines and in the error. */
 export function classifyPrepError(logLines: readonly string[], rawError?: string): ServerErrorInfo {
   const causes = findCauses(rawError ? [...logLines, rawError] : logLines);
-  const covered = causes.flatMap(({ category }) => COVERED[category] ?? []);
+  const covered = causes.flatMap(({ category }) => CONSEQUENCES[category] ?? []);
   return explain(
     causes.filter(({ category }) => !covered.includes(category)),
     CAUSES.preparation,

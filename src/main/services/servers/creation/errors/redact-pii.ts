@@ -4,11 +4,11 @@ const GROUP = '[\\da-f]{1,4}';
 const SHORTENED = `(?:${GROUP}(?::${GROUP}){0,6})?::(?:${GROUP}(?::${GROUP}){0,6})?`;
 const IPV6 = new RegExp(`(?<![/\\w])(?:(?:${GROUP}:){7}${GROUP}|${SHORTENED})(?!\\w)`, 'gi');
 
-/** Takes out of a console line where players come from and who they are on Xbox. */
+/** Removes IP addresses and Xbox ids of players from a console line. */
 export const redactPii = (line: string): string =>
   line
     .replace(IPV4, '[REDACTED_IP]')
-    // An address with a port stands in brackets. So does the time at the beginning of many lines, which goes with them.
+    // Addresses with ports are in brackets. This also removes the time in brackets at the beginning of many lines.
     .replace(/\[[\da-f:]+\]/gi, (text) => (text.includes(':') ? '[REDACTED_IP]' : text))
     .replace(IPV6, '[REDACTED_IP]')
     .replace(/(xuid[:\s]+)\d{10,}/gi, '$1[REDACTED_XUID]');

@@ -1,19 +1,19 @@
 import { messageOf } from '#node/errors';
 import type { AppError } from '#shared/types/result';
 
-/** What the caller knows of the server; it is filed with the failure. */
+/** Details about the server that are recorded with the failure. */
 type Context = Readonly<Record<string, unknown>>;
 
 type Phase = 'VALIDATION' | 'PREPARATION' | 'STARTUP';
 
-const LONGEST_DETAIL = 280;
+const MAX_DETAIL_LENGTH = 280;
 
 const clipped = (detail: string) =>
-  detail.length > LONGEST_DETAIL ? `${detail.slice(0, LONGEST_DETAIL)}…` : detail;
+  detail.length > MAX_DETAIL_LENGTH ? `${detail.slice(0, MAX_DETAIL_LENGTH)}…` : detail;
 
 const detailOf = (cause: unknown) => (cause === undefined ? '' : messageOf(cause));
 
-/** Makes the function that builds one kind of failure. */
+/** Creates a factory for one kind of failure. */
 const define =
   (
     code: string,
@@ -34,7 +34,7 @@ const define =
     };
   };
 
-/** The failures of a server's set-up and start, as the window shows them and the failure log files them. */
+/** The failures of setup and start, for the window and the failure log. */
 export const ServerSetupErrors = {
   invalidServerDirectory: define(
     'INVALID_SERVER_DIRECTORY',

@@ -67,7 +67,7 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
     ],
   ],
   [
-    // The blanks keep "blocks" and "blocked" out.
+    // The spaces exclude "blocks" and "blocked".
     'world_lock',
     ['session.lock', 'session lock', 'Failed to check … lock', ' lock … file', 'world …  locked'],
   ],
@@ -160,7 +160,7 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
       'Could not find or load main class @user_jvm_args',
       'Error decoding percent encoded characters',
       'The system cannot find the path specified',
-      // Consoles of Windows lose the accents.
+      // Windows consoles drop accents.
       /sistema n.o pode encontrar o caminho/i,
       /syst.me ne peut pas trouver le chemin/i,
     ],
@@ -186,7 +186,7 @@ const SERVER_LOG_ERROR_PATTERNS: Patterns<StartFailure> = [
 
 const findCauses = classifierFor(SERVER_LOG_ERROR_PATTERNS);
 
-/** Their signs mean nothing else. */
+/** Causes with unambiguous patterns. */
 const CERTAIN: ReadonlySet<string> = new Set([
   'wrong_server_ip',
   'java_option_unknown',
@@ -195,7 +195,7 @@ const CERTAIN: ReadonlySet<string> = new Set([
   'out_of_memory',
   'eula_not_accepted',
 ]);
-/** What games write before any of their failures. Every other cause says more. */
+/** Causes with messages that games write before any failure, so every other cause is more specific. */
 const GENERAL: ReadonlySet<string> = new Set(['mod_crash_error', 'minecraft_crash_report']);
 const rankOf = ({ category }: { readonly category: string }) =>
   Number(!CERTAIN.has(category)) + Number(GENERAL.has(category));
@@ -203,13 +203,13 @@ const rankOf = ({ category }: { readonly category: string }) =>
 function causesIn(logLines: readonly string[]) {
   const found = findCauses(logLines).toSorted((one, other) => rankOf(one) - rankOf(other));
   const isWrongAddress = found.some(({ category }) => category === 'wrong_server_ip');
-  // A game that cannot use its address guesses that the port is taken.
+  // If the address is invalid, the game wrongly reports a port conflict.
   return isWrongAddress ? found.filter(({ category }) => category !== 'port_conflict') : found;
 }
 
 /**
- * Finds out from the last lines of its console why a server did not start. The failure itself counts only when they tell
- * nothing: whoever waited in vain says so.
+ * Finds the causes of a failed start in the last console lines. The error itself counts only if they contain none,
+ * because it is often just a timeout.
  */
 export function classifyServerError(logLines: readonly string[], rawError = ''): ServerErrorInfo {
   const causes = causesIn(logLines);

@@ -1,4 +1,4 @@
-// A host of its own that creates one server, and tells on its output how that goes on. Tests kill it on its way.
+// Creates one server in a separate process and prints the progress, so that tests can kill it at any step.
 import type { CompactWizardRequest } from '#shared/types/contract/servers/creation';
 import { openHost } from './host';
 

@@ -10,7 +10,7 @@ import * as live from '../../live';
 import * as running from '../../running';
 import { registerMinecraftHandlers } from '..';
 
-/** What a creation needs of the host, and a window that asks for servers and hears how they come into being. */
+/** Registers the host services that a creation needs, with a test window that requests servers and records progress. */
 export function openHost(onUpdate: (update: WizardCreationUiUpdate) => void) {
   const answers = new Map<number, (said: ToPage) => void>();
   const window = {

@@ -30,7 +30,7 @@ import { paper } from '../../../../../../sandbox/stand-ins/paper';
 import { stun } from '../../../../../../sandbox/stand-ins/stun';
 import { webApi } from '../../../../../../sandbox/stand-ins/web-api';
 
-/** The processes that work in a folder or for it. */
+/** The processes that use a folder. */
 export const processesOf = (folder: string): string[] =>
   readdirSync('/proc').filter((pid) => {
     try {
@@ -41,7 +41,7 @@ export const processesOf = (folder: string): string[] =>
     }
   });
 
-/** A host with folders of its own among the stand-ins, with real control services and the stand-in game. */
+/** Sets up a host with temporary folders, simulated outside services, real control services and a simulated game. */
 export async function stageCreations() {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-creations-')));
   const userData = join(folder, 'user-data');
@@ -85,9 +85,9 @@ export async function stageCreations() {
   return {
     ...host,
     ...{ folder, outside, runtime, services, list, creation, properties, place },
-    /** What the window was told of a creation. */
+    /** The progress messages of a creation. */
     updatesOf: (id: string) => updates.filter(({ serverId }) => serverId === id),
-    /** Answers as soon as the window is told something that fits. */
+    /** Waits for a matching progress message. */
     told: (id: string, news: Partial<CreationNews>) =>
       new Promise<void>((resolve) => {
         const wanted = Object.entries({ serverId: id, ...news });
@@ -112,7 +112,7 @@ export async function stageCreations() {
       },
     }),
     filedFailures: () => JSON.stringify(errorRingBufferService.getRecentErrors()),
-    /** What there is of a server: nothing, when nothing is left of it. */
+    /** All traces of a server, to check that a failed creation leaves none. */
     async traces(serverId: string): Promise<readonly string[]> {
       const serverPath = place('servers', serverId);
       const noted = join(userData, 'unfinished-server-directories.json');
@@ -124,12 +124,12 @@ export async function stageCreations() {
       };
       return Object.entries(traces).flatMap(([name, isThere]) => (isThere ? [name] : []));
     },
-    /** Creates a server from another host of the same user, whose updates come line by line. */
+    /** Creates a server in another host process, which prints one update per line. */
     async createElsewhere(request: CompactWizardRequest) {
       const { build } = await import('esbuild');
       const scripts = pathToFileURL('scripts/build.mjs').href;
       const { nodeBuild } = (await import(scripts)) as { nodeBuild: BuildOptions };
-      // There, it finds the control service where the application does.
+      // The process finds the built control service beside this folder.
       const program = resolve('dist', 'test-hosts', `${process.pid}.mjs`);
       const entryPoints = [join(import.meta.dirname, 'creator.ts')];
       await build({ ...nodeBuild, entryPoints, outfile: program, sourcemap: false });

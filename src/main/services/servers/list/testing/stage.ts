@@ -13,7 +13,7 @@ import { ServerRemoval } from '../removal';
 import type { ServerRuntime } from '../runtime';
 import { ServerList } from '../server-list';
 
-/** A folder of its own for one test, in which servers may live. */
+/** Creates a temporary folder in which servers are allowed. */
 export async function stageFolder(): Promise<string> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'vezorivarive-servers-')));
   for (const name of ['TMPDIR', 'TEMP', 'TMP']) vi.stubEnv(name, join(folder, 'temporary'));
@@ -48,10 +48,10 @@ export async function stageChannels() {
   const userData = join(folder, 'home', 'user-data');
   vi.stubEnv('HOME', join(folder, 'home'));
   const list = new ServerList(userData);
-  /** The servers that run, and what it takes to end them. */
+  /** The running servers, and what is needed to stop them. */
   const running = new Map<string, 'stop' | 'end of its service' | 'nothing'>();
   const asked: string[] = [];
-  /** The servers whose files somebody follows. */
+  /** The servers whose files are watched. */
   const watched = new Set<string>();
   const runtime: ServerRuntime = {
     isServerActive: (id) => running.has(id),
@@ -65,7 +65,7 @@ export async function stageChannels() {
       asked.push(`end the service of ${basename(path)}`);
       for (const [id, by] of running) if (by === 'end of its service') running.delete(id);
     },
-    settleRestore: async () => {},
+    finishInterruptedRestore: async () => {},
     startWatchers: async (id) => void watched.add(id),
     stopWatchersAsync: async (id) => void watched.delete(id),
     syncSettings: async ({ id }, change) => {

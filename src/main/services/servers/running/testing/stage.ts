@@ -4,7 +4,7 @@ import type { StandIn } from '../../../../../../sandbox/frame';
 import { type InstalledGame, installGame } from '../../../../../../sandbox/game';
 import { stageHost } from '../../../../testing/host';
 
-/** The host's servers with a folder of their own, real control services and the stand-in game. */
+/** Sets up the host's server services with a temporary folder, real control services and a simulated game. */
 export async function stageServers(...standIns: readonly StandIn[]) {
   const { folder, page, leave } = await stageHost(...standIns);
   const list = await import('../../list');
@@ -24,7 +24,7 @@ export async function stageServers(...standIns: readonly StandIn[]) {
     list,
     services,
     runtime,
-    /** Adds a server whose game is the stand-in, and answers its folder. */
+    /** Adds a server with the simulated game and returns its folder. */
     async addServer(
       id: string,
       fields: Partial<StoredServer> = {},

@@ -2,7 +2,7 @@ import type { ToPage } from '#shared/types/core/bridge-protocol';
 import type { receiveFromPage } from '../../../../channels';
 import type { ShellWindow } from '../../../../shell';
 
-/** A window that remembers what the host tells it. */
+/** A test window that records all messages from the host. */
 export class WatchingWindow {
   readonly said: ToPage[] = [];
   readonly window: ShellWindow;
@@ -10,7 +10,7 @@ export class WatchingWindow {
   timesShown = 0;
   #waiting: (() => void)[] = [];
 
-  /** `receive` is the one of the host that the window belongs to. */
+  /** `receive` is the host's function for messages from the window. */
   constructor(private readonly receive: typeof receiveFromPage) {
     const shown = async () => {
       this.timesShown += 1;
@@ -26,14 +26,14 @@ export class WatchingWindow {
     } as Partial<ShellWindow> as ShellWindow;
   }
 
-  /** What came on a channel, the oldest first. */
+  /** All payloads received on a channel, oldest first. */
   heard<Payload>(channel: string): Payload[] {
     return this.said.flatMap((said) =>
       said.kind === 'event' && said.channel === channel ? [said.args[0] as Payload] : [],
     );
   }
 
-  /** Every status that the window was told of a server, repeats left out. */
+  /** All statuses received for a server, without consecutive duplicates. */
   statuses(serverId: string): string[] {
     return this.heard<{ serverId: string; status: string }>('server-status-store-update')
       .filter((told) => told.serverId === serverId)
@@ -41,7 +41,7 @@ export class WatchingWindow {
       .filter((status, index, all) => status !== all[index - 1]);
   }
 
-  /** Answers as soon as `found` finds something, which it looks for after each message. */
+  /** Waits until `found` returns a value; checks after each message. */
   async until<Value>(found: () => Value | undefined | false): Promise<Value> {
     for (;;) {
       const value = found();
@@ -50,7 +50,7 @@ export class WatchingWindow {
     }
   }
 
-  /** What the page gets for a request: the answer, or the message of the refusal. */
+  /** Sends a request as the page would, and returns the answer or the error message. */
   async ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
     const id = this.said.length;
     await this.receive(this.window, { kind: 'request', id, channel, args });

@@ -12,8 +12,7 @@ import { Tooltip } from '../../ui/Tooltip';
 import { useBedrockLanAddress, usePublicJoinAddresses } from './join-addresses';
 import { PublicStatusIndicator } from './PublicStatusIndicator';
 
-const BOX =
-  'flex h-8 min-w-56 items-center gap-1.5 rounded-lg border border-line-strong bg-card pr-1 pl-2';
+const BOX = 'flex h-8 min-w-56 items-center gap-1.5 rounded-lg border border-line-strong bg-card pr-1 pl-2';
 
 /** The addresses for players: the first is always visible, the others are in a list. */
 export function JoinAddresses({ server }: { readonly server: ServerRecord }) {

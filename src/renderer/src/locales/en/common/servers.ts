@@ -79,7 +79,7 @@ export const servers = {
     startAnyway: 'Start anyway',
     confirmTitle: 'Start without verified protection?',
     confirmDescription:
-      'Protection against CVE-2026-114938 has not been verified. Starting an affected server could expose it to crashes, disclosure of sensitive data, or remote code execution. This choice applies only to this startup attempt.',
+      'Protection against CVE-2026-114938 has not been verified. Starting an affected server could expose it to crashes, disclosure of sensitive data, or remote code execution. This choice also applies to restarts and scheduled starts with the same script and Java, until you close the application.',
     confirmStart: 'I understand, start anyway',
     back: 'Back to advisory',
     actionFailed: 'This action could not be completed. Please try again.',

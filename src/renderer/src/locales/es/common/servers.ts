@@ -86,7 +86,7 @@ export const servers: Translated<typeof english> = {
     startAnyway: 'Iniciar de todos modos',
     confirmTitle: '¿Iniciar sin protección verificada?',
     confirmDescription:
-      'No se ha verificado la protección contra CVE-2026-114938. Iniciar un servidor afectado podría exponerlo a caídas, divulgación de datos confidenciales o ejecución remota de código. Esta elección solo se aplica a este intento de inicio.',
+      'No se ha verificado la protección contra CVE-2026-114938. Iniciar un servidor afectado podría exponerlo a caídas, divulgación de datos confidenciales o ejecución remota de código. Esta elección también vale para los reinicios y los inicios programados con el mismo script y el mismo Java, hasta que cierres la aplicación.',
     confirmStart: 'Entiendo, iniciar de todos modos',
     back: 'Volver al aviso',
     actionFailed: 'No se pudo completar esta acción. Inténtalo de nuevo.',

@@ -6,44 +6,44 @@ import { sideBySide } from '#node/side-by-side';
 import type { FoundJar } from './found-jars';
 import { jarsIn, normalizeJarFileName } from './jar-names';
 
-/** What satisfies the need for a mod, as it lay there when it was last looked at. */
-interface PlacedJar {
+/** The jar that provides a required mod, with the size and time of its last check. */
+interface InstalledJar {
   readonly file: string;
   readonly size: number;
   readonly mtimeMs: number;
   readonly version?: string;
-  /** The player's own, or that of a modpack. */
+  /** The jar belongs to the player or to a modpack. */
   readonly isOthers?: true;
 }
 
-interface Note {
-  /** Those that were put there, by their names. */
+interface InstallRecord {
+  /** The names of the jars that this application installed. */
   readonly jars: readonly string[];
-  /** By the key of the need. */
-  readonly placed: Readonly<Record<string, PlacedJar>>;
+  /** By the key of the required mod. */
+  readonly placed: Readonly<Record<string, InstalledJar>>;
 }
 
-/** A mod that has to be among those of an instance. */
+/** A mod that must be in the mods folder of an instance. */
 export interface NeededJar {
   readonly key: string;
-  /** Undefined when any will do that was found for this key. */
+  /** Undefined when any installed version is accepted. */
   readonly version?: string;
   readonly find: (signal: AbortSignal) => Promise<FoundJar>;
 }
 
 interface PlaceOptions {
   readonly instanceDir: string;
-  /** The file of the instance in which it is noted what was placed. */
+  /** The file in the instance that lists the installed jars. */
   readonly noteName: string;
-  /** Names of jars that belong to somebody else by now. */
+  /** Names of jars that now belong to a modpack. */
   readonly kept: ReadonlySet<string>;
   readonly signal: AbortSignal;
 }
 
-const AT_ONCE = 8;
+const MAX_PARALLEL = 8;
 
-/** A note that is missing or damaged knows of nothing: nothing is removed then. */
-async function readNote(path: string): Promise<Note> {
+/** A missing or damaged file counts as empty, so that no jar is deleted. */
+async function readInstallRecord(path: string): Promise<InstallRecord> {
   try {
     const { jars, placed } = Object(JSON.parse(await readFile(path, 'utf8')));
     return {
@@ -55,26 +55,26 @@ async function readNote(path: string): Promise<Note> {
   }
 }
 
-async function look(modsDir: string, file: string) {
+async function readFileState(modsDir: string, file: string) {
   const { size, mtimeMs } = await stat(join(modsDir, file));
   return { file, size, mtimeMs };
 }
 
-async function isUnchanged(modsDir: string, jar: PlacedJar): Promise<boolean> {
-  const found = await look(modsDir, jar.file).catch(() => undefined);
+async function isUnchanged(modsDir: string, jar: InstalledJar): Promise<boolean> {
+  const found = await readFileState(modsDir, jar.file).catch(() => undefined);
   if (found?.size !== jar.size || found.mtimeMs !== jar.mtimeMs) return false;
   if (jar.isOthers) return true;
-  // It may have been damaged when it was placed.
+  // The jar may have been damaged when it was copied.
   return checkJar(join(modsDir, jar.file)).then(
     () => true,
     () => false,
   );
 }
 
-/** What others have put into a mods folder, by the ids of the mods in it and by the names of the files. */
-async function jarsOfOthers(modsDir: string, ours: ReadonlySet<string>, signal: AbortSignal) {
+/** Finds the jars of the player and of modpacks in a mods folder, by file name or mod id. */
+async function findOtherJars(modsDir: string, ours: ReadonlySet<string>, signal: AbortSignal) {
   const names = (await jarsIn(modsDir)).filter((name) => !ours.has(name));
-  const ids = await sideBySide(names, AT_ONCE, signal, (name) => readModIds(join(modsDir, name)));
+  const ids = await sideBySide(names, MAX_PARALLEL, signal, (name) => readModIds(join(modsDir, name)));
   const byId = new Map(names.flatMap((name, index) => (ids[index] ?? []).map((id) => [id, name])));
   return async ({ fileName, path }: FoundJar): Promise<string | undefined> => {
     if (names.length === 0) return undefined;
@@ -83,12 +83,15 @@ async function jarsOfOthers(modsDir: string, ours: ReadonlySet<string>, signal: 
   };
 }
 
-const writeNote = (path: string, jars: Iterable<string>, placed: Note['placed']) => {
+const writeInstallRecord = (path: string, jars: Iterable<string>, placed: InstallRecord['placed']) => {
   const names = [...new Set(jars)].toSorted((one, other) => one.localeCompare(other));
   return replaceFile(path, JSON.stringify({ version: 1, jars: names, placed }, null, 2));
 };
 
-/** Removes jars that are no longer needed, and answers those that stay: a game that still runs may hold them. */
+/**
+ * Deletes jars that are no longer needed. Returns those that could not be deleted, because a running game
+ * may use them.
+ */
 async function removeJars(modsDir: string, names: readonly string[], signal: AbortSignal) {
   const isGone = (name: string) =>
     rm(join(modsDir, name), { force: true }).then(
@@ -96,38 +99,38 @@ async function removeJars(modsDir: string, names: readonly string[], signal: Abo
       () => false,
     );
   return (
-    await sideBySide(names, AT_ONCE, signal, async (name) => ((await isGone(name)) ? [] : [name]))
+    await sideBySide(names, MAX_PARALLEL, signal, async (name) => ((await isGone(name)) ? [] : [name]))
   ).flat();
 }
 
-/** Removes what was placed for needs that are not `right` any more. */
-export async function removePlaced(
+/** Deletes jars whose key `isRight` rejects. */
+export async function removeInstalledJars(
   isRight: (key: string) => boolean,
   { instanceDir, noteName, signal }: Omit<PlaceOptions, 'kept'>,
 ): Promise<void> {
   const notePath = join(instanceDir, noteName);
-  const { jars, placed } = await readNote(notePath);
+  const { jars, placed } = await readInstallRecord(notePath);
   const staying = Object.entries(placed).filter(([key]) => isRight(key));
   const left = jars.filter((name) => !staying.some(([, { file }]) => file === name));
   if (left.length === 0) return;
   const held = await removeJars(join(instanceDir, 'mods'), left, signal);
   const kept = jars.filter((name) => !left.includes(name));
-  await writeNote(notePath, [...kept, ...held], Object.fromEntries(staying));
+  await writeInstallRecord(notePath, [...kept, ...held], Object.fromEntries(staying));
 }
 
 /**
- * Sees to it that the mods folder of an instance holds the needed jars, and none that were needed before. Jars that others
- * have put there stay; one that brings a needed mod serves in its place, since a loader does not take a mod twice.
- * Nothing is changed before all that is missing has been found.
+ * Installs the required jars in an instance and deletes those that are no longer required. Jars of the
+ * player or a modpack stay, and are used if they contain a required mod, because a loader refuses duplicate
+ * mods. Nothing is changed until all missing jars are downloaded.
  */
-export async function placeJars(
+export async function installJars(
   needs: readonly NeededJar[],
   { instanceDir, noteName, kept, signal }: PlaceOptions,
 ): Promise<void> {
   const notePath = join(instanceDir, noteName);
   const modsDir = join(instanceDir, 'mods');
-  const before = await readNote(notePath);
-  const placed = new Map<string, PlacedJar>();
+  const before = await readInstallRecord(notePath);
+  const placed = new Map<string, InstalledJar>();
   await Promise.all(
     needs.map(async ({ key, version }) => {
       const jar = before.placed[key];
@@ -140,33 +143,33 @@ export async function placeJars(
   const missing = needs.filter(({ key }) => !placed.has(key));
   if (former.length === 0 && missing.length === 0) return;
 
-  const found = await sideBySide(missing, AT_ONCE, signal, async (need, ended) => ({
+  const found = await sideBySide(missing, MAX_PARALLEL, signal, async (need, ended) => ({
     need,
     jar: await need.find(ended),
   }));
   const ours = before.jars.filter((name) => !kept.has(name));
-  const placeOf = missing.length > 0 ? await jarsOfOthers(modsDir, new Set(ours), signal) : undefined;
-  const jars = await sideBySide(found, AT_ONCE, signal, async (one) => ({
+  const placeOf = missing.length > 0 ? await findOtherJars(modsDir, new Set(ours), signal) : undefined;
+  const jars = await sideBySide(found, MAX_PARALLEL, signal, async (one) => ({
     ...one,
     other: await placeOf?.(one.jar),
   }));
   const added = jars.flatMap(({ jar, other }) => (other ? [] : jar.fileName));
-  // What is cut short from here on is known to be ours at the next start.
-  await writeNote(notePath, [...ours, ...added], Object.fromEntries(placed));
+  // Written before the copying, so that after an interruption the next start knows which jars it may delete.
+  await writeInstallRecord(notePath, [...ours, ...added], Object.fromEntries(placed));
 
   const left = former.filter((name) => !added.includes(name));
   const held = await removeJars(modsDir, left, signal);
-  await sideBySide(jars, AT_ONCE, signal, async ({ need, jar, other }, ended) => {
+  await sideBySide(jars, MAX_PARALLEL, signal, async ({ need, jar, other }, ended) => {
     if (!other) {
       await replaceWithCopy(join(modsDir, jar.fileName), jar.path, {
         isOftenBusy: true,
-        isPassing: true, // half a jar has another size, and is placed anew
+        isPassing: true, // an incomplete jar has another size and is copied again
         signal: ended,
       });
     }
-    const now = await look(modsDir, other ?? jar.fileName);
+    const now = await readFileState(modsDir, other ?? jar.fileName);
     placed.set(need.key, { ...now, version: need.version, ...(other && { isOthers: true as const }) });
   });
   const own = Array.from(placed.values()).flatMap(({ file, isOthers }) => (isOthers ? [] : file));
-  await writeNote(notePath, [...own, ...held], Object.fromEntries(placed));
+  await writeInstallRecord(notePath, [...own, ...held], Object.fromEntries(placed));
 }

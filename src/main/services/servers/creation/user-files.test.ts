@@ -4,18 +4,18 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { zipOf } from '../../../../../sandbox/zip';
 import type { Creation } from './creation-steps';
-import { checkOwnFiles } from './own-files';
+import { checkUserFiles } from './user-files';
 
-test('a file of the user that is no jar is told before anything is made', async () => {
+test('reports an invalid jar of the user before creating anything', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'own-files-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const check = (name: string, content?: string | Buffer) => {
     const filePath = join(folder, name);
     if (content !== undefined) writeFileSync(filePath, content);
-    return checkOwnFiles({ config: { customJarFiles: [{ name, filePath }] } } as unknown as Creation);
+    return checkUserFiles({ config: { customJarFiles: [{ name, filePath }] } } as unknown as Creation);
   };
   await check('mine.jar', await zipOf({ 'plugin.yml': 'name: Mine' }));
-  // Java reads it all the same.
+  // Java can still read this jar.
   const odd = await zipOf({ 'a/plugin.yml': 'name: Odd' });
   await check('odd.jar', Buffer.from(odd.toString('latin1').replaceAll('a/plugin', '//plugin'), 'latin1'));
   for (const content of ['', 'text']) {

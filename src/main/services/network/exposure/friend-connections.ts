@@ -4,20 +4,20 @@ import { getLanIpv4 } from '../../app/system-info';
 import { getGlobalIPv6, type Relay } from './ipv6-relay';
 import type { PeerOffer } from './peer-offer';
 import type { PortMapping } from './port-mapping';
-import { type PublishedWays, publishWays } from './published';
+import { type PublishedAddresses, publishAddresses } from './published-addresses';
 
 interface Opened {
-  /** The address of this computer in its own network. */
+  /** The local address of this computer. */
   readonly lanAddress: string | null;
   readonly mapping?: PortMapping;
   readonly relay?: Relay;
   readonly offer?: PeerOffer;
 }
 
-/** The ways into a running server, and what friends were told of them. */
-export class Ways {
-  #published: PublishedWays | undefined;
-  /** These change while the ways themselves stay open. */
+/** The connections to a running server, and what was published about them. */
+export class FriendConnections {
+  #published: PublishedAddresses | undefined;
+  /** These may change while the connections stay open. */
   #publicAddress: string | null;
   #ipv6: string | null;
   #offer: PeerOffer | undefined;
@@ -31,11 +31,11 @@ export class Ways {
     this.#offer = opened.offer;
   }
 
-  /** Tells friends, unless they know already. */
+  /** Publishes the current addresses for friends, if they have changed. */
   async publish(cloudId: string, signal: AbortSignal): Promise<void> {
     const { lanAddress, mapping, relay } = this.opened;
     const offer = this.#offer;
-    const ways: PublishedWays = {
+    const ways: PublishedAddresses = {
       port: String(mapping?.port ?? this.port),
       ipv4: this.#publicAddress,
       LAN_ip: lanAddress,
@@ -47,13 +47,13 @@ export class Ways {
       ICE_port: offer ? String(offer.port) : null,
     };
     if (isDeepStrictEqual(ways, this.#published)) return;
-    await publishWays(cloudId, ways, signal);
+    await publishAddresses(cloudId, ways, signal);
     this.#published = ways;
   }
 
   /**
-   * Keeps the ways open, and finds out where they begin now. "lost": they lead to an address that this computer or its
-   * router has no more. Players who came in by an old offer keep it.
+   * Keeps the connections open and reads their current addresses. Returns 'lost' when this computer or its
+   * router has a new address. Players who joined through an old peer offer stay connected.
    */
   async renew(renewOffer: (known?: PeerOffer) => Promise<PeerOffer | undefined>): Promise<'open' | 'lost'> {
     const { lanAddress, mapping, relay } = this.opened;

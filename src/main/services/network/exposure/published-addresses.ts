@@ -1,8 +1,11 @@
 import { backendClient, withSupabaseRetry } from '../../online/backend';
 import { getSupabaseCache } from '../../online/mirror';
 
-/** What friends read to find their way into a server. Columns without a value are emptied: an old one would mislead. */
-export interface PublishedWays {
+/**
+ * The row with the addresses that friends connect to. Missing values are stored as null, so that no old
+ * address stays.
+ */
+export interface PublishedAddresses {
   readonly port: string;
   readonly ipv4: string | null;
   readonly LAN_ip: string | null;
@@ -16,14 +19,18 @@ export interface PublishedWays {
 
 const TABLE = 'servers_p2p_info';
 
-/** Whether somebody is there who could use these ways. */
-export function whyNobodyComes(): 'not-signed-in' | 'no-friends' | undefined {
+/** The reason why no friend can join, if there is one. */
+export function whyNoFriendCanJoin(): 'not-signed-in' | 'no-friends' | undefined {
   const { user, friends } = getSupabaseCache();
   if (!user) return 'not-signed-in';
   return friends.length ? undefined : 'no-friends';
 }
 
-export async function publishWays(cloudId: string, ways: PublishedWays, signal: AbortSignal): Promise<void> {
+export async function publishAddresses(
+  cloudId: string,
+  ways: PublishedAddresses,
+  signal: AbortSignal,
+): Promise<void> {
   const client = await backendClient();
   await withSupabaseRetry(
     async () =>
@@ -35,8 +42,11 @@ export async function publishWays(cloudId: string, ways: PublishedWays, signal: 
   );
 }
 
-/** Another member may host the world by now, and have ways of their own in the same row. */
-export async function withdrawWays(cloudId: string, published_by: string): Promise<void> {
+/**
+ * Deletes the row only if this user wrote it, because another member may host the world now and have
+ * published addresses.
+ */
+export async function withdrawAddresses(cloudId: string, published_by: string): Promise<void> {
   const client = await backendClient();
   await withSupabaseRetry(async () => client?.from(TABLE).delete().match({ id: cloudId, published_by }));
 }

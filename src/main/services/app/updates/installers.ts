@@ -21,30 +21,30 @@ import { exists } from '#node/places';
 import { isAlive, runProgram } from '#node/processes';
 import { replaceFile, replaceWithCopy } from '#node/safe-file';
 import { application } from '../../../application';
-import { diskRoomAt } from './disk-room';
+import { createDiskSpaceCheck } from './disk-room';
 import type { Installed } from './installation';
 
-/** How an installation takes in a new version. */
-export interface Renewal {
-  /** How the names of the files end that it can use. */
+/** How an installation is replaced by a new version. */
+export interface UpdateInstaller {
+  /** The ending of the download files that this installation can use. */
   readonly ending: string;
-  /** Lays a new version ready, and fails when it does not run here. Nothing of the present one changes. */
+  /** Prepares a new version beside the current one. Throws when the new version does not run on this computer. */
   prepare(file: string, version: string): Promise<void>;
   isPrepared(version: string): Promise<boolean>;
-  /** Deletes versions that lie ready, and what is left of cut-short preparations. */
-  clear(isWanted: (version: string) => boolean): Promise<void>;
-  /** This version has started, so the one before it is not needed any more. */
+  /** Deletes prepared versions that are not wanted, and the remains of interrupted preparations. */
+  clear(shouldKeep: (version: string) => boolean): Promise<void>;
+  /** Call when this version has started: the previous one is then deleted. */
   confirm(): Promise<void>;
   /**
-   * Puts a prepared version in the place of this one, and starts it with these arguments, if there are any. When it
-   * cannot be put there, the present version stays and is started.
+   * Replaces this version with a prepared one, and starts it if `restart` contains arguments. When that
+   * fails, the current version stays and is started.
    */
   install(version: string, restart: readonly string[] | undefined): Promise<void>;
 }
 
-const TRIAL_MS = 60_000;
+const TEST_START_MS = 60_000;
 
-/** Starts a program that outlives this one. */
+/** Starts a program that keeps running after this process ends. */
 async function start(program: string, args: readonly string[]): Promise<void> {
   const child = spawn(program, args, { detached: true, stdio: 'ignore' });
   await new Promise<void>((resolve, reject) => child.once('error', reject).once('spawn', resolve));
@@ -55,7 +55,7 @@ const remove = (path: string) => rm(path, { recursive: true, force: true, maxRet
 
 const namesIn = (folder: string): Promise<readonly string[]> => readdir(folder).catch(() => []);
 
-/** Whether some run of the application, perhaps with other user data, uses the version in a folder. */
+/** Whether any run of the application, also with other user data, uses the version in a folder. */
 async function isRunning(folder: string): Promise<boolean> {
   const node = join(folder, 'node', 'node');
   const programs = (await namesIn('/proc'))
@@ -65,17 +65,16 @@ async function isRunning(folder: string): Promise<boolean> {
 }
 
 /**
- * For an AppImage, or a folder with a start script. New versions lie beside the program, and an update replaces only that
- * one file, which happens at once or not at all: whenever the computer goes off, there is something to start.
- *
- * The program before it stays as `.old` until the new version has started. The start script in the package watches over
- * that, and puts the old one back.
+ * Updates an AppImage, or a folder with a start script. New versions lie beside the program, and an update
+ * replaces only the program file, in one step, so that a power cut never leaves the user without a program
+ * to start. The previous program stays as `.old` until the new version has started. The start script in the
+ * package checks that, and restores the old program if needed.
  */
-export class Exchange implements Renewal {
+export class InPlaceInstaller implements UpdateInstaller {
   readonly #versions: string;
   readonly #old: string;
-  /** Notes the process of the first start of a new version. */
-  readonly #trial: string;
+  /** The file that contains the process id of a new version's first start. */
+  readonly #firstStartFile: string;
 
   constructor(
     private readonly program: string,
@@ -83,24 +82,24 @@ export class Exchange implements Renewal {
   ) {
     this.#versions = `${program}.versions`;
     this.#old = `${program}.old`;
-    this.#trial = `${program}.trial`;
+    this.#firstStartFile = `${program}.trial`;
   }
 
   async prepare(file: string, version: string): Promise<void> {
     await mkdir(this.#versions, { recursive: true });
-    // Another run of the application, with other user data, may be at it as well.
-    const aside = await mkdtemp(join(this.#versions, `part-${process.pid}-`));
+    // Another run of the application, with other user data, may prepare the same version.
+    const temporaryFolder = await mkdtemp(join(this.#versions, `part-${process.pid}-`));
     try {
-      const fresh = await this.#unpack(file, aside);
-      await this.#tryOut(fresh, version);
-      // Else a power cut soon after the update could leave empty files, and no version that starts.
+      const fresh = await this.#unpack(file, temporaryFolder);
+      await this.#testStart(fresh, version);
+      // Without this, a power cut soon after the update could leave empty files, and no version that starts.
       await runProgram('sync', ['-f', this.#versions]).catch(() => {});
       await rename(fresh, join(this.#versions, version)).catch(async (error) => {
         if (!(await this.isPrepared(version))) throw error;
       });
     } finally {
-      await remove(aside);
-      await rmdir(this.#versions).catch(() => {}); // unless something lies there
+      await remove(temporaryFolder);
+      await rmdir(this.#versions).catch(() => {}); // fails, as intended, when the folder is not empty
     }
   }
 
@@ -109,7 +108,7 @@ export class Exchange implements Renewal {
   }
 
   async clear(isWanted: (version: string) => boolean): Promise<void> {
-    const present = await this.#present();
+    const present = await this.#readCurrentVersion();
     for (const name of await namesIn(this.#versions)) {
       const pid = /^part-(\d+)-/.exec(name)?.[1];
       const path = join(this.#versions, name);
@@ -122,15 +121,16 @@ export class Exchange implements Renewal {
   }
 
   async confirm(): Promise<void> {
-    const present = await this.#present();
-    // Another run may have put a newer one in place just now.
+    const present = await this.#readCurrentVersion();
+    // Another run may have installed a newer version just now.
     if (present && present !== application.version) return;
     const isFirstUpdate =
-      present && (await exists(this.#old)) && (await this.#present(this.#old)) === undefined;
+      present && (await exists(this.#old)) && (await this.#readCurrentVersion(this.#old)) === undefined;
     await remove(this.#old);
-    await remove(this.#trial);
+    await remove(this.#firstStartFile);
     if (!isFirstUpdate || (await isRunning(dirname(this.program)))) return;
-    // The version that was unpacked by hand lies around the program. Later, such names may be the user's own.
+    // The first version was unpacked by hand, so its files lie around the program. Only now are they surely
+    // ours: later, files with such names may belong to the user.
     for (const name of await namesIn(join(this.#versions, present))) {
       if (name !== basename(this.program)) await remove(join(dirname(this.program), name));
     }
@@ -138,16 +138,16 @@ export class Exchange implements Renewal {
 
   async install(version: string, restart: readonly string[] | undefined): Promise<void> {
     try {
-      if ((await this.#present()) !== version) await this.#put(version);
+      if ((await this.#readCurrentVersion()) !== version) await this.#replaceProgram(version);
     } finally {
       if (restart) await start(this.program, restart);
     }
   }
 
-  async #put(version: string): Promise<void> {
-    await remove(this.#trial);
+  async #replaceProgram(version: string): Promise<void> {
+    await remove(this.#firstStartFile);
     await remove(this.#old);
-    // Some drives know no links.
+    // Some drives do not support links.
     await link(this.program, this.#old).catch(() =>
       replaceWithCopy(this.#old, this.program, { mode: 0o755 }),
     );
@@ -157,18 +157,21 @@ export class Exchange implements Renewal {
     await replaceFile(this.program, script, { mode: 0o755 });
   }
 
-  /** The version that the start script leads to; undefined for one that was unpacked by hand, and for an AppImage. */
-  async #present(program = this.program): Promise<string | undefined> {
+  /**
+   * The version that the start script starts. Undefined for a version that was unpacked by hand, and for an
+   * AppImage.
+   */
+  async #readCurrentVersion(program = this.program): Promise<string | undefined> {
     if (this.ending === '.AppImage') return undefined;
     return /^exec .*\.versions\/([^/]+)\//m.exec(await readFile(program, 'utf8'))?.[1];
   }
 
-  /** The application lies in a folder of its own within the archive. */
-  async #unpack(file: string, aside: string): Promise<string> {
-    const checkRoom = await diskRoomAt(aside);
+  /** The archive contains the application in one folder. */
+  async #unpack(file: string, temporaryFolder: string): Promise<string> {
+    const checkRoom = await createDiskSpaceCheck(temporaryFolder);
     if (this.ending === '.AppImage') {
       checkRoom((await stat(file)).size);
-      const fresh = join(aside, 'new');
+      const fresh = join(temporaryFolder, 'new');
       await copyFile(file, fresh);
       await chmod(fresh, 0o755);
       return fresh;
@@ -179,15 +182,15 @@ export class Exchange implements Renewal {
       checkRoom(unpacked);
       return true;
     };
-    await extractTarGz(file, aside, { filter });
-    const [folder = ''] = await readdir(aside);
-    return join(aside, folder);
+    await extractTarGz(file, temporaryFolder, { filter });
+    const [folder = ''] = await readdir(temporaryFolder);
+    return join(temporaryFolder, folder);
   }
 
-  /** It may need a newer system than this one, or have been packed badly. */
-  async #tryOut(fresh: string, version: string): Promise<void> {
+  /** Starts the new version once, because it may need a newer system or be damaged. */
+  async #testStart(fresh: string, version: string): Promise<void> {
     const program = this.ending === '.AppImage' ? fresh : join(fresh, basename(this.program));
-    const answer = await runProgram(program, ['--version'], { timeoutMs: TRIAL_MS }).catch((error) => ({
+    const answer = await runProgram(program, ['--version'], { timeoutMs: TEST_START_MS }).catch((error) => ({
       stdout: '',
       stderr: messageOf(error),
     }));
@@ -197,8 +200,8 @@ export class Exchange implements Renewal {
   }
 }
 
-/** On Windows, files in use cannot be replaced: the installer waits until this process has ended. */
-class WindowsInstaller implements Renewal {
+/** On Windows, files in use cannot be replaced, so the installer waits until this process has ended. */
+class WindowsInstaller implements UpdateInstaller {
   readonly ending = '-setup.exe';
   readonly #folder = join(application.userDataDir, 'updates', 'waiting');
 
@@ -217,7 +220,7 @@ class WindowsInstaller implements Renewal {
     }
   }
 
-  /** The installer has deleted the version before this one. */
+  /** Nothing to do: the installer has deleted the previous version. */
   async confirm(): Promise<void> {}
 
   async install(version: string, restart: readonly string[] | undefined): Promise<void> {
@@ -234,9 +237,9 @@ class WindowsInstaller implements Renewal {
   }
 }
 
-/** Undefined where somebody else renews the application. */
-export function renewalOf({ installation, isRenewable }: Installed): Renewal | undefined {
-  if (!isRenewable) return undefined;
+/** Undefined where a package manager or the user updates the application. */
+export function createInstaller({ installation, canUpdateItself }: Installed): UpdateInstaller | undefined {
+  if (!canUpdateItself) return undefined;
   if (installation === 'installer') return new WindowsInstaller();
-  return new Exchange(application.launcher, installation === 'folder' ? '.tar.gz' : '.AppImage');
+  return new InPlaceInstaller(application.launcher, installation === 'folder' ? '.tar.gz' : '.AppImage');
 }

@@ -6,12 +6,12 @@ import { exists } from '#node/places';
 import type { StoredServer } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
 
-/** Finishes or undoes a restore that was cut short, before anybody takes the folder elsewhere. */
-export async function settleRestore({ id, name, serverPath }: StoredServer): Promise<void> {
+/** Completes or undoes an interrupted restore, so that the folder can be moved or copied. */
+export async function finishInterruptedRestore({ id, name, serverPath }: StoredServer): Promise<void> {
   if (!serverPath || !(await exists(dirname(serverPath)))) return;
-  await endInterruptedExchanges(serverPath); // no service works in a folder that is missing
+  await endInterruptedExchanges(serverPath); // a control service needs an existing folder
   if (!(await isInterrupted(serverPath)) && !(await exists(join(serverPath, RESTORED_LINKS)))) return;
   await askService(await getOrSpawnMcConnectionForServerId(id), 'POST /backups/settle');
-  // A control service can outlive the application, and restore on.
+  // A control service from an earlier run of the application may still be restoring.
   if (await isInterrupted(serverPath)) throw new FailureError('serverBeingRestored', { server: name });
 }

@@ -6,15 +6,15 @@ import { checkJar } from '#node/jar-identity';
 import { replaceWithCopy } from '#node/safe-file';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { CustomJarFile } from '#shared/types/wizard-config';
-import { giveWayToOwnJars } from '../../content/installed';
+import { removeDuplicatesOfUserJars } from '../../content/installed';
 import { spawnMcServerForDir } from '../control-service';
 import type { Creation } from './creation-steps';
 
 const isJar = (name: string) => /\.jar$/i.test(name);
 const fileNameOf = ({ name }: CustomJarFile) => basename(name.replaceAll('\\', '/'));
 
-/** What the user has chosen on this computer may have gone since. That is told before anything is fetched. */
-export async function checkOwnFiles({ config }: Creation): Promise<void> {
+/** Checks that the chosen local files still exist before the downloads begin. */
+export async function checkUserFiles({ config }: Creation): Promise<void> {
   const { modpackPath, customJarFiles = [] } = config;
   const pack = modpackPath?.trim();
   if (pack) {
@@ -31,8 +31,8 @@ export async function checkOwnFiles({ config }: Creation): Promise<void> {
   }
 }
 
-/** They are the user's: nothing but the user takes them out again. */
-export async function addOwnJars(creation: Creation): Promise<void> {
+/** Copies the user's jars into the server. Updates never remove them. */
+export async function addUserJars(creation: Creation): Promise<void> {
   const { config, server } = creation;
   const { serverPath, javaPath = 'java' } = server;
   const folder = serverKindOf(server.serverType)?.content;
@@ -40,9 +40,9 @@ export async function addOwnJars(creation: Creation): Promise<void> {
   if (!folder || jars.length === 0) return;
   for (const jar of jars) await replaceWithCopy(join(serverPath, folder, fileNameOf(jar)), jar.filePath);
   const service = await spawnMcServerForDir(serverPath, javaPath);
-  const gone = await giveWayToOwnJars(service, serverPath, folder, jars.map(fileNameOf));
+  const gone = await removeDuplicatesOfUserJars(service, serverPath, folder, jars.map(fileNameOf));
   if (gone.length === 0) return;
-  // Mods stay on the list, by which players know what they need.
+  // Mods stay in the record, because players need them too.
   const selectedPlugins = server.selectedPlugins?.filter(({ fileName = '' }) => !gone.includes(fileName));
   creation.server = { ...server, selectedPlugins };
 }

@@ -8,25 +8,25 @@ import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record
 import type { TunnelType } from '#shared/types/tunnels';
 import { changeServerList, findServer } from '../../servers/list';
 import { getCachedServerProperties } from '../../servers/properties';
-import { getTunnelInfo, holderOf, holdTunnel } from './cache';
-import { type CreatedTunnel, createTunnel, dropNewTunnel } from './creation';
+import { getTunnelHolder, getTunnelInfo, setTunnelHolder } from './cache';
+import { type CreatedTunnel, createTunnel, discardNewTunnel } from './creation';
 import { keepNewTunnel } from './leftovers';
-import { letsPlayersIn, openTunnel, portBehind } from './server-tunnels';
-import { changeTunnel } from './wishes';
+import { changeTunnel } from './pending-changes';
+import { getLocalPortFor, isServerOnline, openTunnel } from './server-tunnels';
 
 type Links = readonly ServerTunnelLink[];
 
 interface Target {
-  /** Where the server listens now, if its properties do not say so yet. */
+  /** The server's current port, if its properties do not contain it yet. */
   readonly port?: number;
   readonly isOpen: boolean;
 }
 
 /**
- * Points a tunnel at a server, whoever has it now. The returned function gives it back; so does a failure. Nobody's
- * record changes.
+ * Points a tunnel at a server, even if another server uses it. After a failure, or when the returned
+ * function is called, the tunnel leads to its previous server again. The server records stay unchanged.
  */
-export async function takeOver(
+export async function redirectTunnel(
   server: StoredServer,
   link: ServerTunnelLink,
   { port, isOpen }: Target,
@@ -34,14 +34,14 @@ export async function takeOver(
   const { tunnelId } = link;
   const before = getTunnelInfo(tunnelId);
   if (!before) throw new FailureError('tunnelChoiceGone');
-  const holder = holderOf(tunnelId);
+  const holder = getTunnelHolder(tunnelId);
   const undo = () => {
-    holdTunnel(tunnelId, holder);
+    setTunnelHolder(tunnelId, holder);
     const { localPort, status } = before;
     return changeTunnel(tunnelId, { localPort, enabled: status === 'enabled' });
   };
-  holdTunnel(tunnelId, isOpen ? server.id : undefined);
-  const localPort = portBehind(server, link, before, port) ?? before.localPort;
+  setTunnelHolder(tunnelId, isOpen ? server.id : undefined);
+  const localPort = getLocalPortFor(server, link, before, port) ?? before.localPort;
   try {
     await changeTunnel(tunnelId, { localPort, enabled: isOpen });
   } catch (error) {
@@ -51,7 +51,7 @@ export async function takeOver(
   return undo;
 }
 
-/** Changes the tunnels of a server. It alone has the named ones from then on: the others lose them in the same moment. */
+/** Changes the tunnels of a server, and removes the given tunnels from all other servers in the same step. */
 export async function changeLinks(
   serverId: string,
   tunnelIds: readonly string[],
@@ -69,14 +69,14 @@ export async function changeLinks(
   });
 }
 
-/** Who gets a tunnel. */
+/** The server that gets a tunnel. */
 interface Receiver {
   readonly serverId: string;
-  /** Players come through it from now on, and not through the one that they had before. */
+  /** Whether the tunnel replaces the server's current main tunnel. */
   readonly isMain?: boolean;
 }
 
-/** Fails for a server that nobody can reach through a tunnel, as far as its own settings tell. */
+/** Throws for a server whose settings prevent players from joining through a tunnel. */
 export function checkTakesTunnels(server: StoredServer): void {
   if (isBedrockServer(server) && !canHaveTunnel(getCachedServerProperties(server.id) ?? {})) {
     throw new FailureError('tunnelNotForBedrockServer');
@@ -84,10 +84,10 @@ export function checkTakesTunnels(server: StoredServer): void {
 }
 
 /**
- * Gives a tunnel to a server, and takes it from every other one: it leads to where that server listens, and is open
- * exactly while players can play there. A failure leaves everything as it was.
+ * Moves a tunnel to a server and removes it from all others. The tunnel leads to the server's port, and is
+ * open only while the server is online. After a failure nothing has changed.
  */
-export async function giveTunnel(tunnelId: string, { serverId, isMain = false }: Receiver): Promise<void> {
+export async function assignTunnel(tunnelId: string, { serverId, isMain = false }: Receiver): Promise<void> {
   const server = await findServer(serverId);
   checkTakesTunnels(server);
   const flag = mainFlagOf(getTunnelInfo(tunnelId)?.tunnelType, server);
@@ -96,36 +96,39 @@ export async function giveTunnel(tunnelId: string, { serverId, isMain = false }:
     return isMain && flag ? withMain(links, tunnelId, flag, true) : links;
   };
   const link = withTunnel(server.tunnels ?? []).find((one) => one.tunnelId === tunnelId) ?? { tunnelId };
-  const undo = await takeOver(server, link, { isOpen: letsPlayersIn(serverId) });
+  const undo = await redirectTunnel(server, link, { isOpen: isServerOnline(serverId) });
   try {
     await changeLinks(serverId, [tunnelId], withTunnel);
   } catch (error) {
-    void undo().catch((kept) => console.error('[Tunnels] A tunnel stays as it is:', messageOf(kept)));
+    void undo().catch((kept) => console.error('[Tunnels] Could not restore a tunnel:', messageOf(kept)));
     throw error;
   }
-  // It may have become ready before it had the tunnel.
-  if (letsPlayersIn(serverId) && holderOf(tunnelId) === undefined) {
+  // The server may have come online before the tunnel was linked.
+  if (isServerOnline(serverId) && getTunnelHolder(tunnelId) === undefined) {
     await openTunnel(server, link).catch((error) =>
-      console.warn('[Tunnels] A tunnel is opened later:', messageOf(error)),
+      console.warn('[Tunnels] Could not open a tunnel; trying again later:', messageOf(error)),
     );
   }
 }
 
 interface Addition extends Receiver {
   readonly tunnelType: TunnelType;
-  /** Where it leads to when nothing of the server listens for such a tunnel. */
+  /** The local port if the server has none for this kind of tunnel. */
   readonly localPort?: number;
   readonly region?: string;
   readonly signal?: AbortSignal;
 }
 
-/** Makes a tunnel for a server. One that the server does not get is deleted again, by the next run if need be. */
+/**
+ * Creates a tunnel for a server. If it cannot be linked, it is deleted again, if necessary by the next run
+ * of the application.
+ */
 export async function addTunnel({ localPort, ...wanted }: Addition): Promise<CreatedTunnel> {
   const { serverId, tunnelType, region, signal } = wanted;
   const server = await findServer(serverId);
   checkTakesTunnels(server);
   const flag = mainFlagOf(tunnelType, server);
-  const port = portBehind(server, { tunnelId: '', ...(flag && { [flag]: true }) }, { tunnelType });
+  const port = getLocalPortFor(server, { tunnelId: '', ...(flag && { [flag]: true }) }, { tunnelType });
   const created = await createTunnel({
     tunnelType,
     localPort: port ?? localPort ?? TUNNEL_KINDS[tunnelType].usualPort,
@@ -136,9 +139,9 @@ export async function addTunnel({ localPort, ...wanted }: Addition): Promise<Cre
   const { tunnelId } = created;
   try {
     signal?.throwIfAborted();
-    await giveTunnel(tunnelId, wanted);
+    await assignTunnel(tunnelId, wanted);
   } catch (error) {
-    dropNewTunnel(tunnelId);
+    discardNewTunnel(tunnelId);
     throw error;
   }
   await keepNewTunnel(tunnelId);

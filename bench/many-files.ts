@@ -1,0 +1,51 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Figure } from './figure';
+import { withTwoComputers } from './two-computers';
+
+const FILES = 50_000;
+
+/** Creates a world with a small file for each player and claim. */
+function makeWorld(folder: string): readonly string[] {
+  return Array.from({ length: FILES }, (_, number) => {
+    const place = join(folder, 'world', number ? `data-${number % 100}` : '');
+    if (number <= 100) mkdirSync(place, { recursive: true });
+    const path = join(place, number ? `${number}.json` : 'level.dat');
+    const stats = Array.from({ length: 60 }, (_, item) => [`item_${item}`, (number * 7919 * item) % 1000]);
+    writeFileSync(path, JSON.stringify(Object.fromEntries(stats)));
+    return path;
+  });
+}
+
+async function seconds(work: () => Promise<unknown>): Promise<number> {
+  const begun = performance.now();
+  await work();
+  return (performance.now() - begun) / 1000;
+}
+
+/** Uploads and downloads a shared world of many small files. */
+export function benchManyFiles(): Promise<readonly Figure[]> {
+  return withTwoComputers(async ({ mara, ilja, runBareScript }) => {
+    const paths = makeWorld(mara.folder);
+    const yardstickValue = (await runBareScript(paths)) / 1000;
+    await Promise.all([mara.pause(), ilja.pause()]);
+    const up = await seconds(mara.upload);
+    const down = await seconds(ilja.download);
+    const against = {
+      unit: 's',
+      yardstick: 'a bare script that compresses and sends these files',
+      yardstickValue,
+      limit: 2 * yardstickValue,
+    };
+    return [
+      { name: `A shared world of ${FILES} small files goes up`, value: up, ...against },
+      { name: 'The same world comes down', value: down, ...against },
+      {
+        name: 'Longest pause of the host meanwhile',
+        value: Math.max(await mara.pause(), await ilja.pause()),
+        unit: 'ms',
+        limit: 50,
+      },
+    ];
+  });
+}

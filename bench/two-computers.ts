@@ -1,0 +1,110 @@
+import { fork } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { HostedBackend, userIdOf } from '../sandbox/backend';
+import { StandIn } from '../sandbox/frame';
+import { writeServicesFile } from '../sandbox/services-file';
+import { connectivity } from '../sandbox/stand-ins/connectivity';
+import { webApi } from '../sandbox/stand-ins/web-api';
+import { buildComputer, Computer } from '../src/main/services/online/world-transfer/testing/computers';
+
+const EMAILS = ['mara@example.org', 'ilja@example.org'] as const;
+
+/**
+ * The minimal work to upload files: compressing, hashing and sending each. Also the yardstick for downloads.
+ */
+const BARE_SCRIPT = `
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { promisify } from 'node:util';
+import zlib from 'node:zlib';
+process.on('message', async ({ url, paths }) => {
+  const begun = performance.now();
+  const left = paths.entries();
+  await Promise.all(Array.from({ length: 64 }, async () => {
+    for (const [index, path] of left) {
+      const packed = await promisify(zlib.gzip)(await readFile(path), { level: 1 });
+      const sha1 = createHash('sha1').update(packed).digest('hex');
+      await fetch(url + '/' + index, { method: 'PUT', body: packed, headers: { sha1 } });
+    }
+  }));
+  process.send(performance.now() - begun);
+});
+process.send({});
+`;
+
+async function startBareScript(place: string) {
+  const objects = join(place, 'objects');
+  mkdirSync(objects);
+  const storage: StandIn = new StandIn('bare-storage', {
+    'PUT /:name': async ({ body, headers }, { name = '' }) => {
+      storage.requests.length = 0;
+      if (createHash('sha1').update(body).digest('hex') !== headers['sha1']) return { status: 400 };
+      await writeFile(join(objects, name), body);
+      return {};
+    },
+  });
+  await storage.start();
+  writeFileSync(join(place, 'bare.mjs'), BARE_SCRIPT);
+  const script = fork(join(place, 'bare.mjs'));
+  await once(script, 'message');
+  return {
+    async run(paths: readonly string[]) {
+      script.send({ url: storage.url, paths });
+      return (await once(script, 'message'))[0] as number;
+    },
+    async end() {
+      script.kill();
+      await storage.stop();
+    },
+  };
+}
+
+interface TwoComputers {
+  readonly mara: Computer;
+  readonly ilja: Computer;
+  /** Uploads files without the application, and returns the time in milliseconds. */
+  readonly runBareScript: (paths: readonly string[]) => Promise<number>;
+}
+
+/** Runs work with two computers that share an empty world. */
+export async function withTwoComputers<Result>(
+  work: (computers: TwoComputers) => Promise<Result>,
+): Promise<Result> {
+  const place = mkdtempSync(join(tmpdir(), 'vezorivarive-bench-'));
+  const cloud = new HostedBackend();
+  const web = webApi(undefined, cloud);
+  const standIns = [cloud, web, connectivity()];
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(place, 'services.json'));
+  process.env.VEZORIVARIVE_SERVICES = join(place, 'services.json');
+  const program = await buildComputer();
+  const bare = await startBareScript(place);
+  const [mara, ilja] = EMAILS.map((email) => new Computer(program, join(place, email), email)) as [
+    Computer,
+    Computer,
+  ];
+  try {
+    await Promise.all([mara.start(), ilja.start()]);
+    const [row] = await cloud.query<{ readonly id: string }>(
+      `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
+      [userIdOf(EMAILS[0])],
+    );
+    const id = row?.id ?? '';
+    await cloud.query('insert into multihost_servers (id) values ($1)', [id]);
+    await cloud.query(`insert into multihost_server_users values ($1, $2, 'owner'), ($1, $3, 'member')`, [
+      id,
+      ...EMAILS.map(userIdOf),
+    ]);
+    await Promise.all([mara.enter(id), ilja.enter(id)]);
+    return await work({ mara, ilja, runBareScript: bare.run });
+  } finally {
+    await Promise.all([mara.kill(), ilja.kill(), bare.end()]);
+    await Promise.all(standIns.map((standIn) => standIn.stop()));
+    for (const path of [place, program]) rmSync(path, { recursive: true, force: true });
+  }
+}

@@ -1,0 +1,76 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { cloud, type Host, read, shareCove, web, write } from './testing/shared-hosts';
+
+const works = { success: true };
+
+async function play(host: Host, serverId: string, text: string) {
+  expect(await host.start(serverId)).toMatchObject(works);
+  write(host, text);
+  await host.stop(serverId);
+}
+
+const backupsOf = (id: string) =>
+  cloud.query<{ readonly time: string }>(
+    `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1 order by "timestamp"`,
+    [id],
+  );
+
+it('a member who restores a local backup leaves the newest version to the group as a cloud backup', async () => {
+  const { id, mara, ilja, serverId } = await shareCove();
+  await play(ilja, serverId, 'the first evening');
+  const { path } = JSON.parse(await ilja.ask(IPC_CHANNELS.CREATE_BACKUP, serverId, 'manual', 5));
+  await play(mara, 'cove', 'an evening of Mara');
+  expect(await ilja.start(serverId)).toMatchObject(works);
+  write(ilja, 'an evening of Mara and one of Ilja');
+  // The server runs, and its last evening was never sent.
+  expect(await ilja.ask(IPC_CHANNELS.RESTORE_BACKUP, path, serverId, false)).toMatchObject(works);
+  expect(read(ilja)).toBe('the first evening');
+  await vi.waitFor(() => expect(ilja.runtime.getCachedServerStatus(serverId)?.status).toBe('online'), {
+    timeout: 20_000,
+  });
+  await ilja.stop(serverId);
+  await play(ilja, serverId, 'an evening after the restore');
+  expect(await mara.start('cove')).toMatchObject(works);
+  expect(read(mara)).toBe('an evening after the restore');
+  await mara.stop('cove');
+
+  const [kept, ...others] = await backupsOf(id);
+  expect(others).toEqual([]);
+  const entry = { serverId: 'cove', server_id: id, backup_time: kept?.time };
+  expect(await mara.ask('RESTORE_BACKUP_ENTRY', entry)).toMatchObject(works);
+  expect(read(mara)).toBe('an evening of Mara and one of Ilja');
+});
+
+it('a cloud restore that fails halfway tells the user where the folder is as it was before', async () => {
+  const { id, mara } = await shareCove();
+  const place = { serverId: 'cove', server_id: id };
+  expect(await mara.ask('CREATE_BACKUP_ENTRY', { ...place, cloudOnly: true })).toEqual(works);
+  await play(mara, 'cove', 'an evening of Mara');
+  const [entry] = await backupsOf(id);
+  web.behave({ route: 'GET /objects/*', refuse: 403 });
+  const restored = mara.ask('RESTORE_BACKUP_ENTRY', { ...place, backup_time: entry?.time });
+  expect(await restored).toMatchObject({ success: false });
+  const notes = mara.page
+    .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
+    .flatMap((event) => event.notes ?? []);
+  const folder = expect.stringContaining('.pre_cloud_restore_');
+  expect(notes).toEqual([{ code: 'safetyCopyLeft', values: { folder } }]);
+  const [note] = notes as readonly { readonly values: { readonly folder: string } }[];
+  expect(readFileSync(join(note?.values.folder ?? '', 'world/diary.txt'), 'utf8')).toBe('an evening of Mara');
+});
+
+it('an owner who has restored a local backup cannot end the group before the newest version is settled', async () => {
+  const { id, mara } = await shareCove();
+  const { path } = JSON.parse(await mara.ask(IPC_CHANNELS.CREATE_BACKUP, 'cove', 'manual', 5));
+  await play(mara, 'cove', 'an evening of Mara');
+  expect(await mara.ask(IPC_CHANNELS.RESTORE_BACKUP, path, 'cove', false)).toMatchObject(works);
+  const unlink = () => mara.ask('UNLINK_SERVER_FULL', { cloudServerId: id, localServerId: 'cove' });
+  expect(await unlink()).toMatchObject({ success: false, failure: { code: 'unsentPlayHere' } });
+  await play(mara, 'cove', 'an evening after the restore');
+  expect(await unlink()).toEqual(works);
+  expect(read(mara)).toBe('an evening after the restore');
+});

@@ -1,0 +1,37 @@
+import { join } from 'node:path';
+import { JsonFile } from '#node/json-file';
+import { application } from '../../../application';
+
+/** What a run of the application has opened to friends for a server, and must close again. */
+export interface OpenServerRecord {
+  readonly serverId: string;
+  /** The row that friends read, and the user who wrote it. */
+  readonly cloudId: string;
+  readonly userId: string;
+  readonly port: number;
+}
+
+const isNote = (value: unknown): value is OpenServerRecord => {
+  const { serverId, cloudId, userId, port } = (value ?? {}) as Partial<OpenServerRecord>;
+  return [serverId, cloudId, userId].every((id) => typeof id === 'string') && Number.isInteger(port);
+};
+
+/** Stored on disk, so that the next run can close what a crashed run left open. */
+const file = new JsonFile<readonly OpenServerRecord[]>(
+  join(application.userDataDir, 'open-to-friends.json'),
+  {
+    parse: (read) => (Array.isArray(read) ? read.filter(isNote) : undefined),
+    initial: () => [],
+  },
+);
+
+export const readOpenServerRecords = (): Promise<readonly OpenServerRecord[]> => file.read();
+
+const others = (notes: readonly OpenServerRecord[], { serverId, userId }: OpenServerRecord) =>
+  notes.filter((note) => note.serverId !== serverId || note.userId !== userId);
+
+export const addOpenServerRecord = (note: OpenServerRecord): Promise<unknown> =>
+  file.update((notes) => [...others(notes, note), note]);
+
+export const removeOpenServerRecord = (note: OpenServerRecord): Promise<unknown> =>
+  file.update((notes) => others(notes, note));

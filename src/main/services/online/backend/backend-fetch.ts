@@ -1,0 +1,43 @@
+import { recordAnswer } from './reach';
+
+const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
+/** Whether an answer to a token refresh comes from the sign-in service itself. */
+async function isOfSignInService(answer: Response): Promise<boolean> {
+  const answerBody: unknown = await answer
+    .clone()
+    .json()
+    .catch(() => undefined);
+  if (!isRecord(answerBody)) return false;
+  if (answer.ok) return Boolean(answerBody.access_token && answerBody.refresh_token && answerBody.user);
+  // Versions of the service put the reason in different fields.
+  const isReason =
+    Boolean(answerBody.error_code) ||
+    typeof answerBody.code === 'string' ||
+    answerBody.error === 'invalid_grant';
+  return answer.status !== 429 && isReason;
+}
+
+async function ask(...[input, init]: Parameters<typeof fetch>): Promise<Response> {
+  try {
+    const answer = await fetch(input, init);
+    recordAnswer(answer.status < 500);
+    return answer;
+  } catch (error) {
+    const isCancelled = init?.signal?.aborted && Object(init.signal.reason).name !== 'TimeoutError';
+    if (!isCancelled) recordAnswer(false);
+    throw error;
+  }
+}
+
+/**
+ * `fetch` for the backend's client, which ends the session when a token refresh fails for any reason but a
+ * lost connection. Answers that do not come from the sign-in service, such as a hotel's login page or a
+ * proxy's error, are therefore turned into a lost connection, and the client tries again.
+ */
+export const backendFetch: typeof fetch = async (input, init) => {
+  const answer = await ask(input, init);
+  if (!String(input).includes('grant_type=refresh_token') || (await isOfSignInService(answer))) return answer;
+  throw new TypeError(`fetch failed: the sign-in service cannot be reached (${answer.status})`);
+};

@@ -1,0 +1,72 @@
+import { setImmediate as pause } from 'node:timers/promises';
+
+/*
+ * JSON of worlds with many thousands of files, read and written in steps so that other work of the host never waits long.
+ * Such a text has one line for each step; it is valid JSON as a whole.
+ */
+
+/** Entries for each step, which takes a few milliseconds. */
+const STEP = 2000;
+
+const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
+
+const isLarge = (value: unknown): value is object =>
+  isObject(value) && (Object.keys(value).length > STEP || Object.values(value).some(isLarge));
+
+export async function stringifyInSteps(value: unknown): Promise<string> {
+  const lines: string[] = [];
+  await addLines(value, '', lines);
+  return lines.join('\n');
+}
+
+async function addLines(value: unknown, name: string, lines: string[]): Promise<void> {
+  if (!isLarge(value)) {
+    lines.push(name + JSON.stringify(value));
+    return;
+  }
+  const isList = Array.isArray(value);
+  const entries = Object.entries(value).filter(([, entry]) => entry !== undefined);
+  const hasLargeEntries = entries.length <= STEP;
+  const step = hasLargeEntries ? 1 : STEP;
+  lines.push(name + (isList ? '[' : '{'));
+  for (let start = 0; start < entries.length; start += step) {
+    const some = entries.slice(start, start + step);
+    if (hasLargeEntries) {
+      for (const [key, entry] of some) await addLines(entry, isList ? '' : `${JSON.stringify(key)}:`, lines);
+    } else {
+      const part = isList ? some.map(([, entry]) => entry) : Object.fromEntries(some);
+      lines.push(JSON.stringify(part).slice(1, -1));
+      await pause();
+    }
+    if (start + step < entries.length) lines.push(`${lines.pop()},`);
+  }
+  lines.push(isList ? ']' : '}');
+}
+
+/** Parses any JSON; in steps if it was written so. */
+export async function parseInSteps(text: string): Promise<unknown> {
+  if (!/^[[{]\n/.test(text)) return JSON.parse(text);
+  const lines = text.split('\n');
+  let next = 0;
+  const parseRest = async (isList: boolean): Promise<unknown> => {
+    const list: unknown[] = [];
+    const record: Record<string, unknown> = {};
+    for (;;) {
+      const line = lines[next++];
+      if (line === undefined) throw new SyntaxError('The text ends too early');
+      if (/^[\]}],?$/.test(line)) return isList ? list : record;
+      if (/[[{]$/.test(line)) {
+        const inner = await parseRest(line.endsWith('['));
+        if (isList) list.push(inner);
+        else record[JSON.parse(line.slice(0, -2))] = inner;
+        continue;
+      }
+      const part = line.endsWith(',') ? line.slice(0, -1) : line;
+      if (isList) list.push(...JSON.parse(`[${part}]`));
+      else Object.assign(record, JSON.parse(`{${part}}`));
+      await pause();
+    }
+  };
+  next = 1;
+  return parseRest(text.startsWith('['));
+}

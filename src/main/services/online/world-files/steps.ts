@@ -1,0 +1,20 @@
+import { setImmediate as pause } from 'node:timers/promises';
+
+/** A computation on all files of a world, which can be interrupted at each `yield`. */
+export type Steps<Result> = Generator<undefined, Result>;
+
+export function runAtOnce<Result>(steps: Steps<Result>): Result {
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+  }
+}
+
+/** Lets the host do other work after each step. */
+export async function runInSteps<Result>(steps: Steps<Result>): Promise<Result> {
+  for (;;) {
+    await pause();
+    const { done, value } = steps.next();
+    if (done) return value;
+  }
+}
