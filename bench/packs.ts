@@ -6,7 +6,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createLimiter } from '#node/limiter';
-import { StandIn } from '../sandbox/frame';
+import { StandIn } from '../sandbox/stand-in';
 import { zipOf } from '../sandbox/zip';
 import { type Figure, median } from './figure';
 

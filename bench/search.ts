@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { StandIn } from '../sandbox/frame';
+import { StandIn } from '../sandbox/stand-in';
 import { fabric } from '../sandbox/stand-ins/loaders';
 import { TestUser } from '../tests/application';
 import { OutsideWorld } from '../tests/outside-world';

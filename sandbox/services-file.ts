@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { isIP } from 'node:net';
 import { DEFAULT_SERVICES, type ServiceAddresses } from '#shared/settings/services';
-import type { Addresses, StandIn } from './frame';
+import type { Addresses, StandIn } from './stand-in';
 
 /** No program listens there. */
 const NOWHERE = '127.0.0.1:1';

@@ -15,7 +15,7 @@ const FLOORS = [
   ['src/main/shell'],
   ['src/main/channels'],
   ['src/main/services'],
-  ['src/main/roads', 'src/main/lifecycle'],
+  ['src/main/workflows', 'src/main/lifecycle'],
   ['src/main/index.ts'],
 ];
 /** The layers of the window. */

@@ -86,7 +86,8 @@ it('kicks and bans players, restores a broken world and restarts automatically',
   await dialog.getByRole('button', { name: 'Ban IP' }).click();
   await dialog.getByRole('button', { name: 'Confirm' }).click();
   await online('Mara').waitFor({ state: 'hidden' });
-  expect(readFileSync(join(folder, 'banned-ips.json'), 'utf8')).toContain('10.0.0.7');
+  const bannedIps = () => readFileSync(join(folder, 'banned-ips.json'), 'utf8');
+  await expect.poll(bannedIps).toContain('10.0.0.7'); // the game writes the file after the player has left
 
   await page.keyboard.press('Alt+4');
   await button('Backup Server Now').click();

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
-import type { StandIn } from '../sandbox/frame';
 import { writeServicesFile } from '../sandbox/services-file';
+import type { StandIn } from '../sandbox/stand-in';
 import { connectivity } from '../sandbox/stand-ins/connectivity';
 import { javaVendor } from '../sandbox/stand-ins/java-vendor';
 import { minecraft } from '../sandbox/stand-ins/minecraft';

@@ -3,8 +3,8 @@ import type { ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { beginJob, startIdleWatchdog } from './activity';
+import { buildApp } from './app';
 import { configure, readConfiguration } from './configuration';
-import { buildApp } from './frame';
 
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });

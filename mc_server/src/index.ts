@@ -1,7 +1,7 @@
-import { reserveFolders } from '#node/places';
+import { reserveFolders } from '#node/paths';
 import { startIdleWatchdog } from './activity';
+import { buildApp } from './app';
 import { config, configure, readConfiguration } from './configuration';
-import { buildApp } from './frame';
 import { isServerRunning, reportOrphanedState } from './game';
 import { logError } from './log';
 import { endAllWork } from './shutdown';

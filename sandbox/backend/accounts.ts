@@ -1,6 +1,6 @@
 import { createHash, createHmac, randomInt, randomUUID, timingSafeEqual } from 'node:crypto';
-import type { Routes, SeenRequest } from '../frame';
 import type { Reply } from '../reply';
+import type { Routes, SeenRequest } from '../stand-in';
 import type { Asker } from './database';
 
 /** Signs the access tokens of the sandbox, so that they are good in later runs too. */

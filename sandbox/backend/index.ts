@@ -1,4 +1,4 @@
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 import { Accounts } from './accounts';
 import { Database, type Row } from './database';
 import { LiveChanges } from './live';

@@ -1,6 +1,6 @@
 import type { Transaction } from '@electric-sql/pglite';
-import type { SeenRequest } from '../frame';
 import type { Reply } from '../reply';
+import type { SeenRequest } from '../stand-in';
 import type { Asker, Database } from './database';
 import { BadRequest, columnOf, conditionsOf, quoteName, quoteText } from './filters';
 

@@ -1,4 +1,4 @@
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 
 interface AnalyticsEvent {
   readonly event: string;

@@ -1,5 +1,5 @@
 import { Accounts } from '../backend/accounts';
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 
 /**
  * The hosted backend, limited to sign-in and its renewal. It accepts any password. `HostedBackend` has real rows,

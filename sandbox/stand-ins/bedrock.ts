@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
-import { StandIn } from '../frame';
 import type { Reply } from '../reply';
+import { StandIn } from '../stand-in';
 import { zipOf } from '../zip';
 
 const PROGRAMS: Readonly<Record<string, string>> = {

@@ -1,4 +1,4 @@
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 
 /** The addresses that the application uses to check whether the computer is online. */
 export const connectivity = () =>

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 
 const FILES = [
   'vezorivariveitems-bedrock.zip',

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 import { zipOf } from '../zip';
 
 /** A build that a test can publish. */

@@ -7,7 +7,7 @@ import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import { createMessage, generateKey, sign } from 'openpgp';
 import { create } from 'tar';
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 
 /**
  * The application uses only https for this vendor. With the variables of `environment`, this address leads to the

@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PING_TARGET_IDS, type PingTargetId } from '#shared/rules/playit-ping';
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 
 /** The tunnel service's latency targets in each region. */
 export function latency() {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { ZipReader } from '#node/zip-reader';
-import { type Answer, type Routes, StandIn } from '../frame';
+import { type Answer, type Routes, StandIn } from '../stand-in';
 import { zipOf } from '../zip';
 import { GAME_VERSIONS } from './game-versions';
 import { serverJar } from './server-jar';

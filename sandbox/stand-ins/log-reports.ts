@@ -1,4 +1,4 @@
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 
 interface Report {
   readonly meta: Readonly<Record<string, unknown>>;

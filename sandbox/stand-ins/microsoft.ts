@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { type SeenRequest, StandIn } from '../frame';
 import type { Reply } from '../reply';
+import { type SeenRequest, StandIn } from '../stand-in';
 import { playerId } from './player-id';
 
 interface Player {
@@ -38,7 +38,7 @@ export function microsoft() {
   const refreshTokens = new Map<string, Player>();
   const settings = {
     /** Answers every request with the sign-in page of a network, as in a hotel. */
-    isHotel: false,
+    showsNetworkLogin: false,
     /** The player whom the page signs in without a click. */
     clicks: undefined as Player | undefined,
     /** The player of renewed sign-ins, if it is a different one. */
@@ -55,7 +55,7 @@ export function microsoft() {
   const bodyOf = ({ body }: SeenRequest) => JSON.parse(body.toString());
   const byName = (name: string) => PLAYERS.find((player) => player.name === name);
   const answer = (work: (request: SeenRequest) => Reply) => (request: SeenRequest) =>
-    settings.isHotel ? page('Welcome to the hotel', '<p>Pay to go on.') : work(request);
+    settings.showsNetworkLogin ? page('Welcome to the hotel', '<p>Pay to go on.') : work(request);
 
   const standIn = new StandIn(
     'microsoft',

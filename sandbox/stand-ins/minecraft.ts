@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 import { GAME_VERSIONS } from './game-versions';
 import { playerId } from './player-id';
 import { serverJar } from './server-jar';

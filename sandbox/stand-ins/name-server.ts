@@ -1,4 +1,4 @@
-import { UdpStandIn } from '../udp-frame';
+import { UdpStandIn } from '../udp-stand-in';
 
 const HEADER = 12;
 

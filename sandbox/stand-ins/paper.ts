@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { type Answer, StandIn } from '../frame';
+import { type Answer, StandIn } from '../stand-in';
 import { serverJar } from './server-jar';
 
 /** Build numbers by version, the newest first. They restart with each version. */

@@ -1,4 +1,4 @@
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 
 /** The response of the status page when all services work. */
 const WELL = {

@@ -1,4 +1,4 @@
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 
 const SERVICE = 'urn:schemas-upnp-org:service:WANIPConnection:1';
 

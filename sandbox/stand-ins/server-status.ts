@@ -1,5 +1,5 @@
 import { connect } from 'node:net';
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 
 const isListening = (port: number) =>
   new Promise<boolean>((resolve) => {

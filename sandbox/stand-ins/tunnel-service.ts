@@ -1,7 +1,7 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { type Answer, type Routes, type SeenRequest, StandIn } from '../frame';
 import { freePort } from '../free-port';
 import type { Reply } from '../reply';
+import { type Answer, type Routes, type SeenRequest, StandIn } from '../stand-in';
 import {
   advance,
   claimed,

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { StandIn } from '../frame';
+import { StandIn } from '../stand-in';
 
 /** Offers the packages of a folder and their metadata files. */
 export const createUpdateFeed = (folder: string, signingKey = ''): StandIn =>

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { HostedBackend } from '../backend';
-import type { Routes, SeenRequest } from '../frame';
 import type { Reply } from '../reply';
+import type { Routes, SeenRequest } from '../stand-in';
 import { PLAYERS } from './microsoft';
 
 const refuse = (status: number, error: string): Reply => ({ status, json: { error } });

@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
 import type { HostedBackend } from '../backend';
-import type { Routes, SeenRequest } from '../frame';
 import type { Reply } from '../reply';
+import type { Routes, SeenRequest } from '../stand-in';
 
 /** By which the web interface knows the application itself. */
 export const PRESIGN_KEY = 'SANDBOX_PRESIGN_KEY_ONLY';

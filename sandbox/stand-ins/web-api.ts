@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { HostedBackend } from '../backend';
-import { type Routes, type SeenRequest, StandIn } from '../frame';
+import { type Routes, type SeenRequest, StandIn } from '../stand-in';
 import {
   CURSEFORGE_FILES,
   CURSEFORGE_PROJECTS,

@@ -78,7 +78,10 @@ const atTheirPlace = {
 async function buildTests() {
   const { build, stop } = await import('esbuild');
   const { buildStale, nodeBuild } = await import('../build.mjs');
-  const programs = { mc_server: 'mc_server/src/index.ts', host: 'src/main/roads/testing/host-process.ts' };
+  const programs = {
+    mc_server: 'mc_server/src/index.ts',
+    host: 'src/main/workflows/testing/host-process.ts',
+  };
   await Promise.all([
     buildStale({ only: ['service', 'bridge'] }),
     build({ ...nodeBuild, splitting: true, entryPoints: programs, outdir: join(out, 'dist') }),

@@ -13,7 +13,7 @@ appConsoleLogger.initialize();
 /** The start of the application, from the command line to the list of start steps. */
 async function start(): Promise<void> {
   if (application.argv.includes('--version')) {
-    await import('./roads/start'); // an update is tested this way, so load every module
+    await import('./workflows/start'); // an update is tested this way, so load every module
     console.log(application.version);
     process.exit(0);
   }
@@ -44,9 +44,9 @@ async function start(): Promise<void> {
   });
   const firstWindow = openMainWindow({ ...mainWindowOptions, onBrowserStarted: markBrowserStarted });
   firstWindow.then(markBrowserStarted, markBrowserStarted); // when no browser can be started, the step that needs the window reports why
-  let quitting: Promise<typeof import('./roads/quit')> | undefined;
+  let quitting: Promise<typeof import('./workflows/quit')> | undefined;
   const loadQuit = () => {
-    quitting ??= import('./roads/quit');
+    quitting ??= import('./workflows/quit');
     return quitting;
   };
   const host: Host = {
@@ -66,7 +66,7 @@ async function start(): Promise<void> {
 
   try {
     await browserStarted;
-    const { startApplication } = await import('./roads/start');
+    const { startApplication } = await import('./workflows/start');
     await startApplication(host);
     await loadQuit(); // loaded now, because an uninstaller may remove the application's files while it runs
   } catch (error) {

@@ -8,7 +8,7 @@ import { Parser, type ReadEntry } from 'tar';
 import { throwIfAborted } from './cancellation';
 import { codeOf } from './errors';
 import type { FileAttributes } from './folders/file-thread';
-import { Lanes } from './folders/lanes';
+import { ParallelWork } from './folders/parallel-work';
 import { ZipReader } from './zip-reader';
 
 export interface ArchiveEntry {
@@ -41,7 +41,7 @@ interface ExtractOptions {
  */
 export async function extractZip(file: string, folder: string, options: ExtractOptions = {}): Promise<void> {
   const extraction = await Extraction.begin(file, folder, options);
-  const files = new Lanes();
+  const files = new ParallelWork();
   const zip = await ZipReader.open(file);
   try {
     const wanted = new Map<string, () => Promise<void>>(); // the last entry of a repeated name counts

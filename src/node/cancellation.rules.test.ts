@@ -29,10 +29,10 @@ it('removes its listener from the signal after the work', async () => {
 it('aborts work at its deadline, which can be changed', async () => {
   const caller = new AbortController();
   const deadline = new Deadline(caller.signal);
-  deadline.allow(10);
-  deadline.allow(undefined);
+  deadline.setLimit(10);
+  deadline.setLimit(undefined);
   await abortableSleep(30, deadline.signal);
-  deadline.allow(10, 'too slow');
+  deadline.setLimit(10, 'too slow');
   await expect(abortable(never, deadline.signal)).rejects.toEqual(new TimeoutError('too slow'));
   const other = new Deadline(caller.signal);
   caller.abort();

@@ -74,12 +74,12 @@ export class Deadline {
   }
 
   /** Whether the time-out has aborted the signal. */
-  get hasRunOut(): boolean {
+  get hasTimedOut(): boolean {
     return this.#hasRunOut;
   }
 
   /** Replaces the remaining time, counted from now. Undefined removes the limit. */
-  allow(ms: number | undefined, message = `Timed out after ${(ms ?? 0) / 1000} s`): void {
+  setLimit(ms: number | undefined, message = `Timed out after ${(ms ?? 0) / 1000} s`): void {
     clearTimeout(this.#timer);
     if (ms === undefined) return;
     this.#timer = setTimeout(() => {

@@ -80,7 +80,7 @@ export async function withinBudget<Value>(
 ): Promise<Value> {
   if (msLeft === undefined) return work();
   const budget = new Deadline();
-  budget.allow(msLeft, 'The time for asking outside services is up');
+  budget.setLimit(msLeft, 'The time for asking outside services is up');
   try {
     return await networkContext.run({ ...networkContext.getStore(), budget: budget.signal }, async () =>
       work(),

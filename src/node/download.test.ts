@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { type DownloadProgress, download, isInPlace } from './download';
+import { type DownloadProgress, download, isDownloaded } from './download';
 
 const CONTENT = Buffer.from('a jar, or so it seems. '.repeat(20_000));
 const digest = (algorithm: string) => createHash(algorithm).update(CONTENT).digest('hex');
@@ -87,8 +87,8 @@ it('replaces the file when every digest matches', async () => {
   expect(headers.etag).toBe('"1"');
   expect((await readFile(join(folder, 'mods', 'a.jar'))).equals(CONTENT)).toBe(true);
   expect(await readdir(join(folder, 'mods'))).toEqual(['a.jar']);
-  expect(await isInPlace(join(folder, 'mods', 'a.jar'), digests)).toBe(true);
-  expect(await isInPlace(join(folder, 'mods', 'a.jar'), { sha1: digest('md5') })).toBe(false);
+  expect(await isDownloaded(join(folder, 'mods', 'a.jar'), digests)).toBe(true);
+  expect(await isDownloaded(join(folder, 'mods', 'a.jar'), { sha1: digest('md5') })).toBe(false);
 });
 
 it('reports progress regularly and at the end', async () => {

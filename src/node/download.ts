@@ -6,7 +6,7 @@ import type { Dispatcher } from 'undici';
 import { abortable, abortableSleep, type Deadline, throwIfAborted } from './cancellation';
 import { connection } from './connection';
 import { codeOf } from './errors';
-import { namingSilent } from './failure';
+import { withServiceName } from './failure';
 import { type CommonOptions, exchange, FIRST_ANSWER_MS, HttpError, openAnswer, withDefaults } from './http';
 import { computeDelayMs } from './retry';
 import { type ReplaceOptions, replaceFileWith } from './safe-file';
@@ -66,7 +66,7 @@ export function download(url: string, target: string, options: DownloadOptions =
 }
 
 /** Whether a file exists with the expected digests. False without any digest. */
-export async function isInPlace(file: string, digests: Digests): Promise<boolean> {
+export async function isDownloaded(file: string, digests: Digests): Promise<boolean> {
   const [algorithm, digest] = Object.entries(digests).find(([, value]) => value) ?? [];
   return digest !== undefined && (await digestOf(file, algorithm)) === digest.toLowerCase();
 }
@@ -120,7 +120,7 @@ class Transfer {
 
   async run(): Promise<Headings> {
     const { onTry, firstByteMs = FIRST_ANSWER_MS } = this.options;
-    this.deadline.allow(firstByteMs);
+    this.deadline.setLimit(firstByteMs);
     let furthest = 0;
     let poorTries = 0;
     for (let number = 1; ; number++) {
@@ -136,7 +136,7 @@ class Transfer {
         if (gained >= WORTHWHILE_BYTES) poorTries = 0;
         else if (!isOutage) poorTries += 1;
         if (poorTries >= MAX_POOR_TRIES) {
-          throw furthest > 0 ? error.cause : namingSilent(new URL(this.url).host, error.cause);
+          throw furthest > 0 ? error.cause : withServiceName(new URL(this.url).host, error.cause);
         }
         await this.#pause(error.cause, number);
       }
@@ -151,14 +151,14 @@ class Transfer {
       return abortableSleep(Math.max(SHORTEST_WAIT_MS, computeDelayMs(number)), signal);
     }
     if (askedFor > LONGEST_WAIT_MS) throw failure;
-    this.deadline.allow(undefined); // the service has announced this pause, so it is not counted as silence
+    this.deadline.setLimit(undefined); // the service has announced this pause, so it is not counted as silence
     await abortableSleep(askedFor, signal);
     this.#expectMore();
   }
 
   #expectMore(): void {
     const { firstByteMs = FIRST_ANSWER_MS, silenceMs = SILENCE_MS } = this.options;
-    this.deadline.allow(this.#received > 0 ? silenceMs : firstByteMs);
+    this.deadline.setLimit(this.#received > 0 ? silenceMs : firstByteMs);
   }
 
   async #request(): Promise<Headings> {
@@ -217,7 +217,7 @@ class Transfer {
     for (;;) {
       const { done, value } = await this.#markInterruptions(chunks.next());
       if (done) return;
-      this.deadline.allow(undefined); // time for writing to a slow disk does not count
+      this.deadline.setLimit(undefined); // time for writing to a slow disk does not count
       await this.#write(value);
       this.#expectMore();
     }

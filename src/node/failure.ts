@@ -1,5 +1,5 @@
 import { FAILURES, type Failure, type FailureCode } from '#shared/texts/failures';
-import { type PhraseArguments, type PhraseValues, wordPhrase } from '#shared/texts/phrase';
+import { formatPhrase, type PhraseArguments, type PhraseValues } from '#shared/texts/phrase';
 import type { PlainResult } from '#shared/types/result';
 import { codeOf, isDiskFull, messageOf } from './errors';
 
@@ -10,7 +10,7 @@ export class FailureError<Code extends FailureCode = FailureCode> extends Error 
 
   constructor(code: Code, ...[values, options]: [...PhraseArguments<typeof FAILURES, Code>, ErrorOptions?]) {
     const failure = { code, values: (values ?? {}) as PhraseValues };
-    super(wordPhrase(FAILURES, failure), options as ErrorOptions);
+    super(formatPhrase(FAILURES, failure), options as ErrorOptions);
     this.failure = failure as Failure;
   }
 }
@@ -39,13 +39,13 @@ export const failureOf = (error: unknown): Failure =>
   knownFailureOf(error) ?? { code: 'unexpected', values: { detail: messageOf(error) } };
 
 /** Adds the name of an unreachable service, because the system reports only a code. */
-export const namingSilent = (service: string, error: unknown): unknown =>
+export const withServiceName = (service: string, error: unknown): unknown =>
   knownFailureOf(error) || !codeOf(error)
     ? error
     : new FailureError('serviceSilent', { service }, { cause: error });
 
 /** Adds the path of the full drive, which the system does not report. Use it in the `catch` of a write. */
-export const namingFullDrive =
+export const withFullDriveName =
   (folder: string) =>
   (error: unknown): never => {
     throw isDiskFull(error) ? new FailureError('driveFull', { folder }, { cause: error }) : error;
@@ -59,11 +59,11 @@ export const refusalOf = (error: unknown) => ({
 });
 
 /** Returns a plain result. Errors of the work become the reason of a refusal. */
-export function plainAnswer(work: () => Promise<void>): Promise<PlainResult>;
-export function plainAnswer<Data extends object>(
+export function toPlainResult(work: () => Promise<void>): Promise<PlainResult>;
+export function toPlainResult<Data extends object>(
   work: () => Data | Promise<Data>,
 ): Promise<PlainResult<Data>>;
-export async function plainAnswer(work: () => unknown): Promise<PlainResult> {
+export async function toPlainResult(work: () => unknown): Promise<PlainResult> {
   try {
     return { success: true, ...((await work()) as object | undefined) };
   } catch (error) {

@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { connect } from 'node:net';
 import { abortableSleep } from './cancellation';
 import { codeOf } from './errors';
-import { placeOf } from './places';
+import { canonicalPath } from './paths';
 import { startProgram } from './processes';
 
 /*
@@ -18,7 +18,7 @@ import { startProgram } from './processes';
 
 /** The pipe of the keeper for a folder's game. */
 export async function keeperPipe(folder: string): Promise<string> {
-  const digest = createHash('sha256').update(await placeOf(folder));
+  const digest = createHash('sha256').update(await canonicalPath(folder));
   return `\\\\.\\pipe\\vezorivarive-game-${digest.digest('hex').slice(0, 32)}`;
 }
 

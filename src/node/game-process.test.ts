@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { endGameIn, findJava, GAME_NOTE, gameRunningIn, parseGroup } from './game-process';
 import { startProgram } from './processes';
-import { pretend } from './testing/machine';
+import { mockMachine } from './testing/machine';
 
 let folder: string;
 beforeEach(async () => {
@@ -28,7 +28,7 @@ const platforms = [process.platform, ...(existsSync('/usr/bin/lsof') ? (['darwin
 test.each(platforms)(
   'finds the game of a folder, even after its start script has ended, on %s',
   async (platform) => {
-    pretend({ platform });
+    mockMachine({ platform });
     expect(await gameRunningIn(folder)).toBeUndefined();
     await copyFile(await realpath('/bin/sleep'), join(folder, 'java'));
     const script = startProgram('bash', ['-c', './java 60; true'], { cwd: folder, stdio: 'ignore' });

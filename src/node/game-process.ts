@@ -1,10 +1,10 @@
 import { readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ServerStatus } from '#shared/types/server-record';
-import { inAnsweringFolder } from './folders/answering';
+import { withFolderTimeout } from './folders/folder-timeout';
 import { askKeeper, keeperPipe } from './game-keeper';
 import { unicodeEnvironment } from './locale';
-import { isWithin, placeOf } from './places';
+import { canonicalPath, isWithin } from './paths';
 import { type EndOptions, endGroup, type GroupMember, linuxGroup, runProgram, runPs } from './processes';
 import { findGameOnWindows } from './windows-processes';
 
@@ -55,7 +55,7 @@ const FOLDER_MS = 10_000;
  * when the folder does not respond.
  */
 export const gameRunningIn = (folder: string): Promise<RunningGame | undefined> =>
-  inAnsweringFolder(folder, () => findGame(folder), FOLDER_MS);
+  withFolderTimeout(folder, () => findGame(folder), FOLDER_MS);
 
 async function findGame(folder: string): Promise<RunningGame | undefined> {
   if (onWindows) {
@@ -63,7 +63,7 @@ async function findGame(folder: string): Promise<RunningGame | undefined> {
     return pid ? { pid, folder } : undefined;
   }
   const pid = (await readGameNote(folder))?.pid;
-  return pid && (await worksIn(pid, await placeOf(folder))) ? { pid, folder } : undefined;
+  return pid && (await worksIn(pid, await canonicalPath(folder))) ? { pid, folder } : undefined;
 }
 
 /** How long a game may save after the signal that ends it. */
@@ -112,7 +112,7 @@ async function folderOf(pid: number): Promise<string | undefined> {
 async function worksIn(group: number, folder: string): Promise<boolean> {
   for (const { pid } of await membersOf(group)) {
     const place = await folderOf(pid);
-    if (place !== undefined && isWithin(await placeOf(place), folder)) return true;
+    if (place !== undefined && isWithin(await canonicalPath(place), folder)) return true;
   }
   return false;
 }

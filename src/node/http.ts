@@ -96,7 +96,7 @@ export async function exchange<Result>(
   try {
     return await work(deadline);
   } catch (error) {
-    if (deadline.hasRunOut) {
+    if (deadline.hasTimedOut) {
       throw new FailureError('serviceSilent', { service: new URL(url).host }, { cause: error });
     }
     if (!['UND_ERR_SOCKET', 'UND_ERR_RES_CONTENT_LENGTH_MISMATCH'].includes(codeOf(error) ?? '')) throw error;
@@ -197,14 +197,14 @@ const LONGEST_TEXT = 32 * 1024 * 1024;
 export function requestText(url: string, options: RequestOptions = {}): Promise<string> {
   const { signal, timeoutMs = FIRST_ANSWER_MS, maxBytes = LONGEST_TEXT, ...rest } = options;
   return exchange(url, signal, async (deadline) => {
-    deadline.allow(timeoutMs);
+    deadline.setLimit(timeoutMs);
     const headers = withDefaults(rest.headers, { 'accept-encoding': 'gzip' });
     const answer = await openAnswer(url, { ...rest, headers }, deadline.signal);
     const chunks: Buffer[] = [];
     let size = 0;
     answer.body.on('error', () => {}); // the error only reports that the body was discarded
     for await (const chunk of answer.body as AsyncIterable<Buffer>) {
-      deadline.allow(timeoutMs);
+      deadline.setLimit(timeoutMs);
       chunks.push(chunk);
       size += chunk.length;
       if (size > maxBytes)

@@ -202,10 +202,10 @@ export async function runProgram(
     child.once('exit', resolve);
   });
   try {
-    deadline.allow(timeoutMs, `${command} did not finish within ${(timeoutMs ?? 0) / 1000} s`);
+    deadline.setLimit(timeoutMs, `${command} did not finish within ${(timeoutMs ?? 0) / 1000} s`);
     const code = await abortable(exit, deadline.signal);
     // A background process of the program may hold the outputs open for ever.
-    deadline.allow(500);
+    deadline.setLimit(500);
     await abortable(closed, deadline.signal).catch(() => {});
     return { code, stdout: stdout(), stderr: stderr() };
   } catch (error) {

@@ -4,7 +4,7 @@ import { copyFile, type FileHandle, open, readdir, rename, rm, stat, writeFile }
 import { basename, dirname, join } from 'node:path';
 import { flushFolder } from './durable';
 import { codeOf, isDiskFull } from './errors';
-import { makeFolder } from './places';
+import { makeFolder } from './paths';
 import { isAlive } from './processes';
 
 /** Errors while a virus scanner or an indexer has a file open for a moment. */

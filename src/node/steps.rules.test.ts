@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { abortableSleep } from './cancellation';
 import { FailureError } from './failure';
-import { type Step, walk } from './steps';
+import { runSteps, type Step } from './steps';
 
 beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -24,15 +24,15 @@ const fails = (): never => {
 describe('a workflow', () => {
   it('continues after a failure, reports it if required, and skips steps for its reason', async () => {
     const notes: string[] = [];
-    const told = await walk(
+    const told = await runSteps(
       'Test',
       [
         noting('one', { run: fails }),
-        noting('two', { run: fails, onFailure: 'tells' }),
-        noting('three', { notFor: ['restart'] }),
+        noting('two', { run: fails, onFailure: 'report' }),
+        noting('three', { skipFor: ['restart'] }),
         noting('four'),
       ],
-      { on: notes, reason: 'restart' },
+      { context: notes, reason: 'restart' },
     );
     expect(told).toEqual([{ code: 'serverNotFound', values: { serverId: 'lost' } }]);
     expect(notes).toEqual(['four']);
@@ -43,10 +43,10 @@ describe('a workflow', () => {
     const steps = [
       noting('one'),
       noting('two'),
-      noting('three', { run: fails, onFailure: 'ends' }),
+      noting('three', { run: fails, onFailure: 'abort' }),
       noting('four'),
     ];
-    await expect(walk('Test', steps, { on: notes })).rejects.toThrow('Server lost not found');
+    await expect(runSteps('Test', steps, { context: notes })).rejects.toThrow('Server lost not found');
     expect(notes).toEqual(['one', 'two', '-three', '-two', '-one']);
   });
 
@@ -54,20 +54,20 @@ describe('a workflow', () => {
     const notes: string[] = [];
     const silent = (ms: number): Partial<Step<string[]>> => ({
       run: () => abortableSleep(ms),
-      waited: 'in time',
+      mode: 'within budget',
     });
     const startedAt = performance.now();
-    await walk(
+    await runSteps(
       'Test',
       [
         noting('one', silent(60)),
         noting('two', silent(60_000)),
         noting('three', silent(60_000)),
         noting('four', { run: () => abortableSleep(60_000), limitMs: 50 }),
-        noting('five', { run: () => abortableSleep(50), waited: 'no' }),
+        noting('five', { run: () => abortableSleep(50), mode: 'background' }),
         noting('six'),
       ],
-      { on: notes, budgetMs: 150 },
+      { context: notes, budgetMs: 150 },
     );
     expect(performance.now() - startedAt).toBeLessThan(1000);
     expect(notes).toEqual(['six']);
@@ -84,12 +84,14 @@ describe('a workflow', () => {
           await abortableSleep(20);
           on.push('one');
         },
-        cancel: 'after',
+        onCancel: 'finish',
       }),
-      noting('two', { cancel: 'no' }),
+      noting('two', { onCancel: 'ignore' }),
       noting('three'),
     ];
-    await expect(walk('Test', steps, { on: notes, signal })).rejects.toMatchObject({ name: 'AbortError' });
+    await expect(runSteps('Test', steps, { context: notes, signal })).rejects.toMatchObject({
+      name: 'AbortError',
+    });
     expect(notes).toEqual(['one', 'two', '-two', '-one']);
   });
 });

@@ -4,117 +4,130 @@ import { Deadline, throwIfAborted } from './cancellation';
 import { failureOf } from './failure';
 
 /**
- * One step of a long road. A road (the start of the application, of a server, a creation, quitting) is a list of these
- * in their order, so that it can be read, and a family that joins has one obvious place.
+ * One step of a workflow. A workflow, such as the start of the application or of a server, is a list of steps, which
+ * makes the order easy to read and to extend.
  */
-export interface Step<On = unknown> {
+export interface Step<Context = unknown> {
   readonly name: string;
-  /** `signal` ends the step with the road or at its time limit; `msLeft` is the time that it has, if it is limited. */
-  readonly run: (on: On, signal: AbortSignal, msLeft?: number) => unknown;
-  /** Names of steps that must stand earlier in the list; only where the order matters. */
+  /** `signal` is aborted with the workflow or at the step's time limit. `msLeft` is the remaining time of a limited step. */
+  readonly run: (context: Context, signal: AbortSignal, msLeft?: number) => unknown;
+  /** Names of steps that must come earlier in the list. */
   readonly after?: readonly string[];
-  /** "no": the road goes on at once. "in time": it goes on when the road's budget for everything outside is spent. */
-  readonly waited?: 'no' | 'in time';
+  /**
+   * "background": the workflow does not wait for the step. "within budget": the workflow waits only while time for
+   * outside services is left.
+   */
+  readonly mode?: 'background' | 'within budget';
   readonly limitMs?: number;
-  /** What a failure does beyond a line in the log. "tells": the road goes on, and its walker hears of it. */
-  readonly onFailure?: 'tells' | 'ends';
-  /** Takes the step back when a later one ends the road; the last step first. */
-  readonly undo?: (on: On) => unknown;
-  /** "after": a cancellation takes effect when the step is over. "no": the step is taken even then. */
-  readonly cancel?: 'after' | 'no';
-  /** Reasons for which the road is walked without this step. */
-  readonly notFor?: readonly string[];
+  /** Every failure is logged. "report": it is also returned to the caller. "abort": it ends the workflow. */
+  readonly onFailure?: 'report' | 'abort';
+  /** Called when a later step aborts the workflow, from the last step to the first. */
+  readonly undo?: (context: Context) => unknown;
+  /** "finish": a cancellation takes effect after this step. "ignore": the step runs even after a cancellation. */
+  readonly onCancel?: 'finish' | 'ignore';
+  /** Reasons of the workflow for which this step is skipped. */
+  readonly skipFor?: readonly string[];
 }
 
-interface Walk<On> {
-  readonly on: On;
-  /** Why the road is walked, such as "restart". */
+interface RunOptions<Context> {
+  readonly context: Context;
+  /** Why the workflow runs, such as "restart". */
   readonly reason?: string;
-  /** For all steps together that are waited for "in time". */
+  /** The total time of all steps with the mode "within budget". */
   readonly budgetMs?: number;
   readonly signal?: AbortSignal;
-  /** Hears why the road ends, before anything is taken back. */
-  readonly onEnd?: (error: unknown) => unknown;
+  /** Called with the error that ends the workflow, before any step is undone. */
+  readonly onAbort?: (error: unknown) => unknown;
 }
 
-/** How long a cancelled step may take to end, so that it leaves nothing half done behind the road's back. */
+/** The time for a cancelled step to end, so that it does not continue after the workflow. */
 const GRACE_MS = 5000;
 
-/** Fails when the signal is aborted: at once after a time-out, and a little later after a cancellation. */
-const patience = (signal: AbortSignal): Promise<never> =>
+/** Rejects when the signal is aborted: at once after a time-out, and after a grace period when it was cancelled. */
+const rejectWhenAborted = (signal: AbortSignal): Promise<never> =>
   new Promise((_resolve, reject) => {
-    const give = () => {
+    const onAbort = () => {
       const isTimeout = signal.reason instanceof Error && signal.reason.name === 'TimeoutError';
       setTimeout(() => reject(signal.reason), isTimeout ? 0 : GRACE_MS).unref();
     };
-    if (signal.aborted) give();
-    else signal.addEventListener('abort', give, { once: true });
+    if (signal.aborted) onAbort();
+    else signal.addEventListener('abort', onAbort, { once: true });
   });
 
-async function take<On>(step: Step<On>, on: On, limitMs: number, signal?: AbortSignal): Promise<void> {
+async function runStep<Context>(
+  step: Step<Context>,
+  context: Context,
+  limitMs: number,
+  signal?: AbortSignal,
+): Promise<void> {
   const limit = new Deadline(signal);
   const isLimited = limitMs < Number.POSITIVE_INFINITY;
-  if (isLimited) limit.allow(limitMs, `No end after ${limitMs / 1000} s`);
+  if (isLimited) limit.setLimit(limitMs, `No end after ${limitMs / 1000} s`);
   try {
-    await Promise.race([step.run(on, limit.signal, isLimited ? limitMs : undefined), patience(limit.signal)]);
+    await Promise.race([
+      step.run(context, limit.signal, isLimited ? limitMs : undefined),
+      rejectWhenAborted(limit.signal),
+    ]);
   } finally {
     limit.end();
   }
 }
 
 /**
- * Walks a road, one step after another, and returns what the player must be told. A cancellation ends it with an
- * `AbortError`, a step that "ends" it with its failure; before that, what can be undone is undone.
+ * Runs the steps of a workflow in their order, and returns the failures to report to the player. A cancellation ends
+ * the workflow with an `AbortError`, and a step with `onFailure: 'abort'` with its own error; completed steps are undone
+ * first.
  */
-export async function walk<On>(
-  road: string,
-  steps: readonly Step<On>[],
-  { on, reason, budgetMs = Number.POSITIVE_INFINITY, signal, onEnd }: Walk<On>,
+export async function runSteps<Context>(
+  workflow: string,
+  steps: readonly Step<Context>[],
+  { context, reason, budgetMs = Number.POSITIVE_INFINITY, signal, onAbort }: RunOptions<Context>,
 ): Promise<readonly Failure[]> {
-  const told: Failure[] = [];
-  const done: Step<On>[] = [];
-  const report = (step: Step<On>, error: unknown) => console.error(`[${road}] "${step.name}" failed:`, error);
+  const reported: Failure[] = [];
+  const done: Step<Context>[] = [];
+  const log = (step: Step<Context>, error: unknown) =>
+    console.error(`[${workflow}] "${step.name}" failed:`, error);
   let leftMs = budgetMs;
-  if (signal) setMaxListeners(0, signal); // each step may listen to it
+  if (signal) setMaxListeners(0, signal); // each step may add a listener
 
   for (const step of steps) {
-    if (reason !== undefined && step.notFor?.includes(reason)) continue;
-    const isUrgent = step.waited === 'in time';
+    if (reason !== undefined && step.skipFor?.includes(reason)) continue;
+    const isBudgeted = step.mode === 'within budget';
     const limitMs = Math.min(
       step.limitMs ?? Number.POSITIVE_INFINITY,
-      isUrgent ? leftMs : Number.POSITIVE_INFINITY,
+      isBudgeted ? leftMs : Number.POSITIVE_INFINITY,
     );
     const startedAt = performance.now();
     try {
-      if (step.cancel !== 'no') throwIfAborted(signal);
+      if (step.onCancel !== 'ignore') throwIfAborted(signal);
       done.push(step);
-      const work = take(step, on, limitMs, step.cancel ? undefined : signal);
-      if (step.waited === 'no') work.catch((error) => report(step, error));
+      const work = runStep(step, context, limitMs, step.onCancel ? undefined : signal);
+      if (step.mode === 'background') work.catch((error) => log(step, error));
       else await work;
     } catch (error) {
-      if (step.onFailure === 'ends' || (signal?.aborted && step.cancel !== 'no')) {
-        await onEnd?.(error);
-        await undo(done, on, report);
+      if (step.onFailure === 'abort' || (signal?.aborted && step.onCancel !== 'ignore')) {
+        await onAbort?.(error);
+        await undo(done, context, log);
         throw error;
       }
-      report(step, error);
-      if (step.onFailure === 'tells') told.push(failureOf(error));
+      log(step, error);
+      if (step.onFailure === 'report') reported.push(failureOf(error));
     }
-    if (isUrgent) leftMs = Math.max(0, leftMs - (performance.now() - startedAt));
+    if (isBudgeted) leftMs = Math.max(0, leftMs - (performance.now() - startedAt));
   }
-  return told;
+  return reported;
 }
 
-async function undo<On>(
-  done: readonly Step<On>[],
-  on: On,
-  report: (step: Step<On>, error: unknown) => void,
+async function undo<Context>(
+  done: readonly Step<Context>[],
+  context: Context,
+  log: (step: Step<Context>, error: unknown) => void,
 ): Promise<void> {
   for (const step of done.toReversed()) {
     try {
-      await step.undo?.(on);
+      await step.undo?.(context);
     } catch (error) {
-      report(step, error);
+      log(step, error);
     }
   }
 }

@@ -1,6 +1,6 @@
 import { describeBackup } from '#node/backup-files';
-import { namingFullDrive } from '#node/failure';
-import { checkWorldsAreFree } from '#node/held-worlds';
+import { withFullDriveName } from '#node/failure';
+import { checkWorldsAreFree } from '#node/open-worlds';
 import type { BackupInfo, BackupRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { isServerRunning } from '../game';
@@ -35,7 +35,7 @@ export async function createBackup(request: BackupRequest): Promise<BackupInfo> 
     const { content } = request;
     const path = await archivePausedWorld(request.skipSaveBarrier === true, (options) =>
       createBackupArchive(type, serverDir, backupsDir, { ...options, content }).catch(
-        namingFullDrive(backupsDir),
+        withFullDriveName(backupsDir),
       ),
     );
     await pruneAutomaticBackups(backupsDir, keep, path);

@@ -4,7 +4,7 @@ import { RESTORED_LINKS } from '#node/backup-files';
 import { codeOf } from '#node/errors';
 import { endInterruptedExchanges } from '#node/folders/exchange';
 import { isThere, walkTree } from '#node/folders/tree';
-import { isWithin } from '#node/places';
+import { isWithin } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
 import { isKeptByRestore } from './exclusions';
 import { worldNameOf } from './world';

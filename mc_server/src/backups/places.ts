@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { isWithin } from '#node/places';
+import { isWithin } from '#node/paths';
 
 /** The backup folder of a server: its own `backups`, or a folder that the user has chosen. */
 export function resolveBackupsDir(serverDir: string, backupsRoot?: unknown): string {

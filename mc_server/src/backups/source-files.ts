@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
 import { readdir, realpath, stat } from '#node/folders/disk';
-import { isWithin } from '#node/places';
+import { isWithin } from '#node/paths';
 import { logWarn } from '../log';
 import { canBeArchived, isExcludedFromBackups } from './exclusions';
 

@@ -4,7 +4,7 @@ import { FailureError } from '#node/failure';
 import { readdir } from '#node/folders/disk';
 import { isThere } from '#node/folders/tree';
 import { readServerPropertiesIn } from '#node/game-text';
-import { exists, isWithin } from '#node/places';
+import { exists, isWithin } from '#node/paths';
 import { findLaunchFile } from '#shared/rules/launch-files';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { worldFolders } from './exclusions';

@@ -10,7 +10,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { wordStage } from '#shared/texts/stages';
+import { formatStage } from '#shared/texts/stages';
 import { bedrock } from '../../../sandbox/stand-ins/bedrock';
 import { zipOf } from '../../../sandbox/zip';
 import { put, setStage, tree } from '../jars/testing/stage';
@@ -29,7 +29,7 @@ beforeEach(() => {
 const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
 const prepare = async (request: Parameters<typeof prepareBedrock>[0] = {}) => {
   const stages: string[] = [];
-  await prepareBedrock(request, (stage) => stages.push(wordStage(stage)), new AbortController().signal);
+  await prepareBedrock(request, (stage) => stages.push(formatStage(stage)), new AbortController().signal);
   return stages.filter((text) => !/(%|MB\))$/.test(text));
 };
 

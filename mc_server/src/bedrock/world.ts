@@ -5,7 +5,7 @@ import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { copyTree } from '#node/folders/copy';
 import { exchangeFolders } from '#node/folders/exchange';
-import { isWithin, placeOf } from '#node/places';
+import { canonicalPath, isWithin } from '#node/paths';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import { extractZip } from '../files';
 import { guardWorldCopy } from '../worlds';
@@ -25,7 +25,7 @@ export async function installBedrockWorld(
   signal?: AbortSignal,
 ): Promise<void> {
   const world = join(worldsOf(serverDir), safeWorldFolderName(worldName));
-  const [chosen, target] = await Promise.all([placeOf(source), placeOf(world)]);
+  const [chosen, target] = await Promise.all([canonicalPath(source), canonicalPath(world)]);
   if (chosen === target) return; // the chosen world is already in place
   if (isWithin(chosen, target)) throw new Error('The chosen world lies inside the one it would replace');
 

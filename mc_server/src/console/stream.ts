@@ -1,7 +1,7 @@
 import type { Socket } from 'node:net';
 import type { WebSocket } from 'ws';
 import { readGameVersion } from '#shared/rules/startup-line';
-import { type Stage, wordStage } from '#shared/texts/stages';
+import { formatStage, type Stage } from '#shared/texts/stages';
 import type { ConsoleEntry, ConsoleLineEvent, ServerStatusEvent } from '#shared/types/control/console';
 import { OnlinePlayers } from './players';
 import { PromptAnswerer } from './prompts';
@@ -52,7 +52,7 @@ export function addLine(line: string, stream: ConsoleEntry['stream'] = 'stdout',
 }
 
 /** Shows the current stage of the service's work in the console. */
-export const addStage = (stage: Stage): void => addLine(wordStage(stage), 'stdout', stage);
+export const addStage = (stage: Stage): void => addLine(formatStage(stage), 'stdout', stage);
 
 /** Sends an event to the current subscribers only. */
 export function broadcastEvent(event: ServerStatusEvent): void {

@@ -2,8 +2,8 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { services } from '#node/services';
-import { wordStage } from '#shared/texts/stages';
-import { StandIn } from '../../../sandbox/frame';
+import { formatStage } from '#shared/texts/stages';
+import { StandIn } from '../../../sandbox/stand-in';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
@@ -218,7 +218,7 @@ describe('a file of CurseForge', () => {
   const fetchFile = (more: object = {}) => {
     told = [];
     return fetchCurseForgeFile({ ...request, ...more }, join(stage.serverDir, 'mods'), (stage) =>
-      told.push(wordStage(stage)),
+      told.push(formatStage(stage)),
     );
   };
 

@@ -3,7 +3,7 @@ import type { InstalledJar, LeavingJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { findJars, readInstalledJars } from '../jars';
-import { serializeInstallation } from './arrival';
+import { serializeInstallation } from './download-jar';
 import { installEach, type JarKind, MODS, olderBuilds, PLUGINS, pluginJar, putJar } from './jars';
 import { PresentJars } from './present-jars';
 import { isFileName } from './rows';

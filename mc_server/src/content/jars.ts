@@ -19,8 +19,8 @@ import {
   putInstalledJars,
   readInstalledJars,
 } from '../jars';
-import { downloadJarTo } from './arrival';
 import { fetchCurseForgeFile, needsBrowser } from './curseforge';
+import { downloadJarTo } from './download-jar';
 import { curseForgeFileId, isFileName } from './rows';
 
 /** Mods and plugins are handled alike, but have their own folders and texts. */

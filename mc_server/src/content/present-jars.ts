@@ -1,7 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { FailureError } from '#node/failure';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import type { InstalledJar, LeavingJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
 import { findJars, isUntouched, readInstalledJars, readModIds } from '../jars';

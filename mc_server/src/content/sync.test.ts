@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { FIXED_GEYSER_PLUGIN_ROWS } from '#shared/rules/paper-plugins';
-import { wordStage } from '#shared/texts/stages';
+import { formatStage } from '#shared/texts/stages';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
@@ -129,7 +129,7 @@ describe('the mods of a server', () => {
         { type: 'mod', source: 'modrinth', id: 'p7dr8msh', fileName: 'there.jar' },
       ],
       rowsFrom: 'record',
-      onProgress: (stage) => told.push(wordStage(stage)),
+      onProgress: (stage) => told.push(formatStage(stage)),
     });
     expect(result).toEqual({ changed: true, installedCount: 1, removedCount: 0 });
     expect(told[0]).toBe('Installing 1 required mod(s) into mods/');

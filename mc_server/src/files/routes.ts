@@ -1,7 +1,7 @@
 import { readFile, unlink } from 'node:fs/promises';
 import { join, resolve, sep } from 'node:path';
 import type { FastifyInstance } from 'fastify';
-import { isWithin } from '#node/places';
+import { isWithin } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
 import { config } from '../configuration';
 import { Refusal } from '../refusal';

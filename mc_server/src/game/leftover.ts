@@ -1,5 +1,5 @@
 import { endGameIn, gameRunningIn } from '#node/game-process';
-import { checkWorldsAreFree } from '#node/held-worlds';
+import { checkWorldsAreFree } from '#node/open-worlds';
 import { config } from '../configuration';
 import { addLine } from '../console';
 

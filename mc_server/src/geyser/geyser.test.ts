@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { parse } from 'yaml';
 import { requestJson } from '#node/http';
-import { wordStage } from '#shared/texts/stages';
+import { formatStage } from '#shared/texts/stages';
 import { installGame } from '../../../sandbox/game';
 import { geyser, geyserJar } from '../../../sandbox/stand-ins/geyser';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
@@ -179,7 +179,7 @@ describe('a Paper server', () => {
   test('gets both plugins at its creation when one of them was chosen', async () => {
     const stages: string[] = [];
     const request = { minecraftVersion: '1.21.4', port: 25580, selectedPlugins: [{ slug: 'geyser' }] };
-    await preparePaper(request, (stage) => stages.push(wordStage(stage)), new AbortController().signal);
+    await preparePaper(request, (stage) => stages.push(formatStage(stage)), new AbortController().signal);
     expect(stages).toEqual(
       expect.arrayContaining([
         'Downloading Geyser 0%',

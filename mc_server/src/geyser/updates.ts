@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { digestOf, isInPlace } from '#node/download';
+import { digestOf, isDownloaded } from '#node/download';
 import { canHaveGeyser } from '#shared/rules/server-kinds';
 import { config } from '../configuration';
 import { recordFileWrite } from '../files';
@@ -62,7 +62,7 @@ async function updateJarIfNewer(
 ): Promise<boolean> {
   const newest = await fetchNewestBuild(project, flavour, gameVersion);
   const path = join(config().serverDir, relPath);
-  if (!newest || (await isInPlace(path, newest.digests))) return false;
+  if (!newest || (await isDownloaded(path, newest.digests))) return false;
   const local: LocalJar = { ...(await readJarIdentity(path)), sha256: await digestOf(path, 'sha256') };
   if (local.name && !isNamedAs(project, local.name)) return false;
   const { version, build } = newest;

@@ -3,9 +3,9 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { canMount, smallDisk } from '#node/testing/small-disk';
-import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
-import { StandIn } from '../../../sandbox/frame';
+import { formatStage, type Stage, stageOf } from '#shared/texts/stages';
 import { GeneratedFile } from '../../../sandbox/generated-file';
+import { StandIn } from '../../../sandbox/stand-in';
 import { serverJar } from '../../../sandbox/stand-ins/server-jar';
 import { zipOf } from '../../../sandbox/zip';
 import {
@@ -114,7 +114,7 @@ describe('a download', () => {
     'GET /page.jar': { body: '<html>Sign in</html>' },
   });
   const stages: string[] = [];
-  const onStage = (stage: Stage) => stages.push(wordStage(stage));
+  const onStage = (stage: Stage) => stages.push(formatStage(stage));
   const jar = (name: string, sha1 = file.digest('sha1')) => ({
     downloadUrl: `${files.url}/${name}`,
     digests: { sha1 },

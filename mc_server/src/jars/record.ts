@@ -4,7 +4,7 @@ import { digestOf } from '#node/download';
 import { readModIds } from '#node/jar-identity';
 import { JsonFile } from '#node/json-file';
 import { createLimiter } from '#node/limiter';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import type { ContentRecord, InstalledJar, JarChange, LeavingJar } from '#shared/types/content-record';
 import { config } from '../configuration';
 import { logWarn } from '../log';

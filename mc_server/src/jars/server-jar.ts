@@ -3,7 +3,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { withoutBudget } from '#node/connection';
-import { isInPlace } from '#node/download';
+import { isDownloaded } from '#node/download';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { checkJar } from '#node/jar-identity';
@@ -124,7 +124,7 @@ async function replaceServerJar(
     ? await resolvePaperBuild(version, paperBuild, signal)
     : await resolveVanillaServerUrl(version, signal);
   const { downloadUrl, digests, size, build } = source;
-  if (!(await isInPlace(jarOf(serverDir), digests))) {
+  if (!(await isDownloaded(jarOf(serverDir), digests))) {
     onStage?.(DOWNLOADING);
     const options = { digests, size, signal, onStage };
     await downloadJar(downloadUrl, jarOf(serverDir), 'Download failed', options);

@@ -1,7 +1,7 @@
 import type { FastifyInstance } from 'fastify';
 import { installJava } from '#node/java/install';
 import { findInstalledJava, listInstalledJavas } from '#node/java/managed-folder';
-import { wordStage } from '#shared/texts/stages';
+import { formatStage } from '#shared/texts/stages';
 import { Refusal } from '../refusal';
 import { route } from '../route';
 import { javaRoot } from './root';
@@ -20,7 +20,7 @@ export function registerJavaRoutes(app: FastifyInstance): void {
   route(app, 'POST /java/:version/install', async ({ params, log }) => {
     try {
       const major = /^\d+$/.test(params.version) ? Number(params.version) : Number.NaN;
-      await installJava(javaRoot(), major, (stage) => log.info(`[java-install] ${wordStage(stage)}`));
+      await installJava(javaRoot(), major, (stage) => log.info(`[java-install] ${formatStage(stage)}`));
       return { installed: true };
     } catch (cause) {
       throw new Error('Java installation failed', { cause });

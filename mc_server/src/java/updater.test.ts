@@ -5,7 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { findInstalledJava } from '#node/java/managed-folder';
 import { setJavaStage } from '#node/java/testing/stage';
 import { endGroup, startProgram } from '#node/processes';
-import { wordStage } from '#shared/texts/stages';
+import { formatStage } from '#shared/texts/stages';
 import { writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { ManagedJavaUpdater } from './updater';
 
@@ -36,7 +36,7 @@ const downloads = () => stage.vendor.requests.filter(({ path }) => /^\/assets\/.
 
 test('a start installs the newest patch, and the next start finds it', async () => {
   const texts: string[] = [];
-  const update = await updater.ensureLatest(javaPath, (stage) => texts.push(wordStage(stage)));
+  const update = await updater.ensureLatest(javaPath, (stage) => texts.push(formatStage(stage)));
   expect(update).toMatchObject({
     status: 'updated',
     major: 21,
@@ -88,7 +88,7 @@ test.each<[string, () => unknown, { version?: string; current?: boolean }]>([
   const best = await leaveUpdate('a', '21.0.5+11', true);
   await disturb();
   const texts: string[] = [];
-  const result = await updater.ensureLatest(javaPath, (stage) => texts.push(wordStage(stage)));
+  const result = await updater.ensureLatest(javaPath, (stage) => texts.push(formatStage(stage)));
   expect(result).toEqual({ status: 'failed', javaPath: current ? best : javaPath, major: 21, version });
   expect(texts.at(-1)).toBe(FAILURE);
   expect(readdirSync(stage.root).filter((name) => name.startsWith('.'))).toEqual([]);

@@ -3,7 +3,7 @@ import { abortableSleep, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
 import type { Failure } from '#shared/texts/failures';
-import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
+import { formatStage, type Stage, stageOf } from '#shared/texts/stages';
 import type { JobEvent } from '#shared/types/control/jobs';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { beginJob } from '../activity';
@@ -37,7 +37,7 @@ export class PrepareJob {
       while (next === this.stages.length && !this.done) await once(this.#news, 'news');
       const phrase = this.stages[next];
       if (phrase === undefined) break;
-      yield { stage: wordStage(phrase), phrase };
+      yield { stage: formatStage(phrase), phrase };
     }
     yield this.error === undefined ? { done: true } : { error: this.error, failure: this.failure };
   }

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
-import { wordStage } from '#shared/texts/stages';
+import { formatStage } from '#shared/texts/stages';
 import type { RouteAnswer } from '#shared/types/control/routes';
 import { Refusal } from '../refusal';
 import { route } from '../route';
@@ -48,6 +48,6 @@ export function registerJobRoutes(app: FastifyInstance): void {
   }
   route(app, 'GET /prepare/:jobId/status', ({ params }) => {
     const { done, error = null, stages } = jobOf(params.jobId);
-    return { done, error, events: stages.map(wordStage) };
+    return { done, error, events: stages.map(formatStage) };
   });
 }

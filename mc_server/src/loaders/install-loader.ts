@@ -5,7 +5,7 @@ import { abortable, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { copyTree } from '#node/folders/copy';
 import { HttpError, requestText } from '#node/http';
-import { makeFolder } from '#node/places';
+import { makeFolder } from '#node/paths';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 import { stageOf } from '#shared/texts/stages';

@@ -34,7 +34,7 @@ export async function runInstaller(
   const closed = new Promise((resolve) => child.once('close', resolve));
   const deadline = new Deadline(signal);
   try {
-    deadline.allow(timeoutMs);
+    deadline.setLimit(timeoutMs);
     const [code] = await abortable(once(child, 'exit'), deadline.signal);
     return code;
   } finally {

@@ -1,4 +1,4 @@
-import { namingSilent } from '#node/failure';
+import { withServiceName } from '#node/failure';
 import { HttpError, requestJson, requestText } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
@@ -30,7 +30,7 @@ const requestFromVendor = <Answer>(
   signal?: AbortSignal,
 ): Promise<Answer> =>
   reliableRetry(ask, { signal }).catch((error) => {
-    throw namingSilent(SERVER_KINDS[loader].label, error);
+    throw withServiceName(SERVER_KINDS[loader].label, error);
   });
 
 /** The newest version in a list of Fabric's or Quilt's service. */

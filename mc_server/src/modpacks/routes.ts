@@ -1,7 +1,7 @@
 import type { FastifyInstance } from 'fastify';
 import { throwIfAborted } from '#node/cancellation';
-import { isWithin, placeOf } from '#node/places';
-import { wordStage } from '#shared/texts/stages';
+import { canonicalPath, isWithin } from '#node/paths';
+import { formatStage } from '#shared/texts/stages';
 import { config } from '../configuration';
 import { addLine } from '../console';
 import { isServerRunning, serializeLifecycle } from '../game';
@@ -28,11 +28,11 @@ export function registerModpackRoutes(app: FastifyInstance): void {
     if (type !== 'curseforge' && type !== 'modrinth') {
       throw new Refusal(400, 'type must be curseforge or modrinth');
     }
-    const [output, server] = await Promise.all([outputDir, config().serverDir].map(placeOf));
+    const [output, server] = await Promise.all([outputDir, config().serverDir].map(canonicalPath));
     if (!output || !server || !isWithin(output, server)) {
       throw new Refusal(400, 'outputDir lies outside the server folder');
     }
-    const onStage: OnStage = (stage) => addLine(`[Modpack] ${wordStage(stage)}`, 'stdout');
+    const onStage: OnStage = (stage) => addLine(`[Modpack] ${formatStage(stage)}`, 'stdout');
     const run = serializeLifecycle(async () => {
       throwIfAborted(signal);
       if (isServerRunning()) throw new Refusal(409, 'Cannot update while server is running');

@@ -1,6 +1,6 @@
 import { rm, rmdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { makeFolder } from '#node/places';
+import { makeFolder } from '#node/paths';
 
 /**
  * Runs work on a pack in a temporary folder inside the server folder, so that the result can be moved instead of

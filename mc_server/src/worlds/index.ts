@@ -6,15 +6,15 @@ import { FailureError } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
 import { exchangeFolders } from '#node/folders/exchange';
 import { removeTree } from '#node/folders/remove';
-import { exists, isWithin, placeOf } from '#node/places';
+import { canonicalPath, exists, isWithin } from '#node/paths';
 import { folderNameOf, safeWorldFolderName } from '#node/world-folder-name';
 import { compareGameVersions } from '#shared/rules/game-versions';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { OnStage } from '../jars';
-import { guardWorldCopy } from './at-rest';
+import { guardWorldCopy } from './guard-copy';
 
-export { guardWorldCopy } from './at-rest';
+export { guardWorldCopy } from './guard-copy';
 
 /** Removes a world, so that the game creates a new one. Does nothing without a name. */
 export async function resetWorldFolder(serverDir: string, worldName?: string): Promise<void> {
@@ -72,7 +72,10 @@ async function copyImportedWorld(
   signal?: AbortSignal,
 ): Promise<void> {
   const name = safeWorldFolderName(worldName);
-  const [chosen, target] = await Promise.all([placeOf(worldPath), placeOf(join(serverDir, name))]);
+  const [chosen, target] = await Promise.all([
+    canonicalPath(worldPath),
+    canonicalPath(join(serverDir, name)),
+  ]);
   if (isWithin(target, chosen)) return; // the world is already in place
   if (!(await isFolder(worldPath))) throw new Error(`World directory not found at: ${worldPath}`);
 

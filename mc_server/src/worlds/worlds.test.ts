@@ -12,7 +12,7 @@ import {
 import { syncBuiltinESMExports } from 'node:module';
 import { dirname, join } from 'node:path';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { isHeld } from '#node/held-file';
+import { isFileLocked } from '#node/file-lock';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { put, setStage, tree } from '../jars/testing/stage';
@@ -137,7 +137,7 @@ describe('a world', () => {
     const lock = join(saves, 'Alpha/session.lock');
     const game = spawn('flock', ['--no-fork', lock, 'sleep', '60']);
     try {
-      await expect.poll(() => isHeld(lock)).toBe(true);
+      await expect.poll(() => isFileLocked(lock)).toBe(true);
       const copying = begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'world' });
       await expect(copying).rejects.toMatchObject({ cause: { failure: { code: 'worldInUse' } } });
       expect(tree(stage.serverDir)).toEqual({});

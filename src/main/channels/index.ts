@@ -1,5 +1,5 @@
 import { messageOf } from '#node/errors';
-import { FailureError, plainAnswer, type refusalOf } from '#node/failure';
+import { FailureError, type refusalOf, toPlainResult } from '#node/failure';
 import type { FromPage } from '#shared/types/core/bridge-protocol';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type {
@@ -57,7 +57,8 @@ export const handlePlain = <Channel extends PlainChannel>(
 ): void =>
   handle(
     channel,
-    (event, ...args) => plainAnswer(() => work(event, ...args) as object) as Promise<RequestAnswer<Channel>>,
+    (event, ...args) =>
+      toPlainResult(() => work(event, ...args) as object) as Promise<RequestAnswer<Channel>>,
   );
 
 /** Listens to a message of the window. The returned function removes the listener. */

@@ -2,8 +2,8 @@ import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import type { StandIn } from '../../../sandbox/frame';
 import { writeServicesFile } from '../../../sandbox/services-file';
+import type { StandIn } from '../../../sandbox/stand-in';
 import { WatchingWindow } from '../services/servers/running/testing/window';
 
 /**

@@ -4,7 +4,7 @@ import { CATALOGUES, type ENGLISH } from './catalogue';
 let chosenLanguage: () => string | undefined = () => undefined;
 
 /** Sets the function that returns the user's language. Unsupported languages fall back to English. */
-export function findLanguageWith(find: () => string | undefined): void {
+export function setLanguageSource(find: () => string | undefined): void {
   chosenLanguage = find;
 }
 

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { findLanguageWith, text } from '.';
+import { setLanguageSource, text } from '.';
 import { CATALOGUES } from './catalogue';
 
 it('inserts values unchanged', () => {
@@ -13,7 +13,7 @@ it('inserts values unchanged', () => {
 
 it('uses the current language, and English for unsupported ones', () => {
   let language: string | undefined = 'es';
-  findLanguageWith(() => language);
+  setLanguageSource(() => language);
   expect(text('main.serverDirectory.selectServerFolder')).toBe('Seleccionar Carpeta de Servidor');
   language = 'fr';
   expect(text('main.tray.quit')).toBe('Quit');

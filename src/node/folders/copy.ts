@@ -3,11 +3,11 @@ import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { throwIfAborted } from '../cancellation';
 import { seconds } from '../durable';
 import { codeOf } from '../errors';
-import { isWithin, makeFolder } from '../places';
+import { isWithin, makeFolder } from '../paths';
 import { ignoreTemporaryFile } from '../safe-file';
 import { chmod, copyFile, mkdir, readdir, readlink, realpath, rm, stat, symlink, utimes } from './disk';
 import { flushTree } from './flush';
-import { Lanes } from './lanes';
+import { ParallelWork } from './parallel-work';
 
 export interface CopyOptions {
   readonly signal?: AbortSignal;
@@ -39,7 +39,7 @@ export async function copyTree(source: string, target: string, options: CopyOpti
 }
 
 class TreeCopy {
-  readonly #files = new Lanes();
+  readonly #files = new ParallelWork();
   /** Work on the new folders after their contents are copied. */
   readonly #finishes: (() => Promise<void>)[] = [];
 

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { flushFile, flushFolder } from '../durable';
 import { runProgram } from '../processes';
 import { onDisk } from './disk';
-import { Lanes } from './lanes';
+import { ParallelWork } from './parallel-work';
 import { walkTree } from './tree';
 
 /** Flushes the whole disk of a folder on Linux, which is much faster than one file after another. */
@@ -17,7 +17,7 @@ async function flushDisk(folder: string): Promise<boolean> {
 /** Resolves when all files of a folder are on the disk. */
 export async function flushTree(folder: string): Promise<void> {
   if (await flushDisk(folder)) return;
-  const files = new Lanes();
+  const files = new ParallelWork();
   const flushAll = async () => {
     for await (const { name, kind } of walkTree(folder, () => false)) {
       const path = onDisk(join(folder, name));

@@ -2,11 +2,11 @@ import { lstat, mkdir, open, readdir, readFile, rename, rm, rmdir } from 'node:f
 import { dirname, join, posix, win32 } from 'node:path';
 import { flush, flushFolder } from '../durable';
 import { codeOf, isDiskFull, messageOf } from '../errors';
-import { namingFullDrive } from '../failure';
+import { withFullDriveName } from '../failure';
 import { JsonFile } from '../json-file';
-import { exists, isWithin, makeFolder, placeOf } from '../places';
+import { canonicalPath, exists, isWithin, makeFolder } from '../paths';
 import { renameWhenFree } from '../safe-file';
-import { inAnsweringFolder, placeInTime } from './answering';
+import { canonicalPathWithTimeout, withFolderTimeout } from './folder-timeout';
 import { makeWritable, removeTree } from './remove';
 import { isThere } from './tree';
 
@@ -29,7 +29,7 @@ interface WorkMark {
 const MARK = '.vezorivarive-work.json';
 
 /** The running or interrupted work on a folder. An incomplete mark counts as "creation". */
-export async function workOn(folder: string): Promise<WorkMark | undefined> {
+export async function readWorkMark(folder: string): Promise<WorkMark | undefined> {
   const path = join(folder, MARK);
   if (!(await lstat(path).catch(() => undefined))?.isFile()) return undefined;
   try {
@@ -120,7 +120,7 @@ export class FolderJournal {
     await this.#add(folder).catch((error) => {
       // A move may be the user's way to free space, so it continues without an entry in the list. If it is
       // interrupted, its copy remains and the source is complete.
-      if (work !== 'move' || !isDiskFull(error)) namingFullDrive(dirname(this.#list.path))(error);
+      if (work !== 'move' || !isDiskFull(error)) withFullDriveName(dirname(this.#list.path))(error);
     });
     try {
       await makeFolder(dirname(folder));
@@ -135,7 +135,7 @@ export class FolderJournal {
   }
 
   /** Marks a folder for deletion before the last server releases it. This must work on a full disk. */
-  async giveUp(folder: string): Promise<void> {
+  async markForRemoval(folder: string): Promise<void> {
     try {
       if (!(await lstat(folder)).isDirectory()) return;
       await this.#add(folder);
@@ -174,7 +174,7 @@ export class FolderJournal {
 
   /** Deletes a folder only if it is marked as unfinished or given up. */
   async discard(folder: string): Promise<void> {
-    if (await workOn(folder)) await removeFolder(folder);
+    if (await readWorkMark(folder)) await removeFolder(folder);
     else await rmdir(folder).catch(() => {}); // interrupted before the mark was written; a folder with files stays
     await this.forget(folder);
   }
@@ -183,7 +183,7 @@ export class FolderJournal {
   async finishCreations(owned: Folders): Promise<void> {
     for (const folder of await this.folders()) {
       if (!owned.some((other) => isSameDir(other, folder))) continue;
-      const found = await inAnsweringFolder(folder, () => workOn(folder));
+      const found = await withFolderTimeout(folder, () => readWorkMark(folder));
       if (!found || found.work === 'creation') await this.finish(folder);
     }
   }
@@ -194,10 +194,10 @@ export class FolderJournal {
   async settle({ owned, endWorkers }: SettleOptions): Promise<void> {
     const folders = await this.folders();
     if (folders.length === 0) return;
-    const places = await Promise.all(owned.map(placeInTime));
+    const places = await Promise.all(owned.map(canonicalPathWithTimeout));
     const settled = folders.map(async (folder) => {
       try {
-        await inAnsweringFolder(folder, () => exists(folder));
+        await withFolderTimeout(folder, () => exists(folder));
         await this.#settle(folder, places, endWorkers);
       } catch (error) {
         console.error(`[Files] Unfinished work on ${folder} is retried at the next start:`, messageOf(error));
@@ -207,12 +207,12 @@ export class FolderJournal {
   }
 
   async #settle(folder: string, owned: Folders, endWorkers: SettleOptions['endWorkers']): Promise<void> {
-    const found = await workOn(folder);
-    const place = await placeOf(folder);
+    const found = await readWorkMark(folder);
+    const place = await canonicalPath(folder);
     const hasOwner = (path: string) => owned.includes(path);
     if (found?.from !== undefined) {
       const { from } = found;
-      if (hasOwner(place) || !hasOwner(await placeOf(from))) return this.finish(folder);
+      if (hasOwner(place) || !hasOwner(await canonicalPath(from))) return this.finish(folder);
       if (await isThere(from)) {
         await endWorkers(from);
         await setAside(from);

@@ -1,6 +1,6 @@
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path';
 import { messageOf } from '../errors';
-import { isWithin } from '../places';
+import { isWithin } from '../paths';
 import { lstat, readlink, realpath, rename, rm, stat, symlink } from './disk';
 import { walkTree } from './tree';
 

@@ -1,8 +1,8 @@
 import { rename, rmdir, stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { codeOf, messageOf } from '../errors';
-import { FailureError, namingFullDrive } from '../failure';
-import { isWithin, makeFolder } from '../places';
+import { FailureError, withFullDriveName } from '../failure';
+import { isWithin, makeFolder } from '../paths';
 import { copyTree } from './copy';
 import { type FolderJournal, removeFolder } from './journal';
 import { rewriteLinksForMove } from './links';
@@ -16,13 +16,13 @@ async function identityOf(path: string): Promise<string | undefined> {
   return found && `${found.dev}:${found.ino}`;
 }
 
-export const noSource = (folder: string): Error =>
+export const missingSourceError = (folder: string): Error =>
   new Error(`Source path does not exist: ${folder}`, {
     cause: new FailureError('folderMissing', { folder }),
   });
 
 /** Removes an empty folder. Throws for one with files, which belong to the user. */
-export async function makeWay(folder: string): Promise<void> {
+export async function removeIfEmpty(folder: string): Promise<void> {
   try {
     await rmdir(folder);
   } catch (error) {
@@ -47,11 +47,11 @@ export async function moveFolder<Value>(
   if (source === target) return store(false);
   if (isWithin(target, source)) throw new FailureError('folderIntoItself');
   const identity = await identityOf(source);
-  if (!identity) throw noSource(source);
+  if (!identity) throw missingSourceError(source);
   // Many file systems ignore upper and lower case, so that a new spelling names the same folder.
   if (identity === (await identityOf(target))) return renameCase(source, target, store);
   await makeFolder(dirname(target));
-  await makeWay(target);
+  await removeIfEmpty(target);
   try {
     await rewriteLinksForMove(source, target);
     await journal.rename(source, target);
@@ -87,11 +87,11 @@ async function moveByCopy<Value>(
 ): Promise<Value> {
   let stored: Value;
   try {
-    await journal.begin(target, 'move').catch(namingFullDrive(target));
+    await journal.begin(target, 'move').catch(withFullDriveName(target));
     await copyTree(source, target, { outerLinks: 'keep', isNewTarget: true, isDurable: true }).catch(
-      namingFullDrive(target),
+      withFullDriveName(target),
     );
-    await journal.giveUp(source);
+    await journal.markForRemoval(source);
     stored = await store(true);
   } catch (error) {
     await journal.finish(source).catch((left) => report(source, left));

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { codeOf } from '../errors';
 import { chmod, lstat, readdir, rm, rmdir, unlink } from './disk';
-import { Lanes } from './lanes';
+import { ParallelWork } from './parallel-work';
 
 /** Makes a write-protected folder writable, so that its files can be deleted. Another user's folder stays unchanged. */
 export async function makeWritable(folder: string): Promise<void> {
@@ -20,7 +20,7 @@ export async function removeTree(path: string): Promise<void> {
   });
   if (!found?.isDirectory()) return removeWithRetries(path);
   const folders: string[] = [];
-  const files = new Lanes();
+  const files = new ParallelWork();
   const empty = async (folder: string) => {
     folders.push(folder);
     await makeWritable(folder);

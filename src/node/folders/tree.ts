@@ -42,7 +42,7 @@ function kindOf(entry: Pick<Dirent, 'isDirectory' | 'isFile' | 'isSymbolicLink'>
 }
 
 /** The file information of a path without following links. Undefined when it does not exist. */
-export async function look(path: string) {
+export async function lstatIfExists(path: string) {
   try {
     return await lstat(path);
   } catch (error) {
@@ -51,7 +51,7 @@ export async function look(path: string) {
   }
 }
 
-export const isThere = async (path: string): Promise<boolean> => (await look(path)) !== undefined;
+export const isThere = async (path: string): Promise<boolean> => (await lstatIfExists(path)) !== undefined;
 
 /** Everything below a folder; each folder comes before its contents. Links are not followed. */
 export async function* walkTree(
@@ -75,7 +75,7 @@ export async function copyFolderPermissions(tree: string, from: string): Promise
   const folders = [''];
   for await (const { name, kind } of walkTree(tree, () => false)) if (kind === 'folder') folders.push(name);
   for (const name of folders.reverse()) {
-    const twin = await look(join(from, name));
+    const twin = await lstatIfExists(join(from, name));
     if (twin?.isDirectory()) await chmod(join(tree, name), twin.mode & 0o7777);
   }
 }
@@ -148,7 +148,7 @@ export async function mirrorFolder(
   };
   const surplus: TreeEntry[] = [];
   for await (const entry of walkTree(target, isKept)) {
-    const twin = await look(join(source, entry.name));
+    const twin = await lstatIfExists(join(source, entry.name));
     if (!entry.isChosen && (!twin || kindOf(twin) !== entry.kind)) surplus.push(entry);
   }
   for (const { name, kind } of surplus.reverse()) {

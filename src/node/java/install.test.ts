@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { generateKey } from 'openpgp';
 import { expect, onTestFinished, test } from 'vitest';
-import { wordStage } from '#shared/texts/stages';
+import { formatStage } from '#shared/texts/stages';
 import { type JavaVendorEntry, writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { endGroup, startProgram } from '../processes';
 import { architectureFor, installJava } from './install';
@@ -46,7 +46,7 @@ test('parallel calls install a major version once and replace an older one', asy
   await writeJdk(join(root, 'jdk-21'), '21.0.3+9');
   const stages: string[] = [];
   const paths = await Promise.all([
-    installJava(root, 21, (stage) => stages.push(wordStage(stage))),
+    installJava(root, 21, (stage) => stages.push(formatStage(stage))),
     installJava(root, 21),
   ]);
   expect(paths).toEqual(Array(2).fill(join(root, 'jdk-21/bin/java')));

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { valueForGame, valueOfToday, worldTypeOf } from './game-settings';
+import { currentValueOf, valueForGame, worldTypeOf } from './game-settings';
 
 it.each([
   ['gamemode', 'creative', '1.13.2', '1'],
@@ -14,8 +14,8 @@ it.each([
   ['motd', 'hard', '1.12.2', 'hard'],
 ])('%s=%s is written for %s as %s', (key, value, version, written) => {
   expect(valueForGame(key, value, version)).toBe(written);
-  if (value !== written) expect(valueOfToday(key, written)).toBe(value);
-  expect(valueOfToday(key, value)).toBe(value === '2' ? 'adventure' : value);
+  if (value !== written) expect(currentValueOf(key, written)).toBe(value);
+  expect(currentValueOf(key, value)).toBe(value === '2' ? 'adventure' : value);
 });
 
 it.each([

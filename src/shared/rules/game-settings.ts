@@ -34,7 +34,7 @@ export function valueForGame(key: string, value: string, gameVersion = ''): stri
 }
 
 /** The current word for a value from a file of any version. */
-export function valueOfToday(key: string, value: string): string {
+export function currentValueOf(key: string, value: string): string {
   const words = Object.entries(olderWordsOf(key)?.words ?? {});
   return words.find(([, older]) => older === value)?.[0] ?? value;
 }

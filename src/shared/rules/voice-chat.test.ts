@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { RequiredModRow, StoredServer } from '../types/server-record';
-import { hasVoiceChat, haystackImpliesSimpleVoiceChat, tellsPlayersOfVoiceChat } from './voice-chat';
+import { hasVoiceChat, haystackImpliesSimpleVoiceChat, isVoiceChatListedForPlayers } from './voice-chat';
 
 test.each([
   ['simple-voice-chat', true],
@@ -26,5 +26,5 @@ test.each([
     fileName: 'voicechat.jar',
   };
   const server: StoredServer = { id: 'one', name: 'one', required_mods: [{ ...mod, modScope }] };
-  expect([hasVoiceChat(server), tellsPlayersOfVoiceChat(server)]).toEqual(expected);
+  expect([hasVoiceChat(server), isVoiceChatListedForPlayers(server)]).toEqual(expected);
 });

@@ -18,5 +18,5 @@ export const hasVoiceChat = ({ required_mods = [], selectedPlugins = [] }: Store
   selectedPlugins.some(isVoiceChat);
 
 /** Whether the list for players contains the mod. */
-export const tellsPlayersOfVoiceChat = ({ required_mods = [] }: StoredServer): boolean =>
+export const isVoiceChatListedForPlayers = ({ required_mods = [] }: StoredServer): boolean =>
   required_mods.some((row) => row.modScope !== 'server' && isVoiceChat(row));

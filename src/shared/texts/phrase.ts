@@ -27,7 +27,7 @@ export type PhraseArguments<Table extends PhraseTable, Code extends keyof Table>
   : [values: PhraseValues<Table[Code]>];
 
 /** The sentence of a code with its values inserted. */
-export const wordPhrase = <Table extends PhraseTable>(
+export const formatPhrase = <Table extends PhraseTable>(
   table: Table,
   { code, values }: { readonly code: keyof Table & string; readonly values: PhraseValues },
 ): string =>

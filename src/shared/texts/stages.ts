@@ -1,5 +1,5 @@
 import { GAME_LAUNCH_STAGES } from './game-launch-stages';
-import { type Phrase, type PhraseArguments, type PhraseValues, wordPhrase } from './phrase';
+import { formatPhrase, type Phrase, type PhraseArguments, type PhraseValues } from './phrase';
 
 /** Stages of long work in the words for the player. Translations are in the window's `stages` texts. */
 export const STAGES = {
@@ -120,4 +120,5 @@ export function withProgress(sentence: string, progress: StageProgress | undefin
 }
 
 /** The English text of a stage, for logs and for callers that do not know the codes. */
-export const wordStage = (stage: Stage): string => withProgress(wordPhrase(STAGES, stage), stage.progress);
+export const formatStage = (stage: Stage): string =>
+  withProgress(formatPhrase(STAGES, stage), stage.progress);

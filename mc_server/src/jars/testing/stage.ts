@@ -2,8 +2,8 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
-import type { StandIn } from '../../../../sandbox/frame';
 import { writeServicesFile } from '../../../../sandbox/services-file';
+import type { StandIn } from '../../../../sandbox/stand-in';
 import { connectivity } from '../../../../sandbox/stand-ins/connectivity';
 import { minecraft } from '../../../../sandbox/stand-ins/minecraft';
 import { paper } from '../../../../sandbox/stand-ins/paper';

@@ -64,7 +64,7 @@ class CompanionTray implements Tray {
     ];
   }
 
-  async put(): Promise<void> {
+  async show(): Promise<void> {
     const { id, template = false } = this.options;
     await this.companion.keep(this.#key, 'tray', {
       tray: id,
@@ -106,7 +106,7 @@ class CompanionTray implements Tray {
 
   #change(): void {
     if (this.destroyed) return;
-    this.put().catch((error) => console.warn('[Tray] Could not update the tray icon:', messageOf(error)));
+    this.show().catch((error) => console.warn('[Tray] Could not update the tray icon:', messageOf(error)));
   }
 
   #handleClick({ revision, index }: Details): void {
@@ -156,7 +156,7 @@ export function companionDesktop(
     async createTray(options) {
       const tray = new CompanionTray(companion, options);
       try {
-        await tray.put();
+        await tray.show();
       } catch (error) {
         await tray.destroy().catch(() => {});
         throw error;

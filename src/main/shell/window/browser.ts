@@ -84,7 +84,7 @@ export async function startBrowser(
         );
       });
       const limit = new Deadline();
-      limit.allow(START_LIMIT_MS, `${program} does not open its window.`);
+      limit.setLimit(START_LIMIT_MS, `${program} does not open its window.`);
       try {
         await abortable(Promise.race([firstSign, early, forbidden.promise]), limit.signal);
       } catch (error) {

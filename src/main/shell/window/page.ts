@@ -239,7 +239,7 @@ export class Page {
       this.#receiver = first.objectId;
       void this.#keepReceiver(first.objectId).catch(() => {});
     } else if (typeof first?.value === 'number') {
-      void this.#tellPaths(first.value, files).catch(() => {});
+      void this.#sendPaths(first.value, files).catch(() => {});
     }
   }
 
@@ -257,7 +257,7 @@ export class Page {
     if (this.#receiver === objectId) this.#receiver = result.objectId;
   }
 
-  async #tellPaths(question: number, files: readonly RemoteObject[]): Promise<void> {
+  async #sendPaths(question: number, files: readonly RemoteObject[]): Promise<void> {
     const paths = files.map(async ({ objectId = '' }) => {
       const { path } = await this.session.send('DOM.getFileInfo', { objectId });
       void this.session.send('Runtime.releaseObject', { objectId }).catch(() => {});
@@ -265,7 +265,7 @@ export class Page {
     });
     const found = await Promise.allSettled(paths);
     await this.#call(
-      'tellPaths',
+      'receivePaths',
       question,
       found.map((each) => (each.status === 'fulfilled' ? each.value : '')),
     );

@@ -19,7 +19,7 @@ export interface PageReceiver {
   /** Delivers a JSON list of messages. */
   deliver(messages: string): void;
   /** Answers a request for file paths. */
-  tellPaths(question: number, paths: readonly string[]): void;
+  receivePaths(question: number, paths: readonly string[]): void;
   copy(text: string): Promise<void>;
 }
 
@@ -87,7 +87,7 @@ function preamble(
 ): void {
   const page = globalThis as unknown as Page;
   const { secret, developerTools } = options;
-  const say = page[secret] as (text: string) => void;
+  const sendToHost = page[secret] as (text: string) => void;
   delete (page as Record<string, unknown>)[secret];
   if (page.top !== page || page.location.origin !== options.origin) return;
 
@@ -111,7 +111,7 @@ function preamble(
       const messages: readonly ToPage[] = parse(text);
       for (let at = 0; at < messages.length; at += 1) listener(messages[at] as ToPage);
     },
-    tellPaths(question, found) {
+    receivePaths(question, found) {
       const answer = questions[question];
       delete questions[question];
       answer?.(found);
@@ -122,7 +122,7 @@ function preamble(
   debug(secret, receiver);
 
   startBridge({
-    post: (message) => say(stringify(message)),
+    post: (message) => sendToHost(stringify(message)),
     onMessage: (newListener) => {
       listener = newListener;
     },
@@ -229,7 +229,7 @@ function preamble(
   page.addEventListener('DOMContentLoaded', () => {
     page.document.title = options.title;
   });
-  page.addEventListener('load', () => say('loaded'));
+  page.addEventListener('load', () => sendToHost('loaded'));
 }
 
 /** The script that runs in each new document. `bridge` gets the host's transport as its parameter. */

@@ -3,7 +3,7 @@ import type { DevTools } from './devtools';
 import type { Cookie, CookieToSet } from './protocol';
 
 /** Cookies grant access to the user's accounts. */
-const OWNER_ALONE = 0o600;
+const OWNER_ONLY = 0o600;
 
 const files = new Map<string, JsonFile<readonly Cookie[]>>();
 
@@ -13,14 +13,14 @@ function fileAt(path: string): JsonFile<readonly Cookie[]> {
     new JsonFile<readonly Cookie[]>(path, {
       parse: (read) => (Array.isArray(read) ? (read as Cookie[]) : undefined),
       initial: () => [],
-      mode: OWNER_ALONE,
+      mode: OWNER_ONLY,
     });
   files.set(path, file);
   return file;
 }
 
 /** A cookie without a leading dot in its domain is valid for that host only, which must be set by URL. */
-const asGiven = ({ domain, path, expires, ...cookie }: Cookie): CookieToSet => ({
+const toCookieParameters = ({ domain, path, expires, ...cookie }: Cookie): CookieToSet => ({
   name: cookie.name,
   value: cookie.value,
   path,
@@ -47,7 +47,9 @@ export class SiteCookies {
     const cookies = await fileAt(this.path).read();
     const given = cookies.map((cookie) =>
       // Set one by one, so that an invalid cookie does not affect the others.
-      devTools.send('Storage.setCookies', { cookies: [asGiven(cookie)], browserContextId }).catch(() => {}),
+      devTools
+        .send('Storage.setCookies', { cookies: [toCookieParameters(cookie)], browserContextId })
+        .catch(() => {}),
     );
     await Promise.all(given);
   }

@@ -33,7 +33,7 @@ export class AppConsoleLogger {
   #pending = '';
   #mayStore = false;
   #next: NodeJS.Timeout | undefined;
-  readonly #stores = new SerialQueue();
+  readonly #writeQueue = new SerialQueue();
   /** Writes to stderr without copying the text into this log. */
   #writeToTerminal: ((text: string) => boolean) | undefined;
 
@@ -119,7 +119,7 @@ export class AppConsoleLogger {
   async #store(): Promise<boolean> {
     if (!this.#mayStore) return false;
     try {
-      await this.#stores.run(() => this.#append());
+      await this.#writeQueue.run(() => this.#append());
       return true;
     } catch (error) {
       this.#writeToTerminal?.(`[AppConsoleLogger Error] ${messageOf(error)}\n`);

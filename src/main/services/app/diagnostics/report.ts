@@ -13,7 +13,7 @@ import { getDetailedOsInfo } from '../analytics';
 import { errorRingBufferService } from '../failures';
 import { userPreferencesService } from '../preferences';
 import { usableMemory } from '../system-info';
-import { diskSpaceAt } from './disk-space';
+import { readDiskSpace } from './disk-space';
 import { withoutUser } from './redaction';
 import { mergeRuntimes } from './runtimes';
 import { describeServer, isRunning } from './servers';
@@ -68,7 +68,7 @@ async function describeJava(): Promise<SystemDiagnosticsReport['java']> {
 }
 
 async function describeStorage(folder: string): Promise<SystemDiagnosticsReport['storage']> {
-  const space = await withFallback(undefined, 'query disk space', () => diskSpaceAt(folder));
+  const space = await withFallback(undefined, 'query disk space', () => readDiskSpace(folder));
   return { defaultServerDirectory: withoutUser(folder), ...space };
 }
 

@@ -10,7 +10,7 @@ import { EngagementService } from './service';
 export const engagementService = new EngagementService({
   userDataDir: application.userDataDir,
   analytics: analyticsService,
-  isWanted: () => process.env.QUORL_ENGAGEMENT !== 'off' && services().analytics.projectKey !== '',
+  isEnabledForBuild: () => process.env.QUORL_ENGAGEMENT !== 'off' && services().analytics.projectKey !== '',
 });
 
 let screen: ScreenId | null = null;

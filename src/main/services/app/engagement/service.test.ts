@@ -26,7 +26,7 @@ function openRun(isWanted = true): void {
     appVersion: '1.2.3',
     trafficType: 'dev',
   });
-  service = new EngagementService({ userDataDir: folder, analytics, isWanted: () => isWanted });
+  service = new EngagementService({ userDataDir: folder, analytics, isEnabledForBuild: () => isWanted });
   service.followWindow(() => window);
 }
 

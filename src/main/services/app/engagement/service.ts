@@ -31,7 +31,7 @@ interface EngagementParts {
     | 'track'
   >;
   /** False where no measurements are wanted. Events of earlier runs are still delivered. */
-  readonly isWanted: () => boolean;
+  readonly isEnabledForBuild: () => boolean;
 }
 
 /** The last state that the page reported, for a session that begins later. */
@@ -176,7 +176,7 @@ export class EngagementService {
   }
 
   async #beginIfAllowed(reason: 'launch' | 'opt_in', previousSessionRecovered = false): Promise<void> {
-    if (!this.parts.isWanted() || !(await this.#isAllowed())) return;
+    if (!this.parts.isEnabledForBuild() || !(await this.#isAllowed())) return;
     if (!this.#tracker && !this.#isFinalized) this.#begin(reason, previousSessionRecovered);
   }
 

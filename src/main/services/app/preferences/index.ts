@@ -1,7 +1,7 @@
 import type { CloseBehavior } from '#shared/types/preferences';
 import { application } from '../../../application';
 import type { Desktop } from '../../../shell';
-import { findLanguageWith } from '../../../texts';
+import { setLanguageSource } from '../../../texts';
 import { registerPreferenceChannels } from './handlers';
 import { setOpenAtLogin } from './open-at-login';
 import { UserPreferencesService } from './service';
@@ -10,7 +10,7 @@ export type { PreferenceChange } from './service';
 export { UserPreferencesService };
 
 export const userPreferencesService = new UserPreferencesService(application.userDataDir);
-findLanguageWith(() => userPreferencesService.getSnapshot().language);
+setLanguageSource(() => userPreferencesService.getSnapshot().language);
 
 export const registerUserPreferencesHandlers = (
   host: Parameters<typeof registerPreferenceChannels>[1],

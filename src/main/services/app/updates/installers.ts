@@ -17,7 +17,7 @@ import { basename, dirname, join } from 'node:path';
 import { type ArchiveEntry, extractTarGz } from '#node/archive';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { isAlive, runProgram } from '#node/processes';
 import { replaceFile, replaceWithCopy } from '#node/safe-file';
 import { application } from '../../../application';

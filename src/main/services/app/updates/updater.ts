@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { gt as isNewer } from 'semver';
 import { download } from '#node/download';
 import { messageOf } from '#node/errors';
-import { errorOf, FailureError, failureOf, knownFailureOf, plainAnswer, refusalOf } from '#node/failure';
+import { errorOf, FailureError, failureOf, knownFailureOf, refusalOf, toPlainResult } from '#node/failure';
 import { JsonFile } from '#node/json-file';
 import { SingleFlight } from '#node/single-flight';
-import { type Step, walk } from '#node/steps';
+import { runSteps, type Step } from '#node/steps';
 import type { Failure } from '#shared/texts/failures';
 import type {
   AppUpdateCheckResult,
@@ -36,7 +36,7 @@ export interface Update {
 }
 
 export interface UpdaterParts {
-  readonly road: readonly Step<Update>[];
+  readonly workflow: readonly Step<Update>[];
   /** Whether quitting now would interrupt something. */
   readonly wouldInterrupt: () => Promise<boolean>;
   /** Quits the application. The last step of that calls `install`. */
@@ -162,7 +162,7 @@ export class Updater {
   /** Downloads the newest version because the user asked for it. */
   startUpdate(): Promise<PlainResult> {
     this.#track('app_update_manual_download_started');
-    return plainAnswer(async () => {
+    return toPlainResult(async () => {
       sendToRenderer('UPDATE_DOWNLOADING', { percent: 0, transferred: 0, total: 100 });
       try {
         const release = await readFeed(this.#channel);
@@ -280,7 +280,7 @@ export class Updater {
     try {
       await this.#notes.update(() => ({}));
       await this.installer.clear((other) => other === version); // frees the disk space of other prepared versions
-      await walk('Update', this.parts.road, { on: update });
+      await runSteps('Update', this.parts.workflow, { context: update });
     } catch (error) {
       if (failureOf(error).code === 'updateDoesNotRun') {
         await this.#notes.update(() => ({ tried: version }));

@@ -135,13 +135,13 @@ async function install({ version = '99.0.0', damage = (feed) => feed, ...offer }
   const { userPreferencesService } = await import('../preferences');
   const { InPlaceInstaller } = await import('./installers');
   const { Updater } = await import('./updater');
-  const { updateRoad: road } = await import('../../../roads/update');
+  const { updateWorkflow: workflow } = await import('../../../workflows/update');
   await userPreferencesService.initialize();
   const page = new WatchingWindow(receiveFromPage);
   setBroadcastRendererWindow(page.window);
   const quit = vi.fn();
   const wouldInterrupt = async () => offer.isBusy ?? false;
-  const parts = { road, wouldInterrupt, quit, startArguments: () => ['--again'] };
+  const parts = { workflow, wouldInterrupt, quit, startArguments: () => ['--again'] };
   const program = join(place, 'vezorivarive');
   const renewal = new InPlaceInstaller(program, '.tar.gz');
   const run = () => new Updater(renewal, parts);

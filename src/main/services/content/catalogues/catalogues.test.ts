@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { CfMappedFile, CfSearchAnswer } from '#shared/types/contract/content/curseforge';
 import type { ModrinthModHit, ModrinthVersion } from '#shared/types/contract/content/modrinth';
-import { StandIn } from '../../../../../sandbox/frame';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { StandIn } from '../../../../../sandbox/stand-in';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
@@ -145,7 +145,7 @@ test('returns each dependency once before the mod, and reports missing ones', as
     mcVersion: '1.20.1',
     loader: 'forge',
   });
-  // The newest of the caves, although the date of an older one has more digits.
+  // Dates must be compared as times, because an older one has more digits.
   expect(ships.deps.map(({ modName, fileId }) => [modName, fileId])).toEqual([
     ['Deep Caves', 5_100_001],
     ['Sails', 5_400_002],

@@ -1,4 +1,4 @@
-import { FailureError, namingSilent } from '#node/failure';
+import { FailureError, withServiceName } from '#node/failure';
 import { HttpError, requestJson } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
@@ -38,7 +38,7 @@ export async function askCurseForge(path: string, { query = {}, body, timeoutMs 
     maxRetries: 2,
     shouldRetry: (error) => !isFinal(error),
   }).catch((error) => {
-    throw namingSilent('CurseForge', error);
+    throw withServiceName('CurseForge', error);
   });
   return (answer ?? {}) as CfAnswer;
 }

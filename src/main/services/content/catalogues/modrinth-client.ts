@@ -1,5 +1,5 @@
 import { abortableSleep } from '#node/cancellation';
-import { namingSilent } from '#node/failure';
+import { withServiceName } from '#node/failure';
 import { HttpError, requestJson } from '#node/http';
 import { createLimiter } from '#node/limiter';
 import { services } from '#node/services';
@@ -49,8 +49,8 @@ function addressOf(path: string, query: Query): string {
 }
 
 /**
- * Sends a request to Modrinth; `path` follows the API version. Waits and retries after a rate limit, without blocking other
- * requests.
+ * Sends a request to Modrinth; `path` follows the API version. Waits and retries after a rate limit, without blocking
+ * other requests.
  */
 export async function modrinthGet(path: string, query: Query = {}): Promise<unknown> {
   const headers = {
@@ -62,7 +62,7 @@ export async function modrinthGet(path: string, query: Query = {}): Promise<unkn
       return await modrinthRequestLimit(() => requestJson(url, { headers, timeoutMs: TIMEOUT_MS }));
     } catch (error) {
       if (!isModrinthRateLimit(error) || attempt >= MODRINTH_RATE_LIMIT_MAX_ATTEMPTS) {
-        throw namingSilent('Modrinth', error);
+        throw withServiceName('Modrinth', error);
       }
       const wait = modrinthRetryDelayMs(error, attempt);
       if (wait > MODRINTH_RATE_LIMIT_MAX_MS) throw error;

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PluginSearchRow, PluginVersionRow } from '#shared/types/contract/content/plugins';
-import { StandIn } from '../../../../../sandbox/frame';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { StandIn } from '../../../../../sandbox/stand-in';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { receiveFromPage } from '../../../channels';
 import { WatchingWindow } from '../../servers/running/testing/window';
@@ -98,13 +98,13 @@ const lastSearch = ({ requests }: StandIn) =>
 test('alternates between the plugins of both catalogues, each with its compatible file', async () => {
   const { data, totalPages } = await search({ query: 'map', mcVersion: '1.21.0' });
   expect(data.map(({ name }) => name)).toEqual(['m1', 'c1', 'm2', 'c2', 'm3', 'm4', 'm5']);
-  expect(totalPages).toBe(6); // of ten each
+  expect(totalPages).toBe(6); // with ten results per page
   expect(data.slice(0, 2)).toMatchObject([
     { pluginSource: 'modrinth', latestFile: { versionId: 'm1-1.21', fileName: 'm1-1.21.jar' } },
     { projectId: '1', gameVersions: ['1.21'], latestFile: { versionId: '7', fileUrl: 'https://files/a' } },
   ]);
   const other = await search({ mcVersion: '1.20.1', limit: 80, offset: 5 });
-  expect(other.data[0]?.latestFile?.versionId).toBe('m1-1.21.4'); // the newest, for want of a better one
+  expect(other.data[0]?.latestFile?.versionId).toBe('m1-1.21.4'); // the newest file, because none is compatible
   expect(lastSearch(catalogue)?.get('limit')).toBe('25');
   expect(lastSearch(curseForge)?.get('pageSize')).toBe('25');
   expect(lastSearch(curseForge)?.get('index')).toBe('5');

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, rm, stat } from 'node:fs/promises';
 import { basename, extname, join } from 'node:path';
 import { entryPath } from '#node/archive';
-import { type Digests, isInPlace } from '#node/download';
+import { type Digests, isDownloaded } from '#node/download';
 import { FailureError, failureOf } from '#node/failure';
 import { replaceWithCopy } from '#node/safe-file';
 import type { CfBrowserDownloadStatus } from '#shared/types/contract/content/curseforge';
@@ -102,7 +102,7 @@ export async function downloadInBrowser(
   /** Copies a complete file to the target folder, if it is the expected one. */
   async function keep(path: string, fileName: string): Promise<SavedDownload | undefined> {
     const isKnown = Object.values(digests).some(Boolean);
-    const isRight = isKnown ? await isInPlace(path, digests) : (await stat(path)).size > 0;
+    const isRight = isKnown ? await isDownloaded(path, digests) : (await stat(path)).size > 0;
     if (!isRight) {
       console.warn(`[CurseForge] ${fileName} is not the expected file for ${label}`);
       await rm(path, { force: true });

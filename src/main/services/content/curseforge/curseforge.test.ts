@@ -228,8 +228,8 @@ test('keeps the files for a new server until its creation has ended', async () =
   };
   const names = async () => (await cache.list()).map(({ fileName }) => fileName);
   await add(1, 'one.jar');
-  await add(2, 'two.jar'); // in the place of the first
-  await Promise.all([add(3, 'three.jar', 0), add(4, 'four.jar', 0)]); // of unknown projects
+  await add(2, 'two.jar'); // replaces the first file
+  await Promise.all([add(3, 'three.jar', 0), add(4, 'four.jar', 0)]); // files of unknown projects
   expect(await names()).toEqual(['two.jar', 'three.jar', 'four.jar']);
   expect(existsSync(join(cache.folder, 'one.jar'))).toBe(false);
 

@@ -4,7 +4,7 @@ import { download } from '#node/download';
 import { messageOf } from '#node/errors';
 import { refusalOf } from '#node/failure';
 import { HttpError } from '#node/http';
-import { makeFolder } from '#node/places';
+import { makeFolder } from '#node/paths';
 import type { CfDownloadRequest } from '#shared/types/contract/content/curseforge';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';

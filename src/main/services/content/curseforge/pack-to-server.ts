@@ -62,7 +62,9 @@ async function namesFurtherFiles(zipPath: string): Promise<boolean> {
   }
 }
 
-/** Installs a modpack on an existing server. If the control service does not support it, the archive is only unpacked. */
+/**
+ * Installs a modpack on an existing server. If the control service does not support it, the archive is only unpacked.
+ */
 export async function installPackOnServer(
   serverId: string,
   zipPath: string,

@@ -25,7 +25,7 @@ const TIMEOUT_MS = 15_000;
 
 async function openOnce(url: string, headers?: Readonly<Record<string, string>>): Promise<void> {
   await exchange(url, undefined, async (deadline) => {
-    deadline.allow(TIMEOUT_MS);
+    deadline.setLimit(TIMEOUT_MS);
     const { body } = await openAnswer(url, { headers }, deadline.signal);
     body.on('error', () => {}).destroy(); // the response header is enough
   });
@@ -51,8 +51,8 @@ async function tryFetchOk(fileId: number, address: string): Promise<boolean> {
 const isWebAddress = (address: string | undefined): address is string => /^https?:\/\//i.test(address ?? '');
 
 /**
- * Finds a working address or a local path for each file. The user downloads files that require a browser, one after another.
- * Throws the error from `refusal` for the first file that CurseForge does not have.
+ * Finds a working address or a local path for each file. The user downloads files that require a browser, one after
+ * another. Throws the error from `refusal` for the first file that CurseForge does not have.
  */
 export async function findSources(
   wanted: readonly WantedFile[],

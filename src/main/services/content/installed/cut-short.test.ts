@@ -58,7 +58,9 @@ const lantern = (versionId: 'LanternA' | 'LanternB') => ({
   loader: 'fabric',
 });
 
-/** Runs a host on a folder with a server. Returns the listed mods before and after its service has checked the folder. */
+/**
+ * Runs a host on a folder with a server. Returns the listed mods before and after its service has checked the folder.
+ */
 async function runHost(folder: string, change: object, env: NodeJS.ProcessEnv = {}) {
   const serverPath = join(folder, 'server');
   const userData = join(folder, 'user-data');
@@ -126,8 +128,8 @@ const update = { what: 'an update', change: () => ({ install: lantern('LanternB'
 const removal = { what: 'a removal', change: () => ({ remove: 'Lantern1' }) };
 
 /**
- * The moments at which a process is killed, with the expected result. Each leaves a different state: the change is recorded,
- * the jar is installed or deleted, and the replaced jar is deleted.
+ * The moments at which a process is killed, with the expected result. Each leaves a different state: the change is
+ * recorded, the jar is installed or deleted, and the replaced jar is deleted.
  */
 const CASES = [
   { ...install, killed: 'the whole computer', before: [], ends: { 12: [], 13: INSTALLED } },

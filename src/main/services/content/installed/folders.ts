@@ -2,8 +2,8 @@ import { readdir, readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { inAnsweringFolder } from '#node/folders/answering';
-import { exists, makeFolder } from '#node/places';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
+import { exists, makeFolder } from '#node/paths';
 import { renameWhenFree, replaceWithCopy } from '#node/safe-file';
 import type { ContentRecord } from '#shared/types/content-record';
 
@@ -38,7 +38,7 @@ async function jarsIn(folder: string): Promise<readonly string[]> {
 
 /** Lists the jars. Throws for a missing server folder, so that its jars do not count as deleted. */
 export const readJars = (serverPath: string, kind: ContentKind): Promise<PresentJars> =>
-  inAnsweringFolder(serverPath, async () => {
+  withFolderTimeout(serverPath, async () => {
     await readdir(serverPath);
     return {
       active: await jarsIn(folderOf(serverPath, kind, true)),
@@ -61,8 +61,8 @@ export async function readContentRecord(serverPath: string): Promise<Omit<Conten
 }
 
 /**
- * Leaves out jars that belong to a running or interrupted change of the control service. They are not files of the user,
- * and may still be deleted.
+ * Leaves out jars that belong to a running or interrupted change of the control service. They are not files of the
+ * user, and may still be deleted.
  */
 export function settledJars(
   { active, disabled }: PresentJars,

@@ -1,6 +1,6 @@
 /*
- * Installs, updates, disables and removes the mods and plugins of existing servers, and lists the mods that players need.
- * Only this folder changes these lists in the record. The control service downloads and deletes the files.
+ * Installs, updates, disables and removes the mods and plugins of existing servers, and lists the mods that players
+ * need. Only this folder changes these lists in the record. The control service downloads and deletes the files.
  */
 import { messageOf } from '#node/errors';
 import { failureOf, refusalOf } from '#node/failure';

@@ -58,8 +58,8 @@ async function fetchJar(
 }
 
 /**
- * Whether a file was installed although the service was killed before it responded. A new service completes the interrupted
- * change, and deletes the older build.
+ * Whether a file was installed although the service was killed before it responded. A new service completes the
+ * interrupted change, and deletes the older build.
  */
 async function isInstalledAfterRestart(
   serverId: string,
@@ -95,10 +95,10 @@ async function installOne(
   const before = await readJars(folder, kind);
   const rows = rowsOf(earlier, kind);
   const older = rows.filter((row) => isReplaced(row, added));
-  // Updates the list first, because the service continues if the application ends. Otherwise the next start would restore
-  // the old version, and the new file would count as a file of the user.
+  // Updates the list first, because the service continues if the application ends. Otherwise the next start would
+  // restore the old version, and the new file would count as a file of the user.
   await updateServerInList(serverId, (current) => withInstalled(current, kind, added));
-  const removeNewDependencies = () =>
+  const restoreList = () =>
     updateServerInList(serverId, (current) => withoutUpdate(current, kind, added, rows));
   try {
     const replaces = older.map(fileOf).filter((file) => file !== '');
@@ -106,7 +106,7 @@ async function installOne(
   } catch (error) {
     const isRefusal = error instanceof FailureError || error instanceof McServerHttpError;
     if (isRefusal || !(await isInstalledAfterRestart(serverId, kind, added).catch(() => false))) {
-      await removeNewDependencies();
+      await restoreList();
       throw error;
     }
   }
@@ -118,7 +118,7 @@ async function installOne(
     const isOff = !isNeed && after.disabled.includes(added.fileName);
     if (!isThere && !isOff) {
       if (older.some((row) => serverModListEntry(row))) return [];
-      await removeNewDependencies();
+      await restoreList();
       // The existing jar belongs to the user, so players need the file from the catalogue.
       if (kind === 'mods' && !isGeyserOrFloodgate(added)) await addToPlayersMods(serverId, added);
       return [];

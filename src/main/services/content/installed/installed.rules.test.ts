@@ -77,7 +77,7 @@ describe('a list that is updated to the jars in the folders', () => {
     const jars = { active: ['on-1.jar'], disabled: ['off-1.jar'] };
     const change = reconciled(server({ required_mods }), 'mods', jars, [build('on'), build('off')]);
     expect(change?.required_mods).toMatchObject([
-      { id: 'on', fileName: 'on.jar', versionId: 'new' }, // which the next start fetches
+      { id: 'on', fileName: 'on.jar', versionId: 'new' }, // the next start downloads this file
       { id: 'off', fileName: 'off-1.jar', versionId: 'old', enabled: false },
     ]);
     expect(change?.required_mods).toHaveLength(2);

@@ -446,7 +446,7 @@ test('installs mods by their entries, saves a whole list, and removes mods by fi
   const mods = [{ ...row('A'), modVersion: '2.0.4' }];
   const serverId = 'list';
   expect(await ask('install-server-mod', { serverId, mods })).toEqual(installed);
-  // Players read it.
+  // The result is also sent to players.
   const listed = { versionId: 'LanternA', modVersion: '2.0.4' };
   expect((await recordOf('list')).required_mods).toMatchObject([listed]);
   expect(await ask('set-required-client-mods', { serverId, mods })).toEqual(done);

@@ -211,8 +211,8 @@ export function removedJarsSince(before: PresentJars, after: PresentJars): Reado
 }
 
 /**
- * Whether a new file replaces a row: another version of the project, the same mod from the other catalogue, a file of the
- * same name, or a jar that was deleted for it. Mod loaders do not accept the same mod twice.
+ * Whether a new file replaces a row: another version of the project, the same mod from the other catalogue, a file of
+ * the same name, or a jar that was deleted for it. Mod loaders do not accept the same mod twice.
  */
 export function isReplaced(row: ContentRow, added: ContentToAdd, gone = NONE): boolean {
   if (isModpackRow(row as RequiredModRow)) return false;
@@ -325,8 +325,8 @@ export const withoutClientMod = (
 });
 
 /**
- * Adds the standard rows for Geyser and Floodgate, which are updated automatically. Keeps a file that the user added under
- * another name.
+ * Adds the standard rows for Geyser and Floodgate, which are updated automatically. Keeps a file that the user added
+ * under another name.
  */
 export function withGeyser(
   { selectedPlugins = [] }: StoredServer,

@@ -8,8 +8,8 @@ import { fetchCfFiles, getCfModFilesMerged } from '../catalogues';
 import { findServer } from './server';
 
 /*
- * A CurseForge modpack has one file for the server and one for players. Some records contain only one of them, or a file id
- * instead of a version.
+ * A CurseForge modpack has one file for the server and one for players. Some records contain only one of them, or a
+ * file id instead of a version.
  */
 
 type Rows = readonly RequiredModRow[];

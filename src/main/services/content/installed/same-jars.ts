@@ -51,8 +51,8 @@ export async function findSameJars(
 }
 
 /**
- * Chooses the name for a file of the user on the server. Replaces a file whose name differs only in upper and lower case,
- * and throws if that one is another mod or plugin.
+ * Chooses the name for a file of the user on the server. Replaces a file whose name differs only in upper and lower
+ * case, and throws if that one is another mod or plugin.
  */
 export async function withUnusedName(
   { serverPath, kind }: { readonly serverPath: string; readonly kind: ContentKind },

@@ -23,8 +23,8 @@ export async function findServer(serverId: string): Promise<ContentServer> {
 const changes = new KeyedQueue();
 
 /**
- * Runs changes of a server's jars and record one after another, so that both always match. Do not download inside, which
- * would block other changes.
+ * Runs changes of a server's jars and record one after another, so that both always match. Do not download inside,
+ * which would block other changes.
  */
 export async function withJarLock<Value>(
   serverId: string,

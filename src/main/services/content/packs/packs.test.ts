@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { PackInCatalogue } from '#shared/types/contract/content/packs';
-import { StandIn } from '../../../../../sandbox/frame';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { StandIn } from '../../../../../sandbox/stand-in';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
@@ -170,7 +170,7 @@ describe('a pack in a catalogue', () => {
   });
 
   it('is downloaded only partly', async () => {
-    const pictures = randomBytes(1_000_000); // not to be packed
+    const pictures = randomBytes(1_000_000); // random data cannot be compressed
     const body = await zipOf({
       'a/manifest.json': 'inner',
       'manifest.json': 'outer',
@@ -198,7 +198,6 @@ it.each<[paths: readonly string[], tells: object]>([
   [['install.SH'], { hasInstallerScript: true }],
   [['mods/lamps.jar', 'mods/maps-forge-1.20.1.jar'], { loader: 'forge', minecraftVersion: '1.20.1' }],
   [['mods/neoforge-installer.jar', 'notes-1.21.txt'], { loader: 'neoforge', minecraftVersion: '1.21' }],
-  // Mods count for themselves.
   [
     ['mods/architectury-9.2.14-fabric.jar', 'mods/map-1.20.4.jar'],
     { loader: 'fabric', minecraftVersion: '1.20.4' },

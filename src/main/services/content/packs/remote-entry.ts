@@ -19,13 +19,13 @@ const TIMEOUT_MS = 15_000;
 /** Fetches a part of a file. A host without range support sends the whole file, which is accepted if it is small. */
 const fetchPart = (url: string, headers: Headers, range: string): Promise<Part> =>
   exchange(url, undefined, async (deadline) => {
-    deadline.allow(TIMEOUT_MS);
+    deadline.setLimit(TIMEOUT_MS);
     const wanted = { headers: { ...headers, range: `bytes=${range}` } };
     const answer = await openAnswer(url, wanted, deadline.signal);
     const chunks: Buffer[] = [];
     let received = 0;
     for await (const chunk of answer.body as AsyncIterable<Buffer>) {
-      deadline.allow(TIMEOUT_MS);
+      deadline.setLimit(TIMEOUT_MS);
       received += chunk.length;
       if (received > MAX_BYTES) throw new Error('The archive is too large to be looked into');
       chunks.push(chunk);
@@ -70,8 +70,8 @@ class RemoteFile extends RandomAccessReader {
 }
 
 /**
- * Reads one small file from an archive on the web, the one nearest to its root; undefined if there is none. Fetches only the
- * necessary parts, because modpacks can be large.
+ * Reads one small file from an archive on the web, the one nearest to its root; undefined if there is none. Fetches
+ * only the necessary parts, because modpacks can be large.
  */
 export async function readRemoteEntry(
   url: string,

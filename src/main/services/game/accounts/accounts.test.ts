@@ -56,7 +56,7 @@ function start() {
     file: accountsFile(path),
     secrets,
     signIn: microsoftSignIn,
-    tell: (state) => told.push(state),
+    sendState: (state) => told.push(state),
     link: async () => {},
     unlink: async (id) => unlinked.push(id),
   });
@@ -211,7 +211,7 @@ it('signs in again after a cancelled attempt, and recognises the login page of a
   const begun = performance.now();
   expect(await accounts.launchSession()).toMatchObject({ username: 'Mara' });
   expect(performance.now() - begun).toBeLessThan(2000);
-  service.wishes.isHotel = true;
+  service.wishes.showsNetworkLogin = true;
   await expect(start().accounts.launchSession()).rejects.toMatchObject({
     failure: { code: 'networkInTheWay' },
   });

@@ -14,7 +14,7 @@ export const minecraftAccounts = new MinecraftAccounts({
   file: accountsFile(join(application.userDataDir, 'minecraft-accounts.json')),
   secrets: systemSecrets(`${application.name} Minecraft ${application.userDataDir}`),
   signIn: microsoftSignIn,
-  tell: (state) => sendToRenderer(IPC_CHANNELS.MC_ACCOUNTS_UPDATED, state),
+  sendState: (state) => sendToRenderer(IPC_CHANNELS.MC_ACCOUNTS_UPDATED, state),
   link: linkMinecraftAccountToVezorIvarive,
   unlink: unlinkMinecraftAccount,
 });
@@ -28,5 +28,5 @@ export const getRefreshToken = (accountId: string): Promise<string | undefined> 
   minecraftAccounts.refreshToken(accountId);
 
 /** Stores a token that a launcher has renewed. */
-export const takeRenewedToken = (accountId: string, before: string, renewed: string): Promise<void> =>
-  minecraftAccounts.takeRenewedToken(accountId, before, renewed);
+export const storeRenewedToken = (accountId: string, before: string, renewed: string): Promise<void> =>
+  minecraftAccounts.storeRenewedToken(accountId, before, renewed);

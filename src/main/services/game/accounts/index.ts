@@ -11,7 +11,7 @@ import { clearSelection, linkActive, linkedAccounts, selectLinked } from './link
 import { microsoftSignIn } from './microsoft';
 import { SignInWindow } from './sign-in-window';
 
-export { getActiveLaunchSession, getRefreshToken, takeRenewedToken } from './current';
+export { getActiveLaunchSession, getRefreshToken, storeRenewedToken } from './current';
 export { environmentFailureOf } from './environment-failures';
 export { extractMinecraftJwtXuid, type LaunchSession } from './session';
 

@@ -1,4 +1,4 @@
-import { FailureError, namingSilent } from '#node/failure';
+import { FailureError, withServiceName } from '#node/failure';
 import { HttpError, type RequestOptions, requestJson } from '#node/http';
 import { services } from '#node/services';
 import { environmentFailureOf } from './environment-failures';
@@ -31,7 +31,7 @@ type Answer = Readonly<Record<string, unknown>>;
 async function ask(url: string, options: RequestOptions): Promise<Answer> {
   const asked = requestJson(url, { method: 'POST', timeoutMs: TIMEOUT_MS, ...options });
   const answer = await asked.catch((error) => {
-    throw environmentFailureOf(error) ?? namingSilent(new URL(url).host, error);
+    throw environmentFailureOf(error) ?? withServiceName(new URL(url).host, error);
   });
   if (typeof answer !== 'object' || answer === null) throw new Error(`${url} answered nothing of use`);
   return answer as Answer;

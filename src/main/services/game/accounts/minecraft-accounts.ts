@@ -5,7 +5,7 @@ import type { JsonFile } from '#node/json-file';
 import { SerialQueue } from '#node/serial-queue';
 import { SingleFlight } from '#node/single-flight';
 import { FAILURES, type Failure } from '#shared/texts/failures';
-import { wordPhrase } from '#shared/texts/phrase';
+import { formatPhrase } from '#shared/texts/phrase';
 import type { McAccount, McAccounts, McAccountsState } from '#shared/types/contract/game/accounts';
 import { type StoredAccount, type StoredAccounts, upsertAccount } from './accounts-file';
 import { type MinecraftSignIn, type SignedIn, SignInEnded } from './microsoft';
@@ -21,7 +21,7 @@ interface AccountParts {
   readonly file: JsonFile<StoredAccounts>;
   readonly secrets: Secrets;
   readonly signIn: Pick<MinecraftSignIn, 'renew'>;
-  readonly tell: (state: McAccountsState) => void;
+  readonly sendState: (state: McAccountsState) => void;
   /** Links the Minecraft account to the user's account of this application. */
   readonly link: (account: McAccount, accessToken: string | undefined) => Promise<unknown>;
   readonly unlink: (accountId: string) => Promise<unknown>;
@@ -71,11 +71,11 @@ export class MinecraftAccounts {
 
   async tellState(): Promise<void> {
     const failure = this.#problem ?? (this.#isStored ? undefined : NOT_STORED);
-    this.parts.tell({
+    this.parts.sendState({
       ...(await this.list()),
       activeAccountValid: this.#isValid,
       authState: this.#isValid === null ? 'idle' : this.#isValid ? 'authenticated' : 'error',
-      lastError: failure ? wordPhrase(FAILURES, failure) : null,
+      lastError: failure ? formatPhrase(FAILURES, failure) : null,
       ...(failure && { failure }),
     });
   }
@@ -152,7 +152,7 @@ export class MinecraftAccounts {
   }
 
   /** Stores a token that a launcher has renewed, unless the user has signed in again or removed the account. */
-  takeRenewedToken(accountId: string, before: string, renewed: string): Promise<void> {
+  storeRenewedToken(accountId: string, before: string, renewed: string): Promise<void> {
     return this.#accountChanges.run(async () => {
       if ((await this.refreshToken(accountId)) === before) await this.#storeToken(accountId, renewed);
     });

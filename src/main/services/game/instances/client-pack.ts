@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { extractZip } from '#node/archive';
-import { sideBySide } from '#node/side-by-side';
+import { mapConcurrently } from '#node/map-concurrently';
 import { ZipReader } from '#node/zip-reader';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { RequiredModRow } from '#shared/types/server-record';
@@ -109,7 +109,7 @@ export async function prepareClientPack(
   const count = missing.length;
   if (count > 0) onStage(stageOf('installingClientPack', { name: row.name || 'Modpack', count }));
   let number = 0;
-  const downloaded = await sideBySide(missing, FILES_AT_ONCE, signal, async (file, ended) => {
+  const downloaded = await mapConcurrently(missing, FILES_AT_ONCE, signal, async (file, ended) => {
     const isDownloaded = await file.fetch(join(instanceDir, file.path), ended);
     number += 1;
     onStage(stageOf('packFile', { number, count, name: file.path }));

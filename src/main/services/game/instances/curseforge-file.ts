@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { askForCurseForgeFile } from '#node/curseforge-access';
-import { download, isInPlace } from '#node/download';
+import { download, isDownloaded } from '#node/download';
 import { HttpError } from '#node/http';
 import { createLimiter } from '#node/limiter';
 import { replaceWithCopy } from '#node/safe-file';
@@ -34,7 +34,7 @@ async function findIdenticalFile(
     for (const name of await jarsIn(place)) {
       const path = join(place, name);
       const found = await stat(path).catch(() => undefined);
-      if (found && (!size || found.size === size) && (await isInPlace(path, digests))) return path;
+      if (found && (!size || found.size === size) && (await isDownloaded(path, digests))) return path;
     }
   }
   return undefined;

@@ -2,7 +2,7 @@
  * The game folders of this application: one for each server, with the mods that the server requires. Files that
  * players add stay, and servers never share a folder with each other or with the official game.
  */
-import { makeFolder } from '#node/places';
+import { makeFolder } from '#node/paths';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { prepareClientPack, removeClientPack } from './client-pack';

@@ -1,8 +1,8 @@
 import { readFile, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { checkJar, readModIds } from '#node/jar-identity';
+import { mapConcurrently } from '#node/map-concurrently';
 import { replaceFile, replaceWithCopy } from '#node/safe-file';
-import { sideBySide } from '#node/side-by-side';
 import type { FoundJar } from './found-jars';
 import { jarsIn, normalizeJarFileName } from './jar-names';
 
@@ -31,7 +31,7 @@ export interface NeededJar {
   readonly find: (signal: AbortSignal) => Promise<FoundJar>;
 }
 
-interface PlaceOptions {
+interface InstallOptions {
   readonly instanceDir: string;
   /** The file in the instance that lists the installed jars. */
   readonly noteName: string;
@@ -74,7 +74,7 @@ async function isUnchanged(modsDir: string, jar: InstalledJar): Promise<boolean>
 /** Finds the jars of the player and of modpacks in a mods folder, by file name or mod id. */
 async function findOtherJars(modsDir: string, ours: ReadonlySet<string>, signal: AbortSignal) {
   const names = (await jarsIn(modsDir)).filter((name) => !ours.has(name));
-  const ids = await sideBySide(names, MAX_PARALLEL, signal, (name) => readModIds(join(modsDir, name)));
+  const ids = await mapConcurrently(names, MAX_PARALLEL, signal, (name) => readModIds(join(modsDir, name)));
   const byId = new Map(names.flatMap((name, index) => (ids[index] ?? []).map((id) => [id, name])));
   return async ({ fileName, path }: FoundJar): Promise<string | undefined> => {
     if (names.length === 0) return undefined;
@@ -99,14 +99,14 @@ async function removeJars(modsDir: string, names: readonly string[], signal: Abo
       () => false,
     );
   return (
-    await sideBySide(names, MAX_PARALLEL, signal, async (name) => ((await isGone(name)) ? [] : [name]))
+    await mapConcurrently(names, MAX_PARALLEL, signal, async (name) => ((await isGone(name)) ? [] : [name]))
   ).flat();
 }
 
 /** Deletes jars whose key `isRight` rejects. */
 export async function removeInstalledJars(
   isRight: (key: string) => boolean,
-  { instanceDir, noteName, signal }: Omit<PlaceOptions, 'kept'>,
+  { instanceDir, noteName, signal }: Omit<InstallOptions, 'kept'>,
 ): Promise<void> {
   const notePath = join(instanceDir, noteName);
   const { jars, placed } = await readInstallRecord(notePath);
@@ -125,7 +125,7 @@ export async function removeInstalledJars(
  */
 export async function installJars(
   needs: readonly NeededJar[],
-  { instanceDir, noteName, kept, signal }: PlaceOptions,
+  { instanceDir, noteName, kept, signal }: InstallOptions,
 ): Promise<void> {
   const notePath = join(instanceDir, noteName);
   const modsDir = join(instanceDir, 'mods');
@@ -143,13 +143,13 @@ export async function installJars(
   const missing = needs.filter(({ key }) => !placed.has(key));
   if (former.length === 0 && missing.length === 0) return;
 
-  const found = await sideBySide(missing, MAX_PARALLEL, signal, async (need, ended) => ({
+  const found = await mapConcurrently(missing, MAX_PARALLEL, signal, async (need, ended) => ({
     need,
     jar: await need.find(ended),
   }));
   const ours = before.jars.filter((name) => !kept.has(name));
   const placeOf = missing.length > 0 ? await findOtherJars(modsDir, new Set(ours), signal) : undefined;
-  const jars = await sideBySide(found, MAX_PARALLEL, signal, async (one) => ({
+  const jars = await mapConcurrently(found, MAX_PARALLEL, signal, async (one) => ({
     ...one,
     other: await placeOf?.(one.jar),
   }));
@@ -159,7 +159,7 @@ export async function installJars(
 
   const left = former.filter((name) => !added.includes(name));
   const held = await removeJars(modsDir, left, signal);
-  await sideBySide(jars, MAX_PARALLEL, signal, async ({ need, jar, other }, ended) => {
+  await mapConcurrently(jars, MAX_PARALLEL, signal, async ({ need, jar, other }, ended) => {
     if (!other) {
       await replaceWithCopy(join(modsDir, jar.fileName), jar.path, {
         isOftenBusy: true,

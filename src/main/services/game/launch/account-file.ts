@@ -4,7 +4,7 @@ import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { replaceFile } from '#node/safe-file';
 import { services } from '#node/services';
-import { extractMinecraftJwtXuid, getRefreshToken, type LaunchSession, takeRenewedToken } from '../accounts';
+import { extractMinecraftJwtXuid, getRefreshToken, type LaunchSession, storeRenewedToken } from '../accounts';
 import { getVezorIvariveDir } from '../instances';
 
 /*
@@ -55,7 +55,7 @@ export async function writePortableMCMsaDb({
     async remove() {
       const renewed = refreshToken && (await readRefreshToken(path, uuid));
       await removeAccountFile();
-      if (renewed && renewed !== refreshToken) await takeRenewedToken(accountId, refreshToken, renewed);
+      if (renewed && renewed !== refreshToken) await storeRenewedToken(accountId, refreshToken, renewed);
     },
   };
 }

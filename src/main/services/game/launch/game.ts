@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { FailureError } from '#node/failure';
 import { unicodeEnvironment } from '#node/locale';
-import { makeFolder } from '#node/places';
+import { makeFolder } from '#node/paths';
 import { endGroup, startProgram } from '#node/processes';
 import { LauncherOutput } from './launcher-output';
 

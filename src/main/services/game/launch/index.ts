@@ -6,7 +6,7 @@ import { messageOf } from '#node/errors';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { getCachedFabricVersions } from './fabric-versions';
-import { Launches, type LaunchRoad } from './launches';
+import { Launches, type LaunchWorkflow } from './launches';
 
 export { removeAccountFile } from './account-file';
 export {
@@ -27,8 +27,8 @@ export {
 
 let launches: Launches | undefined;
 
-export function registerClientLauncherHandlers({ road }: { readonly road: LaunchRoad }): void {
-  const own = new Launches(road);
+export function registerClientLauncherHandlers({ workflow }: { readonly workflow: LaunchWorkflow }): void {
+  const own = new Launches(workflow);
   launches = own;
   handle(IPC_CHANNELS.LAUNCH_CLIENT, (_event, options) => own.start(options ?? {}));
   handle(IPC_CHANNELS.CLIENT_LAUNCH_CANCEL, () => own.cancel());

@@ -1,5 +1,5 @@
 import { rmdir } from 'node:fs/promises';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { renameWhenFree } from '#node/safe-file';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import { clientInstanceDir } from '../instances';

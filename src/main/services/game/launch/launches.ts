@@ -1,8 +1,8 @@
 import { isAbort, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { failureOf } from '#node/failure';
-import { type Step, walk } from '#node/steps';
-import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
+import { runSteps, type Step } from '#node/steps';
+import { formatStage, type Stage, stageOf } from '#shared/texts/stages';
 import type {
   ClientLaunchEvents,
   ClientLaunchOptions,
@@ -16,7 +16,7 @@ import type { Game } from './game';
 import { AccessDenied, endGame, getCurrentOptions, Launch } from './launch';
 import { LaunchReport } from './report';
 
-export type LaunchRoad = readonly Step<Launch>[];
+export type LaunchWorkflow = readonly Step<Launch>[];
 
 type Line = ClientLaunchEvents['CLIENT_LAUNCH_LOG'][0];
 
@@ -36,7 +36,7 @@ export class Launches {
   /** The log lines of the launch in preparation. */
   #sentLines: Line[] = [];
 
-  constructor(private readonly road: LaunchRoad) {}
+  constructor(private readonly workflow: LaunchWorkflow) {}
 
   /** Resolves when the game runs. A launch in preparation is cancelled; running games continue. */
   async start(options: ClientLaunchOptions): Promise<ClientLaunchResult> {
@@ -100,13 +100,13 @@ export class Launches {
       } else if (this.#preparation || this.#game !== launch?.game) return;
       sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_LOG, line);
     };
-    const onStage = (stage: Stage) => sendLine({ log: wordStage(stage), phrase: stage });
+    const onStage = (stage: Stage) => sendLine({ log: formatStage(stage), phrase: stage });
     const onText = (log: string, isPassing: boolean) => sendLine({ log, ...(isPassing && { isPassing }) });
     sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_STARTED, {});
     onStage(stageOf('launchBegins'));
     try {
       launch = new Launch(await getCurrentOptions(options), onStage, onText);
-      await walk('LaunchClient', this.road, { on: launch, signal });
+      await runSteps('LaunchClient', this.workflow, { context: launch, signal });
       if (signal.aborted) await endGame(launch); // the launch was cancelled at the moment when the game started
       throwIfAborted(signal);
       this.#preparation = undefined; // from here on, the game's end is reported

@@ -1,7 +1,7 @@
 import { chmod } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { FailureError } from '#node/failure';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { PROGRAM_FOLDER } from '#node/program-folder';
 import { application } from '../../../application';
 

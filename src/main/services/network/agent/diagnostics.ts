@@ -1,5 +1,5 @@
 import { FAILURES } from '#shared/texts/failures';
-import { wordPhrase } from '#shared/texts/phrase';
+import { formatPhrase } from '#shared/texts/phrase';
 import type { AgentDiagnostics } from '#shared/types/contract/app/diagnostics';
 import { getAgentId, tunnelsSnapshot } from '../tunnels';
 import { agentKeys, agentProcess, readAccount } from './agent';
@@ -22,7 +22,7 @@ export async function agentDiagnostics(): Promise<AgentDiagnostics> {
     agentType: meta.agentType ?? null,
     tunnelCount: tunnels.length,
     // An agent that could not be started has no output of its own.
-    lastError: lastError ?? (agentFailure ? wordPhrase(FAILURES, agentFailure) : null),
+    lastError: lastError ?? (agentFailure ? formatPhrase(FAILURES, agentFailure) : null),
     lastExit,
     uptimeSeconds: startedAt === undefined ? null : Math.round((Date.now() - startedAt) / 1000),
   };

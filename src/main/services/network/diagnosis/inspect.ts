@@ -5,7 +5,7 @@ import { HttpError, requestText } from '#node/http';
 import { isPrivateAddress } from '#node/private-address';
 import { services } from '#node/services';
 import { FAILURES, type Failure } from '#shared/texts/failures';
-import { wordPhrase } from '#shared/texts/phrase';
+import { formatPhrase } from '#shared/texts/phrase';
 import type { NetworkDiagnosis } from '#shared/types/contract/network/reachability';
 
 const RESOLVER_MS = 2000;
@@ -128,7 +128,7 @@ export async function inspectNetwork(
   const resolvedIps: string[] = [];
   const answer = (host: string, { failure, ...finding }: Finding): NetworkDiagnosis => ({
     ...finding,
-    message: wordPhrase(FAILURES, failure),
+    message: formatPhrase(FAILURES, failure),
     failure,
     targetHost: host,
     testedAt,

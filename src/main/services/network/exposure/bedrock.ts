@@ -11,7 +11,7 @@ import { updateServerInList } from '../../servers/list';
 import { setCachedServerStatus, showWarningInConsole } from '../../servers/live';
 import { readServerProperties, updateServerProperties } from '../../servers/properties';
 import { Router } from './router';
-import { addressSeenOutside } from './stun';
+import { findPublicAddress } from './stun';
 
 /** The start of the server waits for this search. */
 const SEARCH_MS = 2000;
@@ -26,7 +26,7 @@ type PublicAccess =
 
 async function findPublicAccess(signal: AbortSignal): Promise<PublicAccess> {
   const limit = AbortSignal.any([signal, AbortSignal.timeout(SEARCH_MS)]);
-  const seen = addressSeenOutside(limit).catch(() => undefined);
+  const seen = findPublicAddress(limit).catch(() => undefined);
   const ofRouter = Router.find(limit)
     .then(async (router) => ({ address: await router.publicAddress(limit) }))
     .catch(() => undefined);

@@ -9,7 +9,7 @@ const COOKIE = 0x2112a442;
 const HEADER_BYTES = 20;
 const REPEAT_MS = 500;
 const IPV4 = 1;
-const [PLAIN, DISGUISED] = [0x0001, 0x0020];
+const [MAPPED, XOR_MAPPED] = [0x0001, 0x0020];
 
 /** The IPv4 address in an answer of the STUN service. */
 function addressIn(answer: Buffer, request: Buffer): string | undefined {
@@ -17,8 +17,8 @@ function addressIn(answer: Buffer, request: Buffer): string | undefined {
   if (!isAnswer || !answer.subarray(4, HEADER_BYTES).equals(request.subarray(4))) return undefined;
   for (let at = HEADER_BYTES; at + 12 <= answer.length; ) {
     const [kind, length] = [answer.readUInt16BE(at), answer.readUInt16BE(at + 2)];
-    if ((kind === PLAIN || kind === DISGUISED) && answer.readUInt8(at + 5) === IPV4) {
-      const address = answer.readUInt32BE(at + 8) ^ (kind === DISGUISED ? COOKIE : 0);
+    if ((kind === MAPPED || kind === XOR_MAPPED) && answer.readUInt8(at + 5) === IPV4) {
+      const address = answer.readUInt32BE(at + 8) ^ (kind === XOR_MAPPED ? COOKIE : 0);
       return [24, 16, 8, 0].map((shift) => (address >>> shift) & 0xff).join('.');
     }
     at += 4 + Math.ceil(length / 4) * 4;
@@ -27,7 +27,7 @@ function addressIn(answer: Buffer, request: Buffer): string | undefined {
 }
 
 /** Asks a STUN service for this computer's public address. Throws when the signal is aborted. */
-export async function addressSeenOutside(signal: AbortSignal): Promise<string> {
+export async function findPublicAddress(signal: AbortSignal): Promise<string> {
   const [, host = '', port = '3478'] = /^stun:(.+?)(?::(\d+))?$/.exec(services().stun) ?? [];
   const request = Buffer.alloc(HEADER_BYTES);
   request.writeUInt16BE(BINDING_REQUEST, 0);

@@ -1,8 +1,8 @@
 import { basename } from 'node:path';
-import { download, isInPlace } from '#node/download';
-import { placeInTime } from '#node/folders/answering';
+import { download, isDownloaded } from '#node/download';
+import { canonicalPathWithTimeout } from '#node/folders/folder-timeout';
 import { requestJson } from '#node/http';
-import { isWithin } from '#node/places';
+import { isWithin } from '#node/paths';
 import { services } from '#node/services';
 import { getServerListSnapshot } from '../../servers/list';
 
@@ -19,9 +19,11 @@ interface Build {
 
 /** Refuses a path outside the servers' folders, because the path comes from the window. */
 async function checkTarget(file: string): Promise<void> {
-  const target = await placeInTime(file);
+  const target = await canonicalPathWithTimeout(file);
   const folders = await Promise.all(
-    getServerListSnapshot().flatMap(({ serverPath }) => (serverPath ? placeInTime(serverPath) : [])),
+    getServerListSnapshot().flatMap(({ serverPath }) =>
+      serverPath ? canonicalPathWithTimeout(serverPath) : [],
+    ),
   );
   if (!folders.some((folder) => folder !== target && isWithin(target, folder))) {
     throw new Error(`${basename(file)} would not lie in the folder of a server`);
@@ -35,6 +37,6 @@ export async function fetchGeyserFile(name: keyof typeof FILES, target: string):
   const newest = `${services().geyser}/projects/${file.project}/versions/latest/builds/latest`;
   const { downloads } = (await requestJson(newest)) as Build;
   const digests = { sha256: downloads?.[file.download]?.sha256 };
-  if (await isInPlace(target, digests)) return;
+  if (await isDownloaded(target, digests)) return;
   await download(`${newest}/downloads/${file.download}`, target, { digests });
 }

@@ -8,7 +8,7 @@ import { checkFolderTakesChanges, findServer, updateServerInList } from '../../s
 import { isServerActive } from '../../servers/running';
 import { askForNetherNetTunnel } from './tunnel';
 
-async function healthOf(server: StoredServer, serverType: string, looks: number) {
+async function readHealth(server: StoredServer, serverType: string, looks: number) {
   const tunnel = await askForNetherNetTunnel(server, looks);
   const service = await getOrSpawnMcConnectionForServerId(server.id);
   return askService(service, 'POST /geyser/health', { body: { serverType, tunnel } });
@@ -27,7 +27,7 @@ export async function checkGeyserConfigHealthForServer(
       isGeyserServer: isWanted,
       manageGeyserConfig: isGeyserConfigManaged(server),
       promptDismissed: server.geyserConfigPatchPromptDismissed === true,
-      health: isWanted ? await healthOf(server, serverType, 1) : null,
+      health: isWanted ? await readHealth(server, serverType, 1) : null,
     };
   } catch (error) {
     const unknown = { isGeyserServer: false, manageGeyserConfig: true, promptDismissed: false, health: null };
@@ -67,7 +67,7 @@ export async function repatchGeyserConfigForServer({
       bedrockPort,
       ...(markPromptDismissed && { geyserConfigPatchPromptDismissed: true }),
     });
-    return { success: true, needsRestart, bedrockPort, health: await healthOf(server, serverType, 0) };
+    return { success: true, needsRestart, bedrockPort, health: await readHealth(server, serverType, 0) };
   } catch (error) {
     return { ...refusalOf(error), needsRestart: false };
   }

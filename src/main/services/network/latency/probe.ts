@@ -41,7 +41,7 @@ export async function probe(
   dispatcher?: Dispatcher,
 ): Promise<Probe> {
   const limit = new Deadline(signal);
-  limit.allow(ANSWER_MS);
+  limit.setLimit(ANSWER_MS);
   try {
     const startedAt = performance.now();
     const { statusCode, headers, body } = await abortable(

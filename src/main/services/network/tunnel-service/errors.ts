@@ -1,7 +1,7 @@
 import { codeOf, messageOf } from '#node/errors';
 import { errorOf, knownFailureOf } from '#node/failure';
 import { FAILURES, type Failure, type FailureCode } from '#shared/texts/failures';
-import { wordPhrase } from '#shared/texts/phrase';
+import { formatPhrase } from '#shared/texts/phrase';
 
 type PlayitErrorKind =
   /** The service rejects the agent's key: this computer must be linked again. */
@@ -113,7 +113,7 @@ export const needsUserAction = (failure: Failure | undefined): boolean =>
   failure !== undefined && FAILURES_FOR_USER.includes(failure.code);
 
 export const toUserFriendlyPlayitError = (code: string | undefined): string =>
-  wordPhrase(FAILURES, playitFailure(code));
+  formatPhrase(FAILURES, playitFailure(code));
 
 const NETWORK_TROUBLE = [
   '10051', // the codes of Windows for an unreachable network
@@ -139,7 +139,7 @@ export function isTransientPlayitNetworkError(message: string): boolean {
 const info = (kind: PlayitErrorKind, failure: Failure, code?: string): PlayitErrorInfo => ({
   kind,
   ...(code && { code }),
-  userMessage: wordPhrase(FAILURES, failure),
+  userMessage: formatPhrase(FAILURES, failure),
   failure,
 });
 

@@ -77,7 +77,7 @@ interface Receiver {
 }
 
 /** Throws for a server whose settings prevent players from joining through a tunnel. */
-export function checkTakesTunnels(server: StoredServer): void {
+export function checkSupportsTunnels(server: StoredServer): void {
   if (isBedrockServer(server) && !canHaveTunnel(getCachedServerProperties(server.id) ?? {})) {
     throw new FailureError('tunnelNotForBedrockServer');
   }
@@ -89,7 +89,7 @@ export function checkTakesTunnels(server: StoredServer): void {
  */
 export async function assignTunnel(tunnelId: string, { serverId, isMain = false }: Receiver): Promise<void> {
   const server = await findServer(serverId);
-  checkTakesTunnels(server);
+  checkSupportsTunnels(server);
   const flag = mainFlagOf(getTunnelInfo(tunnelId)?.tunnelType, server);
   const withTunnel = (others: Links): Links => {
     const links = withLink(others, tunnelId, flag);
@@ -126,7 +126,7 @@ interface Addition extends Receiver {
 export async function addTunnel({ localPort, ...wanted }: Addition): Promise<CreatedTunnel> {
   const { serverId, tunnelType, region, signal } = wanted;
   const server = await findServer(serverId);
-  checkTakesTunnels(server);
+  checkSupportsTunnels(server);
   const flag = mainFlagOf(tunnelType, server);
   const port = getLocalPortFor(server, { tunnelId: '', ...(flag && { [flag]: true }) }, { tunnelType });
   const created = await createTunnel({

@@ -24,7 +24,7 @@ import {
 } from './leftovers';
 import { sanitizeTunnelName } from './names';
 import { detailsOfTunnels } from './refresh';
-import { isReady, tunnelInfoOf } from './service-records';
+import { isReachable, tunnelInfoOf } from './service-records';
 
 interface NewTunnel {
   readonly tunnelType: TunnelType;
@@ -68,7 +68,7 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
   const accepted = playitQueue.add(
     () => {
       // The limit starts here, because earlier tasks in the queue may take long.
-      if (!hasTurn) limit.allow(ACCEPTED_MS, 'Playit.gg did not accept the tunnel in time');
+      if (!hasTurn) limit.setLimit(ACCEPTED_MS, 'Playit.gg did not accept the tunnel in time');
       hasTurn = true;
       return requestTunnel(wanted).catch((error) => {
         refusal = error;
@@ -85,7 +85,7 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
   } catch (error) {
     // The service may still create the tunnel, or have created it although the answer was lost.
     void accepted.then(markNewTunnelUnneeded, () => {}).then(clearLeftovers);
-    if (!limit.hasRunOut) throw error;
+    if (!limit.hasTimedOut) throw error;
     throw refusal ?? new FailureError('tunnelServiceSilent', {}, { cause: error });
   } finally {
     limit.end();
@@ -213,7 +213,7 @@ async function waitForAddress(
     if (listed.disabled_reason) {
       throw new FailureError('tunnelRefusedForLimit', { reason: listed.disabled_reason });
     }
-    if (!isReady(listed, details, look >= TOKEN_OPTIONAL_FROM ? 'late' : 'needed')) continue;
+    if (!isReachable(listed, details, look >= TOKEN_OPTIONAL_FROM ? 'late' : 'needed')) continue;
     const info = tunnelInfoOf(listed, details);
     const { name, status } = getTunnelInfo(tunnelId) ?? {};
     upsertTunnel({ ...info, localPort, name: info.name ?? name, status });

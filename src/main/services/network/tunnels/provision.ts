@@ -4,7 +4,7 @@ import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { ServerTunnelLink, StoredServer } from '#shared/types/server-record';
 import type { TunnelSelection, TunnelType } from '#shared/types/tunnels';
 import { findServer } from '../../servers/list';
-import { changeLinks, checkTakesTunnels, redirectTunnel } from './assign-tunnel';
+import { changeLinks, checkSupportsTunnels, redirectTunnel } from './assign-tunnel';
 import { getTunnelInfo, setTunnelHolder } from './cache';
 import { createTunnel, discardNewTunnel } from './creation';
 import { keepNewTunnel } from './leftovers';
@@ -62,7 +62,7 @@ export async function provideTunnels(
   signal?: AbortSignal,
 ): Promise<{ readonly missing?: unknown }> {
   const server = await findServer(serverId);
-  checkTakesTunnels(server);
+  checkSupportsTunnels(server);
   const provided: Provided[] = [];
   let missing: unknown;
   try {

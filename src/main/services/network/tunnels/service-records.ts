@@ -53,7 +53,7 @@ function addressOf(listed: ListedTunnel, details: TunnelDetails | undefined): Pu
  * Whether players can join through the tunnel. Geyser cannot use a NetherNet tunnel without its token,
  * which may arrive late.
  */
-export function isReady(
+export function isReachable(
   listed: ListedTunnel,
   details: TunnelDetails | undefined,
   token: 'needed' | 'late',

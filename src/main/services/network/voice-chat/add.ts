@@ -1,7 +1,7 @@
 import { abortableSleep } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { tellsPlayersOfVoiceChat } from '#shared/rules/voice-chat';
+import { isVoiceChatListedForPlayers } from '#shared/rules/voice-chat';
 import { installFromModrinth } from '../../content/installed';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { checkFolderTakesChanges, findServer } from '../../servers/list';
@@ -9,10 +9,10 @@ import { fetchAgentData, getTunnelInfo } from '../tunnels';
 import { voiceAddressOf, voiceLinkOf } from './place';
 
 /** On a Paper server, players also need the mod, so it is added to the mods that they are asked to install. */
-export async function tellPlayersOfVoiceChat(serverId: string): Promise<void> {
+export async function addVoiceChatModForPlayers(serverId: string): Promise<void> {
   const server = await findServer(serverId);
   const { serverType, version: gameVersion } = server;
-  if (serverType !== 'paper' || !gameVersion || tellsPlayersOfVoiceChat(server)) return;
+  if (serverType !== 'paper' || !gameVersion || isVoiceChatListedForPlayers(server)) return;
   const mod = { 'simple-voice-chat': 'Simple Voice Chat' };
   await installFromModrinth(serverId, mod, { gameVersion, loader: 'fabric' }, 'client');
 }
@@ -49,7 +49,7 @@ export async function connectVoiceChat(serverId: string, given?: VoiceAddress): 
   const server = await findServer(serverId);
   await checkFolderTakesChanges(server);
   const link = voiceLinkOf(server);
-  tellPlayersOfVoiceChat(serverId).catch((error) =>
+  addVoiceChatModForPlayers(serverId).catch((error) =>
     console.warn('[Voice chat] Could not add the mod to the mods for players:', messageOf(error)),
   );
   if (!given && !link) return undefined;

@@ -6,7 +6,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handlePlain } from '../../../channels';
 import { connectVoiceChat } from './add';
 
-export { tellPlayersOfVoiceChat } from './add';
+export { addVoiceChatModForPlayers } from './add';
 export { provideVoiceTunnel } from './new-server';
 export { configureVoiceChat } from './place';
 

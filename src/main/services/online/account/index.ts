@@ -3,8 +3,8 @@
  * involve other families of services too.
  */
 import { messageOf } from '#node/errors';
-import { errorOf, plainAnswer } from '#node/failure';
-import { walk } from '#node/steps';
+import { errorOf, toPlainResult } from '#node/failure';
+import { runSteps } from '#node/steps';
 import type { SignedIn } from '#shared/types/contract/online/account';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
@@ -15,14 +15,14 @@ import type { Account } from './account';
 import { addMembers, deleteServerRow, findUser, leaveServer, removeMember } from './members';
 import { changePicture, changePreferences, changeUsername, changeVariants } from './profile';
 import { beginGoogleSignIn, endFormerSession, SignIn, sendMagicLink } from './sign-in';
-import { type AccountRoads, currentAccount, followSession, openAccount, takeRoads } from './signed-in';
+import { type AccountWorkflows, currentAccount, followSession, openAccount, setWorkflows } from './signed-in';
 import { openWebsiteAs } from './website';
 
 export { type Account, waitForAccountData } from './account';
 export { changePinnedServers, mergeGuestPins } from './pins';
 export { confirmSignIn, endSession, openSession, type SignIn } from './sign-in';
 export {
-  type AccountRoads,
+  type AccountWorkflows,
   announceStoredAccount,
   endLateSession,
   removeAccount,
@@ -72,17 +72,17 @@ const SIGN_OUT_MS = 5000;
 
 export interface AccountParts {
   readonly desktop: Pick<Desktop, 'openLink'>;
-  readonly roads: AccountRoads;
+  readonly workflows: AccountWorkflows;
   /** The page receives links without their tokens. Returns the original link. */
   readonly originalLink: (told: string) => string;
 }
 
-export function registerAccountHandlers({ desktop, roads, originalLink }: AccountParts): void {
-  takeRoads(roads);
+export function registerAccountHandlers({ desktop, workflows, originalLink }: AccountParts): void {
+  setWorkflows(workflows);
   const signIn = (proof: SignIn['proof']) =>
-    plainAnswer(async (): Promise<{ readonly session: SignedIn }> => {
+    toPlainResult(async (): Promise<{ readonly session: SignedIn }> => {
       const on = new SignIn(proof);
-      const warnings = await walk('Sign-in', roads.signIn, { on });
+      const warnings = await runSteps('Sign-in', workflows.signIn, { context: on });
       if (!on.user) throw new Error('No user in session');
       return { session: { user: on.user }, ...(warnings.length > 0 && { warnings }) };
     });
@@ -109,8 +109,8 @@ export function registerAccountHandlers({ desktop, roads, originalLink }: Accoun
     signIn({ kind: 'link', url: originalLink(url), isAgreed }),
   );
   handlePlain(IPC_CHANNELS.AUTH_SIGN_OUT, async () => {
-    const [failure] = await walk('Sign-out', roads.signOut, {
-      on: currentAccount(),
+    const [failure] = await runSteps('Sign-out', workflows.signOut, {
+      context: currentAccount(),
       budgetMs: SIGN_OUT_MS,
     });
     sendToRenderer(IPC_CHANNELS.AUTH_SIGN_OUT_WAIT, { done: true });
@@ -129,10 +129,10 @@ export function registerAccountHandlers({ desktop, roads, originalLink }: Accoun
   handlePlain(IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER, (_event, { serverId, username, keepsLastPlay }) => {
     const end = () => removeMember(serverId, username);
     if (username !== currentAccount()?.user.id) return end();
-    return roads.leaveGroup(username, serverId, { keepsLastPlay, end });
+    return workflows.leaveGroup(username, serverId, { keepsLastPlay, end });
   });
   handlePlain(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, (_event, { serverId }) =>
-    leaveServer(serverId, roads.endGroup),
+    leaveServer(serverId, workflows.endGroup),
   );
   handlePlain(IPC_CHANNELS.CLOUD_DELETE_SERVER, (_event, { serverId }) => deleteServerRow(serverId));
 

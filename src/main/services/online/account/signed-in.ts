@@ -1,6 +1,6 @@
 import { isAbort } from '#node/cancellation';
 import { FailureError } from '#node/failure';
-import { type Step, walk } from '#node/steps';
+import { runSteps, type Step } from '#node/steps';
 import type { Failure } from '#shared/texts/failures';
 import type { SignedIn } from '#shared/types/contract/online/account';
 import { application } from '../../../application';
@@ -10,7 +10,7 @@ import { Account } from './account';
 import { endSession, type SignIn, userOf } from './sign-in';
 
 /** The steps and procedures of an account that involve other families of services. */
-export interface AccountRoads {
+export interface AccountWorkflows {
   /**
    * Gives up the membership of a shared server. `end` removes it as the last step; after an earlier failure
    * the membership stays.
@@ -28,9 +28,9 @@ export interface AccountRoads {
   readonly signOut: readonly Step<Account | undefined>[];
 }
 
-let roads: AccountRoads | undefined;
-export const takeRoads = (given: AccountRoads): void => {
-  roads = given;
+let workflows: AccountWorkflows | undefined;
+export const setWorkflows = (given: AccountWorkflows): void => {
+  workflows = given;
 };
 
 let current: { readonly account: Account; readonly opened: Promise<readonly Failure[]> } | undefined;
@@ -43,12 +43,13 @@ export function openAccount(user: SignedIn['user']): Promise<readonly Failure[]>
   closeAccount();
   announceAccount(user);
   const account = new Account(user);
-  const opened = walk('Account', roads?.open ?? [], { on: account, signal: account.signal }).catch(
-    (error) => {
-      if (isAbort(error) || account.signal.aborted) return [];
-      throw error;
-    },
-  );
+  const opened = runSteps('Account', workflows?.open ?? [], {
+    context: account,
+    signal: account.signal,
+  }).catch((error) => {
+    if (isAbort(error) || account.signal.aborted) return [];
+    throw error;
+  });
   current = { account, opened };
   return opened;
 }

@@ -1,4 +1,4 @@
-import { FailureError, namingSilent } from '#node/failure';
+import { FailureError, withServiceName } from '#node/failure';
 import { HttpError, type RequestOptions, requestJson } from '#node/http';
 import { services } from '#node/services';
 
@@ -41,7 +41,7 @@ export async function askWebApiAs(
     return await requestJson(url.href, { ...options, headers });
   } catch (error) {
     if (isFromProxy(error)) throw new FailureError('serviceSilent', { service: url.host }, { cause: error });
-    if (!(error instanceof HttpError)) throw namingSilent(url.host, error);
+    if (!(error instanceof HttpError)) throw withServiceName(url.host, error);
     const { error: reason, text } = parseRefusal(error);
     if (!reason && typeof what === 'function') throw what(error.status);
     const message = reason ?? `${what} failed (${error.status})${text && `: ${text}`}`;

@@ -1,5 +1,5 @@
+import { inGroups } from '#node/map-concurrently';
 import type { RetryOptions } from '#node/retry';
-import { inGroups } from '#node/side-by-side';
 import type { BackendFilter, BackendRow, SupabaseQuery } from '#shared/types/contract/online/data';
 import { backendClient, readAllPages, withSupabaseRetry } from '../backend';
 import { cleanRow } from './clean-rows';

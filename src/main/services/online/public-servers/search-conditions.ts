@@ -1,4 +1,4 @@
-import { inGroups } from '#node/side-by-side';
+import { inGroups } from '#node/map-concurrently';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServersQuery } from '#shared/types/contract/online/social';
 

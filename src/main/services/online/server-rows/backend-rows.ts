@@ -1,5 +1,5 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
-import { inGroups } from '#node/side-by-side';
+import { inGroups } from '#node/map-concurrently';
 import { readAllPages, withSupabaseRetry } from '../backend';
 import { listChanges, type PlayerListRow, type Players } from './player-lists';
 import { COLUMNS, type KnownColumns } from './rows';

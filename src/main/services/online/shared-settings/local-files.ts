@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
-import { readInTime } from '#node/folders/answering';
+import { readTextWithTimeout } from '#node/folders/folder-timeout';
 import { readGameText } from '#node/game-text';
 import { replaceFileWith } from '#node/safe-file';
 import { nameInCommand } from '#shared/rules/player-commands';
@@ -41,7 +41,7 @@ const readText = (path: string, read: (path: string) => Promise<string>): Promis
  */
 export async function readSharedFile(server: LinkedServer, key: ConfigKey): Promise<string | undefined> {
   const file = fileOf(key, isBedrock(server));
-  const text = await readText(join(server.serverPath, file), readInTime);
+  const text = await readText(join(server.serverPath, file), readTextWithTimeout);
   const known = getSnapshotRawText(server.id, file);
   if (text.trim() === '') return known === undefined ? '' : undefined;
   return text === known ? text : undefined;
@@ -117,7 +117,7 @@ async function applyToList(server: LinkedServer, key: ConfigKey, change: Change)
       if (refusal) console.warn(`[propertiesSync] ${server.name}: ${command}: ${refusal}`);
     }
     // Only the file tells what the game has made of it.
-    return readText(join(server.serverPath, fileOf(key, isBedrock(server))), readInTime);
+    return readText(join(server.serverPath, fileOf(key, isBedrock(server))), readTextWithTimeout);
   }
   const changed = SERVER_CONFIG_FILES[key].form.take(rowText, text, names);
   await writeList(server, key, text, changed);

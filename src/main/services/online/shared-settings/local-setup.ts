@@ -4,7 +4,7 @@ import { entryPath } from '#node/archive';
 import { messageOf } from '#node/errors';
 import { errorOf, FailureError } from '#node/failure';
 import { normalizeDir } from '#node/folders/journal';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import { createServerId } from '#shared/rules/server-names';
 import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';

@@ -1,4 +1,4 @@
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { checkFolderNotLocked } from '../../servers/list';
 import { getSupabaseCache } from '../mirror';
 import { applyToSharedFile, isKeptByGame, type LinkedServer, readSharedFile } from './local-files';

@@ -1,7 +1,7 @@
 import { messageOf } from '#node/errors';
 import { FailureError, failureOf } from '#node/failure';
 import { SingleFlight } from '#node/single-flight';
-import { stageOf, wordStage } from '#shared/texts/stages';
+import { formatStage, stageOf } from '#shared/texts/stages';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { getServerRecord } from '../../servers/list';
 import { isServerActive, startExistingServer, stopExistingServer } from '../../servers/running';
@@ -68,7 +68,7 @@ export async function restoreEntry(serverId: string, restore: Restore): Promise<
     if (wasRunning) await stopExistingServer(serverId, { waitForFullState: true });
     try {
       const stage = stageOf('restoringShared');
-      await broadcastMultihostSetupProgress({ ...of, stage, statusMessage: wordStage(stage) });
+      await broadcastMultihostSetupProgress({ ...of, stage, statusMessage: formatStage(stage) });
       const world = hostedWorldOf(serverId);
       const aside = await world.hurry(() => restoreWorld(world, restore));
       if (restore.isFull) {

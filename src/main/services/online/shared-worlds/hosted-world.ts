@@ -6,29 +6,23 @@ import { computeDelayMs } from '#node/retry';
 import { SerialQueue } from '#node/serial-queue';
 import type { Failure } from '#shared/texts/failures';
 import { waitForBackend } from '../backend';
-import { chooseLocal, noticeMovedFiles, settleMerge, type WorldNote } from '../world-files';
+import { noticeMovedFiles, settleMerge, type WorldNote } from '../world-files';
+import { fetchCloudVersion, settlePost, type Uploaded } from '../world-transfer';
 import {
-  downloadWorld,
-  fetchCloudVersion,
-  fetchCloudWorld,
-  type SharedWorld,
-  settlePost,
-  type Uploaded,
-  uploadWorld,
-} from '../world-transfer';
-import {
-  checkServerIsHere,
-  isFirstDue,
-  isOther,
-  isWorldLost,
-  isWorldTorn,
-  unsentOf,
-  unsentPlayOf,
-} from './lost-world';
-import { keepCloudVersion, noticeUndone } from './name-version';
-import { type Candidate, type Claim, claimRole, isMember, releaseRole, SILENT_MS } from './role';
+  bringUpToDate,
+  endWithNewestVersion,
+  type HostedCopy,
+  isCopyGone,
+  isLost,
+  type SetUp,
+  type SyncOptions,
+  type SyncParts,
+  sendChanges,
+} from './copy-sync';
+import { checkServerIsHere, isFirstDue, isOther, isWorldLost, unsentOf, unsentPlayOf } from './lost-world';
+import { type Claim, claimRole, isMember, releaseRole, SILENT_MS } from './role';
 import { TransferQueue } from './transfer-queue';
-import { type Choice, needOf, nextTurn, type Turn, type TurnEvent } from './turns';
+import { nextTurn, type Turn, type TurnEvent } from './turns';
 import { LATE_MS } from './without-copy';
 
 /** A server that is started again at once keeps the role, and nothing is sent in between. */
@@ -36,19 +30,13 @@ const PAUSE_MS = 4000;
 /** Others cannot host until then. */
 const RETRY = { initialDelayMs: 15_000, maxDelayMs: 5 * 60_000, backoffStrategy: 'exponential' } as const;
 
-/** A copy, and the account that has brought it to this computer. */
-export type HostedCopy = SharedWorld & Candidate;
-
-interface HostedWorldParts {
+interface HostedWorldParts extends SyncParts {
   /** The copy as its record describes it now. Nothing when the server is not shared any more, or was removed. */
   readonly find: () => Promise<HostedCopy | undefined>;
-  readonly isOwner: (cloudServerId: string) => Promise<boolean>;
   /** Whether what was played is to be sent when the game has ended. */
   readonly sendsAtEnd: (cloudServerId: string) => boolean;
   /** Somebody else has the world: whatever is played here from now on would not count. */
   readonly stopGame: () => Promise<unknown>;
-  /** Called after a download: makes what every computer has to make itself. */
-  readonly complete?: (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
   /**
    * No game runs here any more, but others cannot host yet. Called once, however often it is tried again, and without a
    * reason when they can.
@@ -57,15 +45,6 @@ interface HostedWorldParts {
   /** The last upload comes after a pause. The returned function is called when it is over, or does not come. */
   readonly onPause?: () => () => void;
   readonly pauseMs?: number;
-}
-
-interface ArriveOptions {
-  readonly signal: AbortSignal;
-  readonly choice?: Choice;
-  /** Called when files are about to be fetched, which can take long. */
-  readonly onFetch?: () => void;
-  /** Brings a copy into being that has no files yet. */
-  readonly setUp?: (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
 }
 
 type Obstacle = 'sharedPlayWaits' | 'hostRoleWaits' | 'restoreWaits';
@@ -83,17 +62,6 @@ interface HostWork {
 
 /** The transfers that only send. */
 const UPLOADS = new Set(['upload', 'last upload']);
-
-const LOST = new Set(['sharedWorldMovedOn', 'hostedElsewhere', 'notSharedWithYou', 'ownerUploadsFirst']);
-
-/** Whether a transfer has failed because it is for others to go on with the world. */
-const isLost = (error: unknown): boolean => LOST.has(knownFailureOf(error)?.code ?? '');
-
-/** There is no copy here any more that could be sent. Whoever still has it elsewhere is asked when it is back. */
-const isCopyGone = (error: unknown): boolean =>
-  ['folderMissing', 'sharedFolderEmpty', 'sharedWorldGone', 'sharedWorldReplaced'].includes(
-    knownFailureOf(error)?.code ?? '',
-  );
 
 /** How long the backend may take to say who has the role. */
 const PATIENCE_MS = 15_000;
@@ -172,7 +140,7 @@ export class HostedWorld {
    */
   async betweenTransfers<Result>(work: () => Promise<Result>): Promise<Result> {
     const wait = new Deadline();
-    wait.allow(FOLDER_PATIENCE_MS);
+    wait.setLimit(FOLDER_PATIENCE_MS);
     const begin = () => {
       wait.end();
       return work();
@@ -183,7 +151,7 @@ export class HostedWorld {
         this.#transfers.run(`folder work ${this.#folderWorks}`, begin, wait.signal),
       );
     } catch (error) {
-      throw wait.hasRunOut ? new FailureError('sharedWorldOnItsWay') : error;
+      throw wait.hasTimedOut ? new FailureError('sharedWorldOnItsWay') : error;
     } finally {
       wait.end();
       // The role may only have waited for this to end.
@@ -214,7 +182,7 @@ export class HostedWorld {
    * Takes the role of the host, and brings the copy here up to date. Fails when no game may start. Whoever calls this
    * calls `leave` afterwards, also when it has failed.
    */
-  async arrive(options: ArriveOptions): Promise<void> {
+  async arrive(options: SyncOptions): Promise<void> {
     const { signal, choice } = options;
     const start = ++this.#starts;
     this.#happens('enter');
@@ -237,12 +205,12 @@ export class HostedWorld {
     const isKnown = isReady && (claim.is === 'unknown' || this.#transfers.isBusy);
     if (!isKnown) {
       const bring = async (any: AbortSignal) => {
-        await this.#bringUpToDate(world, { ...options, signal: any });
+        await bringUpToDate(world, this.parts, { ...options, signal: any });
         // By the clock: whoever was asleep for so long may have lost the role, and others have played meanwhile.
         while (Math.abs(Date.now() - claimedAt) >= SILENT_MS) {
           claimedAt = Date.now();
           await this.#holdRole('hosting', any);
-          await this.#bringUpToDate(world, { signal: any, onFetch: options.onFetch });
+          await bringUpToDate(world, this.parts, { signal: any, onFetch: options.onFetch });
         }
       };
       this.#startWaits.abort();
@@ -256,41 +224,6 @@ export class HostedWorld {
       await this.#noteReady();
       this.#happens('arrived');
     });
-  }
-
-  /** `isTorn`: the copy lacks files of the version that it has grown from, or has older ones. */
-  async #bringUpToDate(
-    world: HostedCopy,
-    { signal, choice, setUp, onFetch }: ArriveOptions,
-    isTorn = false,
-  ): Promise<void> {
-    const { cloudServerId, note, isShared } = world;
-    await settlePost(world, signal);
-    const cloud = await fetchCloudVersion(cloudServerId);
-    await noticeUndone(world, cloud);
-    const isOwner = cloud === undefined && (await this.parts.isOwner(cloudServerId));
-    const isReplaced = !choice && !setUp && (await isOther(world));
-    const own = isTorn ? undefined : (await note.read()).version;
-    const need = needOf({ cloud, own, isOwner, choice, isReplaced });
-    if (need === 'wait') throw new FailureError('ownerUploadsFirst');
-    if (need === 'ask') throw new FailureError('unsentPlay');
-    if (setUp) {
-      // Before anything is prepared, which takes minutes.
-      if (cloud === undefined) throw new FailureError('cloudEmpty');
-      await setUp(world, signal);
-      return;
-    }
-    if (need === 'keep own') {
-      await keepCloudVersion(cloudServerId, cloud);
-      await chooseLocal(note, await fetchCloudWorld(cloudServerId), isShared);
-    }
-    if (need !== 'fetch') return;
-    onFetch?.();
-    const confirm = async () => {
-      if (choice !== 'cloud') throw new FailureError('unsentPlay');
-    };
-    await downloadWorld(world, { signal, confirm, keepsOwn: !choice });
-    await this.parts.complete?.(world, signal);
   }
 
   /**
@@ -444,25 +377,11 @@ export class HostedWorld {
 
   async #upload(signal: AbortSignal): Promise<Uploaded> {
     const world = await this.#holdRole('uploading', signal);
-    await settleMerge(world.folder, world.note);
-    await settlePost(world, signal);
-    const { version, isRestored } = await world.note.read();
-    const cloud = await fetchCloudVersion(world.cloudServerId);
-    // What a member has before that is not the world of the group.
-    if (cloud === undefined && !(await this.parts.isOwner(world.cloudServerId))) {
-      throw new FailureError('ownerUploadsFirst');
-    }
-    const isNewest = cloud === version;
-    // At the next start the user is asked which of the two worlds to play on.
-    const isOtherWorld = async () =>
-      this.#turn !== 'hosting' && !(await isWorldLost(world)) && (await isOther(world));
-    if (isNewest && cloud !== undefined && (isRestored || (await isOtherWorld()))) {
-      await keepCloudVersion(world.cloudServerId, cloud);
-    }
-    // A start need not wait for the end of this upload.
-    if (isNewest) await this.#noteReady();
-    const uploaded = await uploadWorld(world, {
+    return sendChanges(world, {
       signal,
+      isOwner: this.parts.isOwner,
+      isHosting: () => this.#turn === 'hosting',
+      onNewest: () => this.#noteReady(), // a start need not wait for the end of this upload
       startWaits: this.#startWaits.signal,
       confirmRole: (asked) => this.#holdRole('uploading', asked),
       givesUp: (why) => {
@@ -470,8 +389,6 @@ export class HostedWorld {
         return this.#hurried > 0;
       },
     });
-    if (isRestored) await this.#note({ isRestored: undefined });
-    return uploaded;
   }
 
   /**
@@ -501,9 +418,9 @@ export class HostedWorld {
   }
 
   /** Replaces the copy here by the one in the cloud. What was never sent is set aside. */
-  async download(setUp?: ArriveOptions['setUp']): Promise<void> {
+  async download(setUp?: SetUp): Promise<void> {
     await this.asHost({ action: 'downloading', kind: 'replace' }, (world, signal) =>
-      this.#bringUpToDate(world, { signal, choice: 'cloud', setUp }),
+      bringUpToDate(world, this.parts, { signal, choice: 'cloud', setUp }),
     );
   }
 
@@ -512,53 +429,14 @@ export class HostedWorld {
    * meanwhile. `end` asks for `confirm` before it tries again, which fails when that is not so any more. `setUp`: for a copy
    * that has no files yet.
    */
-  async disband(
-    end: (confirm: () => Promise<void>) => Promise<void>,
-    setUp?: ArriveOptions['setUp'],
-  ): Promise<void> {
+  async disband(end: (confirm: () => Promise<void>) => Promise<void>, setUp?: SetUp): Promise<void> {
     clearTimeout(this.#timer);
     // What is being sent is here. Whatever else goes on, such as a restore, ends first.
     this.#transfers.cancel((name) => UPLOADS.has(name));
     const work = { action: 'downloading', about: 'the last version', kind: 'send' } as const;
-    await this.asHost(work, async (world, signal, confirmRole) => {
-      let cloud = await fetchCloudVersion(world.cloudServerId);
-      let brought: number | undefined;
-      while (cloud !== brought) {
-        await this.#bringLastVersion(world, cloud, signal, brought === undefined ? setUp : undefined);
-        brought = cloud;
-        // It can have taken long, or this computer was asleep: others may have taken over, and played.
-        await confirmRole();
-        cloud = await fetchCloudVersion(world.cloudServerId);
-      }
-      const confirm = async () => {
-        await confirmRole();
-        if ((await fetchCloudVersion(world.cloudServerId)) !== brought) {
-          throw new FailureError('sharedWorldMovedOn');
-        }
-      };
-      const askedAt = (endAskedAt?: number) => world.note.update((stored) => ({ ...stored, endAskedAt }));
-      await askedAt(Date.now());
-      await end(confirm).catch(async (error) => {
-        await askedAt(knownFailureOf(error)?.code === 'unlinkUnanswered' ? Date.now() : undefined);
-        throw error;
-      });
-    });
-  }
-
-  async #bringLastVersion(
-    world: HostedCopy,
-    cloud: number | undefined,
-    signal: AbortSignal,
-    setUp: ArriveOptions['setUp'],
-  ): Promise<void> {
-    if (!setUp) await checkServerIsHere(world);
-    const { version, isRestored } = await world.note.read();
-    const isNoted = !setUp && cloud === version;
-    const isTorn = isNoted && (isRestored || (await isWorldTorn(world)));
-    if (!isNoted || isTorn) await this.#holdRole('downloading', signal, 'replace');
-    await this.#bringUpToDate(world, { signal, setUp }, isTorn).catch((error) => {
-      const isAsked = knownFailureOf(error)?.code === 'unsentPlay';
-      throw isAsked ? new FailureError('unsentPlayHere', {}, { cause: error }) : error;
+    await this.asHost(work, (world, signal, confirmRole) => {
+      const confirmReplace = () => this.#holdRole('downloading', signal, 'replace');
+      return endWithNewestVersion(world, this.parts, end, { signal, setUp, confirmRole, confirmReplace });
     });
   }
 
@@ -737,7 +615,7 @@ async function within<Answer>(
   caller?: AbortSignal,
 ): Promise<Answer> {
   const limit = new Deadline(caller);
-  limit.allow(ms);
+  limit.setLimit(ms);
   try {
     return await ask(limit.signal);
   } finally {

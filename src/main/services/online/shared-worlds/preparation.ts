@@ -2,10 +2,10 @@ import { join } from 'node:path';
 import { abortable } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, failureOf } from '#node/failure';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
-import { type OnStage, type Stage, stageOf, wordStage } from '#shared/texts/stages';
+import { formatStage, type OnStage, type Stage, stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import type { StoredServer } from '#shared/types/server-record';
 import { withCurseForgeFiles } from '../../content/curseforge';
@@ -17,7 +17,7 @@ import { readServerProperties } from '../../servers/properties';
 import { fetchSharedSettings } from '../shared-settings';
 import { findWorldFolder, type LocalWorld, listWorld, markRepaired, missingPrepared } from '../world-files';
 import { broadcastMultihostSetupProgress, downloadWorld, fetchCloudWorld } from '../world-transfer';
-import type { HostedCopy } from './hosted-world';
+import type { HostedCopy } from './copy-sync';
 
 /*
  * What belongs to the program of a server is not in the cloud: every computer makes it itself, with the same preparation
@@ -124,7 +124,9 @@ export const setUpCopy =
     const of = { supabaseServerId: cloudServerId, localServerId: serverId };
     const tell = (stage: Stage) => {
       onStage(stage);
-      void broadcastMultihostSetupProgress({ ...of, stage, statusMessage: wordStage(stage) }).catch(() => {});
+      void broadcastMultihostSetupProgress({ ...of, stage, statusMessage: formatStage(stage) }).catch(
+        () => {},
+      );
     };
     try {
       tell(stageOf('loadingCloudSettings'));

@@ -1,7 +1,7 @@
 import { messageOf } from '#node/errors';
-import { namingFullDrive } from '#node/failure';
+import { withFullDriveName } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { folderJournal } from '../../servers/folders';
 import { settleMerge } from '../world-files';
 import {
@@ -11,7 +11,8 @@ import {
   type SharedWorld,
   tellPlayer,
 } from '../world-transfer';
-import type { HostedCopy, HostedWorld } from './hosted-world';
+import type { HostedCopy } from './copy-sync';
+import type { HostedWorld } from './hosted-world';
 import { keepCloudVersion } from './name-version';
 
 export interface Restore {
@@ -53,7 +54,7 @@ async function rollBack(
   try {
     await folderJournal.begin(safetyCopy, 'copy');
     const how = { signal, outerLinks: 'keep', isNewTarget: true } as const;
-    await copyTree(folder, safetyCopy, how).catch(namingFullDrive(folder));
+    await copyTree(folder, safetyCopy, how).catch(withFullDriveName(folder));
     const from = await keepNewestVersion(copy, confirmRole);
     await noteAndRestore(copy, { from, body }, signal);
   } catch (error) {

@@ -17,7 +17,8 @@ import {
   resolveCloudTransferServerName,
   tellPlayer,
 } from '../world-transfer';
-import { type HostedCopy, HostedWorld } from './hosted-world';
+import type { HostedCopy } from './copy-sync';
+import { HostedWorld } from './hosted-world';
 import { isFirstDue } from './lost-world';
 import { completeCopy } from './preparation';
 

@@ -54,10 +54,13 @@ export function readCloudWorld(rows: readonly CloudFileRow[], lastUploaded?: str
 /** The version from which the copy here has grown. Undefined where nobody knows it any more. */
 export function notedWorld({ version, files }: WorldNote): CloudWorld | undefined {
   if (!files) return undefined;
-  const entries = Object.entries(files).map(
-    ([path, ms]) => [path, { ms, lastUploaded: batchTimeOf(ms), isEmpty: false }] as const,
-  );
-  return { version, files: new Map(entries) };
+  const batches = new Map<number, CloudFile>();
+  const fileOf = (ms: number): CloudFile => {
+    const file = batches.get(ms) ?? { ms, lastUploaded: batchTimeOf(ms), isEmpty: false };
+    batches.set(ms, file);
+    return file;
+  };
+  return { version, files: new Map(Object.entries(files).map(([path, ms]) => [path, fileOf(ms)])) };
 }
 
 /** Whether the cloud has anything but the list of prepared files. */

@@ -1,4 +1,4 @@
-import { sideBySide } from '#node/side-by-side';
+import { mapConcurrently } from '#node/map-concurrently';
 
 const AT_ONCE = 32;
 
@@ -7,4 +7,4 @@ export const forEachFile = <File>(
   files: Iterable<File>,
   work: (file: File) => Promise<unknown>,
   signal = new AbortController().signal,
-): Promise<unknown> => sideBySide([...files], AT_ONCE, signal, work);
+): Promise<unknown> => mapConcurrently([...files], AT_ONCE, signal, work);

@@ -45,7 +45,7 @@ async function addLines(value: unknown, name: string, lines: string[]): Promise<
 
 /** Parses any JSON; in steps if it was written so. */
 export async function parseInSteps(text: string): Promise<unknown> {
-  if (!/^[[{]\n/.test(text)) return JSON.parse(text);
+  if (!/^[[{]\n\S/.test(text)) return JSON.parse(text);
   const lines = text.split('\n');
   let next = 0;
   const parseRest = async (isList: boolean): Promise<unknown> => {

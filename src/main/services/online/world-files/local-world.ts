@@ -4,9 +4,9 @@ import { join, resolve } from 'node:path';
 import { abortableSleep, throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { inAnsweringFolder } from '#node/folders/answering';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { readServerPropertiesIn } from '#node/game-text';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { type Ledger, ledgerText, parseLedger } from './ledger';
@@ -136,7 +136,7 @@ export async function listWorld(
   isShared: IsShared,
   { signal }: ListOptions = {},
 ): Promise<LocalWorld> {
-  if (!(await inAnsweringFolder(folder, () => exists(folder))))
+  if (!(await withFolderTimeout(folder, () => exists(folder))))
     throw new FailureError('folderMissing', { folder });
   if (await exists(join(folder, MERGE_JOURNAL))) throw new FailureError('sharedDownloadCutShort', { folder });
   const walk = new Walk(folder, isShared, signal);

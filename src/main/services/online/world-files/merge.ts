@@ -7,9 +7,9 @@ import { flushFile, flushFolder } from '#node/durable';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { flushTree } from '#node/folders/flush';
-import { isThere, look } from '#node/folders/tree';
-import { checkWorldsAreFree } from '#node/held-worlds';
-import { makeFolder } from '#node/places';
+import { isThere, lstatIfExists } from '#node/folders/tree';
+import { checkWorldsAreFree } from '#node/open-worlds';
+import { makeFolder } from '#node/paths';
 import { renameWhenFree, replaceFile } from '#node/safe-file';
 import { forEachFile } from './each-file';
 import { contentOf } from './file-content';
@@ -51,6 +51,8 @@ export interface WorldMerge {
    * of contents that it knows already.
    */
   readonly fetch: (folder: string) => Promise<ReadonlyMap<string, string> | undefined>;
+  /** Called for each fetched file that is ready to take its place. */
+  readonly onReady?: () => void;
   readonly signal?: AbortSignal;
 }
 
@@ -60,7 +62,8 @@ export interface Merged {
 }
 
 /** Makes the folder what the plan says. After any failure it is as it was, at the latest when `settleMerge` has run. */
-export async function mergeWorld({ lists, options, plan, note, fetch, signal }: WorldMerge): Promise<Merged> {
+export async function mergeWorld(merge: WorldMerge): Promise<Merged> {
+  const { lists, options, plan, note, fetch, signal } = merge;
   const { folder } = lists.local;
   const { incoming } = placesOf(folder);
   await settleMerge(folder, note);
@@ -70,7 +73,7 @@ export async function mergeWorld({ lists, options, plan, note, fetch, signal }: 
     );
   try {
     await makeFolder(incoming);
-    const contents = await completeFiles(folder, plan, await fetch(incoming), signal);
+    const contents = await completeFiles(merge, await fetch(incoming));
     await checkWorldsAreFree(folder);
     // A download can take an hour, in which the user may have changed something.
     const local = await listWorld(folder, lists.isShared, { signal });
@@ -91,11 +94,10 @@ export async function mergeWorld({ lists, options, plan, note, fetch, signal }: 
  * hashes of what they hold.
  */
 async function completeFiles(
-  folder: string,
-  { fetch }: DownloadPlan,
+  { lists, plan: { fetch }, onReady, signal }: WorldMerge,
   known: ReadonlyMap<string, string> = new Map(),
-  signal?: AbortSignal,
 ): Promise<ReadonlyMap<string, string>> {
+  const { folder } = lists.local;
   const { incoming } = placesOf(folder);
   const hasMany = fetch.length > MOST_FLUSHES;
   const contents = new Map<string, string>();
@@ -105,14 +107,15 @@ async function completeFiles(
       await makeFolder(dirname(place));
       await writeFile(place, '');
     }
-    if (!(await look(place))?.isFile()) throw new FailureError('sharedFileNotFetched', { path });
+    if (!(await lstatIfExists(place))?.isFile()) throw new FailureError('sharedFileNotFetched', { path });
     const hasKey = holdsTunnelKey(path);
     if (hasKey) await keepOwnKey(join(folder, path), place);
-    const old = await look(join(folder, path));
+    const old = await lstatIfExists(join(folder, path));
     if (old?.isFile()) await chmod(place, (old.mode & 0o777) | 0o600);
     await stamp(place, ms);
     if (!hasMany) await flushFile(place);
     contents.set(path, (!hasKey && known.get(path)) || (await contentOf(place)));
+    onReady?.();
   };
   await forEachFile(fetch, complete, signal);
   if (hasMany) await flushTree(incoming);
@@ -230,7 +233,7 @@ async function markPrepared(folder: string, { made = {} }: DownloadPlan): Promis
 async function compareFolders(folder: string, { fetch, replaced }: DownloadPlan) {
   const missing: string[] = [];
   for (const place of foldersOf(fetch.map(({ path }) => path)).slice(1)) {
-    const found = await look(join(folder, place));
+    const found = await lstatIfExists(join(folder, place));
     if (found?.isDirectory()) continue;
     if (found && !replaced.has(place))
       throw new FailureError('sharedPathBlocked', { path: join(folder, place) });
@@ -240,7 +243,7 @@ async function compareFolders(folder: string, { fetch, replaced }: DownloadPlan)
   const newFolders = new Set(missing);
   const isInOldFolder = ({ path }: FetchedFile) => !newFolders.has(dirname(path));
   await forEachFile(fetch.filter(isInOldFolder), async ({ path }) => {
-    const found = await look(join(folder, path));
+    const found = await lstatIfExists(join(folder, path));
     if (found?.isDirectory()) inTheWay.push(path);
     else if (found && !found.isFile()) {
       throw new FailureError('sharedPathBlocked', { path: join(folder, path) });
@@ -251,7 +254,7 @@ async function compareFolders(folder: string, { fetch, replaced }: DownloadPlan)
 
 /** Where a folder stood whose files have all gone, the new version may have a file. */
 async function removeEmptyFolders(path: string): Promise<void> {
-  if (!(await look(path))?.isDirectory()) return;
+  if (!(await lstatIfExists(path))?.isDirectory()) return;
   for (const entry of await readdir(path, { withFileTypes: true })) {
     if (entry.isDirectory()) await removeEmptyFolders(join(path, entry.name));
   }

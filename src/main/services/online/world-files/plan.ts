@@ -1,11 +1,11 @@
 import { posix } from 'node:path';
 import { FailureError } from '#node/failure';
-import type { CloudFile, CloudWorld } from './cloud-world';
+import type { CloudWorld } from './cloud-world';
 import type { KnownFile, LocalFile, LocalWorld, Versions } from './local-world';
 import { isStorable, LEDGER, sameNameOn } from './names';
 import type { WorldNote } from './note';
 import type { IsShared } from './rules';
-import { runAtOnce, type Steps } from './steps';
+import { filterInSteps, runAtOnce, type Steps } from './steps';
 
 /*
  * What a transfer does with each file, by three lists: what the cloud has, what this computer has, and what both had when
@@ -64,9 +64,6 @@ export function hasPlay(changed: readonly string[], ...lists: readonly Iterable<
   return changed.some((path) => worlds.some((world) => path.startsWith(world)));
 }
 
-/** Files for each step of the longest loops. */
-const STEP = 5000;
-
 /** Two files of this size are hardly ever of the same length by chance. */
 const TELLING_SIZE = 100_000;
 
@@ -82,11 +79,12 @@ interface Remains {
 function* remainSteps(shared: ReadonlySet<string>, local: LocalWorld, note: WorldNote): Steps<Remains> {
   const worlds = worldsAmong(shared);
   const ids = new Set([...local.files.values()].map(({ id }) => id));
-  const known = Object.entries(note.known ?? {}).filter(
+  yield;
+  const known = yield* filterInSteps(
+    Object.entries(note.known ?? {}),
     ([path]) => shared.has(path) && worlds.some((world) => path.startsWith(world)),
   );
-  yield;
-  const left = known.filter(([path, { ms, size, id }]) => {
+  const left = yield* filterInSteps(known, ([path, { ms, size, id }]) => {
     if (id !== undefined && ids.has(id)) return true;
     const found = local.files.get(path);
     return found?.ms === ms || (size >= TELLING_SIZE && found?.size === size);
@@ -151,17 +149,20 @@ function* changeSteps(lists: WorldLists): Steps<UploadPlan> {
   const { cloud, local, note, isShared } = lists;
   const send = new Map<string, LocalFile>();
   const same: Record<string, number> = {};
-  for (const [path, file] of local.files) {
-    if (isPrepared(path, file, lists)) continue;
+  const sendable = yield* filterInSteps([...local.files], ([path, file]) => !isPrepared(path, file, lists));
+  for (const [path, file] of sendable) {
     if (deedOfUpload({ cloud: cloud.files.get(path)?.ms, local: file.ms }) === 'send') send.set(path, file);
     else same[path] = file.ms;
   }
   yield;
-  const withdraw = [...cloud.files].flatMap(([path, { ms, lastUploaded }]) => {
+  const deleted = yield* filterInSteps([...cloud.files], ([path, { ms }]) => {
     const versions = { cloud: ms, local: local.files.get(path)?.ms, noted: note.files?.[path] };
-    if (!isShared(path) || deedOfUpload(versions) !== 'withdraw') return [];
-    return [{ relative_path: path, last_uploaded: lastUploaded }];
+    return deedOfUpload(versions) === 'withdraw' && isShared(path);
   });
+  const withdraw = deleted.map(([path, { lastUploaded }]) => ({
+    relative_path: path,
+    last_uploaded: lastUploaded,
+  }));
   return { send, withdraw, same };
 }
 
@@ -276,9 +277,10 @@ interface Storable {
 
 function* storableSteps(cloud: CloudWorld, isShared: IsShared, platform = process.platform): Steps<Storable> {
   const nameOf = sameNameOn(platform);
-  const newestFirst = [...cloud.files]
-    .filter(([path]) => isShared(path))
-    .sort(([one, { ms }], [other, { ms: otherMs }]) => otherMs - ms || (one < other ? -1 : 1));
+  const shared = yield* filterInSteps([...cloud.files], ([path]) => isShared(path));
+  const newestFirst = shared.toSorted(
+    ([one, { ms }], [other, { ms: otherMs }]) => otherMs - ms || (one < other ? -1 : 1),
+  );
   yield;
   const worldFolders = new Set(
     newestFirst.flatMap(([path]) => (path.endsWith('/level.dat') ? foldersAbove(path) : [])).map(nameOf),
@@ -289,14 +291,12 @@ function* storableSteps(cloud: CloudWorld, isShared: IsShared, platform = proces
   const isInFile = (path: string) => foldersAbove(path).some((folder) => files.has(nameOf(folder)));
   const taken = new Set<string>();
   const leftOut: string[] = [];
-  const wanted = new Map<string, CloudFile>();
-  for (const [index, [path, file]] of newestFirst.entries()) {
-    if (index % STEP === STEP - 1) yield;
+  const wanted = yield* filterInSteps(newestFirst, ([path]) => {
     const isPossible = isStorable(path, platform) && isFile(path) && !isInFile(path);
-    if (isPossible && !taken.has(nameOf(path))) {
-      taken.add(nameOf(path));
-      wanted.set(path, file);
-    } else leftOut.push(path);
-  }
-  return { wanted, leftOut: leftOut.sort() };
+    const isFree = isPossible && !taken.has(nameOf(path));
+    if (isFree) taken.add(nameOf(path));
+    else leftOut.push(path);
+    return isFree;
+  });
+  return { wanted: new Map(wanted), leftOut: leftOut.sort() };
 }

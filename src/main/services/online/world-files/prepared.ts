@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import type { StoredServer } from '#shared/types/server-record';

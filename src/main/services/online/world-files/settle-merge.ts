@@ -4,10 +4,10 @@ import { dirname, join } from 'node:path';
 import { flushFolder } from '#node/durable';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { Lanes } from '#node/folders/lanes';
+import { ParallelWork } from '#node/folders/parallel-work';
 import { removeTree } from '#node/folders/remove';
-import { isThere, look, walkTree } from '#node/folders/tree';
-import { makeFolder } from '#node/places';
+import { isThere, lstatIfExists, walkTree } from '#node/folders/tree';
+import { makeFolder } from '#node/paths';
 import { renameWhenFree } from '#node/safe-file';
 import { forEachFile } from './each-file';
 import { lookAt, MERGE_JOURNAL, MERGE_PLACE } from './local-world';
@@ -99,12 +99,12 @@ async function recover(folder: string, note: WorldNoteFile): Promise<void> {
   await makeFolder(aside);
   for (const place of foldersOf(replaced).slice(1)) {
     const target = join(folder, place);
-    if ((await look(target))?.isFile()) await move(target, join(aside, randomUUID()), target);
+    if ((await lstatIfExists(target))?.isFile()) await move(target, join(aside, randomUUID()), target);
     await makeFolder(target);
   }
   for (const path of replaced) {
     const target = join(folder, path);
-    if ((await look(target))?.isDirectory()) await move(target, join(aside, randomUUID()), target);
+    if ((await lstatIfExists(target))?.isDirectory()) await move(target, join(aside, randomUUID()), target);
     await move(join(old, path), target, target);
   }
   for (const place of foldersOf(replaced)) await flushFolder(join(folder, place));
@@ -125,7 +125,7 @@ export async function moveAll(
   to: string,
   folder: string,
 ): Promise<void> {
-  const files = new Lanes();
+  const files = new ParallelWork();
   const begin = async () => {
     for (const path of paths) {
       const way = { from: join(from, path), to: join(to, path) };

@@ -3,6 +3,21 @@ import { setImmediate as pause } from 'node:timers/promises';
 /** A computation on all files of a world, which can be interrupted at each `yield`. */
 export type Steps<Result> = Generator<undefined, Result>;
 
+/** Files for each step. */
+const STEP = 5000;
+
+export function* filterInSteps<Item>(
+  items: readonly Item[],
+  test: (item: Item) => boolean,
+): Steps<readonly Item[]> {
+  const found: Item[] = [];
+  for (let start = 0; start < items.length; start += STEP) {
+    found.push(...items.slice(start, start + STEP).filter(test));
+    yield;
+  }
+  return found;
+}
+
 export function runAtOnce<Result>(steps: Steps<Result>): Result {
   for (;;) {
     const { done, value } = steps.next();

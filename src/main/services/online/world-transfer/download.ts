@@ -1,6 +1,6 @@
 import { abortableSleep } from '#node/cancellation';
-import { FailureError, namingFullDrive } from '#node/failure';
-import { exists, makeFolder } from '#node/places';
+import { FailureError, withFullDriveName } from '#node/failure';
+import { exists, makeFolder } from '#node/paths';
 import { isBackupUnderWay } from '../../servers/list';
 import {
   downloadSteps,
@@ -22,6 +22,9 @@ import { type SharedWorld, showVersion } from './shared-world';
 
 /** How often a download looks whether a backup of the folder is done. */
 const BACKUP_LOOK_MS = 250;
+
+/** The part of the progress that is reached when all files are fetched. The rest is for their way into the folder. */
+const FETCHED_SHARE = 0.9;
 
 export interface DownloadOptions extends PlanOptions {
   readonly signal: AbortSignal;
@@ -65,7 +68,13 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
 
     const total = plan.fetch.filter(({ isEmpty }) => !isEmpty).length;
     const onProgress = (done: number, archives: Parameters<typeof percentOf>[2]) =>
-      tell('downloading', done, total, percentOf(total, done, archives));
+      tell('downloading', done, total, Math.floor(FETCHED_SHARE * percentOf(total, done, archives)));
+    let ready = 0;
+    const onReady = () => {
+      ready += 1;
+      const share = FETCHED_SHARE + (1 - FETCHED_SHARE) * (ready / plan.fetch.length);
+      tell('downloading', total, total, Math.min(99, Math.floor(100 * share)));
+    };
     if (total > 0) onProgress(0, []);
     const merged = await mergeWorld({
       lists,
@@ -73,13 +82,14 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       plan,
       note,
       signal,
+      onReady,
       fetch: async (into) => {
         const contents = await fetchFiles({ cloudServerId, files: plan.fetch, into, signal, onProgress });
         // It would hold half of each version.
         while (isBackupUnderWay(serverId)) await abortableSleep(BACKUP_LOOK_MS, signal);
         return contents;
       },
-    }).catch(namingFullDrive(folder));
+    }).catch(withFullDriveName(folder));
     await showVersion(world);
     const downloaded = { ...merged, leftOut: plan.leftOut };
     await tellOutcome(world, 'download', downloaded);

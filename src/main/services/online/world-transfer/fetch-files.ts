@@ -4,7 +4,7 @@ import { Readable } from 'node:stream';
 import { extractZip } from '#node/archive';
 import { FailureError } from '#node/failure';
 import { FileThread } from '#node/folders/file-thread';
-import { inGroups, sideBySide } from '#node/side-by-side';
+import { inGroups, mapConcurrently } from '#node/map-concurrently';
 import { archiveKeyOf, type FetchedFile, objectKeyOf } from '../world-files';
 import { fetchDeltaZipBatchTimestampsMs } from './cloud-index';
 import type { ArchiveProgress } from './progress-rules';
@@ -83,10 +83,10 @@ class Fetching {
     const keyOf = ({ path, ms }: FetchedFile) => objectKeyOf(cloudServerId, path, ms);
     const smallSize = files.length > KEYS_AT_ONCE ? SMALL_FILE : 0;
     const groups = inGroups(files, KEYS_AT_ONCE);
-    await sideBySide(groups, GROUPS_AT_ONCE, signal, async (group, ofGroups) => {
+    await mapConcurrently(groups, GROUPS_AT_ONCE, signal, async (group, ofGroups) => {
       const urls = await presignDownloadUrlMap(cloudServerId, group.map(keyOf), ofGroups);
       const small = new Map<string, Buffer>();
-      await sideBySide(group, AT_ONCE, ofGroups, async (file, shared) => {
+      await mapConcurrently(group, AT_ONCE, ofGroups, async (file, shared) => {
         const fetch = async (url: string) => {
           const content = await fetchFile(url, this.#placeOf(file.path), shared, undefined, smallSize);
           if (typeof content === 'string') this.contents.set(file.path, content);
@@ -148,7 +148,7 @@ class Fetching {
     for (const group of inGroups([...batches.keys()], KEYS_AT_ONCE)) {
       const keys = group.map((ms) => archiveKeyOf(cloudServerId, ms));
       const urls = await presignDownloadUrlMap(cloudServerId, keys, signal);
-      await sideBySide(group, ARCHIVES_AT_ONCE, signal, async (ms, shared) => {
+      await mapConcurrently(group, ARCHIVES_AT_ONCE, signal, async (ms, shared) => {
         const wanted = batches.get(ms) ?? [];
         for (const file of await this.#takeFromArchive(ms, wanted, urls, shared)) left.delete(file);
       });

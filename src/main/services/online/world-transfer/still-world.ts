@@ -4,8 +4,8 @@ import { dirname, join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { Lanes } from '#node/folders/lanes';
-import { makeFolder } from '#node/places';
+import { ParallelWork } from '#node/folders/parallel-work';
+import { makeFolder } from '#node/paths';
 import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
 import { askService, getMcConnectionForServerId } from '../../servers/control-service';
 
@@ -68,7 +68,7 @@ async function copyAsSaved(
   signal: AbortSignal,
 ): Promise<readonly string[]> {
   const copied: string[] = [];
-  const files = new Lanes();
+  const files = new ParallelWork();
   const copy = async (path: string, target: string, length: number) => {
     try {
       await copyFile(join(from, path), target, constants.COPYFILE_FICLONE);

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { StandIn } from '../../../../../sandbox/frame';
+import { StandIn } from '../../../../../sandbox/stand-in';
 import { contentHash } from '../world-files';
 import { fetchFile, storeObject } from './storage';
 

@@ -11,7 +11,7 @@ import { download } from '#node/download';
 import { flushFile } from '#node/durable';
 import { FailureError } from '#node/failure';
 import { exchange, HttpError, openAnswer, request } from '#node/http';
-import { makeFolder } from '#node/places';
+import { makeFolder } from '#node/paths';
 import { reliableRetry } from '#node/retry';
 import { contentHash } from '../world-files';
 import { Movement } from './movement';
@@ -56,10 +56,10 @@ async function put(
   const hasType = Object.keys(headers).some((name) => name.toLowerCase() === 'content-type');
   await exchange(uploadUrl, signal, async (deadline) => {
     const onPiece = (sent: number) => {
-      deadline.allow(silenceMs);
+      deadline.setLimit(silenceMs);
       onSent(sent);
     };
-    deadline.allow(silenceMs);
+    deadline.setLimit(silenceMs);
     const answer = await abortable(
       request(uploadUrl, {
         method: 'PUT',
@@ -181,13 +181,13 @@ async function streamFile(
 ): Promise<string | Buffer> {
   let content: string | Buffer = '';
   await exchange(url, signal, async (deadline) => {
-    deadline.allow(silenceMs);
+    deadline.setLimit(silenceMs);
     const { body, headers } = await openAnswer(
       url,
       { headers: { 'accept-encoding': 'identity' } },
       deadline.signal,
     );
-    body.on('data', () => deadline.allow(silenceMs));
+    body.on('data', () => deadline.setLimit(silenceMs));
     const isSmall = Number(headers['content-length'] ?? Number.NaN) <= smallSize;
     content = isSmall ? await buffer(body) : await unpack(body, target, deadline.signal);
   });

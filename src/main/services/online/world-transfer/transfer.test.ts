@@ -130,6 +130,28 @@ it('brings each change to the others, and nothing but changes', async () => {
   expect(storage.filter(({ headers }) => headers.authorization)).toEqual([]);
 });
 
+it('brings many small files, and one that is large only when it is unpacked', async () => {
+  const many = Array.from({ length: 900 }, (_, number) => [
+    `world/data-${number % 9}/${number}`,
+    `${number}`,
+  ]);
+  write(mara, { ...WORLD, ...Object.fromEntries(many), 'world/zeros.dat': Buffer.alloc(2_000_000) });
+  await mara.upload();
+  expect(asked('presign-upload')).toBeLessThan(10);
+  await ilja.download();
+  expect(read(ilja)).toEqual(read(mara));
+
+  for (const number of [1, 10, 19]) rmSync(join(mara.folder, `world/data-1/${number}`));
+  write(
+    mara,
+    Object.fromEntries(many.filter((_, number) => number % 9 === 2).map(([path]) => [path, 'new'])),
+  );
+  await mara.upload();
+  await ilja.download();
+  expect(read(ilja)).toEqual(read(mara));
+  expect(await mara.upload()).toMatchObject({ hasChanges: false });
+});
+
 it.runIf(canMount)('names the drive that is too small for a world', async () => {
   write(mara, WORLD);
   await mara.upload();

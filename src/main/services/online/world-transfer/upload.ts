@@ -6,9 +6,9 @@ import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { FileThread } from '#node/folders/file-thread';
 import { removeTree } from '#node/folders/remove';
-import { makeFolder } from '#node/places';
+import { inGroups, mapConcurrently } from '#node/map-concurrently';
+import { makeFolder } from '#node/paths';
 import { services } from '#node/services';
-import { inGroups, sideBySide } from '#node/side-by-side';
 import { application } from '../../../application';
 import { untilSettled } from '../../servers/backups';
 import {
@@ -224,7 +224,9 @@ class Upload {
     };
     const tell = () => {
       const [phase, done] = isPacked ? (['uploading', sent] as const) : (['compressing', read.size] as const);
-      if (total > 0) this.tell(phase, done, total, cloudTransferFilePercent(done, total));
+      const percent = cloudTransferFilePercent(done, total);
+      // The last percent is for the post, which makes these files the new version.
+      if (percent !== undefined) this.tell(phase, done, total, isPacked ? Math.min(99, percent) : percent);
     };
 
     const pack = async (signal: AbortSignal) => {
@@ -264,7 +266,7 @@ class Upload {
       await presignUploads(this.world.cloudServerId, ms, [], signal); // begins the batch
     else {
       await this.#movement.watch(signal, givesUp, (watched) =>
-        sideBySide(work, work.length, watched, (step, shared) => step(shared)),
+        mapConcurrently(work, work.length, watched, (step, shared) => step(shared)),
       );
     }
     return read;
@@ -283,15 +285,15 @@ class Upload {
       () => this.#packSingly(single, from, packing),
       ...(hasMany ? [() => this.#packTogether(small, from, packing)] : []),
     ];
-    await sideBySide(work, work.length, packing.signal, (step) => step());
+    await mapConcurrently(work, work.length, packing.signal, (step) => step());
     if (from !== folder) return;
-    await sideBySide([...plan.send], LOOKS_AT_ONCE, packing.signal, async ([path, file]) => {
+    await mapConcurrently([...plan.send], LOOKS_AT_ONCE, packing.signal, async ([path, file]) => {
       if (!isSameFile(await lookAt(folder, path), file)) throw new Changed(path);
     });
   }
 
   async #packSingly(paths: readonly string[], from: string, { signal, onPacked }: Packing): Promise<void> {
-    await sideBySide(paths, AT_ONCE, signal, async (path, shared) => {
+    await mapConcurrently(paths, AT_ONCE, signal, async (path, shared) => {
       const source = join(from, path);
       const packed = join(this.#packed, `${randomUUID()}.gz`);
       const change = holdsTunnelKey(path) ? withoutTunnelKey : undefined;
@@ -340,7 +342,7 @@ class Upload {
     const ask = () => presignUploads(cloudServerId, ms, files, signal);
     const places = await this.#movement.carry(service, ask);
     const width = group.packed ? SMALL_AT_ONCE : AT_ONCE;
-    await sideBySide(places, width, signal, async ({ file, ...place }, shared) => {
+    await mapConcurrently(places, width, signal, async ({ file, ...place }, shared) => {
       const renew = () => presignUploads(cloudServerId, ms, [file], shared);
       await storeObject(file, place, renew, { signal: shared, movement: this.#movement });
       if (typeof file.packed === 'string') await rm(file.packed);

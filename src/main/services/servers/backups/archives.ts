@@ -4,8 +4,8 @@ import { join, resolve } from 'node:path';
 import { backupsIn, isUnfinishedBackup } from '#node/backup-files';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { inAnsweringFolder } from '#node/folders/answering';
-import { exists, isWithin } from '#node/places';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
+import { exists, isWithin } from '#node/paths';
 import { DEFAULT_BACKUPS_TO_KEEP } from '#shared/rules/backup-schedule';
 import type { Failure } from '#shared/texts/failures';
 import type { BackupInfo, BackupType } from '#shared/types/control/backups';
@@ -36,7 +36,7 @@ export const backupsFolderOf = ({ backupPath, serverPath = '' }: StoredServer): 
 /** The backups of a server on disk, newest first. Empty if the backup folder does not exist. */
 export async function backupsOf(serverId: string): Promise<readonly BackupInfo[]> {
   const folder = backupsFolderOf(await findServer(serverId));
-  return inAnsweringFolder(folder, async () => {
+  return withFolderTimeout(folder, async () => {
     try {
       await removeUnfinished(folder);
       return await backupsIn(folder);
@@ -58,8 +58,8 @@ async function removeUnfinished(folder: string): Promise<void> {
 }
 
 /**
- * Makes a backup. The control service makes a running game save and pause its writes first. `problem` is a warning about
- * the finished backup.
+ * Makes a backup. The control service makes a running game save and pause its writes first. `problem` is a warning
+ * about the finished backup.
  */
 export async function performBackup(
   serverId: string,
@@ -84,7 +84,9 @@ export async function performBackup(
   });
 }
 
-/** Waits, up to a time limit, until a starting or stopping server is online or offline, which could interrupt a backup. */
+/**
+ * Waits, up to a time limit, until a starting or stopping server is online or offline, which could interrupt a backup.
+ */
 export function untilSettled(serverId: string): Promise<void> {
   const isSettled = () =>
     ['online', 'offline'].includes(getCachedServerStatus(serverId)?.status ?? 'offline');
@@ -124,9 +126,9 @@ export async function cancelRestore(serverId: string): Promise<void> {
 }
 
 /**
- * Restores a backup. A running server is stopped first and started again afterwards. If the restore fails or is cancelled,
- * the server keeps its old content and stays offline. It also stays offline if the user must first decide whether the game
- * may open the restored world; then this question is returned.
+ * Restores a backup. A running server is stopped first and started again afterwards. If the restore fails or is
+ * cancelled, the server keeps its old content and stays offline. It also stays offline if the user must first decide
+ * whether the game may open the restored world; then this question is returned.
  */
 export async function restoreBackup(
   path: string,

@@ -80,7 +80,7 @@ it('makes, lists, restores and deletes backups of a running server', async () =>
 });
 
 it('updates the window after backups or their server have moved', async () => {
-  vi.stubEnv('TMPDIR', join(stage.folder, 'tmp')); // no server may lie in the folder for temporary files
+  vi.stubEnv('TMPDIR', join(stage.folder, 'tmp')); // the real temporary folder is no allowed place for servers
   const folder = await stage.addServer('on the way');
   putFiles(folder, { 'backups/first.zip': '' });
   await ask('subscribe-backups', 'on the way');
@@ -148,7 +148,7 @@ it.each([
   ],
   ['copied', 'copy-server', (id: string) => ({ serverId: id })],
 ])('ends a restore that was cut short before its server is %s', async (id, channel, request) => {
-  vi.stubEnv('TMPDIR', join(stage.folder, 'tmp')); // no server may lie in the folder for temporary files
+  vi.stubEnv('TMPDIR', join(stage.folder, 'tmp')); // the real temporary folder is no allowed place for servers
   const folder = await stage.addServer(id);
   put(folder, 'house.txt', 'half old, half restored');
   put(join(stage.folder, 'vezorivarive-restore-swap-7'), 'house.txt', 'restored');

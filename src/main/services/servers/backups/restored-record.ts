@@ -39,8 +39,9 @@ const contentAfter = ({ content }: RestoredContent): ServerChange => ({
 });
 
 /**
- * Updates the record to the restored content. Otherwise the next start would install the newer game, mods and plugins of
- * the old record, and the world could lose blocks. Returns a question for the user if the game is older than the world.
+ * Updates the record to the restored content. Otherwise the next start would install the newer game, mods and plugins
+ * of the old record, and the world could lose blocks. Returns a question for the user if the game is older than the
+ * world.
  */
 export async function followRestore(
   server: StoredServer,

@@ -17,7 +17,9 @@ async function readBackups(serverId: string): Promise<readonly BackupInfo[]> {
   return backupsOf(serverId);
 }
 
-/** Sends the current backups of a server to subscribed windows. Never throws; after an error, windows keep their list. */
+/**
+ * Sends the current backups of a server to subscribed windows. Never throws; after an error, windows keep their list.
+ */
 export async function sendBackups(serverId: string): Promise<void> {
   if ([...subscribers.windows(serverId)].length === 0) return;
   try {

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { isVezorivariveContentSupported } from '#shared/rules/companion-content';
 import type { StoredServer } from '#shared/types/server-record';
 import { fetchModSupportedVersionRows } from '../versions';

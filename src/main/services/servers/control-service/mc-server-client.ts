@@ -83,11 +83,11 @@ const fillIn = (path: string, params: Readonly<Record<string, string | number>>)
   path.replace(/:(\w+)/g, (_whole, name: string) => encodeURIComponent(String(params[name])));
 
 /**
- * Sends a request to a service and returns its response. Throws a `FailureError` for a failure with a message for the user,
- * otherwise a `McServerHttpError` with the HTTP status.
+ * Sends a request to a service and returns its response. Throws a `FailureError` for a failure with a message for the
+ * user, otherwise a `McServerHttpError` with the HTTP status.
  *
- * There is no timeout, because some requests take long, such as a stop that saves the world. A service that hangs is killed,
- * which also ends the request.
+ * There is no timeout, because some requests take long, such as a stop that saves the world. A service that hangs is
+ * killed, which also ends the request.
  */
 export async function askService<Name extends JsonRoute>(
   { url, token }: McServerConnection,
@@ -177,8 +177,8 @@ export interface ConsoleRelayOptions {
 }
 
 /**
- * Forwards the console of a service: first the saved lines of this run, then all new ones. The returned function closes the
- * stream.
+ * Forwards the console of a service: first the saved lines of this run, then all new ones. The returned function closes
+ * the stream.
  */
 export function relayConsoleWs(service: McServerConnection, options: ConsoleRelayOptions): () => void {
   const { serverId, onLine, onStatus, onOpen, onClose } = options;

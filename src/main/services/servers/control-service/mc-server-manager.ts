@@ -143,14 +143,14 @@ export async function getOrSpawnMcConnectionForServerId(
 }
 
 /**
- * Stops the folder's service and its game. Resolves when both have ended, which may take as long as saving the world. If a
- * hanging service had to be killed, its game keeps running.
+ * Stops the folder's service and its game. Resolves when both have ended, which may take as long as saving the world.
+ * If a hanging service had to be killed, its game keeps running.
  */
 export const stopMcServerForDir = (serverDir: string): Promise<void> => registry.stop(serverDir);
 
 /** Stops all services when the application quits, like `stopMcServerForDir`. */
 export const stopAllMcServers = (): Promise<void> => registry.stopAll();
 
-/** Null for a folder that never had a service. */
+/** The state of the folder's last service; null if there was none. */
 export const getMcServerProcessDebugState = (serverDir: string): McServerProcessState | null =>
   registry.state(serverDir);

@@ -8,7 +8,7 @@ export interface ListedProcess {
   readonly commandLine: string;
 }
 
-/** Reads what `LISTING` prints on Windows. */
+/** Parses the process list of PowerShell. */
 export function parseWindowsListing(text: string): ListedProcess[] {
   const found: unknown = JSON.parse(text || '[]');
   return (Array.isArray(found) ? found : [found]).flatMap(({ ProcessId, Name, CommandLine }) =>
@@ -16,7 +16,7 @@ export function parseWindowsListing(text: string): ListedProcess[] {
   );
 }
 
-/** Reads what `ps -eo pid=,ucomm=,args=` prints. */
+/** Parses the output of `ps -eo pid=,ucomm=,args=`. */
 export function parseListing(text: string): ListedProcess[] {
   return text.split('\n').flatMap((line) => {
     const [, pid, name = '', commandLine = ''] = /^\s*(\d+)\s+(\S+)\s+(.*)$/.exec(line) ?? [];

@@ -159,8 +159,8 @@ export class ServiceProcess {
   }
 
   /**
-   * Kills a service that no longer responds, so that callers do not wait forever. Uses a stream for the check, because a
-   * request would keep an idle service from ending.
+   * Kills a service that no longer responds, so that callers do not wait forever. Uses a stream for the check, because
+   * a request would keep an idle service from ending.
    */
   #watchPulse(): void {
     const { pulseMs, missedPulses } = this.#limits;

@@ -30,8 +30,8 @@ async function restart(serverId: string): Promise<StartResult> {
 }
 
 /**
- * Connects Geyser and the voice chat of a server to its new tunnels. Returns the failure if that was not possible. A server
- * with players is not restarted; the next start applies the change.
+ * Connects Geyser and the voice chat of a server to its new tunnels. Returns the failure if that was not possible. A
+ * server with players is not restarted; the next start applies the change.
  */
 export async function connectCompanions(
   serverId: string,

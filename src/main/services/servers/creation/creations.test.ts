@@ -44,7 +44,7 @@ const SERVER_PACK = {
   'Caves/server.properties': 'motd=Mind the bats\n',
 };
 
-/** A file of the user's. */
+/** Creates a file of the user. */
 async function own(name: string, files: Readonly<Record<string, string>>): Promise<string> {
   const path = stage.place(name);
   writeFileSync(path, await zipOf(files));
@@ -99,7 +99,7 @@ it('creates servers of many types at the same time, each running, listed and wit
     await expect.poll(() => stage.traces(id)).toEqual(['folder', 'record', 'process']);
   }
   expect(propertiesOf('vanilla')).toMatch(/^level-seed=42$[\s\S]*^gamemode=creative$/m);
-  // Players of today find nothing else, each needs a port, and outside they need the public address.
+  // Current Bedrock clients connect only with NetherNet, which needs a port per player and the public address.
   expect(propertiesOf('bedrock')).toMatch(
     /^server-udp-ports=203\.0\.113\.9:(\d+-\d+):\1$[\s\S]*^transport=nethernet$/m,
   );
@@ -359,12 +359,12 @@ it('only the first of two creations gets the same folder', async () => {
   expect(first.success).toBe(true);
   const description = expect.stringContaining('belongs to another server');
   expect(second).toMatchObject({ error: { context: { error_info: { description } } } });
-  // The note about the unfinished folder goes a moment after the server stands in the list.
+  // The journal entry is removed shortly after the server was added to the list.
   await expect.poll(() => stage.traces('twice')).toEqual(['folder', 'record', 'process']);
 });
 
 it('does not touch a folder that reappears with its drive during the Java download', async () => {
-  // Shorter than the silence after which the host looks whether there is a connection at all.
+  // Shorter than the time after which the host checks the internet connection.
   stage.outside.java.behave({ delayMs: 1000, times: 1 });
   const { length } = stage.outside.java.requests;
   const creation = stage.create(stage.request('drive', { javaPath: 'jdk-8', javaMajorVersion: 8 }));
@@ -386,7 +386,7 @@ it('allows a new attempt immediately after a failure', async () => {
   stage.outside.java.behave();
   const second = stage.create(request);
   expect([(await first).success, (await second).success]).toEqual([false, true]);
-  // The note about the unfinished folder goes a moment after the server stands in the list.
+  // The journal entry is removed shortly after the server was added to the list.
   await expect.poll(() => stage.traces('again')).toEqual(['folder', 'record', 'process']);
 });
 

@@ -42,7 +42,7 @@ export function broadcastRunningCreations(): void {
 /** Creates a server. A second request for the same server shares the running creation. */
 export function createServer(
   { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall }: CompactWizardRequest,
-  road: readonly Step<Creation>[],
+  workflow: readonly Step<Creation>[],
 ): Promise<Outcome> {
   if (application.isQuiting) throw new FailureError('appClosing', { app: application.name });
   const known = running.get(serverId);
@@ -74,7 +74,7 @@ export function createServer(
       hasFetchedJava: false,
       port: 0,
     };
-    return runWizardCreationPipeline(creation, road, signal);
+    return runWizardCreationPipeline(creation, workflow, signal);
   };
   const creation: RunningCreation = {
     config,
@@ -91,8 +91,8 @@ export function createServer(
 }
 
 /**
- * Cancels a creation and resolves after its cleanup. A server that is already in the list stays, because players may have
- * joined it.
+ * Cancels a creation and resolves after its cleanup. A server that is already in the list stays, because players may
+ * have joined it.
  */
 export async function cancelCreation(serverId: string): Promise<void> {
   const creation = running.get(serverId);

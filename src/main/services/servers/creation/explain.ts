@@ -2,7 +2,7 @@ import { messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
 import { CAUSES, type CauseKind } from '#shared/texts/causes';
 import { FAILURES, type Failure, type FailureCode } from '#shared/texts/failures';
-import { wordPhrase } from '#shared/texts/phrase';
+import { formatPhrase } from '#shared/texts/phrase';
 import type { AppError } from '#shared/types/result';
 import type { ServerErrorInfo } from '#shared/types/server-error-info';
 import type { StoredServer } from '#shared/types/server-record';
@@ -88,7 +88,7 @@ function explainKnown(cause: unknown): Explanation | undefined {
   const category = failure && CATEGORIES[failure.code];
   if (!category) return undefined;
   const { title } = KNOWN_CAUSES[category];
-  const description = wordPhrase(FAILURES, failure);
+  const description = formatPhrase(FAILURES, failure);
   const descriptions = [{ category, title, description }];
   const info = { categories: [category], matchedLines: [], primaryCategory: category, title, description };
   return { failure, info: { ...info, descriptions } };

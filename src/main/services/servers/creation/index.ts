@@ -45,7 +45,7 @@ export { addUserJars, checkUserFiles } from './user-files';
 
 export interface CreationParts {
   /** All steps that create a server. */
-  readonly road: readonly Step<Creation>[];
+  readonly workflow: readonly Step<Creation>[];
   /** Only the steps that prepare the folder. */
   readonly preparation: readonly Step<Creation>[];
 }
@@ -58,8 +58,8 @@ async function startAndExplain(serverId: string): Promise<Result<{ readonly mess
   return failure(await explainStart({ server }, cause));
 }
 
-export function registerMinecraftHandlers({ road, preparation }: CreationParts): void {
-  wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, (_event, request) => createServer(request, road));
+export function registerMinecraftHandlers({ workflow, preparation }: CreationParts): void {
+  wrapIpc(IPC_CHANNELS.WIZARD_RUN_CREATION_PIPELINE, (_event, request) => createServer(request, workflow));
   handle(IPC_CHANNELS.WIZARD_RETRY_TUNNEL_PROVISION, (_event, request) => retryTunnels(request));
   wrapIpc(IPC_CHANNELS.SERVER_PREPARE_FILES, (_event, request) => createServer(request, preparation));
   wrapIpc(IPC_CHANNELS.SERVER_START, (_event, { serverId }) => startAndExplain(serverId));

@@ -16,8 +16,8 @@ async function listing(): Promise<string> {
 }
 
 /**
- * Finds the control services of a folder in a process listing, each followed by its child processes, such as the game or
- * an installer. Each line contains process id, parent id and command line.
+ * Finds the control services of a folder in a process listing, each followed by its child processes, such as the game
+ * or an installer. Each line contains process id, parent id and command line.
  */
 export function leftoverServicesIn(listing: string, folder: string): number[] {
   const processes = listing.split(/\r?\n/).flatMap((line) => {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { FailureError } from '#node/failure';
-import { inAnsweringFolder, placeInTime } from '#node/folders/answering';
+import { canonicalPathWithTimeout, withFolderTimeout } from '#node/folders/folder-timeout';
 import { normalizeDir } from '#node/folders/journal';
 import { isThere } from '#node/folders/tree';
 import { worldTypeOf } from '#shared/rules/game-settings';
@@ -44,7 +44,9 @@ const isPackNamed = ({ modpackPath, modpackVersionId }: WizardConfig) =>
 const typeOf = ({ isModpack, loaderType, serverType }: WizardConfig): ServerType =>
   (isModpack && loaderAmong(loaderType)) || serverType;
 
-/** Throws if the chosen server type does not support the chosen mods or plugins, instead of leaving them out silently. */
+/**
+ * Throws if the chosen server type does not support the chosen mods or plugins, instead of leaving them out silently.
+ */
 function checkContentIsSupported(config: WizardConfig): void {
   const { content, label: type } = SERVER_KINDS[typeOf(config)];
   const { additionalMods, curseForgeAdditionalMods, customJarFiles, selectedPlugins } = config;
@@ -58,15 +60,17 @@ function checkContentIsSupported(config: WizardConfig): void {
   if (config.isModpack && !isPackNamed(config) && !hasExtras) throw new FailureError('newServerWithoutPack');
 }
 
-/** An unused backup folder, because automatic backups delete older ones in their folder, also those of another server. */
+/**
+ * An unused backup folder, because automatic backups delete older ones in their folder, also those of another server.
+ */
 async function freeBackupFolder(serverPath: string, servers: readonly ServerRecord[]): Promise<string> {
   const taken = await Promise.all(
-    servers.flatMap(({ backupPath }) => (backupPath ? placeInTime(backupPath) : [])),
+    servers.flatMap(({ backupPath }) => (backupPath ? canonicalPathWithTimeout(backupPath) : [])),
   );
   for (let count = 1; ; count++) {
     const folder = `${serverPath}-backups${count > 1 ? `-${count}` : ''}`;
-    const isTaken = taken.includes(await placeInTime(folder));
-    if (!isTaken && !(await inAnsweringFolder(folder, () => isThere(folder)).catch(() => false)))
+    const isTaken = taken.includes(await canonicalPathWithTimeout(folder));
+    if (!isTaken && !(await withFolderTimeout(folder, () => isThere(folder)).catch(() => false)))
       return folder;
   }
 }
@@ -158,7 +162,10 @@ export const buildMcCreateBody = (server: ServerRecord, config: WizardConfig): P
   ...wantedContent(server, config),
 });
 
-/** Adds the requested mods and plugins to the record, so that later starts can complete them and players can install them. */
+/**
+ * Adds the requested mods and plugins to the record, so that later starts can complete them and players can install
+ * them.
+ */
 export function withContent<Server extends ServerRecord>(server: Server, request: PrepareRequest): Server {
   const { selectedPlugins } = request;
   const mods = requiredModsOf(server.version ?? '', request).map(

@@ -1,4 +1,4 @@
-import { type Step, walk } from '#node/steps';
+import { runSteps, type Step } from '#node/steps';
 import { stageOf } from '#shared/texts/stages';
 import type { WizardCreationPipelineResult } from '#shared/types/contract/servers/creation';
 import { type AppError, failure, type Result, success } from '#shared/types/result';
@@ -10,10 +10,12 @@ import { wantsTunnels } from './tunnels';
 /** The steps that the user sees. */
 const SHOWN_STEPS = [stageOf('preparingFiles'), stageOf('startingMinecraft')];
 
-/** Runs the steps of a creation, and reports progress and failures to the window. A failure removes everything again. */
+/**
+ * Runs the steps of a creation, and reports progress and failures to the window. A failure removes everything again.
+ */
 export async function runWizardCreationPipeline(
   creation: Creation,
-  road: readonly Step<Creation>[],
+  workflow: readonly Step<Creation>[],
   signal: AbortSignal,
 ): Promise<Result<WizardCreationPipelineResult>> {
   const { progress } = creation;
@@ -23,11 +25,11 @@ export async function runWizardCreationPipeline(
   const hasTunnels = wantsTunnels(creation.config, creation.tunnelSelection);
   progress.begin([...SHOWN_STEPS, ...(hasTunnels ? [stageOf('settingUpTunnel')] : [])]);
   try {
-    await walk(`Creation of ${name}`, road, {
-      on: creation,
+    await runSteps(`Creation of ${name}`, workflow, {
+      context: creation,
       signal,
       // Reports the failure before the cleanup, so that the user can try again at once.
-      async onEnd(thrown) {
+      async onAbort(thrown) {
         const cause = signal.aborted ? signal.reason : thrown; // an error after a cancellation is only its consequence
         const explain = progress.finishedSteps === 0 ? explainPreparation : explainStart;
         problem = await explain(creation, cause);

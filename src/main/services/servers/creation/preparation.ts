@@ -3,7 +3,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { throwIfAborted } from '#node/cancellation';
 import { errorOf } from '#node/failure';
 import { request } from '#node/http';
-import { type OnStage, type Stage, wordStage } from '#shared/texts/stages';
+import { formatStage, type OnStage, type Stage } from '#shared/texts/stages';
 import type { JobEvent } from '#shared/types/control/jobs';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import {
@@ -71,7 +71,7 @@ export async function runMcCreateWithStream(
   const { jobId } = await askService(service, 'POST /create', { body, signal });
   const stages: string[] = [];
   const hear = (stage: Stage) => {
-    stages.push(wordStage(stage));
+    stages.push(formatStage(stage));
     onStage(stage);
   };
   const end = await followJob(service, jobId, hear, signal).catch(async (cause) => {

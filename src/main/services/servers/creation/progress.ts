@@ -1,6 +1,6 @@
 import { FAILURES, type Failure } from '#shared/texts/failures';
-import { wordPhrase } from '#shared/texts/phrase';
-import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
+import { formatPhrase } from '#shared/texts/phrase';
+import { formatStage, type Stage, stageOf } from '#shared/texts/stages';
 import type { CreationNews } from '#shared/types/contract/servers/creation';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { AppError } from '#shared/types/result';
@@ -38,7 +38,7 @@ export class CreationProgress {
   }
 
   begin(steps: readonly Stage[]): void {
-    this.#tell({ kind: 'layout', stepLabels: steps.map(wordStage), steps });
+    this.#tell({ kind: 'layout', stepLabels: steps.map(formatStage), steps });
   }
 
   finishStep(): void {
@@ -48,7 +48,7 @@ export class CreationProgress {
 
   /** Reports a failed step that does not fail the creation. */
   missStep(failure: Failure): void {
-    const errorMessage = wordPhrase(FAILURES, failure);
+    const errorMessage = formatPhrase(FAILURES, failure);
     this.#tell({ kind: 'step_done', stepIndex: this.#finishedSteps, success: false, errorMessage, failure });
   }
 
@@ -59,7 +59,7 @@ export class CreationProgress {
   }
 
   say(phrase: Stage): void {
-    const message = wordStage(phrase);
+    const message = formatStage(phrase);
     this.#tell({ kind: 'detail', message, phrase });
     if (!isIntermediateProgress(message)) this.#tell({ kind: 'console', message, phrase });
   }

@@ -130,7 +130,7 @@ it.each<[config: Partial<WizardConfig>, request: object, record: object]>([
     { paperBuild: 9 },
   ],
   [
-    // Mods that were chosen for a Paper server are its plugins, and Geyser has a source of its own.
+    // On a Paper server, the chosen mods are plugins, and Geyser has a separate source.
     { serverType: 'paper', additionalMods: [GEYSER, MOD] },
     {
       selectedPlugins: [{ projectId: 'M' }, { slug: 'geyser' }, { slug: 'floodgate' }],

@@ -34,7 +34,7 @@ const make = (...path: readonly string[]) => {
   mkdirSync(place(...path), { recursive: true });
   writeFileSync(place(...path, 'level.dat'), 'world');
 };
-/** The same as a creation has left it. */
+/** Creates a folder as an unfinished creation leaves it. */
 const begin = (...path: readonly string[]) => {
   make(...path);
   writeFileSync(place(...path, '.vezorivarive-work.json'), '{"work":"creation"}');
@@ -121,7 +121,7 @@ it('recognises an unfinished folder by its marker when the journal is lost and n
   expect(isThere('lost')).toBe(false);
 
   make('torn');
-  writeFileSync(place('torn', '.vezorivarive-work.json'), ''); // it may have been about a move
+  writeFileSync(place('torn', '.vezorivarive-work.json'), ''); // a damaged marker, which may belong to an unfinished move
   await expect(beginServerFolder(place('torn'), [])).rejects.toThrow('exists already and is not empty');
 });
 

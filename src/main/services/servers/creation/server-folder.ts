@@ -3,11 +3,11 @@ import { isAbsolute } from 'node:path';
 import { abortable, abortableSleep, TimeoutError } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { inAnsweringFolder, placeInTime } from '#node/folders/answering';
-import { normalizeDir, workOn } from '#node/folders/journal';
+import { canonicalPathWithTimeout, withFolderTimeout } from '#node/folders/folder-timeout';
+import { normalizeDir, readWorkMark } from '#node/folders/journal';
 import { endGameIn, gameRunningIn } from '#node/game-process';
-import { checkWorldsAreFree, heldWorldIn } from '#node/held-worlds';
-import { isWithin } from '#node/places';
+import { checkWorldsAreFree, openWorldIn } from '#node/open-worlds';
+import { isWithin } from '#node/paths';
 import type { StoredServer } from '#shared/types/server-record';
 import { userPreferencesService } from '../../app/preferences';
 import { checkPlaceForServer, folderJournal } from '../folders';
@@ -25,12 +25,14 @@ export const foldersOf = (servers: readonly Pick<StoredServer, 'serverPath' | 'b
 
 /** Removing a server deletes its folder, so the folder must not contain or lie in that of another server. */
 async function checkPlace(path: string, begun: readonly string[]): Promise<void> {
-  const folder = await placeInTime(path);
+  const folder = await canonicalPathWithTimeout(path);
   const { defaultServerDirectory } = await userPreferencesService.getAll();
-  if (defaultServerDirectory && isWithin(await placeInTime(defaultServerDirectory), folder)) {
+  if (defaultServerDirectory && isWithin(await canonicalPathWithTimeout(defaultServerDirectory), folder)) {
     throw new FailureError('newServerInPlaceOfAll', { folder: path });
   }
-  const taken = await Promise.all([...begun, ...foldersOf(await readServerList())].map(placeInTime));
+  const taken = await Promise.all(
+    [...begun, ...foldersOf(await readServerList())].map(canonicalPathWithTimeout),
+  );
   if (taken.some((other) => isWithin(folder, other) || isWithin(other, folder))) {
     throw new FailureError('newServerInOtherServer', { folder: path });
   }
@@ -61,26 +63,26 @@ function clear(folder: string, come: Promise<unknown>): Promise<void> {
 }
 
 /**
- * Whether an earlier attempt left the folder. If the journal is lost, a marker file in the folder tells. The marker does
- * not count while a process works there, which may belong to another installation.
+ * Whether an earlier attempt left the folder. If the journal is lost, a marker file in the folder tells. The marker
+ * does not count while a process works there, which may belong to another installation.
  */
 async function isLeftByCreation(folder: string): Promise<boolean> {
   if (await folderJournal.has(folder)) return true;
-  const found = await inAnsweringFolder(folder, () => workOn(folder));
+  const found = await withFolderTimeout(folder, () => readWorkMark(folder));
   if (found?.work !== 'creation' || found.isTorn) return false;
-  return !((await hasService(folder)) || (await gameRunningIn(folder)) || (await heldWorldIn(folder)));
+  return !((await hasService(folder)) || (await gameRunningIn(folder)) || (await openWorldIn(folder)));
 }
 
 /** Throws unless a new server can use the folder. Removes the rest of an earlier attempt. */
 async function prepareFolder(folder: string, begun: readonly string[]): Promise<void> {
-  await inAnsweringFolder(folder, async () => clearing.get(folder));
+  await withFolderTimeout(folder, async () => clearing.get(folder));
   await checkPlaceForServer(folder);
   await checkPlace(folder, begun);
   if (await isLeftByCreation(folder)) {
     await settling; // the cleanup at the start of the application may be deleting this folder
     await clear(folder, Promise.resolve());
   }
-  if (!(await inAnsweringFolder(folder, () => isEmpty(folder)))) {
+  if (!(await withFolderTimeout(folder, () => isEmpty(folder)))) {
     throw new FailureError('newServerFolderNotEmpty', { folder });
   }
 }
@@ -94,7 +96,7 @@ async function markFolder(folder: string, signal?: AbortSignal): Promise<void> {
   const marked = folderJournal.begin(folder, 'creation');
   try {
     await abortable(
-      inAnsweringFolder(folder, () => marked, MAX_BEGIN_MS),
+      withFolderTimeout(folder, () => marked, MAX_BEGIN_MS),
       signal,
     );
   } catch (error) {
@@ -124,15 +126,17 @@ export async function beginServerFolder(
 
 /** Throws if the folder was replaced since the creation began, for example because its drive was mounted again. */
 export async function checkFolderIsBegun(folder: string): Promise<void> {
-  const found = await inAnsweringFolder(folder, () => workOn(folder));
+  const found = await withFolderTimeout(folder, () => readWorkMark(folder));
   if (found?.work !== 'creation') throw new FailureError('newServerFolderReplaced', { folder });
 }
 
-/** Stops all processes of an unfinished folder and deletes it. The journal keeps the folder until that has succeeded. */
+/**
+ * Stops all processes of an unfinished folder and deletes it. The journal keeps the folder until that has succeeded.
+ */
 export async function discardServerFolder(folder: string): Promise<void> {
   let isBegun: boolean;
   try {
-    isBegun = (await inAnsweringFolder(folder, () => workOn(folder))) !== undefined;
+    isBegun = (await withFolderTimeout(folder, () => readWorkMark(folder))) !== undefined;
   } catch (error) {
     return console.error(`[WizardCreation] ${folder} will be deleted at the next start:`, messageOf(error));
   }

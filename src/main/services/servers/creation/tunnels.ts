@@ -19,7 +19,7 @@ import { isServerActive } from '../running';
 import { connectCompanions } from './companions';
 import type { Creation } from './creation-steps';
 
-/** Whether a new server is to have a public address. */
+/** Whether the user wants a public address for the new server. */
 export const wantsTunnels = (config: WizardConfig, selection: TunnelSelection | undefined): boolean =>
   wantsTunnel(config) &&
   selection !== 'NONE' &&
@@ -50,7 +50,7 @@ export async function createTunnels(creation: Creation): Promise<void> {
     creation.port = serverPortOf(server); // a restart may have changed the port
     progress.finishStep();
   } catch (error) {
-    console.error(`[Creation of ${server.name}] Tunnels:`, error);
+    console.error(`[Creation of ${server.name}] The tunnels were not created:`, error);
     creation.tunnelFailure = tunnelFailureOf(error);
     progress.missStep(creation.tunnelFailure);
   }

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { TimeoutError } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { inAnsweringFolder } from '#node/folders/answering';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import type { ForbiddenFolderReason } from '#shared/rules/forbidden-folders';
 import { isReadableForJava } from '#shared/rules/server-names';
 import type { Failure, FailureCode } from '#shared/texts/failures';
@@ -37,7 +37,7 @@ const NO_WRITE_ACCESS_CODES: readonly unknown[] = ['EACCES', 'EPERM', 'ENOENT', 
 export async function checkPlaceForServer(folder: string): Promise<void> {
   if (!isReadableForJava(folder)) throw new FailureError('folderNotForJava', { folder });
   try {
-    await inAnsweringFolder(folder, async () => {
+    await withFolderTimeout(folder, async () => {
       const place = await nearestFolder(folder);
       await rmdir(await mkdtemp(join(place, '.vezorivarive-')));
       const { bavail, bsize } = await statfs(place);

@@ -1,6 +1,6 @@
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { join, sep } from 'node:path';
-import { inAnsweringFolder } from '#node/folders/answering';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { replaceFile } from '#node/safe-file';
 
 const ICON_FILE = 'server-icon.png';
@@ -15,7 +15,7 @@ interface FoundIcon {
 
 /** The icon in a server's folder; undefined if it is missing or invalid, or the drive does not respond. */
 const findIcon = (folder: string): Promise<FoundIcon | undefined> =>
-  inAnsweringFolder(folder, () => lookForIcon(folder)).catch(() => undefined);
+  withFolderTimeout(folder, () => lookForIcon(folder)).catch(() => undefined);
 
 async function lookForIcon(folder: string): Promise<FoundIcon | undefined> {
   try {

@@ -57,7 +57,9 @@ export async function syncSeasonalDefaultServerIcons(variant: IconVariant): Prom
   for (const server of await readServerList()) {
     await writes
       .run(() => followSeason(server))
-      .catch((error) => console.warn(`[Server icons] ${server.name} keeps its icon:`, messageOf(error)));
+      .catch((error) =>
+        console.warn(`[Server icons] The icon of ${server.name} was not updated:`, messageOf(error)),
+      );
   }
 }
 

@@ -11,7 +11,7 @@ import {
   type JavaCompatibilityInfo,
   runsWithJavaFrom,
 } from '#shared/rules/java-compatibility';
-import { type Stage, wordStage } from '#shared/texts/stages';
+import { formatStage, type Stage } from '#shared/texts/stages';
 import type { CachedJavaEntry, JavaChoice, WantedJava } from '#shared/types/contract/servers/java';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { success } from '#shared/types/result';
@@ -46,7 +46,7 @@ const reportStage =
   (phrase: Stage): void =>
     sendToWindow(window, IPC_CHANNELS.JAVA_DOWNLOAD_PROGRESS, {
       majorVersion,
-      stage: wordStage(phrase),
+      stage: formatStage(phrase),
       phrase,
       serverId,
     });

@@ -30,8 +30,9 @@ export interface JavaRepairOptions {
 }
 
 /**
- * Finds the Java for a starting server. Replaces a missing Java in the record by another one of the same major version, and
- * an incompatible runtime of the application by a compatible one. If the result is not `ok`, the user has to choose.
+ * Finds the Java for a starting server. Replaces a missing Java in the record by another one of the same major version,
+ * and an incompatible runtime of the application by a compatible one. If the result is not `ok`, the user has to
+ * choose.
  */
 export async function checkAndFixJavaPath(
   javaPath: string,

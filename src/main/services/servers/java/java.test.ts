@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { pretend } from '#node/testing/machine';
-import { type Stage, wordStage } from '#shared/texts/stages';
+import { mockMachine } from '#node/testing/machine';
+import { formatStage, type Stage } from '#shared/texts/stages';
 import type { CachedJavaEntry } from '#shared/types/contract/servers/java';
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
@@ -154,7 +154,7 @@ describe('a server without a Java', () => {
 });
 
 it.runIf(process.platform === 'linux')('tells what a Mac lacks to run Java 8', async () => {
-  pretend({ platform: 'darwin', arch: 'arm64' });
+  mockMachine({ platform: 'darwin', arch: 'arm64' });
   const told = { failure: { code: 'rosettaMissing', values: { java: 8 } } };
   const wanted = { javaPath: 'jdk-8', majorVersion: 8 };
   expect(await java.checkAndDownloadJava(wanted)).toMatchObject({ success: false, ...told });
@@ -230,7 +230,7 @@ describe('a server whose Java is missing', () => {
 
     const stages: string[] = [];
     const lost = join(root, 'jdk-17/bin/java');
-    const onStage = (stage: Stage) => void stages.push(wordStage(stage));
+    const onStage = (stage: Stage) => void stages.push(formatStage(stage));
     const fetched = await java.checkAndFixJavaPath('jdk-25', 'a', { onStage, fitting: [17] });
     expect(fetched).toEqual({ ok: true, javaPath: lost });
     expect(stages[0]).toBe('Downloading Java');

@@ -3,8 +3,8 @@ import { basename, dirname, join, sep } from 'node:path';
 import { isFile } from './java-list';
 
 /**
- * The major version in a path: 17 for "/usr/lib/jvm/java-17-openjdk-amd64/bin/java", 8 for "jdk1.8.0_202", 0 if there is
- * none.
+ * The major version in a path: 17 for "/usr/lib/jvm/java-17-openjdk-amd64/bin/java", 8 for "jdk1.8.0_202", 0 if there
+ * is none.
  */
 function getMajorVersion(path: string): number {
   for (const piece of path.split(/[\\/]/).reverse()) {

@@ -83,9 +83,9 @@ export class JavaRuntimes {
   }
 
   /**
-   * Finds the executable for the path in a server's record. A missing runtime of the application is downloaded again; for
-   * others, another one of the same major version is searched. Undefined if there is none. `fitting` contains the major
-   * versions that support the server; an incompatible runtime of the application is replaced.
+   * Finds the executable for the path in a server's record. A missing runtime of the application is downloaded again;
+   * for others, another one of the same major version is searched. Undefined if there is none. `fitting` contains the
+   * major versions that support the server; an incompatible runtime of the application is replaced.
    */
   async resolve(
     javaPath: string,

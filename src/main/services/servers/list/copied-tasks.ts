@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { JsonFile } from '#node/json-file';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { SCHEDULED_TASKS_FILES, type ScheduledTask } from '#shared/rules/scheduled-tasks';
 
 /** Disables the scheduled tasks of a copied server, which would start the copy together with the original. */

@@ -1,21 +1,21 @@
 import { homedir } from 'node:os';
 import { dirname, isAbsolute } from 'node:path';
 import { FailureError } from '#node/failure';
-import { placeInTime } from '#node/folders/answering';
-import { isWithin } from '#node/places';
+import { canonicalPathWithTimeout } from '#node/folders/folder-timeout';
+import { isWithin } from '#node/paths';
 import { application } from '../../../application';
 import type { ServerList } from './server-list';
 
 /** Whether two paths lead to the same folder, also if it no longer exists. */
 export const isSameFolder = async (path: string, other: string): Promise<boolean> =>
-  (await placeInTime(path)) === (await placeInTime(other));
+  (await canonicalPathWithTimeout(path)) === (await canonicalPathWithTimeout(other));
 
 /** The folders and backup folders of all other servers, including folders that do not exist yet. */
 async function foldersOfOtherServers(list: ServerList, serverId?: string): Promise<readonly string[]> {
   const others = (await list.stored())
     .filter(({ id }) => id !== serverId)
     .flatMap(({ serverPath, backupPath }) => [serverPath ?? [], backupPath ?? []].flat());
-  return Promise.all(others.filter(isAbsolute).map(placeInTime));
+  return Promise.all(others.filter(isAbsolute).map(canonicalPathWithTimeout));
 }
 
 /**
@@ -23,21 +23,21 @@ async function foldersOfOtherServers(list: ServerList, serverId?: string): Promi
  * delete each other's backups.
  */
 export async function isPlaceFree(path: string, list: ServerList, serverId?: string): Promise<boolean> {
-  const place = await placeInTime(path);
+  const place = await canonicalPathWithTimeout(path);
   const others = await foldersOfOtherServers(list, serverId);
   return !others.some((other) => isWithin(place, other) || isWithin(other, place));
 }
 
 /**
- * Throws if a folder contains another server, or files that belong to no server. Must be called before a folder is deleted
- * or moved, because the paths come from the window and from a file that the user can edit.
+ * Throws if a folder contains another server, or files that belong to no server. Must be called before a folder is
+ * deleted or moved, because the paths come from the window and from a file that the user can edit.
  */
 export async function checkFolderIsOwn(path: string, list: ServerList, serverId?: string): Promise<void> {
-  const folder = await placeInTime(path);
+  const folder = await canonicalPathWithTimeout(path);
   const isRoot = dirname(folder) === folder;
   const kept = [homedir(), list.userDataDir, dirname(application.resourcesDir)];
   const places = await foldersOfOtherServers(list, serverId);
-  const foreign = [...(await Promise.all(kept.map(placeInTime))), ...places];
+  const foreign = [...(await Promise.all(kept.map(canonicalPathWithTimeout))), ...places];
   if (!isAbsolute(path) || isRoot || foreign.some((other) => isWithin(other, folder))) {
     throw new FailureError('folderNotOfServerAlone', { folder: path });
   }

@@ -2,7 +2,7 @@ import { lstat, readdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDiskFull, messageOf } from '#node/errors';
 import { removeTree } from '#node/folders/remove';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 
 /** Folders that a server does not need or creates again. */
 const EXPENDABLE = new Set(['logs', 'crash-reports', 'cache']);
@@ -23,8 +23,8 @@ async function contentsOf(folder: string, onlyExpendable: boolean): Promise<read
 }
 
 /**
- * Deletes the contents of folders that are about to be removed, entry by entry, until `store` succeeds. Skips folders on
- * other disks than `target`, where deleting would not help. `onlyExpendable` keeps the files that a server needs.
+ * Deletes the contents of folders that are about to be removed, entry by entry, until `store` succeeds. Skips folders
+ * on other disks than `target`, where deleting would not help. `onlyExpendable` keeps the files that a server needs.
  */
 export async function storeAfterFreeingSpace(
   folders: readonly string[],

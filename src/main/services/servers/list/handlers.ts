@@ -1,5 +1,5 @@
 import { FailureError, refusalOf } from '#node/failure';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { isServerNameDuplicate, normalizeServerName } from '#shared/rules/server-names';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerChange } from '#shared/types/server-record';

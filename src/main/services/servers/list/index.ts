@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { FailureError } from '#node/failure';
 import { Listeners } from '#node/listeners';
-import { reserveFolders } from '#node/places';
+import { reserveFolders } from '#node/paths';
 import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { application } from '../../../application';

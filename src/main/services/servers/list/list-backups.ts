@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import type { ServerListBackup, ServerListBackupAnswer } from '#shared/types/contract/servers/list';
 import type { ServerRecord } from '#shared/types/server-record';
 import { BACKUP_NAMES } from './list-file';

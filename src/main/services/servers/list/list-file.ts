@@ -2,7 +2,7 @@ import { copyFile, readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { renameWhenFree, replaceFile } from '#node/safe-file';
 import type { StoredServer } from '#shared/types/server-record';
 import { serverFromRow } from './rows';
@@ -29,8 +29,8 @@ function entriesOf(text: string): readonly unknown[] | undefined {
 }
 
 /**
- * The list of servers on disk with two backup copies. An interrupted write leaves at least one of the three files intact,
- * and a damaged file is saved under another name before it is overwritten. Calls must not overlap.
+ * The list of servers on disk with two backup copies. An interrupted write leaves at least one of the three files
+ * intact, and a damaged file is saved under another name before it is overwritten. Calls must not overlap.
  */
 export class ServerListFile {
   readonly #path: string;

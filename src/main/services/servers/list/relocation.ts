@@ -1,14 +1,14 @@
 import { mkdtemp, rmdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, normalize, relative, resolve } from 'node:path';
 import { isDiskFull, messageOf } from '#node/errors';
-import { errorOf, FailureError, namingFullDrive } from '#node/failure';
-import { placeInTime } from '#node/folders/answering';
+import { errorOf, FailureError, withFullDriveName } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
+import { canonicalPathWithTimeout } from '#node/folders/folder-timeout';
 import type { FolderJournal } from '#node/folders/journal';
-import { makeWay, moveFolder, noSource } from '#node/folders/move';
+import { missingSourceError, moveFolder, removeIfEmpty } from '#node/folders/move';
 import { isThere } from '#node/folders/tree';
 import { GAME_NOTE } from '#node/game-process';
-import { exists, isWithin, makeFolder } from '#node/places';
+import { exists, isWithin, makeFolder } from '#node/paths';
 import {
   createServerId,
   isReadableForJava,
@@ -42,11 +42,11 @@ function checkedParent(path: string, kind: 'server' | 'backup'): string {
 }
 
 async function liesIn(path: string, folder: string): Promise<boolean> {
-  const [place, whole] = await Promise.all([path, folder].map(placeInTime));
+  const [place, whole] = await Promise.all([path, folder].map(canonicalPathWithTimeout));
   return isWithin(path, folder) || isWithin(place ?? path, whole ?? folder);
 }
 
-/** A restore replaces the folder of its server, and the control service takes no backups from inside it. */
+/** Refuses a backup folder inside the server folder, which a restore replaces. */
 async function checkIsOutside(backups: string, server: StoredServer): Promise<void> {
   const folder = server.serverPath;
   if (folder && (await liesIn(backups, folder))) {
@@ -91,13 +91,15 @@ function inFolder(
   };
 }
 
-/** `name-copy`, then the same with a number, from 1. */
+/** Possible names for a copy: `name-copy`, `name-copy_1`, `name-copy_2` and so on. */
 function* copyNames(name: string): Generator<string, never> {
   yield `${name}-copy`;
   for (let count = 1; ; count++) yield `${name}-copy_${count}`;
 }
 
-/** Moves and copies the folders of servers and updates their records. After a failure, files and records are unchanged. */
+/**
+ * Moves and copies the folders of servers and updates their records. After a failure, files and records are unchanged.
+ */
 export class ServerRelocation {
   constructor(
     private readonly list: ServerList,
@@ -140,7 +142,7 @@ export class ServerRelocation {
       const present = server.backupPath || join(folderOf(server), 'backups');
       if (await exists(present)) return this.#move(server, present, target, store);
       await this.#checkTarget(target, serverId);
-      await makeWay(target); // files of the user in this folder would be deleted with the server
+      await removeIfEmpty(target); // files of the user in this folder would be deleted with the server
       return store();
     });
   }
@@ -156,15 +158,19 @@ export class ServerRelocation {
       const { folder, backupPath } = await this.#placeForCopy(source, server.backupPath);
       let id: string;
       try {
-        await this.journal.begin(folder, 'copy').catch(namingFullDrive(folder));
-        // A world that lies elsewhere must not be played by two servers.
+        await this.journal.begin(folder, 'copy').catch(withFullDriveName(folder));
+        // Copies the targets of links, so that two servers never use the same world.
         const how = { outerLinks: 'follow', without: [GAME_NOTE], isNewTarget: true } as const;
-        await copyTree(source, folder, how).catch(namingFullDrive(folder));
+        await copyTree(source, folder, how).catch(withFullDriveName(folder));
         id = await this.#addCopy(server, { ...inFolder(folder, server), backupPath }).catch(
-          namingFullDrive(this.list.userDataDir),
+          withFullDriveName(this.list.userDataDir),
         );
       } catch (error) {
-        await this.journal.discard(folder).catch((left) => console.error(`[ServerList] ${folder}:`, left));
+        await this.journal
+          .discard(folder)
+          .catch((left) =>
+            console.error(`[ServerList] The incomplete copy ${folder} was not deleted:`, left),
+          );
         throw error;
       }
       await this.journal.finish(folder);
@@ -183,7 +189,7 @@ export class ServerRelocation {
   }
 
   async #checkSource(folder: string, serverId: string): Promise<void> {
-    if (!(await exists(folder))) throw noSource(folder);
+    if (!(await exists(folder))) throw missingSourceError(folder);
     await checkFolderIsOwn(folder, this.list, serverId);
   }
 
@@ -216,7 +222,7 @@ export class ServerRelocation {
     const isStored =
       isDiskFull(error) &&
       (await storeAfterFreeingSpace(copied, userDataDir, store, { onlyExpendable: true })) === 'stored';
-    return isStored ? this.list.read() : namingFullDrive(userDataDir)(error);
+    return isStored ? this.list.read() : withFullDriveName(userDataDir)(error);
   }
 
   /** Finds unused names for the copy and its backup folder. */
@@ -241,7 +247,7 @@ export class ServerRelocation {
       const names = copyNames(source.name);
       let name = names.next().value;
       while (isServerNameDuplicate(name, servers)) name = names.next().value;
-      // The copy never ran, starts only when the user wants it to, and the cloud does not know it.
+      // Leaves out fields about earlier runs, the automatic start and the online account.
       const { pid, status, startOnAppLaunch, supabaseLocalServerId, supabaseUserId, lastUploaded, ...kept } =
         source;
       return [...servers, { ...kept, ...place, id, name, isFreshCopy: true }];

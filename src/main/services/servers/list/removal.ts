@@ -1,12 +1,12 @@
 import { isAbsolute } from 'node:path';
 import { abortableSleep, TimeoutError } from '#node/cancellation';
 import { isDiskFull, messageOf } from '#node/errors';
-import { FailureError, plainAnswer } from '#node/failure';
-import { inAnsweringFolder } from '#node/folders/answering';
+import { FailureError, toPlainResult } from '#node/failure';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { type FolderJournal, removeFolder } from '#node/folders/journal';
 import { endGameIn } from '#node/game-process';
-import { checkWorldsAreFree, heldWorldIn } from '#node/held-worlds';
-import { exists } from '#node/places';
+import { checkWorldsAreFree, openWorldIn } from '#node/open-worlds';
+import { exists } from '#node/paths';
 import type { RemovalAnswer } from '#shared/types/contract/servers/list';
 import type { StoredServer } from '#shared/types/server-record';
 import { checkFolderIsOwn, isSameFolder } from './folders';
@@ -20,7 +20,9 @@ const FILE_RELEASE_UNLISTED_MS = 500;
 
 const log = (what: string, error: unknown) => console.error(`[ServerList] ${what}:`, messageOf(error));
 
-/** Stops the server before its files are deleted, because a running game would keep its port and write its world again. */
+/**
+ * Stops the server before its files are deleted, because a running game would keep its port and write its world again.
+ */
 async function stopServerCompletely(server: StoredServer, runtime: ServerRuntime): Promise<void> {
   const runs = () => runtime.isServerActive(server.id);
   const stop = async () => {
@@ -95,12 +97,12 @@ export class ServerRemoval {
       }
       await abortableSleep(FILE_RELEASE_UNLISTED_MS);
       await this.#stopProcesses(path);
-      return (await heldWorldIn(path)) ? [path] : this.#delete(path);
+      return (await openWorldIn(path)) ? [path] : this.#delete(path);
     });
   }
 
   #answer(remove: () => Promise<readonly string[]>): Promise<RemovalAnswer> {
-    return plainAnswer(async () => {
+    return toPlainResult(async () => {
       const leftFolders = await remove();
       return leftFolders.length > 0 ? { leftFolders } : {};
     });
@@ -128,7 +130,7 @@ export class ServerRemoval {
     for (const folder of folders) {
       if (!folder) continue;
       try {
-        if (!(await inAnsweringFolder(folder, () => exists(folder)))) continue;
+        if (!(await withFolderTimeout(folder, () => exists(folder)))) continue;
         await checkFolderIsOwn(folder, this.list, serverId);
         own.push(folder);
       } catch (error) {
@@ -137,7 +139,7 @@ export class ServerRemoval {
       }
     }
     const store = async () => {
-      for (const folder of own) await this.journal.giveUp(folder);
+      for (const folder of own) await this.journal.markForRemoval(folder);
       await this.list.change((servers) => servers.filter(({ id }) => id !== serverId));
     };
     try {

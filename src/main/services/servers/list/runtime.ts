@@ -1,8 +1,8 @@
 import { FailureError } from '#node/failure';
-import { inAnsweringFolder } from '#node/folders/answering';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { gameRunningIn } from '#node/game-process';
-import { checkWorldsAreFree } from '#node/held-worlds';
-import { exists } from '#node/places';
+import { checkWorldsAreFree } from '#node/open-worlds';
+import { exists } from '#node/paths';
 import type { PlainResult } from '#shared/types/result';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 
@@ -43,14 +43,14 @@ export function checkFolderNotLocked({ id, name }: Pick<StoredServer, 'id' | 'na
 }
 
 /**
- * Throws if changes in the folder of a server would be lost, because it is being moved or is missing. Writing to a missing
- * folder would create a new one, which would look like the server without its world.
+ * Throws if changes in the folder of a server would be lost, because it is being moved or is missing. Writing to a
+ * missing folder would create a new one, which would look like the server without its world.
  */
 export async function checkFolderTakesChanges(
   server: Pick<StoredServer, 'id' | 'name' | 'serverPath'>,
 ): Promise<void> {
   const { name, serverPath = '' } = server;
-  const isThere = await inAnsweringFolder(serverPath, () => exists(serverPath));
+  const isThere = await withFolderTimeout(serverPath, () => exists(serverPath));
   checkFolderNotLocked(server);
   if (!isThere) throw new FailureError('serverFolderMissing', { server: name, folder: serverPath });
 }
@@ -100,12 +100,12 @@ type FolderWork = <Value>(
 ) => Promise<Value>;
 let folderWork: FolderWork = (_server, work) => work();
 
-/** Sets how work on a whole folder waits for other work on the files in it, such as an upload of its world. */
+/** Sets the function that makes folder work wait for other work on the same files, such as a world upload. */
 export const setFolderWorkQueue = (order: FolderWork): void => {
   folderWork = order;
 };
 
-/** Moves, copies or replaces a folder that is held, when nothing else uses its files. */
+/** Runs work on a locked folder when no other work, such as a world upload, uses its files. */
 export const inFolderWorkQueue: FolderWork = (server, work, isRestore) => folderWork(server, work, isRestore);
 
 /** Like `withFolderLock`, for a stopped server. Throws if its game is running, which would damage a copied world. */

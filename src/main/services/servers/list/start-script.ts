@@ -1,16 +1,16 @@
 import { open, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { inAnsweringFolder } from '#node/folders/answering';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
 
 /**
- * Whether a server starts through a custom script, which ignores the options in its record. Scripts that the application
- * manages, or that are not used for the start, do not count.
+ * Whether a server starts through a custom script, which ignores the options in its record. Scripts that the
+ * application manages, or that are not used for the start, do not count.
  */
 export async function checkServerHasCustomStartScript(folder: string | undefined): Promise<boolean> {
   if (!folder) return false;
   // An unavailable drive must not delay the list.
-  return inAnsweringFolder(folder, () => isStartedByScript(folder), 2000).catch(() => false);
+  return withFolderTimeout(folder, () => isStartedByScript(folder), 2000).catch(() => false);
 }
 
 async function isStartedByScript(folder: string): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { Listeners } from '#node/listeners';
 import { physicalLines } from '#shared/rules/console-line';
 import { FAILURES, type Failure } from '#shared/texts/failures';
-import { wordPhrase } from '#shared/texts/phrase';
+import { formatPhrase } from '#shared/texts/phrase';
 import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, sendToWindow } from '../../../channels';
@@ -34,7 +34,7 @@ export function addLogLineToCache(serverId: string, line: string, phrase?: Conso
 }
 
 export const showWarningInConsole = (serverId: string, failure: Failure): void =>
-  addLogLineToCache(serverId, wordPhrase(FAILURES, failure), { failure });
+  addLogLineToCache(serverId, formatPhrase(FAILURES, failure), { failure });
 
 /** Calls the listener for each new line of a server. The returned function unsubscribes. */
 export function addLogLineListener(serverId: string, listener: (line: string) => void): () => void {

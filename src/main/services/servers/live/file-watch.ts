@@ -34,8 +34,8 @@ interface WatchOptions {
 }
 
 /**
- * Watches some files of a folder. The watchers are on the parent folders, so that a replaced file is still watched. Missing
- * and empty files are ignored, because they are usually about to be written.
+ * Watches some files of a folder. The watchers are on the parent folders, so that a replaced file is still watched.
+ * Missing and empty files are ignored, because they are usually about to be written.
  */
 export class FileWatch {
   readonly #watchers: FSWatcher[] = [];

@@ -1,5 +1,6 @@
 /*
- * The current state of the servers: status, console, players and performance. The folder `running` starts and stops them.
+ * The current state of the servers: status, console, players and performance. The folder `running` starts and stops
+ * them.
  */
 import { registerConsoleChannels } from './console-log';
 import { registerListChannel } from './list-command';

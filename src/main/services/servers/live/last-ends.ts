@@ -40,7 +40,9 @@ export async function saveServerEnd(serverId: string, lastEnd: ServerEnd): Promi
 /** Sets all servers offline at the start of the application, and restores how their last runs ended. */
 export function initializeAllStatusesOffline(servers: readonly Pick<StoredServer, 'id'>[]): void {
   for (const { id } of servers) setCachedServerStatus({ serverId: id, status: 'offline' });
-  restoreServerEnds(servers).catch((error) => console.error('[ServerEnds]', messageOf(error)));
+  restoreServerEnds(servers).catch((error) =>
+    console.error('[ServerEnds] The saved ends of servers could not be read:', messageOf(error)),
+  );
 }
 
 async function restoreServerEnds(servers: readonly Pick<StoredServer, 'id'>[]): Promise<void> {

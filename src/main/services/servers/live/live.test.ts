@@ -172,7 +172,7 @@ it('watches the files of a server, and reports only complete ones', async () => 
   expect(changes).toEqual([]);
   await appendFile(join(dir, 'whitelist.json'), mara.slice(20));
   await vi.waitFor(() => expect(changes).toEqual([['whitelist.json', mara]]), 20_000);
-  // The game replaces its files.
+  // The game replaces files instead of changing them.
   await writeFile(join(dir, 'ops.json.new'), mara);
   await rename(join(dir, 'ops.json.new'), join(dir, 'ops.json'));
   await writeFile(join(dir, live.SCHEDULED_TASKS_FILE), '');

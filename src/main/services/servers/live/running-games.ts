@@ -3,8 +3,8 @@ import type { StoredServer } from '#shared/types/server-record';
 import { setCachedServerStatus } from './live-status';
 
 /*
- * The settings with which running games were started. The user may have changed record and properties since, for the next
- * start, so data for players must come from here.
+ * The settings with which running games were started. The user may have changed record and properties since, for the
+ * next start, so data for players must come from here.
  */
 
 /** The fields that players need to join a server. */
@@ -22,7 +22,7 @@ interface RunningGame {
 
 const games = new Map<string, RunningGame>();
 
-/** Undefined for a server whose game was not started by this run of the application. */
+/** The settings of a running game; undefined if this run of the application has not started it. */
 export const getRunningGame = (serverId: string): RunningGame | undefined => games.get(serverId);
 
 export const forgetRunningGame = (serverId: string): boolean => games.delete(serverId);

@@ -5,8 +5,8 @@ import { getServerRecord } from '../list';
 export const activeProcesses = new Set<string>();
 
 /**
- * Sends a command to the console of a server. Returns false without a control service, and throws if the service refuses
- * the command because the game is not running.
+ * Sends a command to the console of a server. Returns false without a control service, and throws if the service
+ * refuses the command because the game is not running.
  */
 export async function sendCommand(serverId: string, command: string): Promise<boolean> {
   const serverPath = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;

@@ -1,8 +1,8 @@
 import { join } from 'node:path';
 import { codeOf } from '#node/errors';
-import { inAnsweringFolder } from '#node/folders/answering';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { readGameText } from '#node/game-text';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
 import { SerialQueue } from '#node/serial-queue';
 import { readList } from './player-rows';
@@ -22,12 +22,12 @@ async function hasGeyser(folder: string): Promise<boolean> {
 const writes = new SerialQueue();
 
 /**
- * Adds a Bedrock player to the `usercache.json` of a Bedrock server, or of a Java server with Geyser and Floodgate. The id
- * comes from the server's console.
+ * Adds a Bedrock player to the `usercache.json` of a Bedrock server, or of a Java server with Geyser and Floodgate. The
+ * id comes from the server's console.
  */
 export function addToUsercache(folder: string, isBedrock: boolean, id: string, name: string): Promise<void> {
   // The time limit keeps an unavailable drive from blocking the queue, which all servers share.
-  return writes.run(() => inAnsweringFolder(folder, () => add(folder, isBedrock, id, name)));
+  return writes.run(() => withFolderTimeout(folder, () => add(folder, isBedrock, id, name)));
 }
 
 async function add(folder: string, isBedrock: boolean, id: string, name: string): Promise<void> {

@@ -1,9 +1,9 @@
 import { rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { codeOf } from '#node/errors';
-import { inAnsweringFolder, readInTime } from '#node/folders/answering';
+import { readTextWithTimeout, withFolderTimeout } from '#node/folders/folder-timeout';
 import { Listeners } from '#node/listeners';
-import { exists, makeFolder } from '#node/places';
+import { exists, makeFolder } from '#node/paths';
 import { SCHEDULED_TASKS_FILES } from '#shared/rules/scheduled-tasks';
 import { getServerRecord, isBedrockServerId } from '../list';
 import { FileWatch, type StabilityLimits } from './file-watch';
@@ -84,7 +84,7 @@ export async function stopWatchersAsync(serverId: string): Promise<void> {
 async function open(serverId: string): Promise<FileWatch | undefined> {
   const folder = (await getServerRecord(serverId).catch(() => undefined))?.serverPath;
   if (!folder) return undefined;
-  const isThere = await inAnsweringFolder(folder, () => exists(folder)).catch(() => false);
+  const isThere = await withFolderTimeout(folder, () => exists(folder)).catch(() => false);
   if (!isThere) return undefined; // creating the files would create a deleted folder again
   const isBedrock = isBedrockServerId(serverId);
   const listOf = new Map(PLAYER_LISTS.map((list) => [playerListFile(list, isBedrock), list]));
@@ -119,7 +119,7 @@ async function open(serverId: string): Promise<FileWatch | undefined> {
   });
   await Promise.all(
     [...listOf.keys(), BANNED_ADDRESSES_FILE, SCHEDULED_TASKS_FILE, PROPERTIES_FILE].map(async (file) => {
-      const text = await readInTime(join(folder, file)).catch(() => '');
+      const text = await readTextWithTimeout(join(folder, file)).catch(() => '');
       if (text !== '') setSnapshotRawText(serverId, file, text);
     }),
   );

@@ -30,7 +30,7 @@ async function look(serverPath: string, { folder, names, category }: Place): Pro
         const isCompressed = name.endsWith('.gz');
         return { name, path, sizeBytes: size, modifiedTime: mtimeMs, isCurrent, isCompressed, category };
       } catch (error) {
-        console.debug(`[ServerLogs] ${path} cannot be looked at:`, messageOf(error));
+        console.debug(`[ServerLogs] ${path} could not be read:`, messageOf(error));
         return undefined;
       }
     }),

@@ -76,8 +76,8 @@ function lastLinesOf(bytes: Buffer, wanted: number): { content: string; lineCoun
 }
 
 /**
- * Reads the end of a log or crash report from the list of log files. Compressed files are streamed, so that a large one does
- * not fill the memory.
+ * Reads the end of a log or crash report from the list of log files. Compressed files are streamed, so that a large one
+ * does not fill the memory.
  */
 export async function readServerLogFile(
   serverPath: string,

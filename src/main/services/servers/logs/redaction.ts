@@ -5,8 +5,9 @@ const OCTET = '(?:25[0-5]|2[0-4]\\d|1?\\d?\\d)';
 const GROUP = '[\\da-f]{1,4}';
 
 /**
- * Patterns of personal data, such as IP addresses. Mod versions can look like an address with four numbers; they follow a
- * bar or the name of the mod, or begin a range, and must stay readable for support, like the version of the web engine.
+ * Patterns of personal data, such as IP addresses. Mod versions can look like an address with four numbers; they follow
+ * a bar or the name of the mod, or begin a range, and must stay readable for support, like the version of the web
+ * engine.
  */
 const PERSONAL: readonly (readonly [RegExp, replacement: string])[] = [
   [
@@ -30,8 +31,8 @@ const redactPart = (text: string): string =>
 const PART = 128 * 1024;
 
 /**
- * Removes secrets and personal data from a log, because everyone with the link can read a shared log. Works in parts, so
- * that a long log does not block the host.
+ * Removes secrets and personal data from a log, because everyone with the link can read a shared log. Works in parts,
+ * so that a long log does not block the host.
  */
 export async function redactLog(log: string): Promise<string> {
   const parts: string[] = [];

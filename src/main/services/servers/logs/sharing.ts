@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
 import { codeOf, messageOf } from '#node/errors';
-import { plainAnswer } from '#node/failure';
+import { toPlainResult } from '#node/failure';
 import { formatDiagnosticsMarkdown } from '#shared/rules/diagnostics-markdown';
 import type {
   LogCategory,
@@ -66,7 +66,7 @@ export function shareServerLog(
       ...customMeta,
     });
   };
-  return plainAnswer(share);
+  return toPlainResult(share);
 }
 
 async function readTunnelLog(): Promise<string> {
@@ -125,5 +125,5 @@ export function uploadAppLogs({
       ...(server && { attached_server_name: server.name }),
     });
   };
-  return plainAnswer(upload);
+  return toPlainResult(upload);
 }

@@ -1,5 +1,5 @@
 /* Player commands from the window: whitelist, kicks, bans and operators. The control service changes the lists. */
-import { errorOf, FailureError, failureOf, plainAnswer } from '#node/failure';
+import { errorOf, FailureError, failureOf, toPlainResult } from '#node/failure';
 import { nameInCommand, parsePlayerCommand } from '#shared/rules/player-commands';
 import { isValidPlayerName } from '#shared/rules/player-lines';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -85,7 +85,7 @@ async function sendCommands(
   commands: () => string | Promise<readonly string[]>,
 ): Promise<PlainResult> {
   let isRunning = true;
-  const result = await plainAnswer(async () => {
+  const result = await toPlainResult(async () => {
     try {
       isRunning = (await getMcConnectionForServerId(serverId)) !== null;
       const said = await commands();

@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { FailureError } from '#node/failure';
-import { readInTime } from '#node/folders/answering';
+import { readTextWithTimeout } from '#node/folders/folder-timeout';
 import { readServerPropertiesIn, SERVER_PROPERTIES, writeServerPropertiesIn } from '#node/game-text';
 import { KeyedQueue } from '#node/serial-queue';
 import {
@@ -42,14 +42,14 @@ function setCachedServerProperties(serverId: string, text: string): void {
 }
 
 export const readServerProperties = (serverPath: string): Promise<string> =>
-  readServerPropertiesIn(serverPath, readInTime);
+  readServerPropertiesIn(serverPath, readTextWithTimeout);
 
 /** Thrown if the file has changed since it was read for an edit. */
 class ChangedMeanwhile extends Error {}
 
 /**
- * Writes the file and returns the written text. Throws `ChangedMeanwhile` if the current text differs from `before`, the text
- * that was edited.
+ * Writes the file and returns the written text. Throws `ChangedMeanwhile` if the current text differs from `before`,
+ * the text that was edited.
  */
 async function write(server: ServerFolder, text: string, before?: string): Promise<string> {
   const { id, serverPath } = server;
@@ -79,7 +79,7 @@ async function write(server: ServerFolder, text: string, before?: string): Promi
 /** Reads the properties again. Keeps the known ones if the file cannot be read. */
 export const refreshServerProperties = ({ id, serverPath }: ServerFolder): Promise<void> =>
   changes.run(id, async () => {
-    const text = await readInTime(join(serverPath, SERVER_PROPERTIES)).catch(() => undefined);
+    const text = await readTextWithTimeout(join(serverPath, SERVER_PROPERTIES)).catch(() => undefined);
     if (text !== undefined) setCachedServerProperties(id, text);
   });
 

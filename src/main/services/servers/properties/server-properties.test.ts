@@ -19,7 +19,7 @@ beforeAll(async () => {
   list = await import('../list');
   runtime = await import('../live');
   service = await import('.');
-  registerMinecraftHandlers({ road: [], preparation: [] });
+  registerMinecraftHandlers({ workflow: [], preparation: [] });
   service.followPropertiesFiles(runtime);
 });
 afterAll(async () => {

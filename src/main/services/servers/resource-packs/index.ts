@@ -1,6 +1,6 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
 import { getServerRecord, readServerList } from '../list';
@@ -37,7 +37,7 @@ export async function reconcileResourcePack(serverId: string): Promise<void> {
   await keepTokenApart(serverId, asked);
   const status = await packStatus(asked.id);
   if (!status || status === 'active') return;
-  // The user may have chosen another pack meanwhile.
+  // The user may have chosen another pack during the check.
   const server = await getServerRecord(serverId);
   const pack = server?.resourcePack;
   if (!server?.serverPath || pack?.id !== asked.id) return;

@@ -3,8 +3,8 @@ import { HttpError, type RequestOptions, requestText } from '#node/http';
 import { services } from '#node/services';
 
 /*
- * The client for the service that hosts resource packs. Archives are uploaded in parts, and deleting a pack requires its
- * token.
+ * The client for the service that hosts resource packs. Archives are uploaded in parts, and deleting a pack requires
+ * its token.
  */
 
 /** The refused operation. */

@@ -9,8 +9,8 @@ const isTokens = (value: unknown): value is Tokens =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
 /**
- * The secret tokens for deleting packs, by pack id. They are not in the server list, because that is sent to the window and
- * copied to backups.
+ * The secret tokens for deleting packs, by pack id. They are not in the server list, because that is sent to the window
+ * and copied to backups.
  */
 const file = new JsonFile<Tokens>(join(application.userDataDir, 'resource-pack-tokens.json'), {
   parse: (read) => (isTokens(read) ? read : undefined),

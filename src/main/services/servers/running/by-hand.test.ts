@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { heldWorldIn } from '#node/held-worlds';
+import { openWorldIn } from '#node/open-worlds';
 import { stageServers } from './testing/stage';
 
 vi.setConfig({ testTimeout: 60_000 });
@@ -31,7 +31,7 @@ it.runIf(process.platform === 'linux')(
     const game = spawn('java', ['-jar', 'server.jar', 'nogui'], { cwd: folder, detached: true });
     const ended = once(game, 'exit');
     try {
-      await expect.poll(() => heldWorldIn(folder), { timeout: 20_000 }).toBe('world');
+      await expect.poll(() => openWorldIn(folder), { timeout: 20_000 }).toBe('world');
       writeFileSync(join(folder, 'world', 'mine'), '');
       const refused = /has the world world open/;
       const { page } = stage;

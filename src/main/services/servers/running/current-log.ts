@@ -1,6 +1,6 @@
 import { readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { makeFolder } from '#node/places';
+import { makeFolder } from '#node/paths';
 
 const KEPT_LOGS = 10;
 

@@ -5,11 +5,11 @@ import { sendCommand, sendPlayerCommand } from '../live';
 import { type JavaSecurityParts, registerJavaSecurityHandlers } from './java-security';
 import { updatePaperBuildToLatest } from './paper-update';
 import { refusal } from './run-end';
-import type { ServerRoads } from './runner';
+import type { ServerWorkflows } from './runner';
 import {
   cancelStartingServer,
   isServerActive,
-  provideServerRoads,
+  provideServerWorkflows,
   restartExistingServer,
   startExistingServer,
   stopExistingServer,
@@ -22,10 +22,10 @@ const read = <Options extends object>(target: ServerTarget<Options>) =>
   (typeof target === 'string' ? { serverId: target } : target) as { serverId: string } & Partial<Options>;
 
 export function registerServerRunHandlers({
-  roads,
+  workflows,
   ...parts
-}: JavaSecurityParts & { readonly roads: ServerRoads }): void {
-  provideServerRoads(roads);
+}: JavaSecurityParts & { readonly workflows: ServerWorkflows }): void {
+  provideServerWorkflows(workflows);
   handle(IPC_CHANNELS.START_EXISTING_SERVER, async (_event, target) => {
     const { serverId, ...options } = read(target);
     return serverId ? startExistingServer(serverId, options) : NO_SERVER;

@@ -11,7 +11,7 @@ export {
 } from './listen-port';
 export type { Run, StartReason } from './run';
 export { runOutcome } from './run-end';
-export type { ServerRoads } from './runner';
+export type { ServerWorkflows } from './runner';
 export {
   cancelStartingServer,
   cleanServerProcesses,

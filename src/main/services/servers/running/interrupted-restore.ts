@@ -2,7 +2,7 @@ import { dirname, join } from 'node:path';
 import { RESTORED_LINKS } from '#node/backup-files';
 import { FailureError } from '#node/failure';
 import { endInterruptedExchanges, isInterrupted } from '#node/folders/exchange';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import type { StoredServer } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
 

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 import type { JavaSecurityAdvisory } from '#shared/types/contract/servers/running';
-import { StandIn } from '../../../../../sandbox/frame';
+import { StandIn } from '../../../../../sandbox/stand-in';
 import { receiveFromPage } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
 import { setBroadcastRendererWindow } from '../../app/broadcast';

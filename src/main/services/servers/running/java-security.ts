@@ -179,8 +179,7 @@ async function withAgreement<Answer>(
 }
 
 /**
- * Gets the agreement that the next start needs while the server still runs, so that it does not stop for a start that
- * fails.
+ * Asks for the agreement that the next start needs before the server stops, so that a refusal keeps it running.
  */
 export async function agreeToRestart(
   service: McServerConnection,

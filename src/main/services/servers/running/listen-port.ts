@@ -112,8 +112,8 @@ interface MovedPort {
 /**
  * Reserves the ports in a server's properties for its run. If another server or program uses one of them, the server
  * moves to the next free ports, which are saved in the properties, and the new port is returned. A server that restarts
- * or was just created keeps its reserved ports, because players know them. A fresh copy always gets new ports, without a
- * notice, because no player knows its old ones.
+ * or was just created keeps its reserved ports, because players know them. A fresh copy always gets new ports, without
+ * a notice, because no player knows its old ones.
  */
 export async function claimListenPort(server: StoredServer): Promise<MovedPort | undefined> {
   const { id, name, serverPath = '', serverType, isFreshCopy } = server;

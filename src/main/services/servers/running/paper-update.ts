@@ -1,4 +1,4 @@
-import { FailureError, namingSilent } from '#node/failure';
+import { FailureError, withServiceName } from '#node/failure';
 import { withoutWaitingForNetwork } from '#node/retry';
 import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
 import { checkFolderTakesChanges, getServerRecord, updateServerInList, withIdleFolderLock } from '../list';
@@ -8,7 +8,7 @@ import { isServerActive } from './servers';
 async function newestBuildOf(version: string): Promise<number> {
   const fetched = withoutWaitingForNetwork(() => fetchPaperBuilds(version));
   const [newest] = await fetched.catch((error) => {
-    throw namingSilent('Paper', error);
+    throw withServiceName('Paper', error);
   });
   if (!newest) throw new Error(`No Paper builds found for version ${version}`);
   return newest.build;

@@ -83,7 +83,7 @@ export class Run {
     this.answer = answer;
   }
 
-  /** For the log. */
+  /** The name of the run in the log. */
   get name(): string {
     return `run ${this.number} of ${this.server?.name ?? this.serverId}`;
   }

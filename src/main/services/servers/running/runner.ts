@@ -1,7 +1,7 @@
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { gameRunningIn } from '#node/game-process';
-import { type Step, walk } from '#node/steps';
+import { runSteps, type Step } from '#node/steps';
 import type { Failure } from '#shared/texts/failures';
 import type { StartResult } from '#shared/types/contract/servers/running';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -31,7 +31,7 @@ const RECOVERY_PAUSE_MS = 3000;
 const STOP_TASKS_AT_QUIT_MS = 10_000;
 
 /** The steps of a server's life. The caller provides them, because they use services that import this folder. */
-export interface ServerRoads {
+export interface ServerWorkflows {
   /** Launch the game. */
   readonly start: readonly Step<Run>[];
   /** Run once the server is ready for players. */
@@ -43,7 +43,7 @@ export interface ServerRoads {
 }
 
 export interface StartOptions {
-  /** The record of a server that is not on the list yet. */
+  /** The record of a new server that is not in the list yet. */
   readonly server?: StoredServer;
   /** Starts without missing mods. The world then loses the blocks of these mods. */
   readonly withoutMissingMods?: boolean;
@@ -74,7 +74,7 @@ export class ServerRunner {
 
   constructor(
     readonly serverId: string,
-    private readonly roads: ServerRoads,
+    private readonly workflows: ServerWorkflows,
   ) {
     this.#run = new Run(serverId, 0, 'by hand');
   }
@@ -133,7 +133,7 @@ export class ServerRunner {
     const next = new Run(this.serverId, run.number + 1, reason);
     const refused = await checkRestart(run, next, run.signal).then(() => undefined, refusal);
     const isCurrent = this.#run === run;
-    // The user may have stopped the server meanwhile, and another restart may have begun.
+    // During the check, the user may have stopped the server or requested another restart.
     if (isCurrent && run.isStopWanted && !this.#next) return refusal(new FailureError('startCancelled'));
     if (refused && !run.isStopWanted) {
       if (next.isUnattended && refused.failure) showWarningInConsole(this.serverId, refused.failure);
@@ -159,7 +159,9 @@ export class ServerRunner {
     this.#handleEvent('found', run);
   }
 
-  /** Returns false and changes nothing for an event of an earlier run, or one that does not apply to the current state. */
+  /**
+   * Returns false and changes nothing for an event of an earlier run, or one that does not apply to the current state.
+   */
   #handleEvent(event: ServerEvent, from: Run): boolean {
     const before = this.#state;
     const state = from === this.#run ? nextState(before, event) : undefined;
@@ -202,7 +204,11 @@ export class ServerRunner {
       run.server ??= await findServer(serverId);
       this.#publishStatus();
       const { reason, signal } = run;
-      const stepWarnings = await walk(`Start, ${run.name}`, this.roads.start, { on: run, reason, signal });
+      const stepWarnings = await runSteps(`Start, ${run.name}`, this.workflows.start, {
+        context: run,
+        reason,
+        signal,
+      });
       warnings = [...run.notes, ...stepWarnings];
     } catch (error) {
       wasRunning = error instanceof GameIsRunning;
@@ -234,7 +240,9 @@ export class ServerRunner {
     run.wasOnline = true;
     run.answer({ success: true, ...(warnings.length > 0 && { warnings }) });
     const { reason, signal } = run;
-    void walk(`Start, ${run.name}`, this.roads.online, { on: run, reason, signal }).catch(() => {});
+    void runSteps(`Start, ${run.name}`, this.workflows.online, { context: run, reason, signal }).catch(
+      () => {},
+    );
   }
 
   #endRun(run: Run): void {
@@ -242,7 +250,7 @@ export class ServerRunner {
     run.gameEnd = run.launch.then(() => this.#beforeStop(run)).then(() => endGame(run));
     run.end = run.gameEnd
       .catch((error) => console.error(`[Stop, ${run.name}] The game could not be stopped:`, error))
-      .then(() => walk(`Stop, ${run.name}`, this.roads.stop, { on: run }))
+      .then(() => runSteps(`Stop, ${run.name}`, this.workflows.stop, { context: run }))
       .then(() => this.#shouldRestart(run))
       .then(async (willRestart) => {
         const retry = (await this.#hasLostPort(run)) ? this.#retryOnFreePort(run) : undefined;
@@ -252,7 +260,9 @@ export class ServerRunner {
       });
   }
 
-  /** Whether another program took the port before the game did. A restarted server keeps its port, which players know. */
+  /**
+   * Whether another program took the port before the game did. A restarted server keeps its port, which players know.
+   */
   async #hasLostPort({ reason, isLaunched, wasOnline, isSecondTry }: Run): Promise<boolean> {
     const mayMove = reason === 'by hand' || reason === 'schedule' || reason === 'application';
     return mayMove && isLaunched && !wasOnline && !isSecondTry && hasLostListenPort(this.serverId);
@@ -270,7 +280,9 @@ export class ServerRunner {
   async #beforeStop(run: Run): Promise<void> {
     if (!run.wasOnline || !run.isStopWanted || run.endsWithoutTasks || run.hasGameEnded) return;
     const signal = run.stopTasksSignal;
-    await walk(`Before stop, ${run.name}`, this.roads.beforeStop, { on: run, signal }).catch(() => {});
+    await runSteps(`Before stop, ${run.name}`, this.workflows.beforeStop, { context: run, signal }).catch(
+      () => {},
+    );
   }
 
   async #shouldRestart(run: Run): Promise<boolean> {

@@ -8,19 +8,19 @@ import { killJavaProcessesForDir, stopMcServerForDir } from '../control-service'
 import { getServerListSnapshot } from '../list';
 import { getCachedServerStatus } from '../live';
 import { getCachedServerProperties } from '../properties';
-import { type ServerRoads, ServerRunner, type StartOptions, type StopOptions } from './runner';
+import { ServerRunner, type ServerWorkflows, type StartOptions, type StopOptions } from './runner';
 import { isStartingUp } from './states';
 
 const runners = new Map<string, ServerRunner>();
-let roads: ServerRoads | undefined;
+let workflows: ServerWorkflows | undefined;
 
-export function provideServerRoads(given: ServerRoads): void {
-  roads = given;
+export function provideServerWorkflows(given: ServerWorkflows): void {
+  workflows = given;
 }
 
 function runnerOf(serverId: string): ServerRunner {
-  if (!roads) throw new Error('provideServerRoads must be called before a server starts');
-  const runner = runners.get(serverId) ?? new ServerRunner(serverId, roads);
+  if (!workflows) throw new Error('provideServerWorkflows must be called before a server starts');
+  const runner = runners.get(serverId) ?? new ServerRunner(serverId, workflows);
   runners.set(serverId, runner);
   return runner;
 }
@@ -52,7 +52,9 @@ export const restartExistingServer = (serverId: string): Promise<StartResult> =>
 export const restartScheduled = (serverId: string): Promise<StartResult> =>
   runnerOf(serverId).restart('scheduled restart');
 
-/** Kills a server that is still starting, because it has nothing to save. A server that is already online saves first. */
+/**
+ * Kills a server that is still starting, because it has nothing to save. A server that is already online saves first.
+ */
 export async function cancelStartingServer(
   serverId: string,
   { waitForFullState }: Pick<StopOptions, 'waitForFullState'> = {},

@@ -1,4 +1,4 @@
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import type { SyncConfigResult } from '#shared/types/control/sync';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';

@@ -1,10 +1,10 @@
 import { abortable, abortableSleep } from '#node/cancellation';
 import { FailureError } from '#node/failure';
 import { endGameIn, gameRunningIn } from '#node/game-process';
-import { checkWorldsAreFree } from '#node/held-worlds';
+import { checkWorldsAreFree } from '#node/open-worlds';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
-import { type OnStage, type Stage, stageOf, wordStage } from '#shared/texts/stages';
+import { formatStage, type OnStage, type Stage, stageOf } from '#shared/texts/stages';
 import type { StartServerBody } from '#shared/types/control/game';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { StoredServer } from '#shared/types/server-record';
@@ -45,7 +45,9 @@ export async function checkFolder(run: Run): Promise<void> {
   throw new GameIsRunning();
 }
 
-/** Stops a game that still runs in the folder, for example from an earlier run of the application. The game saves first. */
+/**
+ * Stops a game that still runs in the folder, for example from an earlier run of the application. The game saves first.
+ */
 export async function endLeftoverGame({ serverId, record }: Run): Promise<void> {
   const { name, serverPath = '' } = record;
   if (await gameRunningIn(serverPath)) {
@@ -70,7 +72,7 @@ export async function claimServerPorts({ serverId, record, notes, reason }: Run)
 
 /** Shows the current stage of a start in the console and in the window. */
 export function reportStage(serverId: string, phrase: Stage): void {
-  const status = wordStage(phrase);
+  const status = formatStage(phrase);
   addLogLineToCache(serverId, status, phrase);
   sendToRenderer(IPC_CHANNELS.SERVER_STATUS_UPDATE, { serverId, status, phrase });
 }
@@ -194,7 +196,8 @@ const isVersionId = (said: string): boolean => /^[\w.-]+$/.test(said);
 
 /**
  * The version to store in the record. With a mod loader, the version that the game reports counts, because modpacks and
- * users can replace the game in the folder. For other servers the record decides which version the next start downloads.
+ * users can replace the game in the folder. For other servers the record decides which version the next start
+ * downloads.
  */
 export const versionPlayed = (
   { serverType, version }: Pick<StoredServer, 'serverType' | 'version'>,

@@ -61,7 +61,9 @@ export async function runTaskSteps(
     throwIfAborted(signal);
     if (!goesOn()) return;
     if (!isStepAllowed(step, event)) {
-      console.warn(`[Scheduler] "${name}" (${event}) must not ${step.kind} the server: left out`);
+      console.warn(
+        `[Scheduler] "${name}" (${event}) must not ${step.kind} the server, so the step is skipped`,
+      );
       continue;
     }
     try {

@@ -11,8 +11,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { VersionManifest } from '#shared/types/contract/servers/versions';
-import { StandIn } from '../../../../../sandbox/frame';
 import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { StandIn } from '../../../../../sandbox/stand-in';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { minecraft } from '../../../../../sandbox/stand-ins/minecraft';
 import { WatchingWindow } from '../running/testing/window';
@@ -78,7 +78,7 @@ describe('the list of versions', () => {
     expect(ids).toEqual(
       expect.arrayContaining(['26.1-snapshot-1', '1.21.11-rc3', '24w33a', '1.7.10', '1.7']),
     );
-    expect(ids.at(-1)).toBe('1.7'); // older ones have no server
+    expect(ids.at(-1)).toBe('1.7'); // older versions are not supported
     expect(await first.ids()).toEqual(ids);
     expect(vendor.requests).toHaveLength(1);
 

@@ -76,8 +76,8 @@ async function findMod(
 }
 
 /**
- * Finds Geyser and Floodgate for a modded server, for exactly this game version, because other builds prevent the start.
- * Empty if one of them is missing.
+ * Finds Geyser and Floodgate for a modded server, for exactly this game version, because other builds prevent the
+ * start. Empty if one of them is missing.
  */
 export async function findGeyserMods(loader: string, mcVersion: string): Promise<readonly SelectedModRow[]> {
   const [geyser, floodgate] = await Promise.all([

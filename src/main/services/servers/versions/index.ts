@@ -33,8 +33,8 @@ export const getRequiredJavaMajor = (versionId: string): Promise<number | undefi
   versions.javaMajorOf(versionId);
 
 /**
- * The arguments that protect a vanilla server of this version from the Log4j vulnerability. `placeLog4jSettings` downloads
- * the files for them. Throws if the version list is not available.
+ * The arguments that protect a vanilla server of this version from the Log4j vulnerability. `placeLog4jSettings`
+ * downloads the files for them. Throws if the version list is not available.
  */
 export async function getLog4jPatchInfo(versionId: string): Promise<Log4jPatchInfo> {
   const version = versionId ? await versions.find(versionId) : undefined;

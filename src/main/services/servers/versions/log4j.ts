@@ -1,13 +1,13 @@
 import { join } from 'node:path';
 import { download } from '#node/download';
-import { exists } from '#node/places';
+import { exists } from '#node/paths';
 import { services } from '#node/services';
 import type { ServiceAddresses } from '#shared/settings/services';
 import type { Log4jPatchInfo } from '#shared/types/contract/servers/versions';
 
 /*
- * Protects servers from 1.7 to 1.18 from the Log4j vulnerability, through which chat messages can run code. The vendor's fix
- * is a start argument, which for older versions names a settings file in the server's folder.
+ * Protects servers from 1.7 to 1.18 from the Log4j vulnerability, through which chat messages can run code. The
+ * vendor's fix is a start argument, which for older versions names a settings file in the server's folder.
  */
 
 const SETTINGS_ARGUMENT = '-Dlog4j.configurationFile=';

@@ -5,8 +5,8 @@ import { gunzip, gzip } from 'node:zlib';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { isHeld } from '#node/held-file';
-import { isWithin } from '#node/places';
+import { isFileLocked } from '#node/file-lock';
+import { isWithin } from '#node/paths';
 import { replaceFileWith } from '#node/safe-file';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { StoredServer } from '#shared/types/server-record';
@@ -74,7 +74,7 @@ async function rewriteLevel(
     if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined;
     throw error;
   });
-  if (!before) return false; // the game has not made the world yet
+  if (!before) return false; // the world does not exist before the first start
   const changed = await rewrite(before, changes);
   if (!changed) return false;
   await replaceFileWith(file, async (aside) => {
@@ -82,7 +82,7 @@ async function rewriteLevel(
     await aside.sync();
     // A game that has opened the world meanwhile would overwrite this file.
     throwIfAborted(signal);
-    if (await isHeld(join(dirname(file), lock))) throw new Error('The game has the world open');
+    if (await isFileLocked(join(dirname(file), lock))) throw new Error('The game has the world open');
   });
   return true;
 }

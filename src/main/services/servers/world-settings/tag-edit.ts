@@ -1,8 +1,8 @@
 import { BYTE, COMPOUND, END, INT, NUMBERS, STRING, TagReader } from '#node/tag-reader';
 
 /*
- * Changes single values in an NBT file and keeps all other bytes. NBT libraries rewrite the whole file, which changes the
- * order of names and damages characters in the game's special encoding.
+ * Changes single values in an NBT file and keeps all other bytes. NBT libraries rewrite the whole file, which changes
+ * the order of names and damages characters in the game's special encoding.
  */
 
 export interface TagChange {

@@ -3,7 +3,7 @@ import { entryPath } from '#node/archive';
 import { contentRoot } from '#node/content-root';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { isHeld } from '#node/held-file';
+import { isFileLocked } from '#node/file-lock';
 import { ZipReader } from '#node/zip-reader';
 import type { AcceptedWorld } from '#shared/types/contract/servers/worlds';
 import { isFileAt, isFolderAt, isThereAt } from './looking';
@@ -69,7 +69,8 @@ export async function checkBedrockWorld(chosen: string): Promise<AcceptedWorld> 
     throw new FailureError('bedrockWorldIncomplete', { missing: missing.join(', ') });
   }
   const worldName = await bedrockWorldName(chosen);
-  if (await isHeld(join(chosen, 'db', 'LOCK'))) throw new FailureError('worldInUse', { world: worldName });
+  if (await isFileLocked(join(chosen, 'db', 'LOCK')))
+    throw new FailureError('worldInUse', { world: worldName });
   const version = (await parseBedrockWorld(chosen))?.version ?? UNKNOWN_VERSION;
   return {
     worldPath: chosen,

@@ -3,8 +3,8 @@ import { isAbsolute, join, normalize } from 'node:path';
 import { TimeoutError } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError, failureOf } from '#node/failure';
-import { inAnsweringFolder } from '#node/folders/answering';
-import { exists } from '#node/places';
+import { withFolderTimeout } from '#node/folders/folder-timeout';
+import { exists } from '#node/paths';
 import type { AcceptedWorld, WorldImportResult } from '#shared/types/contract/servers/worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
@@ -35,7 +35,7 @@ async function checkWorld({
     if (typeof sourcePath !== 'string' || !sourcePath) throw new Error(nothingGiven);
     const path = normalize(sourcePath);
     if (!isAbsolute(path)) throw new Error('Source path must be absolute');
-    const world = await inAnsweringFolder(path, () => check(path)).catch((error) => {
+    const world = await withFolderTimeout(path, () => check(path)).catch((error) => {
       throw explained(error, path);
     });
     return { success: true, message: accepted(path), ...world };
@@ -55,7 +55,7 @@ const FOLDER_CHECK_MS = 1000;
 
 async function existingFolder(folder: string | null): Promise<string | undefined> {
   if (!folder) return undefined;
-  const isThere = await inAnsweringFolder(folder, () => exists(folder), FOLDER_CHECK_MS).catch(() => false);
+  const isThere = await withFolderTimeout(folder, () => exists(folder), FOLDER_CHECK_MS).catch(() => false);
   return isThere ? folder : undefined;
 }
 

@@ -2,9 +2,9 @@ import { constants } from 'node:fs';
 import { access, readdir, realpath } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { FailureError } from '#node/failure';
+import { isFileLocked } from '#node/file-lock';
 import { decodeGameText, SERVER_PROPERTIES } from '#node/game-text';
-import { isHeld } from '#node/held-file';
-import { isWithin, placeOf } from '#node/places';
+import { canonicalPath, isWithin } from '#node/paths';
 import type { AcceptedWorld } from '#shared/types/contract/servers/worlds';
 import { readJavaLevel } from './level-data';
 import { isFolderAt, isThereAt, readWorldFile } from './looking';
@@ -90,9 +90,9 @@ async function findWorld(chosen: string): Promise<string> {
 
 /** Throws if essential parts are links: they are not copied, and without them the game would create a new world. */
 async function checkIsInOnePlace(world: string): Promise<void> {
-  const whole = await placeOf(world);
+  const whole = await canonicalPath(world);
   for (const part of ['level.dat', 'region', `${MC26_WORLD_DIMENSIONS.overworld}/region`]) {
-    if (isWithin(await placeOf(join(world, part)), whole)) continue;
+    if (isWithin(await canonicalPath(join(world, part)), whole)) continue;
     throw new FailureError('worldPartElsewhere', { part, world: basename(world) });
   }
 }
@@ -110,7 +110,7 @@ const DIMENSION_SUFFIXES = ['_nether', '_the_end'];
 
 /** The links that lead out of a world. Their targets are not copied to the new server. */
 async function partsElsewhere(world: string): Promise<readonly string[]> {
-  const whole = await placeOf(world);
+  const whole = await canonicalPath(world);
   const [around, name] = [dirname(whole), basename(whole)];
   const linksIn = async (folder: string) => {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
@@ -144,7 +144,7 @@ export async function checkJavaWorld(chosen: string): Promise<AcceptedWorld> {
   }
   await checkIsInOnePlace(world);
   await access(join(world, 'level.dat'), constants.R_OK);
-  if (await isHeld(join(world, 'session.lock'))) throw new FailureError('worldInUse', { world: name });
+  if (await isFileLocked(join(world, 'session.lock'))) throw new FailureError('worldInUse', { world: name });
   const { version } = await readJavaLevel(world).catch((cause) => {
     throw new FailureError('worldDamaged', { world: name }, { cause });
   });

@@ -7,8 +7,8 @@ import { readWorldFile } from './looking';
 /** Larger than any level.dat, even with mods. */
 const LARGEST = 64 * 1024 * 1024;
 /**
- * Limits the memory for malicious files, which can unpack to a thousand times their size. The game's files unpack to about
- * five times.
+ * Limits the memory for malicious files, which can unpack to a thousand times their size. The game's files unpack to
+ * about five times.
  */
 const MAX_COMPRESSION_RATIO = 100;
 const SMALL = 1024 * 1024;

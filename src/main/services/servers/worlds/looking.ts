@@ -4,7 +4,9 @@ import { codeOf } from '#node/errors';
 
 const NOTHING_THERE: readonly unknown[] = ['ENOENT', 'ENOTDIR'];
 
-/** The file information for a path, or undefined if nothing exists. Throws without access, which is a different case. */
+/**
+ * The file information for a path, or undefined if nothing exists. Throws without access, which is a different case.
+ */
 const lookAt = (path: string) =>
   stat(path).catch((error) => {
     if (NOTHING_THERE.includes(codeOf(error))) return undefined;
@@ -17,8 +19,8 @@ export const isFolderAt = async (path: string): Promise<boolean> =>
 export const isFileAt = async (path: string): Promise<boolean> => (await lookAt(path))?.isFile() === true;
 
 /**
- * Reads a file of an untrusted world. Throws if the file is too large or not a regular file, because reading a pipe or a
- * device may never end.
+ * Reads a file of an untrusted world. Throws if the file is too large or not a regular file, because reading a pipe or
+ * a device may never end.
  */
 export async function readWorldFile(path: string, largest: number): Promise<Buffer> {
   const found = await stat(path);

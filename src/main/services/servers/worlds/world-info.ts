@@ -20,7 +20,7 @@ const MIME_TYPES: Readonly<Record<string, string>> = {
 const LARGEST_ICON = 4 * 1024 * 1024;
 const LARGEST_TEXT = 1024 * 1024;
 
-/** The world's picture, or null when it cannot be read. */
+/** The world's picture, or null if it cannot be read. */
 const getWorldIconByFilename = (world: string, name: string): Promise<string | null> =>
   readWorldFile(join(world, name), LARGEST_ICON).then(
     (bytes) => {
@@ -52,7 +52,7 @@ async function parseWorldData(world: string): Promise<WorldInfo | null> {
       ...gameModeFields(level),
     };
   } catch (error) {
-    console.debug(`[Worlds] ${world} is no world that can be read:`, messageOf(error));
+    console.debug(`[Worlds] ${world} could not be read as a world:`, messageOf(error));
     return null;
   }
 }

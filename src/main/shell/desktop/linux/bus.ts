@@ -93,7 +93,7 @@ export class BusConnection {
     const library = await loadLibrary();
     const bus = library.sessionBus({ busAddress: `unix:socket=${socket}` });
     const deadline = new Deadline();
-    deadline.allow(CONNECT_MS, `D-Bus at ${socket} does not answer`);
+    deadline.setLimit(CONNECT_MS, `D-Bus at ${socket} does not answer`);
     const connected = new Promise<void>((resolve, reject) => {
       bus.on('connect', resolve);
       bus.on('error', reject);
@@ -137,7 +137,7 @@ export class BusConnection {
   async call({ name, ...call }: Call): Promise<readonly unknown[]> {
     if (this.ended.aborted) throw new Error(ENDED);
     const deadline = new Deadline(this.ended);
-    deadline.allow(ANSWER_MS, `${name} does not answer`);
+    deadline.setLimit(ANSWER_MS, `${name} does not answer`);
     try {
       const message = new this.library.Message({ ...call, destination: name, body: [...(call.body ?? [])] });
       return (await abortable(this.bus.call(message), deadline.signal))?.body ?? [];

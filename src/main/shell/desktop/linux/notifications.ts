@@ -9,7 +9,7 @@ const SERVER = {
   interface: 'org.freedesktop.Notifications',
 } as const;
 
-const asText = (markup: string) =>
+const escapeMarkup = (markup: string) =>
   markup.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;');
 
 export class Notifications {
@@ -32,7 +32,7 @@ export class Notifications {
         0,
         iconPath ? pathToFileURL(iconPath).href : '',
         title,
-        readsMarkup ? asText(body) : body,
+        readsMarkup ? escapeMarkup(body) : body,
         click ? ['default', 'Open'] : [],
         {},
         -1,

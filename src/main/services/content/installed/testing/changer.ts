@@ -1,4 +1,5 @@
-// Changes the mods of a server in a separate process and prints the resulting list, so that tests can kill it at any step.
+// Changes the mods of a server in a separate process and prints the resulting list, so that tests can kill it at any
+// step.
 import type { ContentToAdd } from '#shared/types/content';
 import {
   askService,

@@ -48,7 +48,7 @@ export function getRequiredModsModpackDetails(requiredMods: unknown): ModpackDet
   };
 }
 
-/** The names of the mods in a server's folder; none when it has no such folder. */
+/** The file names of a server's mods; empty without a mods folder. */
 async function getModNames(serverPath: string): Promise<string[]> {
   const names = await readdir(join(serverPath, 'mods')).catch(() => []);
   return names.filter((name) => /\.jar$/i.test(name)).map((name) => name.slice(0, -'.jar'.length));

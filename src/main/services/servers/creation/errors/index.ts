@@ -27,7 +27,7 @@ export async function buildServerErrorProps({
   rawError,
 }: {
   readonly server: StoredServer;
-  /** The last `LOG_TAIL_LINES` of its console. */
+  /** The last `LOG_TAIL_LINES` lines of the console. */
   readonly logLines: readonly string[];
   readonly rawError?: string;
 }): Promise<Readonly<Record<string, unknown>>> {

@@ -2,8 +2,8 @@ import type { CompactWizardRequest, WizardCreationUiUpdate } from '#shared/types
 import type { ToPage } from '#shared/types/core/bridge-protocol';
 import type { RequestAnswer, RequestArgs, RequestChannel } from '#shared/types/core/ipc-contract';
 import { receiveFromPage } from '../../../../channels';
-import { createServer, prepareServer, serverRoads } from '../../../../roads';
 import type { ShellWindow } from '../../../../shell';
+import { createServer, prepareServer, serverWorkflows } from '../../../../workflows';
 import { setBroadcastRendererWindow } from '../../../app/broadcast';
 import { registerServerListHandlers } from '../../list';
 import * as live from '../../live';
@@ -26,11 +26,11 @@ export function openHost(onUpdate: (update: WizardCreationUiUpdate) => void) {
   registerServerListHandlers({ ...live, ...running });
   live.registerServerLiveHandlers();
   running.registerServerRunHandlers({
-    roads: serverRoads,
+    workflows: serverWorkflows,
     mainWindow: () => window,
     desktop: { openPath: async () => {}, openLink: async () => {} },
   });
-  registerMinecraftHandlers({ road: createServer, preparation: prepareServer });
+  registerMinecraftHandlers({ workflow: createServer, preparation: prepareServer });
 
   const ask = <Channel extends RequestChannel>(
     channel: Channel,

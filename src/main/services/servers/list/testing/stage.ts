@@ -24,7 +24,7 @@ export async function stageFolder(): Promise<string> {
   return folder;
 }
 
-/** Files with their paths as content. */
+/** Creates files that contain their own paths. */
 export async function makeFiles(...paths: readonly string[]): Promise<void> {
   for (const path of paths) {
     await mkdir(dirname(path), { recursive: true });
@@ -38,11 +38,11 @@ export const server = (id: string, fields: Partial<StoredServer> = {}): StoredSe
   ...fields,
 });
 
-/** What the page gets for a request: the answer, or the message of the refusal. */
+/** Sends a request as the page would, and returns the answer or the error message. */
 export const ask = (channel: string, ...args: readonly unknown[]): Promise<unknown> =>
   new WatchingWindow(receiveFromPage).ask(channel, ...args);
 
-/** The channels of a list in a folder of its own, with servers that run only in name. */
+/** Registers the list channels with a temporary folder and simulated running servers. */
 export async function stageChannels() {
   const folder = await stageFolder();
   const userData = join(folder, 'home', 'user-data');

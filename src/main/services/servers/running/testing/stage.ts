@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import type { StoredServer } from '#shared/types/server-record';
-import type { StandIn } from '../../../../../../sandbox/frame';
 import { type InstalledGame, installGame } from '../../../../../../sandbox/game';
+import type { StandIn } from '../../../../../../sandbox/stand-in';
 import { stageHost } from '../../../../testing/host';
 
 /** Sets up the host's server services with a temporary folder, real control services and a simulated game. */
@@ -10,11 +10,11 @@ export async function stageServers(...standIns: readonly StandIn[]) {
   const list = await import('../../list');
   const services = await import('../../control-service');
   const runtime = { ...(await import('../../live')), ...(await import('..')) };
-  const { serverRoads } = await import('../../../../roads');
+  const { serverWorkflows } = await import('../../../../workflows');
   list.registerServerListHandlers(runtime);
   runtime.registerServerLiveHandlers();
   runtime.registerServerRunHandlers({
-    roads: serverRoads,
+    workflows: serverWorkflows,
     mainWindow: () => page.window,
     desktop: { openPath: async () => {}, openLink: async () => {} },
   });

@@ -1,7 +1,7 @@
 import { formatDiagnosticsMarkdown } from '#shared/rules/diagnostics-markdown';
 import { FAILURES } from '#shared/texts/failures';
-import { wordPhrase } from '#shared/texts/phrase';
-import { wordStage } from '#shared/texts/stages';
+import { formatPhrase } from '#shared/texts/phrase';
+import { formatStage } from '#shared/texts/stages';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { host } from '../../../lib/host';
 import { type InstallFailure, type InstallState, statusOfStep } from '../../../stores/install-state';
@@ -62,7 +62,7 @@ function stepLines(install: InstallState | undefined): readonly string[] {
   const steps = install?.startupSteps.map((step, index) => {
     const status = statusOfStep(install, index);
     const end = status === 'error' ? ' - Server setup failed' : '';
-    return `- Step ${index + 1}: **[${status.toUpperCase()}]** ${wordStage(step)}${end}`;
+    return `- Step ${index + 1}: **[${status.toUpperCase()}]** ${formatStage(step)}${end}`;
   });
   return [
     '## Wizard Steps Progress',
@@ -76,7 +76,7 @@ function failureLines({ message, failure, errorInfo }: InstallFailure): readonly
   return [
     '',
     '## Error Details & Diagnosis',
-    `- **Error**: ${failure ? wordPhrase(FAILURES, failure) : message}`,
+    `- **Error**: ${failure ? formatPhrase(FAILURES, failure) : message}`,
     ...(errorInfo
       ? [
           `- **Primary Category**: ${code(errorInfo.primaryCategory)}`,

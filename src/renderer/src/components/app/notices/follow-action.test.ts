@@ -1,5 +1,8 @@
-import { expect, it, vi } from 'vitest';
+import { beforeAll, expect, it, vi } from 'vitest';
+import { textsReady } from '../../../locales/i18n';
 import { followAction } from './follow-action';
+
+beforeAll(() => textsReady);
 
 it.each([
   ['dialog:settings', 'OPEN_DIALOG settings'],

@@ -14,15 +14,15 @@ import { twoIslands } from './two-islands';
 
 const tell = (event: AdEventMessage): void => host().ipc.send(IPC_CHANNELS.ENGAGEMENT_AD_EVENT, event);
 
-/** Half of it has to be in sight, and nothing over it. */
+/** The part of the slot that must be visible and uncovered. */
 const SEEN_SHARE = 0.5;
 const SHARES = [0, 0.25, SEEN_SHARE, 0.75, 1];
 
-/** The browser also says whether something lies over an element. */
+/** With these options, the browser also reports whether another element covers the slot. */
 type CoverAwareInit = IntersectionObserverInit & { readonly trackVisibility: true; readonly delay: number };
 type CoverAwareEntry = IntersectionObserverEntry & { readonly isVisible?: boolean };
 
-/** Tells the host whether the slot is really seen. The returned function ends it. */
+/** Tells the host whether the slot is visible. The returned function stops that. */
 function followSight(slot: Element): () => void {
   let wasVisible: boolean | undefined;
   const options: CoverAwareInit = { threshold: SHARES, trackVisibility: true, delay: 100 };
@@ -38,14 +38,14 @@ function followSight(slot: Element): () => void {
 }
 
 interface Props {
-  /** The screen on which it is shown. */
+  /** The screen that contains the slot. */
   readonly placement: 'home' | 'server_dashboard';
   readonly className?: string;
 }
 
 /**
- * Leads to sharing a world with friends. Where room is short, it is the first to go, and nothing counts as
- * shown.
+ * A promotion for sharing a world with friends. It is the first element to be hidden when space is short, and
+ * then does not count as shown.
  */
 export const AdComponent = (props: Props) =>
   useMediaQuery('(height >= 44rem)') ? <Slot {...props} /> : null;
@@ -69,7 +69,7 @@ function Slot({ placement, className }: Props) {
   }, []);
 
   const open = ({ detail }: MouseEvent) => {
-    // The keyboard clicks without a count of clicks.
+    // A click by keyboard has the click count 0.
     tell({ type: 'click', inputMethod: detail > 0 ? 'pointer' : 'keyboard' });
     openServerLinking();
   };
@@ -96,9 +96,9 @@ function Slot({ placement, className }: Props) {
   );
 }
 
-/** The rest of a new screen is loaded and drawn first. */
+/** Lets the rest of a new screen load first. */
 const BEFORE_CLIP_MS = 1000;
-/** How long the picture stands still between two runs of the clip, until the clip's own length is known. */
+/** The pause between two runs of the clip, until the length of the clip is known. */
 const UNKNOWN_LENGTH_MS = 14_000;
 
 function followFocus(onChange: () => void): () => void {
@@ -115,7 +115,10 @@ interface ClipProps {
   readonly onChange: (isPlaying: boolean) => void;
 }
 
-/** Lies over the picture, moves it once and fades away; after a pause as long as the clip, it comes again. */
+/**
+ * An animation above the still picture. It plays once, fades out, and repeats after a pause as long as the
+ * clip.
+ */
 function Clip({ isPlaying, onChange }: ClipProps) {
   const { theme } = useTheme();
   const prefersDark = useMediaQuery('(prefers-color-scheme: dark)');
@@ -123,9 +126,9 @@ function Clip({ isPlaying, onChange }: ClipProps) {
   const video = useRef<HTMLVideoElement>(null);
   const [pauseMs, setPauseMs] = useState(UNKNOWN_LENGTH_MS);
   const hasFocus = useSyncExternalStore(followFocus, () => document.hasFocus());
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a clip in other colours has to be started, too
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a clip for another theme has to be started too
   useEffect(() => {
-    // The user plays a game beside the window, and the game needs the machine.
+    // While the user plays a game, the game needs the processor.
     if (!hasFocus) return video.current?.pause();
     const play = () => video.current?.play().catch(() => onChange(false));
     const timer = isPlaying ? setTimeout(play, BEFORE_CLIP_MS) : setTimeout(() => onChange(true), pauseMs);

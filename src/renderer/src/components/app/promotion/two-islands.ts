@@ -25,7 +25,7 @@ const BOAT: readonly Block[] = [
   ['earth', 25, 14, 9, 2],
 ];
 
-/** Burn while the boat lies at their island. */
+/** Lit while the boat is at their island. */
 const LIGHTS = {
   left: [
     ['wood', 13, 9, 1, 3],
@@ -37,10 +37,10 @@ const LIGHTS = {
 const moved = (blocks: readonly Block[], x: number, y = 0): readonly Block[] =>
   blocks.map(([colour, left, top, width, height]) => [colour, left + x, top + y, width, height]);
 
-/** From the middle to one shore, to the other and back; it rests at both. */
+/** The boat moves from the middle to one island, to the other and back, with a stop at both. */
 const boatAt = (turn: number): number => Math.round(5 * Math.max(-1, Math.min(1, 1.6 * Math.sin(turn))));
 
-/** The crests of the waves sway, each layer a little later than the one above. */
+/** The waves move from side to side, each layer a little later than the one above. */
 const seaAt = (turn: number): readonly Block[] =>
   sea(WIDTH, HEIGHT, 15).map((block) => {
     const [colour, x, y, width] = block;
@@ -48,8 +48,8 @@ const seaAt = (turn: number): readonly Block[] =>
   });
 
 /**
- * A boat between two islands. A share of the time from 0 to 1 moves it; at both ends the picture is the still
- * one.
+ * A boat between two islands. `share` is the position in the animation, from 0 to 1; both ends show the still
+ * picture.
  */
 export function twoIslands(share = 0) {
   const turn = 2 * Math.PI * share;

@@ -8,7 +8,9 @@ import { DisableAutoUpdatesDialog } from './DisableAutoUpdatesDialog';
 import { SettingsGroup } from './SettingsGroup';
 import type { SettingsDraft } from './settings-draft';
 
-/** Whether this installation can update itself. While nobody has answered, it can, as most do. */
+/**
+ * Whether this installation can update itself. Until the host has answered, true, as for most installations.
+ */
 function useCanUpdateItself(): boolean {
   const [canUpdate, setCanUpdate] = useState(true);
   useEffect(() => {
@@ -30,9 +32,7 @@ export function UpdatesSection({ draft }: { readonly draft: SettingsDraft }) {
   const { t } = useTranslation('settings');
   const canUpdateItself = useCanUpdateItself();
   const [isAsking, setIsAsking] = useState(false);
-  /**
-   * The application has to start anew before it looks there: true from the choice until the dialog closes.
-   */
+  /** A change to the beta channel takes effect after a restart, so the hint stays until the dialog closes. */
   const [wasBeta] = useState(draft.stored.updateChannel === 'beta');
   const isBeta = draft.values.updateChannel === 'beta';
   return (

@@ -27,7 +27,7 @@ interface LineProps {
   readonly command: string;
 }
 
-/** Something to type into a terminal, or to paste there. */
+/** A command for a terminal, with a button to copy it. */
 export function CommandLine({ title, command }: LineProps) {
   const { t } = useTranslation('common');
   const { copied, copy } = useCopy();
@@ -46,7 +46,7 @@ export function CommandLine({ title, command }: LineProps) {
   );
 }
 
-/** How each package manager renews the application, the one in use first. */
+/** The update command of each package manager, starting with the one in use. */
 export function PackageCommands({ info }: { readonly info: UpdateInfo }) {
   const { t } = useTranslation('common');
   const { detectedManager: detected, updateCommand } = info;

@@ -16,7 +16,7 @@ const openDownload = ({ downloadUrl }: UpdateInfo): void => {
   else openProductPage('website', '/download');
 };
 
-/** Tells of a new version that the user installs, in the way that fits how this one was installed. */
+/** Shows a new version that the user has to install, with instructions for the kind of installation. */
 export function UpdateAvailableDialog() {
   const { t } = useTranslation('common');
   const [isOpen, setIsOpen] = useState(false);
@@ -79,12 +79,12 @@ interface WayProps {
 }
 
 function wayOf({ detectedManager, platform, updateCommand }: UpdateInfo) {
-  // With a command, the application has looked by itself but is renewed by hand.
+  // With a command, the application found the update itself, but the user has to install it.
   if (detectedManager === 'direct') return updateCommand ? DownloadedUpdate : DirectUpdate;
   return platform === 'darwin' ? MacUpdate : PackageUpdate;
 }
 
-/** The application renews itself, at the press of a button. */
+/** The application updates itself when the user clicks the button. */
 function DirectUpdate({ info, onStarted }: WayProps) {
   const { t } = useTranslation('common');
   const [isUpdating, setIsUpdating] = useState(false);
@@ -116,7 +116,7 @@ function DirectUpdate({ info, onStarted }: WayProps) {
   );
 }
 
-/** It was unpacked or installed by hand, and cannot change itself where it lies. */
+/** For an installation that cannot replace its own files. */
 const DownloadedUpdate = ({ info }: WayProps) => {
   const { t } = useTranslation('common');
   return <Download info={info} text={t('update.direct')} />;

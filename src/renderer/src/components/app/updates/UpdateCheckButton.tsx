@@ -7,7 +7,7 @@ import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 
-/** Looks for a new version now. One that is to be installed by hand opens a dialog of its own. */
+/** Checks for updates now. A version that the user has to install opens its own dialog. */
 export function UpdateCheckButton() {
   const { t } = useTranslation('settings');
   const [isChecking, setIsChecking] = useState(false);
@@ -22,7 +22,7 @@ export function UpdateCheckButton() {
       } else if (!answer.hasUpdate) {
         toast.info(t('about.upToDate', { version: answer.currentVersion || appVersion }));
       } else if (answer.course !== 'ready') {
-        // The host itself tells of one that is ready, and when it is installed.
+        // The host itself reports a downloaded version and its installation.
         const isLoading = answer.course === 'downloading';
         toast.success(
           t(isLoading ? 'about.updateAvailableDownloading' : 'about.updateAvailable', { version }),

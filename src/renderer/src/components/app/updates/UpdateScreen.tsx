@@ -6,7 +6,7 @@ import { seasonalLogo } from '../theme/seasonal-pictures';
 import { useTheme } from '../theme/ThemeProvider';
 import { toastUpdateFailure } from './update-failure';
 
-/** Stands over everything for the moment in which the application closes to come back as a new version. */
+/** Covers the window while the application closes to restart with a new version. */
 export function UpdateScreen() {
   const { t } = useTranslation('common');
   const { theme } = useTheme();

@@ -14,7 +14,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
 }
 
-/** The day of the release, the same everywhere. One that cannot be read stands as it is written. */
+/** The release date in UTC, the same in every time zone. An invalid date is shown as written. */
 function dayOf(date: string, language: string): string {
   const day = new Date(date);
   if (Number.isNaN(day.getTime())) return date;
@@ -24,7 +24,7 @@ function dayOf(date: string, language: string): string {
 const { metadata } = releaseManifest;
 const { animations } = metadata;
 
-/** What is new in the version that runs. */
+/** The release notes of the current version. */
 export function WhatsNewModal({ open, onOpenChange }: Props) {
   const { t, language } = useTranslation('common');
   const content = releaseManifest.content[languageOf(language)];

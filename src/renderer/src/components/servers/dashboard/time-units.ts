@@ -1,6 +1,6 @@
 import { useTranslation } from '../../../locales/useTranslation';
 
-/** In what the intervals of backups and tasks are counted. */
+/** The units for the intervals of backups and tasks. */
 const TIME_UNITS = {
   minutes: { label: 'backups.unitMinutes', interval: 'backups.minutes' },
   hours: { label: 'backups.unitHours', interval: 'backups.hours' },
@@ -13,9 +13,9 @@ const IN_ORDER = ['minutes', 'hours', 'days'] as const;
 export function useTimeUnits() {
   const { t } = useTranslation('dashboard');
   return {
-    /** For a Select. */
+    /** The options of a Select. */
     unitOptions: IN_ORDER.map((value) => ({ value, label: t(TIME_UNITS[value].label) })),
-    /** As it stands in a sentence: "2 hours", "1 hour". */
+    /** The interval as text: "2 hours", "1 hour". */
     intervalText: (count: number, unit: TimeUnit): string => t(TIME_UNITS[unit].interval, { count }),
   };
 }

@@ -1,7 +1,7 @@
 import { toast } from 'sonner';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { Failure } from '#shared/texts/failures';
-import { type Stage, stageOf, wordStage } from '#shared/texts/stages';
+import { formatStage, type Stage, stageOf } from '#shared/texts/stages';
 import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import type { ServerLogFile } from '#shared/types/contract/servers/logs';
 import { changeLanguage, textsReady } from '../../../../locales/i18n';
@@ -233,11 +233,11 @@ it('translates the lines of a server start, including earlier ones', async () =>
   await changeLanguage('es');
   const before = stageOf('startingServer');
   const now: Stage = { ...stageOf('downloadingServer'), progress: { percent: 45 } };
-  host.console = [wordStage(before), 'Hi'];
-  host.phrases = { [wordStage(before)]: before };
+  host.console = [formatStage(before), 'Hi'];
+  host.phrases = { [formatStage(before)]: before };
   const close = session.open();
   await vi.advanceTimersByTimeAsync(0);
-  host.say({ message: wordStage(now), phrase: now });
+  host.say({ message: formatStage(now), phrase: now });
   const failure: Failure = { code: 'serverMustStop', values: { server: 'Friday' } };
   host.say({ message: 'Friday is running. Stop it first.', phrase: { failure } });
   await vi.advanceTimersByTimeAsync(1000);

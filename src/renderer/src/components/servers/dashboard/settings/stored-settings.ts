@@ -1,4 +1,4 @@
-import { valueOfToday } from '#shared/rules/game-settings';
+import { currentValueOf } from '#shared/rules/game-settings';
 import type { PropertyValue } from '#shared/rules/server-properties';
 import type { ServerChange, ServerRecord } from '#shared/types/server-record';
 import { cleanJvmText, isUserArgument, type RecordSettings, recordSettingsOf } from './record-fields';
@@ -7,7 +7,7 @@ import type { Settings } from './save';
 /** The values as text for the fields. */
 const textOf = (properties: Readonly<Record<string, PropertyValue>>) =>
   Object.fromEntries(
-    Object.entries(properties).map(([key, value]) => [key, valueOfToday(key, String(value))]),
+    Object.entries(properties).map(([key, value]) => [key, currentValueOf(key, String(value))]),
   );
 
 /** The settings from a server's record and its properties. */

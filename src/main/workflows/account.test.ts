@@ -1,0 +1,457 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { HostedBackend, userIdOf } from '../../../sandbox/backend';
+import { writeServicesFile } from '../../../sandbox/services-file';
+import { connectivity } from '../../../sandbox/stand-ins/connectivity';
+import { webApi } from '../../../sandbox/stand-ins/web-api';
+import { stageServers } from '../services/servers/running/testing/stage';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+const MARA = 'mara@example.org';
+const OWEN = 'owen@example.org';
+const RETURN = 'vezorivarive://auth-callback';
+
+const cloud = new HostedBackend();
+const standIns = [cloud, connectivity(), webApi(undefined, cloud)];
+const home = mkdtempSync(join(tmpdir(), 'vezorivarive-account-'));
+const argv = [...process.argv];
+
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  const file = join(home, 'services.json');
+  writeServicesFile(standIns, file);
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+});
+afterAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  rmSync(home, { recursive: true, force: true });
+});
+
+const hosts: { goodbyes(): Promise<void>; leave(): Promise<void> }[] = [];
+afterEach(async () => {
+  for (const host of hosts.splice(0)) {
+    await host.goodbyes();
+    await host.leave();
+  }
+});
+beforeEach(() => cloud.behave());
+
+/** A host of its own with the account families. `userData`: that of an earlier one, which is then started anew. */
+async function openHost(userData?: string) {
+  process.argv = userData ? [...argv, `--user-data=${userData}`] : [...argv];
+  const stage = await stageServers();
+  const { receiveFromPage } = await import('../channels');
+  const { announceStoredAccount, registerAccountHandlers, resumeSession } = await import(
+    '../services/online/account'
+  );
+  const { registerMirrorHandlers, getSupabaseCache } = await import('../services/online/mirror');
+  const { deleteRowsOfRemovedServers } = await import('../services/online/server-rows');
+  const { ensureFreshSupabaseAuth } = await import('../services/online/backend');
+  const { accountWorkflows } = await import('.');
+  const { quitSteps } = await import('./quit');
+  const opened: string[] = [];
+  registerMirrorHandlers();
+  deleteRowsOfRemovedServers();
+  registerAccountHandlers({
+    workflows: accountWorkflows,
+    desktop: {
+      openLink: async (url) => {
+        if (!host.hasBrowser) throw new Error('There is no program for it');
+        opened.push(url);
+      },
+    },
+    originalLink: (told) => told,
+  });
+  const { ask } = stage.page;
+  const host = {
+    ...stage,
+    ask: ask.bind(stage.page),
+    opened,
+    hasBrowser: true,
+    announceStoredAccount,
+    resumeSession,
+    ensureFreshSupabaseAuth,
+    userData: userData ?? join(stage.folder, 'user-data'),
+    user: () => getSupabaseCache().user,
+    known: getSupabaseCache,
+    headers: async () => ({ authorization: `Bearer ${await ensureFreshSupabaseAuth()}` }),
+    say: (channel: 'reply-guest-pinned', args: [readonly string[]]) =>
+      receiveFromPage(stage.page.window, { kind: 'message', channel, args }),
+    async signIn(email: string) {
+      await host.ask('AUTH_SEND_MAGIC_LINK', { email });
+      const code = cloud.accounts.codeFor(email);
+      return host.ask('AUTH_VERIFY_OTP', {
+        email: ` ${email} `,
+        token: `${code.slice(0, 3)} ${code.slice(3)}`,
+      });
+    },
+    async goodbyes() {
+      const step = quitSteps.find(({ name }) => name === 'publish offline state');
+      await step?.run({ hurry: new AbortController().signal } as never, new AbortController().signal);
+    },
+  };
+  hosts.push(host);
+  return host;
+}
+
+const statusOf = async (email: string) =>
+  (await cloud.query<{ status: string }>('select status from users where id = $1', [userIdOf(email)]))[0]
+    ?.status;
+
+/** A link that brings the tokens of this account, as every web page can open it. */
+async function linkOf(email: string): Promise<string> {
+  const { access_token, refresh_token } = await cloud.accounts.open(email);
+  return `${RETURN}#${new URLSearchParams({ access_token, refresh_token })}`;
+}
+
+it('signs in with a mailed code, is there for friends, and leaves nothing behind at the end', async () => {
+  const host = await openHost();
+  expect(await host.ask('AUTH_VERIFY_OTP', { email: MARA, token: '12 34 5' })).toMatchObject({
+    error: 'Enter the 6-digit code from your email',
+  });
+  const user = { id: userIdOf(MARA), email: MARA };
+  expect(await host.signIn(MARA)).toEqual({ success: true, session: { user } });
+  expect(host.page.heard('AUTH_SIGNED_IN')).toEqual([{ session: { user } }]);
+  expect(host.user()).toMatchObject({ id: user.id, email: MARA });
+  await host.page.until(() => host.page.heard('request-guest-pinned').length);
+  await host.say('reply-guest-pinned', [['bay', 'cove', 'bay']]);
+  await vi.waitFor(() => expect(host.user()?.pinned_servers).toEqual(['bay', 'cove']), 5000);
+  await vi.waitFor(async () => expect(await statusOf(MARA)).toBe('online'), 5000);
+
+  const stored = readFileSync(join(host.userData, 'supabase-auth.json'), 'utf8');
+  const [, secret = '?'] = /refresh_token\\":\\"([^\\]+)/.exec(stored) ?? [];
+  expect(secret).toContain(MARA);
+  expect(JSON.stringify(host.page.said)).not.toContain(secret);
+
+  await host.goodbyes();
+  expect(await statusOf(MARA)).toBe('offline');
+
+  const next = await openHost(host.userData);
+  await next.announceStoredAccount();
+  expect(next.known()).toMatchObject({ account: user });
+  await next.resumeSession();
+  await vi.waitFor(() => expect(next.user()?.id).toBe(user.id), 5000);
+  expect(next.page.heard('AUTH_SIGNED_IN')).toEqual([]);
+  await vi.waitFor(async () => expect(await statusOf(MARA)).toBe('online'), 5000);
+
+  expect(await next.ask('auth-sign-out')).toEqual({ success: true });
+  expect(await statusOf(MARA)).toBe('offline');
+  expect(next.user()).toBeUndefined();
+  expect(readFileSync(join(host.userData, 'supabase-auth.json'), 'utf8')).toBe('{}');
+});
+
+it('asks before a link with tokens signs somebody in, also while a sign-in is under way', async () => {
+  const host = await openHost();
+  const take = (link: unknown, isAgreed?: boolean) => host.ask('AUTH_PROCESS_DEEP_LINK', link, isAgreed);
+  const locationOf = async (url: string) =>
+    (await fetch(url, { redirect: 'manual' })).headers.get('location');
+  const eve = 'eve@example.org';
+  const link = await linkOf(eve);
+  const unasked = { success: false, failure: { code: 'signInLinkUnasked', values: { email: eve } } };
+
+  // What began here comes back with a code, and is taken at once.
+  await host.ask('AUTH_SEND_MAGIC_LINK', { email: MARA });
+  expect(await take(link)).toMatchObject(unasked);
+  expect(host.user()).toBeUndefined();
+  const mailed = `${cloud.url}/auth/v1/verify?token=${cloud.accounts.codeFor(MARA)}`;
+  expect(await take(await locationOf(mailed))).toMatchObject({ success: true });
+  await host.ask('auth-sign-out');
+  host.hasBrowser = false;
+  expect(await host.ask('AUTH_OAUTH_GOOGLE')).toMatchObject({ url: expect.any(String), isOpened: false });
+  host.hasBrowser = true;
+  const { url } = (await host.ask('AUTH_OAUTH_GOOGLE')) as { readonly url: string };
+  expect(host.opened).toEqual([url]);
+  expect(await take(link)).toMatchObject(unasked);
+  expect(await take(await locationOf(url))).toMatchObject({ success: true });
+
+  expect(await take(link)).toMatchObject(unasked);
+  expect(await take(link, true)).toMatchObject({ success: true });
+  expect(host.user()?.id).toBe(userIdOf(eve));
+});
+
+it('finishes a mailed sign-in although another one was begun by way of Google meanwhile, and the other way round', async () => {
+  const host = await openHost();
+  const follow = async (url: string) =>
+    host.ask('AUTH_PROCESS_DEEP_LINK', (await fetch(url, { redirect: 'manual' })).headers.get('location'));
+  const begin = async () => {
+    await host.ask('AUTH_SEND_MAGIC_LINK', { email: MARA });
+    const { url } = (await host.ask('AUTH_OAUTH_GOOGLE')) as { readonly url: string };
+    return { google: url, mail: `${cloud.url}/auth/v1/verify?token=${cloud.accounts.codeFor(MARA)}` };
+  };
+  expect(await follow((await begin()).mail)).toMatchObject({ session: { user: { email: MARA } } });
+  await host.ask('auth-sign-out');
+  const { google, mail } = await begin();
+  await host.ask('AUTH_SEND_MAGIC_LINK', { email: OWEN });
+  expect(await follow(google)).toMatchObject({ session: { user: { email: 'someone@google.example' } } });
+  await host.ask('auth-sign-out');
+  // What was begun before the sign-out, or on another computer, is of no use.
+  expect(await follow(mail)).toMatchObject({ failure: { code: 'signInLinkOfOthers' } });
+  await begin();
+  const other = await openHost();
+  const { mail: elsewhere } = await begin();
+  await other.ask('AUTH_SEND_MAGIC_LINK', { email: OWEN });
+  const { headers } = await fetch(elsewhere, { redirect: 'manual' });
+  expect(await other.ask('AUTH_PROCESS_DEEP_LINK', headers.get('location'))).toMatchObject({
+    failure: { code: 'signInLinkOfOthers' },
+  });
+});
+
+it('tells friends at once that somebody has left whom another one has followed here', async () => {
+  const [NINA, OTTO] = ['nina@example.org', 'otto@example.org'];
+  const host = await openHost();
+  await host.signIn(NINA);
+  await vi.waitFor(async () => expect(await statusOf(NINA)).toBe('online'), 5000);
+  const { authorization } = await host.headers();
+  await host.signIn(OTTO);
+  await vi.waitFor(async () => {
+    expect([await statusOf(NINA), await statusOf(OTTO)]).toEqual(['offline', 'online']);
+    const answer = await fetch(`${cloud.url}/auth/v1/user`, { headers: { authorization } });
+    expect(answer.status).toBe(403);
+  }, 5000);
+  expect(host.user()?.id).toBe(userIdOf(OTTO));
+});
+
+it('shows the servers of this computer to others, and deletes nothing when the list cannot be read', async () => {
+  const host = await openHost();
+  const folder = await host.addServer('cove', {}, { properties: { 'white-list': true, 'max-players': 7 } });
+  writeFileSync(join(folder, 'whitelist.json'), '[{"uuid":"u1","name":"Ada"},{"uuid":"u2","name":"Bo"}]');
+  await host.runtime.startWatchers('cove');
+  await host.signIn(OWEN);
+  const rows = () => cloud.query('select * from servers where owner = $1', [userIdOf(OWEN)]);
+  const players = async () =>
+    (await cloud.query('select minecraft_username as name from server_whitelist order by 1')).map(
+      ({ name }) => name,
+    );
+
+  await vi.waitFor(async () => expect(await players()).toEqual(['Ada', 'Bo']), 10_000);
+  const [row] = await rows();
+  expect(row).toMatchObject({
+    server_name: 'cove',
+    status: 'offline',
+    whitelist_enabled: true,
+    visibility: 'invite',
+  });
+  await vi.waitFor(async () => {
+    expect((await host.list.getServerRecord('cove'))?.supabaseLocalServerId).toBe(row?.['id']);
+  });
+
+  expect(await host.runtime.startExistingServer('cove')).toMatchObject({ success: true });
+  await vi.waitFor(async () => expect((await rows())[0]).toMatchObject({ status: 'online' }), 5000);
+  const [running] = await rows();
+  await host.list.updateServerInList('cove', { version: '1.0' }); // for the next start
+  writeFileSync(join(folder, 'whitelist.json'), '[{"uuid":"u2","name":"Bo"}]');
+  await vi.waitFor(async () => expect(await players()).toEqual(['Bo']), 5000);
+  expect(await rows()).toMatchObject([{ version: running?.['version'] }]);
+  await host.runtime.stopExistingServer('cove', { waitForFullState: true });
+  await host.goodbyes();
+  expect(await rows()).toMatchObject([{ status: 'offline', version: '1.0', last_online: expect.anything() }]);
+  expect(await statusOf(OWEN)).toBe('offline');
+
+  // Started anew, there is nothing to write; and a damaged list says nothing about the servers.
+  const writes = () =>
+    cloud.requests.filter(({ method, path }) => method !== 'GET' && !path.includes('/rpc/'));
+  const before = writes().length;
+  const next = await openHost(host.userData);
+  await next.resumeSession();
+  await next.list.readServerList();
+  await next.runtime.startWatchers('cove');
+  await vi.waitFor(async () => expect(await statusOf(OWEN)).toBe('online'), 5000);
+  await next.goodbyes();
+  expect(
+    writes()
+      .slice(before)
+      .map(({ method, path }) => `${method} ${path}`),
+  ).toEqual(['PATCH /rest/v1/users']);
+
+  for (const name of ['servers.json', 'servers_backup.json', 'servers_backup_2.json']) {
+    writeFileSync(join(host.userData, name), '[{"id":');
+  }
+  const damaged = await openHost(host.userData);
+  await damaged.resumeSession();
+  await damaged.list.readServerList();
+  await vi.waitFor(async () => expect(await statusOf(OWEN)).toBe('online'), 5000);
+  await damaged.goodbyes();
+  expect(await rows()).toHaveLength(1);
+
+  const names = async () => (await rows()).map(({ server_name }) => server_name).sort();
+  await damaged.list.upsertServerInList({ id: 'bay', name: 'Bay' });
+  await vi.waitFor(async () => expect(await names()).toEqual(['Bay', 'cove']), 5000);
+  await damaged.ask('auth-sign-out');
+
+  // What was removed while nobody was signed in goes with the next sign-in, and nothing else.
+  const last = await openHost(host.userData);
+  await last.list.readServerList();
+  expect(await last.list.removeServerByIdMain('bay')).toMatchObject({ success: true });
+  await last.signIn(OWEN);
+  await vi.waitFor(async () => expect(await names()).toEqual(['cove']), 5000);
+});
+
+it('leaves no server online that runs on after a sign-out, and shows it again with the next sign-in', async () => {
+  const host = await openHost();
+  await host.addServer('pier');
+  await host.signIn(OWEN);
+  const isShown = (status: string, online_player_count: number) =>
+    vi.waitFor(async () => {
+      const rows = await cloud.query("select * from servers where server_name = 'pier'");
+      expect(rows).toMatchObject([{ status, online_player_count }]);
+    }, 5000);
+  expect(await host.runtime.startExistingServer('pier')).toMatchObject({ success: true });
+  await host.runtime.sendCommand('pier', 'join Ann');
+  await isShown('online', 1);
+  expect(await host.ask('auth-sign-out')).toEqual({ success: true });
+  await isShown('offline', 0);
+  await host.signIn(OWEN);
+  await isShown('online', 1);
+  await host.signIn(MARA);
+  await vi.waitFor(async () => {
+    const owner = userIdOf(OWEN);
+    const rows = await cloud.query("select status from servers where server_name = 'pier' and owner = $1", [
+      owner,
+    ]);
+    expect(rows).toEqual([{ status: 'offline' }]);
+  }, 5000);
+  await host.runtime.stopExistingServer('pier', { waitForFullState: true });
+});
+
+it('does not speak for a friend who hosts the world of a shared server', async () => {
+  const host = await openHost();
+  const [mara, owen] = await Promise.all([MARA, OWEN].map((email) => cloud.accounts.open(email)));
+  const id = randomUUID();
+  await cloud.query(
+    `insert into servers (id, owner, server_name, status, server_url, install_id)
+      values ($1, $2, 'Cove', 'online', 'owen.test', 'of Owen')`,
+    [id, mara?.user.id],
+  );
+  await cloud.query('insert into multihost_servers (id, host_user_id) values ($1, $2)', [id, owen?.user.id]);
+  await cloud.query(
+    `insert into multihost_server_users (server_id, user_id, role) values ($1, $2, 'owner')`,
+    [id, mara?.user.id],
+  );
+  const shared = { supabaseLocalServerId: id, supabaseUserId: mara?.user.id };
+  await host.addServer('cove', { name: 'Calm Cove', ...shared });
+  await host.signIn(MARA);
+  const row = async () => (await cloud.query('select * from servers where id = $1', [id]))[0];
+  await vi.waitFor(async () => expect(await row()).toMatchObject({ server_name: 'Calm Cove' }), 5000);
+  expect(await row()).toMatchObject({ status: 'online', server_url: 'owen.test', install_id: 'of Owen' });
+});
+
+/** Makes the stored access token one that has come to its end. */
+function expire(userData: string): void {
+  const file = join(userData, 'supabase-auth.json');
+  const expired = readFileSync(file, 'utf8').replace(/(expires_at\\":)\d+/, '$11');
+  writeFileSync(`${file}.new`, expired); // a host that runs may be reading it
+  renameSync(`${file}.new`, file);
+}
+
+it('stays signed in while the sign-in service cannot be reached, and not when it has ended the session', async () => {
+  const first = await openHost();
+  await first.signIn(MARA);
+  await first.goodbyes();
+  expire(first.userData);
+  cloud.behave({ refuse: 403 }); // as the page of a hotel's network does
+  const host = await openHost(first.userData);
+  await host.resumeSession();
+  await sleep(500);
+  expect(host.user()).toBeUndefined();
+  expect(host.known().account).toEqual({ id: userIdOf(MARA), email: MARA });
+  cloud.behave();
+  await vi.waitFor(() => expect(host.user()).toBeDefined(), 10_000);
+
+  await fetch(`${cloud.url}/auth/v1/logout`, { method: 'POST', headers: await host.headers() });
+  expire(first.userData);
+  await host.ensureFreshSupabaseAuth(true);
+  await vi.waitFor(() => expect(host.user()).toBeUndefined());
+});
+
+it('lets somebody sign out who is out of reach', async () => {
+  const first = await openHost();
+  await first.signIn(MARA);
+  await first.goodbyes();
+  expire(first.userData);
+  cloud.behave({ refuse: 'connection' });
+  const host = await openHost(first.userData);
+  await host.resumeSession();
+  expect(host.known().account?.email).toBe(MARA);
+  await vi.waitFor(() => expect(host.known().isOutOfReach).toBe(true), 5000);
+  const before = performance.now();
+  expect(await host.ask('auth-sign-out')).toEqual({ success: true });
+  expect(performance.now() - before).toBeLessThan(10_000);
+  expect(host.known().account).toBeUndefined();
+  expect(readFileSync(join(host.userData, 'supabase-auth.json'), 'utf8')).toBe('{}');
+  cloud.behave();
+});
+
+it('goes on reading the account when its rows cannot be had at once, and says so', async () => {
+  const host = await openHost();
+  cloud.behave({ route: 'GET /rest/v1/:name', refuse: 503 });
+  expect(await host.signIn(MARA)).toMatchObject({ success: true, warnings: [{ code: 'accountDataLate' }] });
+  expect(host.page.heard('AUTH_SIGNED_IN')).toHaveLength(1);
+  cloud.behave();
+  await vi.waitFor(() => expect(host.user()).toBeDefined(), 20_000);
+});
+
+it('changes the profile, and who has access to a server, with the rights of each account', async () => {
+  const [mara, owen] = [await openHost(), await openHost()];
+  await mara.signIn(MARA);
+  await owen.signIn(OWEN);
+  const [maraId, owenId] = [userIdOf(MARA), userIdOf(OWEN)];
+  const done = { success: true };
+
+  expect(await mara.ask('cloud-update-username', { newUsername: 'Mara' })).toMatchObject(done);
+  expect(await owen.ask('cloud-update-username', { newUsername: 'mara' })).toMatchObject({
+    failure: { code: 'usernameTaken' },
+  });
+  expect(await owen.ask('cloud-update-username', { newUsername: 'x'.repeat(2000) })).toMatchObject({
+    failure: { code: 'usernameUnfit' },
+  });
+  expect(await owen.ask('cloud-update-username', { newUsername: 'Owen' })).toMatchObject(done);
+  const picture = `data:image/png;base64,${'A'.repeat(200_000 - 22)}`;
+  const change = (profileIconDataUrl?: string) =>
+    mara.ask('cloud-update-profile-icon', { profileIconDataUrl });
+  expect(await change(picture)).toMatchObject(done);
+  expect(mara.user()).toMatchObject({ username: 'Mara', profile_icon: picture });
+  expect(await change(`${picture}A`)).toMatchObject({ error: 'Image is too large' });
+  expect(await change('data:text/html,x')).toMatchObject({ error: 'Invalid image format' });
+  expect(await change()).toMatchObject({ data: { profile_icon: null } });
+  const preferences = { notifications: false, marketing_emails: true };
+  expect(await mara.ask('cloud-update-user-preferences', preferences)).toMatchObject({ data: preferences });
+  const { url } = (await mara.ask('get-authenticated-web-url', { redirect: '/friends' })) as { url: string };
+  expect(await (await fetch(url)).text()).toContain(`${maraId}. Here would be the page /friends`);
+
+  const [{ id: serverId } = {}] = await cloud.query(
+    'insert into servers (server_name, owner) values ($1, $2) returning id',
+    ['Cove', maraId],
+  );
+  const find = (username: string) => mara.ask('cloud-verify-username', { username, serverId });
+  await cloud.accounts.open('gone@example.org');
+  await cloud.query("update users set username = 'Gone', deleted_at = now() where id = $1", [
+    userIdOf('gone@example.org'),
+  ]);
+  expect(await find('Gone')).toMatchObject({ failure: { code: 'userNotFound' } });
+  expect(await find('owen')).toMatchObject({ error: 'User with username "owen" not found' });
+  expect(await find('Owen')).toMatchObject({ failure: { code: 'memberNotAsked' } });
+  const add = (userIds: readonly string[]) => mara.ask('cloud-add-server-users-batch', { serverId, userIds });
+  expect(await add([])).toMatchObject({ error: 'No user IDs provided' });
+  await cloud.query('insert into multihost_servers (id) values ($1)', [serverId]);
+  expect(await add([owenId])).toMatchObject({ failure: { code: 'memberNotAsked' } });
+  await cloud.query('insert into friends (requester_user, receiver_user) values ($1, $2)', [maraId, owenId]);
+  expect(await find('Owen')).toEqual({ success: true, userId: owenId });
+  expect(await add([owenId])).toMatchObject({ data: [{ user_id: owenId, role: 'member' }] });
+
+  const others = { serverId, username: maraId };
+  expect(await owen.ask('cloud-remove-server-user', others)).toMatchObject({
+    failure: { code: 'memberNotRemoved' },
+  });
+  // Also when the answer to the first attempt was lost.
+  for (const _attempt of [1, 2]) {
+    expect(await owen.ask('cloud-leave-phantom-server', { serverId })).toEqual(done);
+  }
+  expect(await mara.ask('cloud-remove-server-user', { serverId, username: owenId })).toEqual(done);
+  expect(await owen.ask('cloud-delete-server', { serverId })).toMatchObject({ error: 'Server not found' });
+  expect(await mara.ask('cloud-delete-server', { serverId })).toEqual(done);
+});

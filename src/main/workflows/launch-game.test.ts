@@ -1,0 +1,460 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
+import { isAlive } from '#node/processes';
+import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
+import { HostedBackend, userIdOf } from '../../../sandbox/backend';
+import { freePort } from '../../../sandbox/free-port';
+import { LauncherScript } from '../../../sandbox/game-launcher';
+import { writeServicesFile } from '../../../sandbox/services-file';
+import { connectivity } from '../../../sandbox/stand-ins/connectivity';
+import { neoForge } from '../../../sandbox/stand-ins/loaders';
+import { microsoft, PLAYERS } from '../../../sandbox/stand-ins/microsoft';
+import { modrinth } from '../../../sandbox/stand-ins/modrinth';
+import { webApi } from '../../../sandbox/stand-ins/web-api';
+import { openHost } from '../services/online/invitations/testing/host';
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
+
+const [mara] = PLAYERS;
+if (!mara) throw new Error('The stand-in knows nobody');
+const MARA_ID = '01234567-89ab-cdef-0123-456789abcdef';
+const cloud = new HostedBackend();
+const [accounts, catalogue] = [microsoft(), modrinth()];
+const standIns = [cloud, accounts, catalogue, webApi(), connectivity(), neoForge()];
+const home = mkdtempSync(join(tmpdir(), 'vezorivarive-launch-'));
+const launcher = new LauncherScript(home);
+const accountFile = join(home, 'VezorIvarive/portablemc_msa.json');
+
+let host: Awaited<ReturnType<typeof openHost>>;
+let family: typeof import('../services/game/launch');
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  const file = join(home, 'services.json');
+  writeServicesFile(standIns, file);
+  // The stand-in has no mod for ways to friends: any will do. A launcher renews only what ids of one's own have given.
+  const services = JSON.parse(readFileSync(file, 'utf8'));
+  services.peerModProject = 'Lantern1';
+  services.microsoft.applicationId = '5d1b2f6e-0000-4000-8000-000000000000';
+  writeFileSync(file, JSON.stringify(services));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  vi.stubEnv('HOME', home);
+  for (const [name, value] of Object.entries(launcher.environment)) vi.stubEnv(name, value);
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+
+  host = await openHost(cloud, 'Ilja');
+  await host.addServer('anvil', { serverType: 'forge', version: '1.20.1', loaderVersion: '1.20.1-47.2.0' });
+  const { minecraftAccounts } = await import('../services/game/accounts/current');
+  const { microsoftSignIn } = await import('../services/game/accounts/microsoft');
+  await minecraftAccounts.add(await microsoftSignIn.renew(accounts.issue(mara)));
+  family = await import('../services/game/launch');
+  const { launchGame } = await import('./launch-game');
+  family.registerClientLauncherHandlers({ workflow: launchGame });
+  const java = join(host.folder, 'user-data/java/jdk-21/bin');
+  mkdirSync(java, { recursive: true });
+  writeFileSync(join(java, 'java'), '');
+});
+afterEach(async () => {
+  await host.ask('client-launch-cancel');
+  // Games of earlier launches go on.
+  for (const { pid, game } of launcher.calls) {
+    for (const id of [pid, game]) if (isAlive(id)) process.kill(id, 'SIGKILL');
+  }
+  launcher.order();
+  catalogue.behave();
+  cloud.behave();
+  host.page.said.length = 0;
+});
+afterAll(async () => {
+  await host.leave();
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  rmSync(home, { recursive: true, force: true });
+});
+
+const COVE = { serverId: 'cove', serverName: 'Cove', mcVersion: '1.21.1', loader: 'fabric' } as const;
+const LANTERN = {
+  type: 'mod',
+  source: 'modrinth',
+  id: 'Lantern1',
+  name: 'Lantern Lights',
+  fileName: 'lantern-lights-2.1.0.jar',
+  modVersion: 'LanternB',
+};
+const launch = (options: ClientLaunchOptions) => host.ask('launch-client', options);
+const lines = () => host.page.heard<{ log: string }>('client-launch-log').map(({ log }) => log);
+const ends = () => host.page.heard<{ exitCode: number | null }>('client-launch-ended');
+async function nextCall(before: number) {
+  await vi.waitFor(() => expect(launcher.calls.length).toBeGreaterThan(before), 10_000);
+  const call = launcher.calls[before];
+  if (!call) throw new Error('The launcher was not called');
+  return call;
+}
+const optionOf = (args: readonly string[], name: string) => args[args.indexOf(name) + 1];
+
+it('one press starts the game, signed in, with the mods of the server and joined to it', async () => {
+  const refreshToken = accounts.issue(mara);
+  const renewsTo = { refreshToken, accessToken: 'eyJhbGciOiJub25lIn0.eyJuZXciOjF9.a-b_c' };
+  launcher.order({ says: ['Hello', '', 'Bye'], exitCode: 3, afterMs: 1000, renewsTo });
+  const launchSuccessToast = { title: 'Launching Minecraft', description: 'Joining Cove' };
+  const options = { ...COVE, serverAddress: 'cove.example.org:25570', requiredMods: [LANTERN] };
+  expect(await launch({ ...options, launchSuccessToast })).toEqual({ success: true });
+  expect(existsSync(accountFile)).toBe(false); // also when the application ends before the game
+  const { args, cwd, account } = await nextCall(0);
+  expect(cwd).toBe(join(home, 'VezorIvarive/cove-client-instance'));
+  expect(existsSync(join(cwd, 'mods/lantern-lights-2.1.0.jar'))).toBe(true);
+  expect(readFileSync(join(cwd, 'options.txt'), 'utf8')).toBe('narrator:0\n');
+  expect(args.slice(0, 3)).toEqual(['--msa-db-file', accountFile, 'start']);
+  expect(optionOf(args, '--jvm')).toMatch(/jdk-21.bin.java$/);
+  expect(args.join(' ')).toContain(
+    `-a -i ${MARA_ID} --join-server cove.example.org --join-server-port 25570`,
+  );
+  expect(account).toMatchObject({
+    mode: 0o600,
+    accounts: [{ uuid: MARA_ID, username: 'Mara', xuid: mara.xuid }],
+  });
+
+  await host.page.until(() => ends().length);
+  expect(ends()).toEqual([{ exitCode: 3 }]);
+  expect(host.page.heard('client-launch-ready')).toEqual([{ launchSuccessToast }]);
+  expect(lines()[0]).toBe('Starting Minecraft launch...');
+  expect(lines().slice(-3)).toEqual(['Hello', 'Bye', '[ INFO ] Terminated: 3']);
+  const { getRefreshToken } = await import('../services/game/accounts');
+  expect(await getRefreshToken(MARA_ID)).toBe(refreshToken);
+  expect(JSON.stringify(host.page.said)).not.toContain(renewsTo.accessToken);
+});
+
+it('a server that names only the pack it was made from lets its players have theirs', async () => {
+  const pack = { type: 'modpack', source: 'curseforge', name: 'Underground', fileName: 'Underground' };
+  const before = launcher.calls.length;
+  const requiredMods = [{ ...pack, id: '520000', fileID: '5200001' }];
+  expect(await launch({ ...COVE, serverId: 'underground', requiredMods })).toEqual({ success: true });
+  const { cwd } = await nextCall(before);
+  expect(existsSync(join(cwd, 'mods/deep-caves-1.4.0.jar'))).toBe(true);
+});
+
+it('a token that launcher and game write down is neither shown nor kept', async () => {
+  const { getActiveLaunchSession } = await import('../services/game/accounts');
+  const { accessToken } = await getActiveLaunchSession();
+  launcher.order({ says: [`(Session ID is token:${accessToken}:x)`], exitCode: 1 });
+  const before = launcher.calls.length;
+  await launch(COVE);
+  await host.page.until(() => ends().length);
+  expect(lines()).toContain('(Session ID is token:[hidden]:x)');
+  expect(lines().find((line) => line.includes('--accessToken'))).toMatch(/--accessToken \[hidden\]$/);
+  expect(JSON.stringify(host.page.said)).not.toContain(accessToken);
+  expect(readdirSync(join((await nextCall(before)).cwd, 'logs'))).toEqual([]);
+});
+
+it('the player sees how the launcher fetches the game, which runs only afterwards', async () => {
+  launcher.order({ fetchMs: 1500 });
+  const launched = launch(COVE);
+  const passing = () =>
+    host.page
+      .heard<{ log: string; isPassing?: true }>('client-launch-log')
+      .flatMap(({ log, isPassing }) => (isPassing ? log : []));
+  await host.page.until(() => passing().length > 2);
+  expect(host.page.heard('client-launch-ready')).toEqual([]);
+  host.page.said.length = 0;
+  family.sendClientLaunch();
+  expect(passing()).toHaveLength(1); // a page that was loaded anew hears the last one alone
+  expect(await launched).toEqual({ success: true });
+  expect(passing().length).toBeLessThan(10);
+  expect(host.page.heard('client-launch-ready')).toHaveLength(1);
+  expect(lines()).toContain('[  OK  ] Downloaded 50 files');
+});
+
+it('a cancelled launcher fetches nothing more, and leaves no sign-in behind', async () => {
+  const before = launcher.calls.length;
+  launcher.order({ fetchMs: 1500 });
+  const launched = launch(COVE);
+  await host.page.until(() => lines().some((line) => line.includes('Downloading')));
+  expect(existsSync(accountFile)).toBe(true);
+  await family.endLaunchPreparation();
+  expect(await launched).toEqual({ success: false, cancelled: true });
+  expect(existsSync(accountFile)).toBe(false);
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(launcher.calls).toHaveLength(before);
+});
+
+it('a launcher that finds no game says why, also to a page that was loaded anew', async () => {
+  const detail = '[FAILED] No version 99';
+  launcher.order({ refuses: 'No version 99' });
+  const answer = await launch(COVE);
+  expect(answer).toMatchObject({ success: false, failure: { code: 'gameNotLaunched', values: { detail } } });
+  expect(ends()).toEqual([{ exitCode: null, refusal: answer }]);
+  expect(host.page.heard('client-launch-ready')).toEqual([]);
+});
+
+it('a cancelled download ends at once, and the next launch does not wait behind it', async () => {
+  const before = launcher.calls.length;
+  catalogue.behave({ route: 'GET /data/:project/versions/:id/:file', bytesPerSecond: 10 });
+  const gears = {
+    ...LANTERN,
+    id: 'GearsMod',
+    name: 'Gears',
+    fileName: 'gears-1.0.0.jar',
+    modVersion: 'latest',
+  };
+  const slow = launch({ ...COVE, requiredMods: [gears] });
+  await vi.waitFor(
+    () => expect(catalogue.requests.some(({ path }) => path.includes('gears'))).toBe(true),
+    5000,
+  );
+  const other = launch({ ...COVE, serverId: 'bay', guest: true });
+  expect(await slow).toEqual({ success: false, cancelled: true });
+  expect(await other).toEqual({ success: true });
+  const told = host.page.said.flatMap((said) => (said.kind === 'event' ? said.channel : []));
+  const order = told.filter((channel) => /launch-(?:started|ended|ready)$/.test(channel));
+  expect(order).toEqual(['started', 'ended', 'started', 'ready'].map((what) => `client-launch-${what}`));
+  expect(ends()).toEqual([{ exitCode: null, cancelled: true }]);
+  const { args, account } = await nextCall(before);
+  expect(account).toBeUndefined();
+  expect(args).not.toContain('-a');
+});
+
+it('cancelling ends the game with its launcher', async () => {
+  const before = launcher.calls.length;
+  await launch(COVE);
+  const { pid, game } = await nextCall(before);
+  expect([pid, game].map(isAlive)).toEqual([true, true]);
+  expect(ends()).toEqual([]);
+  await host.ask('client-launch-cancel');
+  expect([pid, game].filter(isAlive)).toEqual([]);
+});
+
+it('a game that is being played outlives other launches and the application', async () => {
+  const before = launcher.calls.length;
+  await launch(COVE);
+  const { game } = await nextCall(before);
+  const playing = { ...COVE, requiredMods: [{ ...LANTERN, source: 'local', fileName: 'gone.jar' }] };
+  expect(await launch(playing)).toMatchObject({ success: false, failure: { code: 'clientModMissing' } });
+  await family.endLaunchPreparation();
+  expect(isAlive(game)).toBe(true);
+});
+
+it('cancelling spares a game that was started before in the same folder', async () => {
+  const before = launcher.calls.length;
+  await launch(COVE);
+  await launch(COVE);
+  const games = [await nextCall(before), await nextCall(before + 1)];
+  await host.ask('client-launch-cancel');
+  expect(games.map(({ game }) => isAlive(game))).toEqual([true, false]);
+});
+
+it('quitting right after a cancellation waits until a stubborn launcher is gone', async () => {
+  const [program, noted] = [join(home, 'stubborn'), join(home, 'stubborn-pid')];
+  writeFileSync(
+    program,
+    `#!/bin/sh\ntrap '' TERM\necho $$ > ${noted}\necho Launched\nwhile :; do sleep 1; done\n`,
+  );
+  chmodSync(program, 0o755);
+  vi.stubEnv('VEZORIVARIVE_GAME_LAUNCHER', program);
+  try {
+    await launch(COVE);
+    const pid = await vi.waitFor(() => {
+      const found = Number(readFileSync(noted, 'utf8'));
+      expect(isAlive(found)).toBe(true);
+      return found;
+    }, 5000);
+    void host.ask('client-launch-cancel');
+    await family.endLaunchPreparation();
+    expect(isAlive(pid)).toBe(false);
+  } finally {
+    vi.stubEnv('VEZORIVARIVE_GAME_LAUNCHER', launcher.environment.VEZORIVARIVE_GAME_LAUNCHER);
+  }
+});
+
+it('a page that was loaded anew hears of the launch under way', async () => {
+  catalogue.behave({ delayMs: 20_000 });
+  const launched = launch({ ...COVE, requiredMods: [{ ...LANTERN, id: 'GearsMod', modVersion: 'latest' }] });
+  await host.page.until(() => lines().includes('Syncing client mods...') || lines().length > 1);
+  const told = lines();
+  host.page.said.length = 0;
+  family.sendClientLaunch();
+  expect(host.page.heard('client-launch-started')).toHaveLength(1);
+  expect(lines()).toEqual(told);
+  await host.ask('client-launch-cancel');
+  expect(await launched).toEqual({ success: false, cancelled: true });
+  host.page.said.length = 0;
+  family.sendClientLaunch();
+  expect(host.page.said).toEqual([]);
+});
+
+it('what the player has set up moves along when the server is linked to the cloud', async () => {
+  const before = launcher.calls.length;
+  await host.addServer('bay', {});
+  const join = { ...COVE, serverId: 'bay' };
+  await launch(join);
+  const { cwd } = await nextCall(before);
+  writeFileSync(`${cwd}/options.txt`, 'fov:1.0\nnarrator:0\n');
+  const linked = { ...join, supabaseServerId: 'cloud-bay' };
+  await launch(linked);
+  expect((await nextCall(before + 1)).cwd).toBe(cwd); // somebody plays there
+  const playing = launcher.calls.flatMap(({ pid, game }) => [pid, game]).filter(isAlive);
+  for (const id of playing) process.kill(id, 'SIGKILL');
+  await vi.waitFor(() => expect(playing.filter(isAlive)).toEqual([]), 5000);
+  await launch(linked);
+  const moved = await nextCall(before + 2);
+  expect(moved.cwd).toBe(cwd.replace('bay-client', 'cloud-bay-client'));
+  expect(readFileSync(`${moved.cwd}/options.txt`, 'utf8')).toContain('fov:1.0');
+  expect(existsSync(cwd)).toBe(false);
+});
+
+async function addServer(fields: Readonly<Record<string, unknown>> = {}): Promise<string> {
+  const row = { owner: userIdOf('mara@example.org'), server_name: 'Bay', visibility: 'public', ...fields };
+  await cloud.accounts.open('mara@example.org');
+  const [{ id } = { id: '' }] = await cloud.query<{ id: string }>(
+    `insert into servers (${Object.keys(row)}) values (${Object.keys(row).map((_, at) => `$${at + 1}`)}) returning id`,
+    Object.values(row),
+  );
+  return id;
+}
+
+it('who is banned or not on the whitelist hears so before anything is fetched', async () => {
+  const before = launcher.calls.length;
+  const serverId = await addServer({ whitelist_enabled: true });
+  const join = { ...COVE, serverId };
+  expect(await launch(join)).toMatchObject({
+    notWhitelisted: true,
+    serverId,
+    minecraftUsername: 'Mara',
+    minecraftId: MARA_ID,
+  });
+  const list = (table: string, server = serverId, player = MARA_ID) =>
+    cloud.query(
+      `insert into ${table} (server_id, minecraft_username, minecraft_id) values ($1, 'Mara', $2)`,
+      [server, player],
+    );
+  await list('server_whitelist');
+  expect(await launch(join)).toEqual({ success: true });
+  // A server that looks at no accounts has made the player's id from the name.
+  const nameAlone = await addServer({ whitelist_enabled: true, online_mode: false });
+  const joinThere = { ...COVE, serverId: nameAlone };
+  expect(await launch(joinThere)).toMatchObject({ notWhitelisted: true });
+  const offlineId = '43662e96-f9ff-3894-a256-07f489246f9b';
+  await list('server_whitelist', nameAlone, offlineId);
+  expect(await launch(joinThere)).toEqual({ success: true });
+  await list('server_banlist');
+  const message = 'You are banned from this server.';
+  expect(await launch(join)).toEqual({ success: false, banned: true, message });
+  cloud.behave({ refuse: 500 });
+  expect(await launch(join)).toEqual({ success: true });
+  await nextCall(before + 2);
+});
+
+it('joins a friend directly, with what the game needs for it', async () => {
+  const before = launcher.calls.length;
+  const serverId = await addServer();
+  const [friend, self] = [userIdOf('mara@example.org'), host.id];
+  await cloud.query('insert into friends (requester_user, receiver_user) values ($1, $2)', [friend, self]);
+  await cloud.query('insert into servers_p2p_info (id, published_by, port, ipv4) values ($1, $2, $3, $4)', [
+    serverId,
+    friend,
+    '25565',
+    '192.0.2.7',
+  ]);
+  await launch({ ...COVE, serverId, serverAddress: 'bay.example.org' });
+  const { args, cwd } = await nextCall(before);
+  expect(args).not.toContain('--join-server');
+  expect(args).toEqual(
+    expect.arrayContaining(
+      ['local_port=25565', 'node_ip=192.0.2.7', 'playit_addr=bay.example.org'].map(
+        (own) => `--jvm-arg=-Dp2p.${own}`,
+      ),
+    ),
+  );
+  const library = join(cwd, 'mods/fabric-api-0.116.7+1.21.1.jar');
+  expect(existsSync(library)).toBe(true);
+
+  // The game would not start with what was made for the former version, whichever way it joins.
+  await launch({ ...COVE, serverId, serverAddress: 'bay.example.org', mcVersion: '1.20.1' });
+  expect((await nextCall(before + 1)).args).toContain('--join-server');
+  expect(existsSync(library)).toBe(false);
+});
+
+it('players get the library without which the mods of a new server do not start', async () => {
+  const before = launcher.calls.length;
+  const fit = { gameVersion: '1.21.1', loader: 'fabric' };
+  await host.addServer('owls', { serverType: 'fabric', version: fit.gameVersion });
+  expect(await host.runtime.startExistingServer('owls')).toEqual({ success: true });
+  const { installFromModrinth } = await import('../services/content/installed');
+  await installFromModrinth('owls', { 'night-owls': 'Night Owls' }, fit, 'server');
+  expect(await host.runtime.restartExistingServer('owls')).toEqual({ success: true }); // runs them from now on
+  const { readServerList } = await import('../services/servers/list');
+  const requiredMods = (await readServerList()).find(({ id }) => id === 'owls')?.required_mods;
+  await launch({ ...COVE, serverId: 'owls', requiredMods });
+  const { cwd, game } = await nextCall(before);
+  expect(readdirSync(join(cwd, 'mods'))).toEqual(['fabric-api-0.116.7+1.21.1.jar', 'night-owls-1.0.0.jar']);
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(isAlive(game)).toBe(true);
+
+  const owls = requiredMods?.filter(({ name }) => name === 'Night Owls');
+  await launch({ ...COVE, serverId: 'elsewhere', requiredMods: owls });
+  await vi.waitFor(() => expect(lines().join()).toContain('requires any version of fabric-api'), 5000);
+}, 90_000);
+
+it.each([
+  [{ mcVersion: '1.12.2', loader: 'vanilla' }, '1.12.2', 8],
+  [{ mcVersion: '1.14 Pre-Release 5' }, 'fabric:1.14 Pre-Release 5', undefined],
+  [{ mcVersion: '1.21.10', loader: 'neoforge' }, 'neoforge::21.10.44-beta', undefined],
+  [{ mcVersion: '1.20.1', loader: 'forge', serverId: 'anvil' }, 'forge::1.20.1-47.2.0', undefined],
+  [{ mcVersion: '26.1-snapshot-1', loader: 'neoforge' }, 'neoforge::26.1.0.0-alpha.3+snapshot-1', undefined],
+] as const)('%j starts %s', async (options, version, java) => {
+  const before = launcher.calls.length;
+  const place = join(host.folder, 'user-data/java/jdk-8/bin');
+  mkdirSync(place, { recursive: true });
+  writeFileSync(join(place, 'java'), '');
+  expect(await launch({ ...COVE, ...options })).toEqual({ success: true });
+  const { args } = await nextCall(before);
+  expect(optionOf(args, 'start')).toBe(version);
+  if (java) expect(optionOf(args, '--jvm')).toContain(`jdk-${java}`);
+});
+
+it('a server of this computer is joined here while it runs here, with the mods of its folder', async () => {
+  const cloudId = { supabaseLocalServerId: 'cloud-mill' };
+  const port = await freePort();
+  const game = { version: '1.20.4', properties: { 'server-port': port } };
+  const serverPath = await host.addServer('mill', { ...cloudId, version: '1.21.1' }, game);
+  mkdirSync(join(serverPath, 'mods'));
+  writeFileSync(join(serverPath, 'mods/wheel.jar'), 'wheel');
+  const wheel = { ...LANTERN, source: 'custom', name: 'Wheel', fileName: 'wheel.jar' };
+  const options = { ...COVE, serverId: undefined, supabaseServerId: 'cloud-mill', requiredMods: [wheel] };
+  const joined = async () => {
+    const before = launcher.calls.length;
+    expect(await launch({ ...options, serverAddress: 'friend.example.org' })).toEqual({ success: true });
+    return nextCall(before);
+  };
+  const away = await joined();
+  expect(optionOf(away.args, '--join-server')).toBe('friend.example.org');
+  expect(existsSync(join(away.cwd, 'mods/wheel.jar'))).toBe(true);
+  await host.runtime.startExistingServer('mill');
+  await vi.waitFor(() => expect(host.runtime.getCachedServerStatus('mill')?.version).toBe('1.20.4'));
+  // What is saved for the next start does not count yet.
+  const { updateServerProperties } = await import('../services/servers/properties');
+  await updateServerProperties({ id: 'mill', serverPath }, { 'server-port': port + 1 });
+  const { args } = await joined();
+  expect(optionOf(args, 'start')).toBe('fabric:1.20.4');
+  expect(optionOf(args, '--join-server')).toBe('127.0.0.1');
+  expect(optionOf(args, '--join-server-port')).toBe(String(port));
+}, 90_000);
+
+it.each<[string, ClientLaunchOptions, string]>([
+  ['an address that is none', { serverAddress: '--mc-dir=/' }, 'joinAddressUnclear'],
+  ['a version that is none', { mcVersion: '1.21:0.1 --x' }, 'gameVersionUnclear'],
+])('%s is refused with a reason', async (_what, options, code) => {
+  const refusal = await launch({ ...COVE, ...options });
+  expect(refusal).toMatchObject({ success: false, failure: { code } });
+  expect(lines().at(-1)).toMatch(/^Launch failed: /);
+  expect(ends()).toEqual([{ exitCode: null, refusal }]);
+});

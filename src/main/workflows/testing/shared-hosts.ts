@@ -1,0 +1,161 @@
+import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, afterEach, beforeAll, expect, vi } from 'vitest';
+import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { HostedBackend, userIdOf } from '../../../../sandbox/backend';
+import { writeServicesFile } from '../../../../sandbox/services-file';
+import { connectivity } from '../../../../sandbox/stand-ins/connectivity';
+import { minecraft } from '../../../../sandbox/stand-ins/minecraft';
+import { webApi } from '../../../../sandbox/stand-ins/web-api';
+import { stageServers } from '../../services/servers/running/testing/stage';
+
+/* Computers of several members with one backend, for tests of worlds that a group hosts in turns. */
+
+vi.setConfig({ testTimeout: 180_000, hookTimeout: 60_000 });
+
+export const cloud = new HostedBackend();
+export const web = webApi(undefined, cloud);
+const standIns = [cloud, connectivity(), web, minecraft()];
+const home = mkdtempSync(join(tmpdir(), 'vezorivarive-turns-'));
+const argv = [...process.argv];
+
+beforeAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, join(home, 'services.json'));
+  vi.stubEnv('VEZORIVARIVE_SERVICES', join(home, 'services.json'));
+});
+const hosts: { leave(): Promise<void> }[] = [];
+afterEach(async () => {
+  cloud.behave();
+  web.behave();
+  for (const host of hosts.splice(0)) await host.leave();
+});
+afterAll(async () => {
+  await Promise.all(standIns.map((standIn) => standIn.stop()));
+  rmSync(home, { recursive: true, force: true });
+});
+
+/** The computer of a member with all workflows of accounts and servers. */
+export async function openHost(email: string) {
+  process.argv = [...argv];
+  const stage = await stageServers();
+  const account = await import('../../services/online/account');
+  const { registerMirrorHandlers } = await import('../../services/online/mirror');
+  const { deleteRowsOfRemovedServers } = await import('../../services/online/server-rows');
+  const { registerLocalSetupHandlers } = await import('../../services/online/shared-settings');
+  const { registerSharedWorldHandlers, worldsSettled } = await import('../../services/online/shared-worlds');
+  const { registerBackupHandlers } = await import('../../services/servers/backups');
+  const { accountWorkflows } = await import('..');
+  registerMirrorHandlers();
+  deleteRowsOfRemovedServers();
+  registerLocalSetupHandlers();
+  registerSharedWorldHandlers();
+  registerBackupHandlers();
+  account.registerAccountHandlers({
+    workflows: accountWorkflows,
+    desktop: { openLink: async () => {} },
+    originalLink: (told) => told,
+  });
+  const ask = <Answer>(channel: string, ...args: readonly unknown[]) =>
+    stage.page.ask(channel, ...args) as Promise<Answer>;
+  const signIn = async (email: string) => {
+    await ask('AUTH_SEND_MAGIC_LINK', { email });
+    return ask('AUTH_VERIFY_OTP', { email, token: cloud.accounts.codeFor(email) });
+  };
+  await signIn(email);
+  const { startExistingServer, stopExistingServer } = stage.runtime;
+  const settled = () => worldsSettled('Closing App', undefined, (world) => world.leaveNow());
+  const host = {
+    ...stage,
+    ask,
+    signIn,
+    settled,
+    /** The work on shared worlds before the application ends. */
+    endWorlds: () => worldsSettled('Closing App'),
+    async start(...[serverId, options]: Parameters<typeof startExistingServer>) {
+      const { serverPath = '', multihostSetupPending } = (await stage.list.getServerRecord(serverId)) ?? {};
+      // Other tests run at the same time, so each copy needs its own port.
+      if (multihostSetupPending) appendFileSync(join(serverPath, 'server.properties'), '\nserver-port=0\n');
+      return startExistingServer(serverId, options);
+    },
+    async stop(serverId: string) {
+      await stopExistingServer(serverId, { waitForFullState: true });
+      await settled();
+    },
+    async leave() {
+      await account.endPresence();
+      await stage.leave();
+    },
+  };
+  hosts.push(host);
+  return host;
+}
+
+export const worldOf = async (id: string) => {
+  const rows = await cloud.query<{ readonly host: string | null; readonly last: Date | null }>(
+    'select host_user_id as host, last_uploaded as last from multihost_servers where id = $1',
+    [id],
+  );
+  return rows[0];
+};
+
+export const MARA = 'mara@example.org';
+export const ILJA = 'ilja@example.org';
+export type Host = Awaited<ReturnType<typeof openHost>>;
+
+/** The application refuses servers among temporary files, where tests keep theirs. */
+async function amongTemporaryFiles<Answer>(work: () => Promise<Answer>): Promise<Answer> {
+  vi.stubEnv('TMPDIR', join(home, 'other-temp'));
+  try {
+    return await work();
+  } finally {
+    vi.stubEnv('TMPDIR', undefined);
+  }
+}
+
+/** Adds a shared world to a member's computer. */
+export const addLocally = ({ ask, folder }: Host, supabaseId: string, name = 'cove') =>
+  amongTemporaryFiles(() =>
+    ask<{ serverId: string }>('LOCAL_SETUP_SERVER', {
+      serverName: 'Cove',
+      serverType: 'vanilla',
+      minecraftVersion: '1.21.4',
+      saveLocation: join(folder, name),
+      ramAllocation: 512,
+      javaPath: 'java',
+      supabaseId,
+    }),
+  );
+
+/** Moves the folder of a server into another one and returns its new path. */
+export async function moveServer({ ask, folder, list }: Host, serverId: string, into: string) {
+  await amongTemporaryFiles(() =>
+    ask(IPC_CHANNELS.UPDATE_SERVER_PATH, { serverId, newPath: join(folder, into) }),
+  );
+  return (await list.getServerRecord(serverId))?.serverPath ?? '';
+}
+
+/** Mara shares a server with Ilja. Both have it under different local ids. */
+export async function shareCove() {
+  const mara = await openHost(MARA);
+  await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
+  expect(await mara.start('cove')).toMatchObject({ success: true });
+  await mara.stop('cove');
+  const linked = await mara.ask<{ data: { id: string } }>('LINK_SERVER_FULL', { localServerId: 'cove' });
+  expect(linked).toMatchObject({ success: true });
+  const { id } = linked.data;
+  const isShared = async () =>
+    expect(await worldOf(id)).toMatchObject({ host: null, last: expect.any(Date) });
+  await vi.waitFor(isShared, { timeout: 30_000 });
+
+  const ilja = await openHost(ILJA);
+  await cloud.query(`insert into multihost_server_users values ($1, $2, 'member')`, [id, userIdOf(ILJA)]);
+  const setUp = await addLocally(ilja, id);
+  expect(setUp).toEqual({ success: true, serverId: expect.any(String) });
+  return { id, mara, ilja, serverId: setUp.serverId };
+}
+
+const diary = ({ folder }: Host) => join(folder, 'cove/world/diary.txt');
+export const write = (host: Host, text: string) => writeFileSync(diary(host), text);
+export const read = (host: Host) => readFileSync(diary(host), 'utf8');

@@ -1,0 +1,100 @@
+import { stat } from 'node:fs/promises';
+import { dirname, resolve } from 'node:path';
+import { abortable, TimeoutError } from '../cancellation';
+import { FailureError } from '../failure';
+import { readGameText } from '../game-text';
+import { canonicalPath } from '../paths';
+import { SingleFlight } from '../single-flight';
+
+/** How long a folder may take to respond. A disk in standby needs some seconds. */
+const ANSWER_MS = 5000;
+
+/**
+ * Pending requests by path. A request to a disconnected drive never ends and blocks one of the few threads for file
+ * operations, so there is only one per path.
+ */
+const checks = new SingleFlight<string, void>();
+const pendingPaths = new Set<string>();
+/** Paths that have exceeded a caller's limit and still do not respond. */
+const silentPaths = new Set<string>();
+
+/** A folder after all of its parents. The first one on a silent drive stands for everything on that drive. */
+function withParents(folder: string): readonly string[] {
+  const parent = dirname(folder);
+  return parent === folder ? [folder] : [...withParents(parent), folder];
+}
+
+const checkPath = (place: string): Promise<void> =>
+  checks.run(place, async () => {
+    pendingPaths.add(place);
+    await stat(place).catch(() => {}); // a missing folder is a response too
+    pendingPaths.delete(place);
+    silentPaths.delete(place);
+  });
+
+/** Checks one path after another, and remembers the one that exceeds the limit. */
+async function checkPaths(way: readonly string[], folder: string, limitMs: number): Promise<void> {
+  let place = '';
+  const checkAll = async () => {
+    for (place of way) await checkPath(place);
+  };
+  await within(checkAll(), folder, limitMs).catch((error) => {
+    if (pendingPaths.has(place)) silentPaths.add(place);
+    throw error;
+  });
+}
+
+function folderTimeoutError(folder: string): TimeoutError {
+  const cause = new FailureError('folderSilent', { folder });
+  return new TimeoutError(`${folder} does not answer`, { cause });
+}
+
+const within = <Value>(work: Promise<Value>, folder: string, limitMs: number): Promise<Value> =>
+  abortable(work, AbortSignal.timeout(limitMs)).catch((error) => {
+    throw error?.name === 'TimeoutError' ? folderTimeoutError(folder) : error;
+  });
+
+/**
+ * Runs short work in a folder that may be on a disconnected drive. Rejects with a `TimeoutError` after the limit, or
+ * at once while the folder is known to be silent. The work then continues in the background.
+ */
+export async function withFolderTimeout<Value>(
+  folder: string,
+  work: () => Promise<Value>,
+  limitMs: number = ANSWER_MS,
+): Promise<Value> {
+  const way = withParents(resolve(folder));
+  if (way.some((place) => silentPaths.has(place))) throw folderTimeoutError(folder);
+  await checkPaths(way, folder, limitMs);
+  return within(work(), folder, limitMs);
+}
+
+/**
+ * Reads a text file that may be on a disconnected drive. Such a drive may still list its folders but return no files:
+ * while one read is pending, no other is started.
+ */
+export async function readTextWithTimeout(path: string, limitMs: number = ANSWER_MS): Promise<string> {
+  if (silentPaths.has(path)) throw folderTimeoutError(dirname(path));
+  let reading: Promise<unknown> | undefined;
+  const read = () => {
+    const text = readGameText(path);
+    reading = text.catch(() => {});
+    return text;
+  };
+  try {
+    return await withFolderTimeout(dirname(path), read, limitMs);
+  } catch (error) {
+    if (reading && error instanceof TimeoutError) {
+      silentPaths.add(path);
+      void reading.then(() => silentPaths.delete(path));
+    }
+    throw error;
+  }
+}
+
+/** Like `canonicalPath`, but returns the path unchanged when its folder does not respond. */
+export const canonicalPathWithTimeout = (path: string): Promise<string> =>
+  withFolderTimeout(path, () => canonicalPath(path), 2000).catch(() => {
+    const written = resolve(path);
+    return process.platform === 'linux' ? written : written.toLowerCase();
+  });

@@ -1,0 +1,190 @@
+import { AsyncLocalStorage } from 'node:async_hooks';
+import {
+  existsSync,
+  promises as files,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statSync,
+} from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, expect, it } from 'vitest';
+import { copyTree } from './copy';
+import { endInterruptedExchanges, exchangeFolders } from './exchange';
+import { FolderJournal, removeFolder } from './journal';
+import { moveFolder } from './move';
+import { filesIn, putFiles } from './testing/files';
+
+/** Work that stops after this number of changes to the disk, as if its process had been killed. */
+interface Life {
+  changesLeft: number;
+  readonly halt: () => void;
+  /** Operations that the system completes even after the process is killed. */
+  readonly underWay: Set<Promise<unknown>>;
+}
+const life = new AsyncLocalStorage<Life>();
+
+for (const name of [
+  'mkdir',
+  'open',
+  'link',
+  'symlink',
+  'copyFile',
+  'chmod',
+  'utimes',
+  'rename',
+  'rmdir',
+  'rm',
+  'unlink',
+] as const) {
+  const original = files[name] as (...given: unknown[]) => Promise<unknown>;
+  Object.assign(files, {
+    [name]: (...given: unknown[]) => {
+      const own = life.getStore();
+      if (!own || (name === 'open' && (given[1] ?? 'r') === 'r')) return original(...given);
+      own.changesLeft -= 1;
+      if (own.changesLeft > 0) {
+        const change = original(...given);
+        own.underWay.add(change.catch(() => {}));
+        return change;
+      }
+      own.halt();
+      return new Promise(() => {});
+    },
+  });
+}
+syncBuiltinESMExports();
+
+const place = mkdtempSync(join(tmpdir(), 'vezorivarive-cut-short-'));
+const otherDisk = '/dev/shm';
+const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(place).dev;
+const there = hasOtherDisk ? mkdtempSync(join(otherDisk, 'vezorivarive-cut-short-')) : place;
+afterAll(() => {
+  for (const folder of [place, there]) rmSync(folder, { recursive: true, force: true });
+});
+
+/** A server's folder, a second place, and the list of folders that belong to servers. */
+interface Stage {
+  readonly journal: FolderJournal;
+  readonly folder: string;
+  readonly target: string;
+  owned: readonly string[];
+}
+
+const putNew = async (folder: string) => {
+  putFiles(folder, { 'level.dat': 'new' });
+};
+
+const WORKS: Readonly<Record<string, (stage: Stage) => Promise<unknown>>> = {
+  move: (stage) =>
+    moveFolder(stage.journal, stage.folder, stage.target, async () => {
+      stage.owned = [stage.target];
+    }),
+  async copy(stage) {
+    await stage.journal.begin(stage.target, 'copy');
+    await copyTree(stage.folder, stage.target, { outerLinks: 'follow', isNewTarget: true });
+    stage.owned = [stage.folder, stage.target];
+    await stage.journal.finish(stage.target);
+  },
+  async creation(stage) {
+    await stage.journal.begin(stage.target, 'creation');
+    await putNew(stage.target);
+    stage.owned = [stage.folder, stage.target];
+    await stage.journal.finishCreations(stage.owned);
+  },
+  async removal(stage) {
+    await stage.journal.markForRemoval(stage.folder);
+    stage.owned = [];
+    await removeFolder(stage.folder);
+    await stage.journal.forget(stage.folder);
+  },
+  exchange: ({ folder }) =>
+    exchangeFolders([{ folder, fill: putNew }], { isKept: (path) => path === 'logs/' }),
+};
+
+/** Temporary files are removed after their process has ended, so they are ignored here. */
+const isLeft = (name: string) => !name.endsWith('.tmp');
+
+let runs = 0;
+
+/** Runs the work up to this change, settles it as the next start does, and returns the resulting files. */
+async function run(
+  work: string,
+  isFar: boolean,
+  changes = Number.POSITIVE_INFINITY,
+  meanwhile = (_folder: string) => {},
+) {
+  const home = join(place, String(++runs));
+  const beyond = join(isFar ? there : home, `elsewhere-${runs}`);
+  mkdirSync(beyond, { recursive: true });
+  const folder = join(home, 'servers', 'a');
+  const journal = new FolderJournal(join(home, 'journal.json'));
+  const stage: Stage = { journal, folder, target: join(beyond, 'a'), owned: [folder] };
+  putFiles(folder, { 'level.dat': 'old', 'world/region/r.0.0.mca': 'chunks', 'logs/latest.log': 'log' });
+  await files.chmod(folder, 0o700);
+  await files.chmod(join(folder, 'world'), 0o750);
+
+  let isCut = false;
+  const underWay = new Set<Promise<unknown>>();
+  await new Promise<void>((resolve, reject) => {
+    const halt = () => {
+      isCut = true;
+      Promise.all(underWay).then(() => resolve());
+    };
+    life.run({ changesLeft: changes, halt, underWay }, () =>
+      WORKS[work]?.(stage).then(() => resolve(), reject),
+    );
+  });
+  meanwhile(folder);
+
+  const next = new FolderJournal(join(home, 'journal.json'));
+  await next.settle({ owned: stage.owned, endWorkers: async () => {} });
+  for (const path of stage.owned) await endInterruptedExchanges(path);
+  const rights = (path: string) => (existsSync(path) ? (statSync(path).mode & 0o777).toString(8) : 'none');
+  const found = {
+    // The contents of all folders that belong to servers, and of the places of the work.
+    owned: stage.owned.map((path) => [filesIn(path), rights(path), rights(join(path, 'world'))]),
+    names: [join(home, 'servers'), beyond].map((path) => readdirSync(path).filter(isLeft)),
+    noted: await next.folders(),
+  };
+  return { isCut, found };
+}
+
+it.for([
+  ['move', false],
+  ['move', true],
+  ['copy', false],
+  ['creation', false],
+  ['removal', false],
+  ['exchange', false],
+] as const)(
+  'a %s (to another disk: %s) that is interrupted anywhere leaves either the old or the new folder, and no other files',
+  async ([work, isFar], { skip }) => {
+    skip(isFar && !hasOtherDisk);
+    const { found: before } = await run(work, isFar, 1);
+    const { found: after } = await run(work, isFar);
+    expect(after).not.toEqual(before);
+    for (let changes = 2, isCut = true; isCut; changes++) {
+      const outcome = await run(work, isFar, changes);
+      isCut = outcome.isCut;
+      expect([before, after], `before change ${changes}`).toContainEqual(outcome.found);
+      expect(isCut || changes > 6).toBe(true);
+    }
+  },
+);
+
+it('an interrupted move keeps the world when a new folder was created in the old place', async () => {
+  const makeAnew = (folder: string) => {
+    if (!existsSync(folder)) putFiles(folder, { 'whitelist.json': '[]' });
+  };
+  for (let changes = 1, isCut = true; isCut; changes++) {
+    const { isCut: wasCut, found } = await run('move', false, changes, makeAnew);
+    isCut = wasCut;
+    expect(found.owned, `before change ${changes}`).toMatchObject([
+      [{ 'level.dat': expect.stringMatching(/^old/) }, '700', '750'],
+    ]);
+  }
+});
