@@ -191,13 +191,19 @@ it('announces the state of a server, and keeps the place when the focused contro
         : (element?.getAttribute('aria-label') ?? element?.textContent);
     });
   const said = (text: string) =>
-    page.locator('[aria-live=polite]').getByText(text, { exact: true }).waitFor();
+    page.locator('[aria-live=polite]').getByText(text, { exact: true }).last().waitFor();
 
   await button('Home').press('Enter');
   await button('Cogs & Steam').press('Enter');
   await expect.poll(focused).toBe('Cogs & Steam'); // the heading of the server's dashboard
   await button('Start').press('Enter');
   await said('Cogs & Steam: online');
+  await button('Console').press('Enter');
+  await page.getByPlaceholder('Type a command...').fill('stop');
+  await keyboard.press('Enter');
+  await expect.poll(focused).toBe('latest.log'); // the log, because the command box is gone
+  await page.evaluate(() => window.hostBridge.ipc.invoke('START_EXISTING_SERVER', { serverId: 'server-1' }));
+  await expect.poll(focused).toBe('Type a command...');
   await button('Stop').press('Enter');
   await said('Cogs & Steam: offline');
 
@@ -226,4 +232,11 @@ it('announces the state of a server, and keeps the place when the focused contro
   await button('More about "Fully Quit"').focus();
   await keyboard.press('Enter');
   await page.getByRole('tooltip').getByText('Players will be disconnected').waitFor();
+  await keyboard.press('Escape');
+
+  await button('Settings').press('Enter');
+  await button('Delete Server').press('Enter');
+  await page.getByRole('dialog').getByRole('textbox').fill('delete');
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).press('Enter');
+  await expect.poll(focused).toBe('Servers');
 });

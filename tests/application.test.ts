@@ -59,7 +59,7 @@ it('passes a second start to the running application', async () => {
   application.process.kill('SIGTERM');
   expect(await application.exited).toBe(0);
   const log = readFileSync(join(user.userData, 'app-console.log'), 'utf8');
-  expect(log).toContain('the window runs unseen');
+  expect(log).toContain('the window runs in headless mode');
   expect(log).not.toContain('runs already');
 });
 

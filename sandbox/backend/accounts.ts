@@ -3,9 +3,9 @@ import type { Reply } from '../reply';
 import type { Routes, SeenRequest } from '../stand-in';
 import type { Asker } from './database';
 
-/** Signs the access tokens of the sandbox, so that they are good in later runs too. */
+/** A fixed key, so that access tokens stay valid in later runs. */
 const SIGNING_KEY = 'sandbox';
-/** Where a sign-in may lead back to. */
+/** Allowed redirect addresses after a sign-in. */
 const REDIRECT = 'vezorivarive://auth-callback';
 
 const part = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url');
@@ -38,15 +38,15 @@ const refusal = (status: number, error_code: string, msg: string): Reply => ({
 
 export type TokenProblem = 'invalid' | 'expired';
 
-/** Who signs in at the hosted backend, and how long their tokens are good. It takes any password. */
+/** The accounts and sessions of the hosted backend. Accepts any password. */
 export class Accounts {
   readonly sessions = {
-    /** How long the tokens are good that it gives out from now on. */
+    /** The lifetime of new tokens. */
     lifetimeSeconds: 3600,
   };
-  /** The newest code that was mailed to each address, and the proof that its link asks for. */
+  /** The newest mailed code for each address, and the PKCE challenge for its link. */
   readonly #mails = new Map<string, { readonly code: string; readonly challenge?: string }>();
-  /** Sign-ins that came back by an address, by the code in it. Only whoever began one can finish it. */
+  /** Sign-ins by the code in their redirect address. Only the client that started a sign-in can finish it. */
   readonly #returned = new Map<string, { readonly email: string; readonly challenge: string }>();
   readonly #endedSessions = new Set<string>();
   readonly #onSignIn: (id: string, email: string) => Promise<unknown>;
@@ -60,14 +60,14 @@ export class Accounts {
     this.#onMail = onMail;
   }
 
-  /** The code that stands in the newest mail to this address. */
+  /** The code in the newest mail to this address. */
   codeFor(email: string): string {
     const mail = this.#mails.get(email.toLowerCase());
     if (!mail) throw new Error(`No code was mailed to ${email}`);
     return mail.code;
   }
 
-  /** What an access token says, or why it is not accepted. */
+  /** Returns the claims of an access token, or the reason for its rejection. */
   read(token: string): Claims | TokenProblem {
     const [head = '', body = '', signature = ''] = token.split('.');
     const expected = Buffer.from(signatureOf(`${head}.${body}`));
@@ -77,7 +77,7 @@ export class Accounts {
     return claims.exp <= now() ? 'expired' : claims;
   }
 
-  /** Who sends a request. Whoever brings no more than the application's own key is nobody. */
+  /** The user of a request. A request with only the application's own key is anonymous. */
   askerOf({ headers }: Pick<SeenRequest, 'headers'>): Asker | TokenProblem {
     const token = headers.authorization?.replace(/^Bearer /i, '');
     if (!token || token === headers['apikey']) return { role: 'anon' };
@@ -85,7 +85,7 @@ export class Accounts {
     return typeof claims === 'string' ? claims : { role: 'authenticated', sub: claims.sub };
   }
 
-  /** A new session of this account, which is made when it is not there yet. */
+  /** Opens a session, and creates the account if necessary. */
   async open(email: string, sessionId: string = randomUUID()) {
     const id = userIdOf(email);
     await this.#onSignIn(id, email);
@@ -105,7 +105,7 @@ export class Accounts {
       token_type: 'bearer',
       expires_in: this.sessions.lifetimeSeconds,
       expires_at: expiresAt,
-      refresh_token: `${email}/${sessionId}/${randomUUID()}`, // good in later runs too
+      refresh_token: `${email}/${sessionId}/${randomUUID()}`, // valid in later runs too
       user: this.#describe(id, email),
     };
   }
@@ -120,7 +120,7 @@ export class Accounts {
     this.#onMail(email, code);
   }
 
-  /** Leads back to the application: with a session, or with a code for whoever can prove to have begun the sign-in. */
+  /** Redirects to the application with a session, or with a code for the client that started the sign-in. */
   async #leadBack(to: string | null, email?: string, challenge?: string | null): Promise<Reply> {
     if ((to ?? REDIRECT) !== REDIRECT) {
       return refusal(400, 'validation_failed', 'This address is not among those that a sign-in may lead to');
@@ -194,7 +194,7 @@ export class Accounts {
         if (email) this.#mails.delete(email);
         return this.#leadBack(query.get('redirect_to'), email, mail?.challenge);
       },
-      // Whoever comes by way of another service is always the same person here.
+      // Each external sign-in service has exactly one user in the sandbox.
       'GET /auth/v1/authorize': ({ query }) =>
         this.#leadBack(
           query.get('redirect_to'),

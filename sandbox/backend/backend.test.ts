@@ -1,4 +1,5 @@
-import { readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
+import { join, parse } from 'node:path';
 import { createClient, type SupabaseClient, type WebSocketLikeConstructor } from '@supabase/supabase-js';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
@@ -36,7 +37,7 @@ async function signIn(name: string): Promise<SupabaseClient> {
   return client;
 }
 
-/** Three accounts: most tests are about two of them and what the third must not see. */
+/** Most tests use two accounts, and check what the third must not see. */
 let mara: SupabaseClient;
 let ilja: SupabaseClient;
 let oleg: SupabaseClient;
@@ -57,7 +58,7 @@ afterAll(async () => {
   await Promise.all([cloud.stop(), site.stop()]);
 });
 
-/** Asks the web interface as the user of this client. */
+/** Sends a request to the web interface as the user of this client. */
 async function askSite(client: SupabaseClient, method: string, path: string, body?: object) {
   const { session } = (await client.auth.getSession()).data;
   const headers = { authorization: `Bearer ${session?.access_token}`, 'content-type': 'application/json' };
@@ -172,7 +173,7 @@ it('makes friends only of two who both want it, for as long as both do', async (
   expect((await mara.from('friends').delete().eq('requester_user', MARA).select()).data).toHaveLength(1);
   expect((await accept()).error?.code).toBe('42501');
 
-  // Both ask at the same moment. What is left of that ends with the friendship.
+  // Both send a request at the same moment. The end of the friendship deletes the leftover request.
   await notify(mara, { type: 'friends', receiver_id: ILJA });
   await cloud.query(`insert into notifications (type, sender_id, receiver_id) values ('friends', $1, $2)`, [
     ILJA,
@@ -208,11 +209,11 @@ it('shows a server to its owner, to those whom the owner has invited, and a publ
     server_name: 'Closed',
   });
   await enter().throwOnError();
-  expect((await enter()).error?.code).toBe('23505'); // the first answer was lost
+  expect((await enter()).error?.code).toBe('23505'); // a repeat after a lost response
   expect(await names(ilja)).toEqual(['Closed', 'Open']);
   expect(await names(oleg)).toEqual(['Open']);
 
-  // A guest who is removed does not come back, neither by the old invitation nor by a second one.
+  // A removed guest cannot return with the old invitation or a second one.
   const remove = () => mara.from('multihost_server_users').delete().match(access).throwOnError();
   await remove();
   expect((await enter()).error?.code).toBe('42501');
@@ -383,12 +384,12 @@ it('knows who is there, and notices who went without a word', async () => {
   await elapse();
   expect(await states()).toEqual(['online', 'online']);
   await cloud.query(`update user_instances set last_seen = now() - interval '2 minutes'`);
-  // A stranger's sign of life does not count for this server.
+  // A heartbeat of another user does not count for this server.
   await ilja.rpc('handle_app_heartbeat', { ...beat, _user_id: ILJA }).throwOnError();
   await elapse();
   expect(await states()).toEqual(['offline', 'offline']);
 
-  // Nor does a time that the user writes into the row.
+  // A time that the user writes into the row does not count either.
   const updated_at = '9999-01-01T00:00:00Z';
   await mara.from('servers').update({ status: 'online', updated_at }).eq('id', id).throwOnError();
   await elapse();
@@ -517,7 +518,7 @@ it('keeps the name of a player whom another user has linked', async () => {
   await describe(ilja, 'Stranger').throwOnError();
   expect(await name()).toEqual([{ mc_username: 'Mara_Plays' }]);
 
-  // The web interface has found that Mara is this player.
+  // The web interface has verified that Mara is this player.
   await cloud.queryAsService('update users set mojang_uuid = $1 where id = $2', [
     uuid.replaceAll('-', ''),
     MARA,
@@ -540,36 +541,48 @@ it('refuses endless texts that others would have to show', async () => {
   expect(await notify(ilja, { ...ask, minecraft_username: 'Ilja' })).toMatchObject({ status: 201 });
 });
 
-it('tells the operator what is missing in the database', async () => {
+it('tells the operator what is missing in the database, and how to mend it', async () => {
   const check = await readFile('sandbox/backend/check.sql', 'utf8');
-  const missing = async () => (await cloud.query<{ readonly what: string }>(check)).map(({ what }) => what);
+  for (const name of await readdir('sandbox/backend/migrations')) expect(check).toContain(parse(name).name);
+  const missing = () => cloud.query<{ readonly what: string; readonly mend: string }>(check);
   const withoutScheduler = 'No job marks silent users and servers as offline';
-  expect(await missing()).toEqual([withoutScheduler]);
-  const changes = [
-    ['revoke delete on friends from authenticated', 'grant delete on friends to authenticated'],
-    [
-      'grant execute on function record_upload to authenticated',
-      'revoke execute on function record_upload from authenticated',
-    ],
-    ['alter table files disable row level security', 'alter table files enable row level security'],
-    [
-      'alter publication supabase_realtime drop table backups',
-      'alter publication supabase_realtime add table backups',
-    ],
-  ] as const;
-  for (const [breaks] of changes) await cloud.query(breaks);
-  const found = await missing();
-  for (const [, mends] of changes) await cloud.query(mends);
-  expect(found).toEqual([
+  /** Follows the advice, and returns what was missing. */
+  const followAdvice = async () => {
+    const found = await missing();
+    for (const { what, mend } of found) {
+      const [file] = /migrations\/\w+\.sql/.exec(mend) ?? [];
+      const text = file ? await readFile(join('sandbox/backend', file), 'utf8') : mend;
+      const statements = text.replace(/^--.*/gm, '').split(';');
+      if (what !== withoutScheduler)
+        for (const statement of statements) if (statement.trim()) await cloud.query(statement);
+    }
+    return found.map(({ what }) => what);
+  };
+  expect(await followAdvice()).toEqual([withoutScheduler]);
+  await cloud.query('alter table backups drop column created_by');
+  expect(await followAdvice()).toEqual(['Migration 11_backup_creators has not run']);
+  for (const breaks of [
+    'revoke delete on friends from authenticated',
+    'revoke execute on function confirm_player from service_role',
+    'grant execute on function record_upload to authenticated',
+    'alter table files disable row level security',
+    'alter publication supabase_realtime drop table backups',
+    'alter table servers replica identity default',
+  ])
+    await cloud.query(breaks);
+  expect(await followAdvice()).toEqual([
     'Changes in public.backups are not sent to the application',
+    'Deletions in public.servers are not sent to the application',
     withoutScheduler,
     'Role authenticated can call public.record_upload',
     'Role authenticated has the rights "ra" on public.friends in place of "rad"',
+    'Role service_role cannot call public.confirm_player',
     'Table public.files has no row security',
   ]);
+  expect(await followAdvice()).toEqual([withoutScheduler]);
 });
 
-/** Follows a table and notes what comes. */
+/** Subscribes to a table and records the events. */
 async function follow(client: SupabaseClient, table: string, filter?: string) {
   const heard: string[] = [];
   const statuses: string[] = [];

@@ -1,4 +1,4 @@
--- Names what is missing in the database of the backend, one row each, and how to mend it. It changes nothing.
+-- Lists what is missing in the database of the backend, one row each, and how to fix it. Changes nothing.
 with
 -- r: read, a: add, w: change, W: change every column, d: delete
 tables (name, anon, authenticated, service_role) as (values
@@ -52,6 +52,28 @@ followed (name) as (values
   ('backups'), ('friends'), ('multihost_server_users'), ('multihost_servers'), ('notifications'), ('properties'),
   ('servers'), ('users'), ('users_private')
 ),
+-- One object that only this migration creates. 14 only sets rights, which are compared below.
+migrations (name, is_done) as (values
+  ('01_accounts', to_regclass('public.users') is not null),
+  ('02_servers', to_regclass('public.servers') is not null),
+  ('03_friends', to_regclass('public.friends') is not null),
+  ('04_shared_worlds', to_regclass('public.multihost_servers') is not null),
+  ('05_running_servers', to_regclass('public.servers_p2p_info') is not null),
+  ('06_notices', to_regclass('public.app_banners') is not null),
+  ('07_live_changes', exists (
+    select from pg_publication_tables join followed on name = tablename
+    where pubname = 'supabase_realtime' and schemaname = 'public'
+  )),
+  ('08_world_versions', to_regclass('public.rollbacks') is not null),
+  ('09_minecraft_accounts', to_regclass('public.mc_accounts') is not null),
+  ('10_backup_settings', to_regclass('public.backup_settings') is not null),
+  ('11_backup_creators', exists (
+    select from pg_attribute where attrelid = to_regclass('public.backups') and attname = 'created_by'
+  )),
+  ('12_strangers', to_regproc('rules.use_up_invitation') is not null),
+  ('13_restores', to_regproc('public.restore_backup') is not null),
+  ('15_agreed_members', to_regproc('public.confirm_player') is not null)
+),
 present as (
   select name, to_regclass('public.' || name) as id, role, wanted
   from tables, lateral (values
@@ -76,20 +98,24 @@ callable as (
   where pronamespace in (select oid from pg_namespace where nspname in ('public', 'rules'))
     and not exists (select from pg_depend where objid = pg_proc.oid and deptype = 'e')
 ),
-missing (what, mend) as (
-  select distinct format('Table public.%s does not exist', name), 'Run the migrations in their order'
+unfinished (what, mend) as (
+  select format('Migration %s has not run', name), format('Run migrations/%s.sql', name)
+  from migrations where not is_done
+),
+faults (what, mend) as (
+  select distinct format('Table public.%s does not exist', name), 'Restore it from a backup of the database'
   from present where id is null
   union all
   select format('Role %s has the rights "%s" on public.%s in place of "%s"', role, found, name, wanted),
-    'Run migrations/14_rights.sql again, then those after it'
+    'Run migrations/14_rights.sql, also if it has run before'
   from granted where found <> wanted
   union all
-  select format('Role %s cannot call %s', caller, name), 'Run migrations/14_rights.sql again, then those after it'
+  select format('Role %s cannot call %s', caller, name), format('grant execute on function %s to %s', name, caller)
   from functions where not exists (
     select from callable where callable.name = functions.name and role = caller and can_call
   )
   union all
-  select format('Role %s can call %s', role, name), 'Run migrations/14_rights.sql again, then those after it'
+  select format('Role %s can call %s', role, name), format('revoke execute on function %s from public, %s', name, role)
   from callable where can_call and name in (select name from functions)
     and (name, role) not in (select name, caller from functions)
   union all
@@ -107,6 +133,11 @@ missing (what, mend) as (
     select tablename from pg_publication_tables where pubname = 'supabase_realtime' and schemaname = 'public'
   )
   union all
+  select format('Deletions in public.%s are not sent to the application', relname),
+    format('alter table public.%I replica identity full', relname)
+  from pg_class where relnamespace = 'public'::regnamespace and relname in ('backups', 'notifications', 'servers')
+    and relkind = 'r' and relreplident <> 'f'
+  union all
   select 'New accounts get no profile', 'Run the last statement of rules.welcome_user in migrations/01_accounts.sql'
   where not exists (
     select from pg_trigger where tgname = 'welcome_user' and tgrelid = 'auth.users'::regclass and tgenabled <> 'D'
@@ -118,6 +149,12 @@ missing (what, mend) as (
     query_to_xml('select from cron.job where active and command like ''%mark_silent_offline%''', false, true, '')::text
       not like '%<row%'
   end
+),
+-- A missing migration causes most other faults, and fixing it fixes them too.
+missing as (
+  select * from unfinished
+  union all
+  select * from faults where not exists (select from unfinished)
 )
 select what, mend from missing
 union all

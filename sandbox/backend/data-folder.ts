@@ -25,8 +25,8 @@ async function claim(folder: string): Promise<boolean> {
 }
 
 /**
- * A folder with a database that begins as a copy of another. Its rows last when it is to be kept and no other process
- * uses it; else it is gone with this process.
+ * Copies a database folder. The copy is kept for later runs if the caller asks for that and no other process uses the
+ * folder. Otherwise the copy is deleted when this process ends.
  */
 export async function dataFolder(image: string, kept?: string): Promise<string> {
   await removeAbandoned();

@@ -9,7 +9,7 @@ import { dataFolder } from './data-folder';
 const SOURCE = resolve('sandbox/backend');
 const IMAGES = resolve('dist/tools');
 
-/** Who asks, as their access token says. The web interface asks as "service_role" and may do everything. */
+/** The caller of a request, from the access token. The web interface has the role "service_role" and all rights. */
 export interface Asker {
   readonly role: 'anon' | 'authenticated' | 'service_role';
   readonly sub?: string;
@@ -23,10 +23,10 @@ export interface Column {
   readonly isKey: boolean;
 }
 
-/** A table whose changes can be followed. */
+/** A table to whose changes clients can subscribe. */
 export interface FollowedTable {
   readonly columns: readonly Column[];
-  /** Whether a deletion tells more of the old row than its key. */
+  /** Whether the event of a deletion contains the whole old row, not only its key. */
   readonly isFull: boolean;
 }
 
@@ -37,7 +37,7 @@ export interface Change {
   readonly old: Row | null;
 }
 
-/** In place of the stream of changes that a server would write: every change of a followed table, until it is sent. */
+/** Replaces the change stream of a real server: stores all changes of followed tables until they are sent. */
 const CHANGES = `
 create schema sandbox;
 create table sandbox.changes (
@@ -76,10 +76,10 @@ async function scripts(): Promise<string> {
   return [...texts, CHANGES].join('\n');
 }
 
-/** One user at a time, on a machine that has other things to do. */
+/** Settings for a single user on a shared machine. */
 const SMALL = ['shared_buffers = 8MB', 'wal_buffers = 64kB', 'max_connections = 2'];
 
-/** A new database takes seconds to make. It is made once for each version of the scripts and then copied. */
+/** Creating a database takes seconds, so it is created once for each version of the scripts and then copied. */
 async function openEngine(keptFolder?: string): Promise<PGlite> {
   const sql = await scripts();
   const engineVersion = await readFile(resolve('node_modules/@electric-sql/pglite/package.json'));
@@ -95,18 +95,18 @@ async function openEngine(keptFolder?: string): Promise<PGlite> {
     const engine = await PGlite.create({ dataDir: unfinished, postgresqlconf: SMALL });
     await engine.exec(sql);
     await engine.close();
-    // Another process may have been faster.
+    // Another process may have created the template first.
     await rename(unfinished, image).catch(() => rm(unfinished, { recursive: true }));
   }
   return PGlite.create({ dataDir: await dataFolder(image, keptFolder && `${keptFolder}-${digest}`) });
 }
 
-/** The hosted backend's tables, rules and procedures, exactly as the migrations make them. */
+/** The hosted backend's tables, row rules and procedures, created by the real migrations. */
 export class Database {
   #opened: PGlite | undefined;
   #followed: ReadonlyMap<string, FollowedTable> = new Map();
 
-  /** Its rows last from run to run when they are to be kept in a folder. */
+  /** With a folder, the rows are kept for later runs. */
   async open(keptFolder?: string): Promise<void> {
     if (this.#opened) return;
     this.#opened = await openEngine(keptFolder);
@@ -123,7 +123,7 @@ export class Database {
     return this.#opened;
   }
 
-  /** In one transaction, under the row rules of whoever asks. */
+  /** Runs one transaction under the row rules of the caller. */
   as<Result>(asker: Asker, work: (transaction: Transaction) => Promise<Result>): Promise<Result> {
     return this.#engine.transaction(async (transaction) => {
       await transaction.query(
@@ -134,12 +134,12 @@ export class Database {
     });
   }
 
-  /** Past all rules. */
+  /** Ignores the row rules. */
   async query<Found = Row>(sql: string, values: readonly unknown[] = []): Promise<readonly Found[]> {
     return (await this.#engine.query<Found>(sql, [...values])).rows;
   }
 
-  /** What has changed since it was asked last, the oldest first. */
+  /** The changes since the last call, oldest first. */
   takeChanges(): Promise<readonly Change[]> {
     return this.query<Change>(
       `with taken as (delete from sandbox.changes returning *) select * from taken order by number`,

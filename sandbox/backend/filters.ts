@@ -1,15 +1,15 @@
 /*
- * Conditions as the address of a request carries them: "status=eq.online", "or=(a.eq.1,and(b.gt.2,c.is.null))". They
- * become SQL in which every value is a quoted text and every name a quoted name.
+ * Translates the conditions in the address of a request, such as "status=eq.online" or
+ * "or=(a.eq.1,and(b.gt.2,c.is.null))", to SQL with quoted values and names.
  */
 
-/** A request that cannot be understood. */
+/** An invalid request. */
 export class BadRequest extends Error {}
 
 export const quoteName = (name: string): string => `"${name.replaceAll('"', '""')}"`;
 export const quoteText = (text: string): string => `'${text.replaceAll("'", "''")}'`;
 
-/** A column, or a place inside a JSON column: "meta_data->>server_id". */
+/** A column, or a path inside a JSON column: "meta_data->>server_id". */
 export function columnOf(text: string, table = ''): string {
   const [name = '', ...path] = text.split(/(->>?)/);
   if (!name || /[()]/.test(text)) throw new BadRequest(`"${text}" is not a column`);
@@ -31,7 +31,7 @@ const COMPARISONS: Readonly<Record<string, string>> = {
 };
 const CONSTANTS = new Set(['null', 'not_null', 'true', 'false', 'unknown']);
 
-/** The elements of a list: a,"b,c",d. Inside quotation marks a backslash takes the next character as it is. */
+/** The elements of a list: a,"b,c",d. Inside quotation marks, a backslash escapes the next character. */
 function elementsOf(list: string): readonly string[] {
   const elements = [...list.matchAll(/(?:^|,)(?:"((?:[^"\\]|\\.)*)"|([^,]*))/gs)];
   return elements.map(([, quoted, plain = '']) => quoted?.replace(/\\(.)/gs, '$1') ?? plain);
@@ -54,7 +54,7 @@ function condition(column: string, operator: string, value: string): string {
 
 const negated = (text: string, isNegated: boolean) => (isNegated ? `not (${text})` : text);
 
-/** Splits "a.eq.1,or(b.eq.2,c.in.(3,4))" at the commas that stand in no brackets and no quotation marks. */
+/** Splits "a.eq.1,or(b.eq.2,c.in.(3,4))" at the commas outside of brackets and quotation marks. */
 function partsOf(text: string): readonly string[] {
   const parts = [''];
   let depth = 0;
@@ -80,10 +80,10 @@ function group(kind: string, text: string, table: string): string {
   return `(${parts.join(` ${kind} `)})`;
 }
 
-/** Words of an address that are no conditions. */
+/** Query parameters that are not conditions. */
 const OTHER = new Set(['select', 'order', 'limit', 'offset', 'columns', 'on_conflict']);
 
-/** All conditions of a request as one, or an empty text when there is none. */
+/** Combines all conditions of a request. An empty text without conditions. */
 export function conditionsOf(query: URLSearchParams, table = ''): string {
   const all = [...query].flatMap(([name, text]) => {
     if (OTHER.has(name)) return [];

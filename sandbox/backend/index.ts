@@ -10,15 +10,15 @@ const KEY = 'sandbox';
 const SILENCE_CHECK_MS = 30_000;
 
 export interface BackendOptions {
-  /** Where its rows last from run to run. Otherwise every run begins with none. */
+  /** The folder that keeps the rows for later runs. Without a folder, each run starts empty. */
   readonly keptFolder?: string;
-  /** Hears the codes that are mailed to those who sign in. */
+  /** Called with each sign-in code that a real backend would mail. */
   readonly onMail?: (email: string, code: string) => void;
 }
 
 /**
- * The hosted backend with its real tables, row rules, procedures and live changes. It takes seconds to start and
- * more than a hundred megabytes: tests that only need somebody to be signed in take the small one.
+ * The hosted backend with its real tables, row rules, procedures and live changes. The start takes seconds and more than a
+ * hundred megabytes, so tests that only need a signed-in user should use the small stand-in.
  */
 export class HostedBackend extends StandIn {
   readonly accounts: Accounts;
@@ -69,19 +69,19 @@ export class HostedBackend extends StandIn {
     this.upgrade = (request, socket, head) => live.connect(request, socket, head);
   }
 
-  /** How long tokens are good. */
+  /** The lifetime of new tokens. */
   get sessions() {
     return this.accounts.sessions;
   }
 
-  /** With all rights, as the makers of the application have them. */
+  /** Runs SQL with all rights. */
   async query<Found = Row>(sql: string, values: readonly unknown[] = []): Promise<readonly Found[]> {
     const rows = await this.#database.query<Found>(sql, values);
     await this.live.publish();
     return rows;
   }
 
-  /** With the rights of the web interface, which row rules do not bind. */
+  /** Runs with the rights of the web interface, which ignore the row rules. */
   async queryAsService<Found = Row>(sql: string, values: readonly unknown[] = []): Promise<readonly Found[]> {
     const { rows } = await this.#database.as({ role: 'service_role' }, (transaction) =>
       transaction.query<Found>(sql, [...values]),
@@ -99,7 +99,7 @@ export class HostedBackend extends StandIn {
     return super.start();
   }
 
-  /** The rows stay, for when it comes back. */
+  /** Keeps the rows for the next start. */
   override async stop(): Promise<void> {
     clearInterval(this.#scheduler);
     this.#scheduler = undefined;

@@ -5,7 +5,7 @@ import type { Accounts } from './accounts';
 import type { Asker, Change, Database, FollowedTable, Row } from './database';
 import { quoteName, quoteText } from './filters';
 
-/** As the client writes it. The answer to a join repeats it with the id under which changes are sent. */
+/** A subscription as the client sends it. The reply to a join adds the id under which changes are sent. */
 interface Wish {
   readonly event: string;
   readonly schema: string;
@@ -33,13 +33,13 @@ type Message = readonly [
   },
 ];
 
-/** Values longer than this are left out of a change that does not concern them. */
+/** Longer values are omitted from an event when they did not change. */
 const LONGEST_UNCHANGED = 2000;
-/** The platform takes no longer lists, and tells nobody: their changes never come. */
+/** The platform silently ignores subscriptions with longer lists, and never sends their changes. */
 const MOST_VALUES = 100;
 const LONGEST_TIMER = 2 ** 31 - 1;
 
-/** Whether a row is what "column=eq.value" or "column=in.(a,b)" asks for. */
+/** Whether a row matches "column=eq.value" or "column=in.(a,b)". */
 function fits(filter: string | undefined, row: Row): boolean {
   if (!filter) return true;
   const [, column = '', operator, value = ''] = /^(\w+)=(eq|in)\.(.*)$/s.exec(filter) ?? [];
@@ -51,7 +51,7 @@ function fits(filter: string | undefined, row: Row): boolean {
 const keyOf = (row: Row, { columns }: FollowedTable): Row =>
   Object.fromEntries(columns.filter(({ isKey }) => isKey).map(({ name }) => [name, row[name]]));
 
-/** The new row as it is sent: long texts that stayed as they were are missing, unless the whole old row is known. */
+/** The new row in an event. Unchanged long texts are missing, unless the table publishes whole old rows. */
 function recordOf({ record, old, type }: Change, { isFull }: FollowedTable): Row {
   if (!record || !old || type !== 'UPDATE' || isFull) return record ?? {};
   const isNews = (name: string, value: unknown) =>
@@ -59,10 +59,10 @@ function recordOf({ record, old, type }: Change, { isFull }: FollowedTable): Row
   return Object.fromEntries(Object.entries(record).filter(([name, value]) => isNews(name, value)));
 }
 
-/** Sends the changes of rows to those who follow them. */
+/** Sends row changes to subscribed clients. */
 export class LiveChanges {
   readonly wishes = {
-    /** Refuses whoever joins, with this reason. */
+    /** Rejects new subscriptions with this reason. */
     refusal: undefined as string | undefined,
   };
   readonly #server = new WebSocketServer({ noServer: true });
@@ -77,7 +77,7 @@ export class LiveChanges {
     this.#database = database;
   }
 
-  /** The topics that somebody follows at the moment. */
+  /** The topics with subscribers. */
   get topics(): readonly string[] {
     return [...this.#channels].map(({ topic }) => topic);
   }
@@ -91,12 +91,12 @@ export class LiveChanges {
     });
   }
 
-  /** Breaks every connection. Clients may come back at once. */
+  /** Breaks all connections. Clients may reconnect at once. */
   cut(): void {
     for (const client of this.#server.clients) client.terminate();
   }
 
-  /** Ends every channel from this side, while the connections stay. */
+  /** Closes all channels, but keeps the connections open. */
   closeChannels(): void {
     for (const channel of this.#channels) this.#close(channel, 'The channel was closed');
   }
@@ -141,7 +141,7 @@ export class LiveChanges {
     reply('ok', { postgres_changes: wishes });
   }
 
-  /** Gives the channel the rights of a token, until it ends. Answers why it does not. */
+  /** Gives the channel the rights of a token until the token expires. Returns the reason for a rejection. */
   #admit(channel: Channel, token: string | undefined): string | undefined {
     clearTimeout(channel.expiry);
     if (!token?.includes('.')) return undefined; // the application's own key
@@ -165,7 +165,7 @@ export class LiveChanges {
     socket.send(JSON.stringify([joinRef, joinRef, topic, 'phx_close', {}]));
   }
 
-  /** Sends what has changed since the last time, in order. */
+  /** Sends all changes since the last call in order. */
   publish(): Promise<void> {
     this.#sending = this.#sending.then(async () => {
       for (const change of await this.#database.takeChanges()) await this.#send(change);
@@ -203,7 +203,7 @@ export class LiveChanges {
     return fits(filter, record ?? (followed.isFull ? old : keyOf(old ?? {}, followed)) ?? {});
   }
 
-  /** Row rules hold for changes too. Of deleted rows nothing is left to judge: everybody hears their keys. */
+  /** Row rules apply to changes too. A deleted row can no longer be checked, so all subscribers get its key. */
   async #mayHear(asker: Asker, { type, table, record }: Change, followed: FollowedTable): Promise<boolean> {
     if (type === 'DELETE' || !record) return true;
     const key = Object.entries(keyOf(record, followed));
@@ -214,7 +214,7 @@ export class LiveChanges {
     try {
       return await this.#database.as(asker, async (tx) => (await tx.query(sql)).rows.length > 0);
     } catch {
-      return false; // the table is closed to them
+      return false; // this user has no access to the table
     }
   }
 }

@@ -1,4 +1,4 @@
--- What the hosting platform brings with it, as far as the migrations rely on it. Only for a database of one's own.
+-- The parts of the hosting platform that the migrations need. Only for a database outside of the platform.
 
 create role anon nologin;
 create role authenticated nologin;
@@ -13,7 +13,7 @@ create table auth.users (
   created_at timestamptz not null default now()
 );
 
--- Who asks: from the access token that came with the request.
+-- The caller, from the access token of the request.
 create function auth.uid() returns uuid
 language sql stable
 as $$
@@ -22,5 +22,5 @@ $$;
 
 create publication supabase_realtime;
 
--- From here on, a new table or function is open to no role.
+-- By default, no role may use a new table or function.
 alter default privileges revoke execute on functions from public;

@@ -4,7 +4,7 @@ import type { SeenRequest } from '../stand-in';
 import type { Asker, Database } from './database';
 import { BadRequest, columnOf, conditionsOf, quoteName, quoteText } from './filters';
 
-/** The platform gives no more rows at a time, however many are asked for. */
+/** The platform's limit for the rows of one response. */
 const MOST_ROWS = 1000;
 
 const ONE_ROW = 'application/vnd.pgrst.object+json';
@@ -25,7 +25,7 @@ class Refusal extends Error {
   }
 }
 
-/** The columns that are asked for. */
+/** The requested columns. */
 function selected(query: URLSearchParams): string {
   const columns = (query.get('select') ?? '*').replaceAll(/\s/g, '').split(',');
   return columns
@@ -55,7 +55,7 @@ function slice(query: URLSearchParams): string {
   return ` limit ${limit} offset ${wholeNumber(query.get('offset')) ?? 0}`;
 }
 
-/** The rows of a statement as JSON, written by the database, so that numbers and times look as they do there. */
+/** The database itself writes the JSON, so that numbers and times have its exact format. */
 async function rowsOf(transaction: Transaction, statement: string, request: SeenRequest): Promise<string> {
   const { rows } = await transaction.query<{ readonly count: number; readonly json: string }>(
     `${statement} select count(*)::int as count, coalesce(json_agg(found), '[]')::text as json from found`,
@@ -133,7 +133,7 @@ async function write(transaction: Transaction, request: SeenRequest, name: strin
   return json(isNew ? 201 : 200, await rowsOf(transaction, written, request));
 }
 
-/** The procedure that takes exactly the given arguments, or more that may be left out. */
+/** The procedure that accepts the given arguments. Further arguments must be optional. */
 const PROCEDURE = `
 select proname as name, proretset as "isList", prorettype = 'void'::regtype as "isSilent",
   (select json_object_agg(argument, format_type(type, null))
@@ -187,7 +187,7 @@ function explain(error: unknown, asker: Asker): Reply {
   return { status, json: { code, message, details: detail, hint } };
 }
 
-/** Answers a request for rows of a table, or for a procedure, under the row rules of whoever asks. */
+/** Handles a request for a table or a procedure under the row rules of the caller. */
 export async function answerRest(
   database: Database,
   asker: Asker,

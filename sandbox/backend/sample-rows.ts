@@ -8,7 +8,7 @@ const SERVERS = [
   { owner: 'Oleg', name: 'Redstone Yard', type: 'fabric', version: '1.21.4', status: 'online', players: 0 },
 ] as const;
 
-/** People to befriend and public servers, for whoever tries the application alone. Answers the addresses to sign in as. */
+/** Adds sample users and public servers for trying the application alone. Returns the mail addresses for signing in. */
 export async function addSampleRows(cloud: HostedBackend): Promise<readonly string[]> {
   const emails = PEOPLE.map((name) => `${name.toLowerCase()}@example.org`);
   for (const [index, email] of emails.entries()) {
@@ -27,7 +27,7 @@ export async function addSampleRows(cloud: HostedBackend): Promise<readonly stri
       [userIdOf(name), userIdOf(`${owner.toLowerCase()}@example.org`), name, type, version, status, players],
     );
   }
-  // Somewhere stands a computer that is always on, with the servers that are online.
+  // The online servers need an installation that is always online.
   await cloud.query(`insert into user_instances (user_id, install_id, last_seen, server_ids)
     select owner, 'sample', 'infinity', array_agg(id) from servers where status = 'online' group by owner
     on conflict do nothing`);

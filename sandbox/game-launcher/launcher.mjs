@@ -37,6 +37,7 @@ const fail = (reason) => {
   process.exit(1);
 };
 
+if (refuses === '') process.exit(1); // without a message
 if (refuses) fail(refuses);
 
 /**

@@ -9,15 +9,15 @@ const refuse = (status: number, error: string): Reply => ({ status, json: { erro
 type Body = Readonly<Record<string, unknown>>;
 
 /**
- * What the web interface does with the hosted backend's rows for the signed-in user. It looks past the row rules, so it
- * asks itself whose a row is. `playerOwners`: the user who has signed in at Microsoft, by the id of the player.
+ * The web interface's routes for the account of the signed-in user. They ignore the row rules, and so check the owner of
+ * each row themselves. `playerOwners`: the user who has signed in at Microsoft, by the id of the player.
  */
 export function accountRoutes(
   cloud: HostedBackend,
   siteUrl: () => string,
   playerOwners: Map<string, string>,
 ): Routes {
-  /** Where people continue on the site, by the ticket that signs them in there. It serves once. */
+  /** The site's pages to open, by single-use sign-in tickets. */
   const tickets = new Map<string, { readonly userId: string; readonly redirect: string }>();
 
   const forUser =
@@ -28,7 +28,7 @@ export function accountRoutes(
       try {
         return await answer(asker.sub, request);
       } catch (error) {
-        // The database says in words for users what it refuses; the rest is a request that makes no sense.
+        // The database's refusals are written for users. All other errors mean an invalid request.
         const { code, message } = error as { readonly code?: string; readonly message: string };
         return refuse(400, code === 'P0001' ? message : 'Invalid request');
       }
@@ -55,7 +55,7 @@ export function accountRoutes(
       return { status: 201, json: { success: true } };
     }),
     'DELETE /api/servers': removal('delete from servers where id = $1 and owner = $2 returning id'),
-    // Ends the sharing of a world for all its members. The server itself stays.
+    // Stops sharing the world, but keeps the server.
     'DELETE /api/cloud/delete-server': removal(`delete from multihost_servers
       where id = $1 and exists (select from servers where id = $1 and owner = $2) returning id`),
     'PATCH /api/user/preferences': forUser(async (userId, request) => {

@@ -22,7 +22,7 @@ async function ask(token: string, name: string, body: object, headers: object = 
 
 const batch = (minute: number) => `2027-01-01T10:0${minute}:00.123+00:00`;
 
-/** Stores texts by their names as one batch, up to the post that makes it the newest version. */
+/** Uploads texts by name as one batch, without the post that makes the batch the newest version. */
 async function store(timestamp: string, texts: Readonly<Record<string, string>>) {
   const files = Object.entries(texts).map(([name, text]) => ({
     filename: `${name}.gz`,
@@ -88,7 +88,7 @@ it('keeps every version of a world, and goes back to one that has a backup', asy
   expect(await live()).toEqual({ 'server.properties': 1, 'world/level.dat': 1 });
   await site.catchUp();
   expect(await live()).toEqual({ 'world/level.dat': 2, 'world/new.dat': 2 });
-  expect(await ask(mara, 'postsign-upload', second)).toMatchObject({ status: 200 }); // again
+  expect(await ask(mara, 'postsign-upload', second)).toMatchObject({ status: 200 }); // repeated
 
   const key = `${world}/${batch(1)}/world/level.dat.gz`;
   const { urls } = await ask(mara, 'presign-download', { keys: [key, `${key}.no`], expiresInSeconds: 60 });
@@ -100,14 +100,14 @@ it('keeps every version of a world, and goes back to one that has a backup', asy
   const restore = { backup_time: batch(1), rollback_time: batch(3) };
   site.behave({ route: 'POST /api/cloud/rollback-server', unanswered: 'done', times: 1 });
   await expect(ask(mara, 'rollback-server', restore)).rejects.toThrow();
-  expect(await ask(mara, 'postsign-upload', second)).toMatchObject({ status: 200 }); // an answer was lost for long
+  expect(await ask(mara, 'postsign-upload', second)).toMatchObject({ status: 200 }); // a late repeat after a lost response
   expect(await live()).toEqual({ 'server.properties': 1, 'world/level.dat': 1 });
   const [row] = await cloud.query<{ readonly last_uploaded: Date }>('select * from multihost_servers');
   expect(row?.last_uploaded).toEqual(new Date(batch(1)));
 
   const played = await store(batch(4), { 'world/level.dat': 'played since' });
   expect(await ask(mara, 'postsign-upload', played)).toMatchObject({ status: 200 });
-  expect(await ask(mara, 'rollback-server', restore)).toMatchObject({ status: 200 }); // so was that of the restore
+  expect(await ask(mara, 'rollback-server', restore)).toMatchObject({ status: 200 }); // a late repeat of the restore
   expect(await live()).toEqual({ 'server.properties': 1, 'world/level.dat': 4 });
 
   expect(await ask(mara, 'delete-backup', { backup_time: batch(1) })).toMatchObject({ status: 200 });

@@ -8,14 +8,14 @@ import type { HostedBackend } from '../backend';
 import type { Reply } from '../reply';
 import type { Routes, SeenRequest } from '../stand-in';
 
-/** By which the web interface knows the application itself. */
+/** The key by which the web interface recognises the application. */
 export const PRESIGN_KEY = 'SANDBOX_PRESIGN_KEY_ONLY';
 const SIGNING_KEY = 'sandbox';
 
 const refuse = (status: number, error: string): Reply => ({ status, json: { error } });
 const isBatchTime = (text: string) => /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}\+00:00$/.test(text);
 
-/** Objects by their keys, in a folder. Without one they last as long as this process. */
+/** Stores objects by key in a folder. Without a folder, the objects are deleted when this process ends. */
 export class ObjectStorage {
   readonly #folder: string;
 
@@ -30,7 +30,7 @@ export class ObjectStorage {
   readonly #waitingOf = (key: string) => this.#fileOf(`waiting/${key}`);
 
   put = (key: string, content: Buffer) => writeFile(this.#fileOf(key), content);
-  /** What a member sends waits until it is kept: a version that others have must not change by a late request. */
+  /** Uploads wait until their batch is recorded, so that a late request cannot change a published version. */
   receive = (key: string, content: Buffer) => writeFile(this.#waitingOf(key), content);
   keep = (key: string) =>
     rename(this.#waitingOf(key), this.#fileOf(key)).catch((error) => {
@@ -69,8 +69,8 @@ interface Bodies {
 }
 
 /**
- * Versions of shared worlds: the web interface gives members addresses at which they store and fetch files without
- * further asking, and then writes down what is there. `forget` hears of requests that are too large to be remembered.
+ * The web interface's routes for shared worlds. Members get signed addresses for uploads and downloads, and then record
+ * each version. `forget`: called for requests that are too large to keep in the request log.
  */
 export function worldRoutes(
   cloud: HostedBackend,
@@ -84,7 +84,7 @@ export function worldRoutes(
     const path = key.split('/').map(encodeURIComponent).join('/');
     return `${storageUrl()}/objects/${path}?expires=${expires}&signature=${signature.digest('hex')}`;
   };
-  /** The key that a signed address is good for, or a refusal. */
+  /** The object key of a signed address, or a refusal. */
   const keyOf = (method: 'PUT' | 'GET', { path, query }: SeenRequest, checksum?: string): string | Reply => {
     const key = decodeURIComponent(path.slice('/objects/'.length));
     const left = Number(query.get('expires')) - Math.floor(Date.now() / 1000);
@@ -92,7 +92,7 @@ export function worldRoutes(
     return left > 0 && query.get('signature') === expected ? key : { status: 403, body: 'AccessDenied' };
   };
 
-  /** A request of a member of the world that its body names. */
+  /** Accepts only requests of members of the world that the body names. */
   const forMember = <Name extends keyof Bodies>(
     name: Name,
     answer: (serverId: string, body: Bodies[Name], request: SeenRequest) => Promise<Reply>,
@@ -163,7 +163,7 @@ export function worldRoutes(
       return { json: { urls } };
     }),
     ...forMember('delete-backup', async (serverId, { backup_time, backup_id = null }) => {
-      // Older applications do not say which of several backups of one version they mean.
+      // Older applications do not name the exact backup when one version has several.
       await cloud.queryAsService(
         'delete from backups where server_id = $1 and "timestamp" = $2 and ($3::uuid is null or id = $3)',
         [serverId, backup_time, backup_id],

@@ -14,14 +14,14 @@ import { ObjectStorage, PRESIGN_KEY, worldRoutes } from './web-api-worlds';
 const KEY = 'sandbox-key';
 const SIGNATURE = 'by-the-web-interface';
 
-/** Where the file host keeps a file: the second number is not padded. */
+/** The path of a file on the file host. The second number is not padded with zeros. */
 const placeOf = ({ id, fileName }: CurseForgeFile) =>
   `/files/${Math.floor(id / 1000)}/${id % 1000}/${encodeURIComponent(fileName)}`;
 
 const signed = (file: CurseForgeFile) => `${placeOf(file)}?signature=${SIGNATURE}`;
 const fileOf = (id: string | undefined) => CURSEFORGE_FILES.find((file) => file.id === Number(id));
 
-/** One page of a list, as the query asks for it. */
+/** The page of a list that the query requests. */
 function pageOf<Row>(rows: readonly Row[], query: URLSearchParams) {
   const [index, pageSize] = [Number(query.get('index')), Number(query.get('pageSize') ?? 50)];
   const data = rows.slice(index, index + pageSize);
@@ -33,7 +33,7 @@ const CLASSES: Readonly<Record<string, CurseForgeProject['kind']>> = {
   5: 'bukkit-plugins',
 };
 
-/** A page that starts the download by itself, and on which people can start it once more. */
+/** A page that starts the download automatically, with a link to start the download again. */
 const downloadPage = (file: CurseForgeFile) => `<!doctype html>
 <title>Download ${file.fileName}</title>
 <style>body { font: 16px/1.5 system-ui, sans-serif; margin: 3rem; }</style>
@@ -41,7 +41,7 @@ const downloadPage = (file: CurseForgeFile) => `<!doctype html>
 <p>If it does not, <a id="download" href="${signed(file)}">download ${file.fileName}</a>.</p>
 <script>setTimeout(() => { location.href = document.querySelector('#download').href; }, 100);</script>`;
 
-/** Codes that users copy from the site of the tunnel service, and what their accounts are. */
+/** Codes that users copy from the tunnel service's site, and the types of their accounts. */
 const SETUP_CODES: Readonly<
   Record<string, { readonly plan: 'free' | 'premium'; readonly isFull?: boolean }>
 > = {
@@ -50,7 +50,7 @@ const SETUP_CODES: Readonly<
   FULL: { plan: 'free', isFull: true },
 };
 
-/** The keys of new agents at the tunnel service, which the web interface asks for them. */
+/** The web interface requests the keys of new agents from the tunnel service. */
 const agentRoutes = (tunnels: TunnelService): Routes => ({
   'POST /api/playit/create-guest': () =>
     tunnels.wishes.refusesGuests
@@ -65,10 +65,9 @@ const agentRoutes = (tunnels: TunnelService): Routes => ({
 });
 
 /**
- * The product's own web interface, as far as it asks CurseForge, whose site and files lie on the same address. Files are
- * given to those who have a key, or an address that the web interface or the site has signed. With a tunnel service, it
- * also makes agents there; with the hosted backend, it also serves those who are signed in and stores their shared
- * worlds, which last from run to run when there is a folder for them.
+ * The product's own web interface with its CurseForge routes. CurseForge's site and files have the same address here, and
+ * files need a key or a signed address. With a tunnel service, the stand-in also creates agents there. With the hosted
+ * backend, it also has the routes for accounts and shared worlds, and keeps the worlds for later runs if there is a folder.
  */
 export function webApi(tunnels?: TunnelService, cloud?: HostedBackend, worldsFolder?: string) {
   const describe = async (file: CurseForgeFile) => {
@@ -123,7 +122,7 @@ export function webApi(tunnels?: TunnelService, cloud?: HostedBackend, worldsFol
     requests[requests.lastIndexOf(request)] = { ...request, body: Buffer.alloc(0) };
   };
 
-  /** A test enters who has signed in at Microsoft as which player. Without an entry, the first user who asks has. */
+  /** Which user has signed in at Microsoft as which player, for tests. By default, the first user who sends a request. */
   const playerOwners = new Map<string, string>();
 
   const objects = cloud && new ObjectStorage(worldsFolder);

@@ -81,7 +81,7 @@ function addPrograms(folder, system) {
 
 /**
  * The script finds its own folder, so that the user can move the application. Versions installed by an update
- * are in their own folders beside the program, as created by `updates/renewal.ts`.
+ * are in their own folders beside the program, as created by `updates/installers.ts`.
  */
 export const START_SCRIPT = `#!/bin/sh
 here=$(dirname "$(readlink -f "$0")")

@@ -1,3 +1,4 @@
+import type { ChildProcess } from 'node:child_process';
 import { readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ServerStatus } from '#shared/types/server-record';
@@ -79,7 +80,23 @@ export async function endGameIn(folder: string, options: EndOptions = {}): Promi
   const { graceMs = SAVE_MS } = options;
   const wasRequested = onWindows && graceMs > 0;
   if (wasRequested) await askKeeper(await keeperPipe(folder), 'stop');
-  await endGroup(game.pid, { ...options, graceMs, wasRequested });
+  await endGameGroup(game.pid, { ...options, graceMs, wasRequested });
+}
+
+const SHELL = /(?:^|\/)(?:ba|da|k|z)?sh$/;
+
+/** `endGroup` for a game. The shells end first, because many start scripts would start the game again. */
+export async function endGameGroup(program: number | ChildProcess, options: EndOptions): Promise<void> {
+  const pid = typeof program === 'number' ? program : program.pid;
+  const members = onWindows || !pid ? [] : await membersOf(pid);
+  for (const shell of members.filter(({ name }) => SHELL.test(name))) {
+    try {
+      process.kill(shell.pid, 'SIGKILL');
+    } catch {
+      // The shell has ended in the meantime.
+    }
+  }
+  await endGroup(program, options);
 }
 
 /** Parses the output of `ps` on macOS: process id, group and name. */

@@ -130,6 +130,8 @@ export interface EndOptions {
   readonly signal?: NodeJS.Signals;
   /** The processes have already received a request of another kind. */
   readonly wasRequested?: boolean;
+  /** Asked after each `graceMs`: the processes get the same time once more while this returns true. */
+  readonly needsMoreTime?: () => boolean;
 }
 
 /**
@@ -138,7 +140,7 @@ export interface EndOptions {
  */
 export async function endGroup(
   program: number | ChildProcess,
-  { graceMs = 5000, signal = 'SIGTERM', wasRequested = false }: EndOptions = {},
+  { graceMs = 5000, signal = 'SIGTERM', wasRequested = false, needsMoreTime }: EndOptions = {},
 ): Promise<void> {
   const child = typeof program === 'number' ? undefined : program;
   const pid = typeof program === 'number' ? program : program.pid;
@@ -151,13 +153,21 @@ export async function endGroup(
   if (onWindows && child && hasExited()) return; // its process id may already belong to another program
 
   const ask = async () => wasRequested || (await sendSignal(pid, signal));
-  if (!(await end(pid, graceMs, ask))) throw new Error(`Process ${pid} cannot be ended`);
+  if (!(await end(pid, graceMs, ask, needsMoreTime))) throw new Error(`Process ${pid} cannot be ended`);
   if (!hasExited()) await new Promise((resolve) => child?.once('exit', resolve));
 }
 
-async function end(pid: number, graceMs: number, ask: () => Promise<boolean>): Promise<boolean> {
+async function end(
+  pid: number,
+  graceMs: number,
+  ask: () => Promise<boolean>,
+  needsMoreTime: () => boolean = () => false,
+): Promise<boolean> {
   if (!isGroupAlive(pid)) return true;
-  if (graceMs > 0 && (await ask()) && (await goneWithin(pid, graceMs))) return true;
+  if (graceMs > 0 && (await ask())) {
+    do if (await goneWithin(pid, graceMs)) return true;
+    while (needsMoreTime());
+  }
   await sendSignal(pid, 'SIGKILL');
   return goneWithin(pid, 10_000);
 }

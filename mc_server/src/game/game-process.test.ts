@@ -21,6 +21,7 @@ const log = (place = folder) => readFile(join(place, 'logs', 'latest.log'), 'utf
 test.each<readonly [string, GameOptions, unknown]>([
   ['saves for long is waited for as long as it tells of it', { saveMs: 1500 }, 0],
   ['does not hear "stop" is asked by a signal', { ignores: 'stop' }, 143],
+  ['saves for long after the signal is waited for', { ignores: 'stop', saveMs: 2000 }, 143],
   ['hears nothing is killed', { ignores: 'everything' }, null],
 ])('a game that %s', async (_name, manners, exitCode) => {
   await installGame(folder, manners);

@@ -5,6 +5,7 @@ import { access } from 'node:fs/promises';
 import { delimiter, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
 import { keeperPipe, startKeeper } from '#node/game-keeper';
+import { endGameGroup, findJava } from '#node/game-process';
 import { javaProgram } from '#node/java-program';
 import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
@@ -73,6 +74,8 @@ export class GameProcess {
   readonly gone: Promise<void>;
   readonly #script?: ScriptWatch;
   #isKilled = false;
+  /** The game was ended without the time to save. */
+  #wasCutOff = false;
   #lastOutputAt = performance.now();
 
   private constructor(
@@ -118,12 +121,12 @@ export class GameProcess {
       });
       if (hasClosed) return;
       wasEnded = true;
-      await endGroup(this.child, { graceMs: LIMITS.graceMs });
+      await endGameGroup(this.child, { graceMs: LIMITS.graceMs });
     };
     follow().catch((error) => logError('[mc_server] The start script cannot be monitored:', error));
     const code = await closed;
     hasClosed = true;
-    return script.exitCodeOf(code, wasEnded);
+    return this.#wasCutOff ? null : script.exitCodeOf(code, wasEnded);
   }
 
   #readLines(stream: 'stdout' | 'stderr'): void {
@@ -158,6 +161,9 @@ export class GameProcess {
    * has closed.
    */
   async stop({ quietMs, longestMs, graceMs }: StopLimits = LIMITS): Promise<void> {
+    const { pid } = this.child;
+    // A script that has not started its game yet has nothing to save.
+    if (this.#script && pid && !(await findJava(pid))) return this.#force(0);
     this.write('stop');
     const askedAt = performance.now();
     for (;;) {
@@ -166,12 +172,19 @@ export class GameProcess {
       if (left <= 0) break;
       if (await this.#closesWithin(left)) return;
     }
-    await this.#force(graceMs);
+    // A game that a script starts in the background does not read the console, and may begin to save only now.
+    await this.#force(graceMs, askedAt + longestMs);
   }
 
-  async #force(graceMs: number): Promise<void> {
+  async #force(graceMs: number, latest = 0): Promise<void> {
     this.#isKilled = true;
-    await endGroup(this.child, { graceMs, wasRequested: onWindows });
+    this.#wasCutOff = graceMs === 0;
+    const needsMoreTime = () => {
+      const now = performance.now();
+      this.#wasCutOff = now - this.#lastOutputAt > graceMs || now > latest;
+      return !this.#wasCutOff;
+    };
+    await endGameGroup(this.child, { graceMs, wasRequested: onWindows, needsMoreTime });
     if (await this.#closesWithin(1000)) return;
     // A process that has left the group still holds the outputs open.
     for (const output of [this.child.stdout, this.child.stderr]) output.destroy();

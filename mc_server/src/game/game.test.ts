@@ -147,11 +147,27 @@ const SLOW_SCRIPT = `java -version; echo "[$(date +%H:%M:%S)] Starting"; java -j
 const ENDLESS = 'while true; do RUN; echo "Restarting in 10 seconds"; sleep 10; done';
 
 onUnix.concurrent.for([
+  ['stops during a download', 'sleep 60; RUN', 'stopping'],
+  ['starts a Java that fails, again and again', 'while true; do java @missing.txt; sleep 1; done', 'online'],
+])('a script that %s ends without a game', async ([, script, last], context) => {
+  const { folder, startService } = await stage(context);
+  await installGame(folder, { start: 'start.sh', script });
+  const service = await startService();
+  const watch = await service.watch();
+  await service.post('/start', { allowUnprotectedJava: true });
+  if (last === 'stopping') await service.post('/stop');
+  await watch.until('offline');
+  expect(watch.statuses.at(-2)).toBe(last);
+});
+
+onUnix.concurrent.for([
   ['does other things first', SLOW_SCRIPT, 'stop', 0],
   ['waits for a key', 'RUN\nread -r key\n', 'stop', 0],
   ['starts the game again', ENDLESS, 'stop', 0],
   ['starts the game again', ENDLESS, 'exit 7', 1],
   ['starts the game again at once', 'while true; do RUN; done', 'stop', 0],
+  ['ignores signals', 'trap "" TERM; while true; do RUN; sleep 2; done', 'stop', 0],
+  ['writes in colour', String.raw`while true; do RUN | sed -u 's/^/\x1b[32m/'; sleep 10; done`, 'stop', 0],
   [
     'asks how to go on',
     'RUN\nprintf "Press any key to restart, or close this window"; read -r key; RUN',

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { chmod, readFile, stat } from 'node:fs/promises';
+import { chmod, readdir, readFile, stat } from 'node:fs/promises';
 import { delimiter, dirname, isAbsolute, join } from 'node:path';
 import { javaProgram } from '#node/java-program';
 import { findLaunchFile, isManagedStartScript } from '#shared/rules/launch-files';
@@ -141,7 +141,7 @@ async function planScript(script: string, options: GameLaunchOptions): Promise<L
   } else {
     javaSecurityStatus = requireAgreement(options, 'custom-script');
   }
-  const scriptPlan = { javaSecurityStatus, script: { env: scriptEnvironment(text, options) } };
+  const scriptPlan = { javaSecurityStatus, script: { env: await scriptEnvironment(options) } };
   // Started by its bare name, because a shell would interpret special characters in the folder's path.
   return script.endsWith('.bat')
     ? { command: 'cmd', args: ['/c', script], ...scriptPlan }
@@ -152,7 +152,11 @@ async function planScript(script: string, options: GameLaunchOptions): Promise<L
 const ASKS_FOR_VERSION = /-(?:full|show)?version\b/;
 
 /** Makes a script of the pack or of the user use the chosen Java and memory. */
-function scriptEnvironment(text: string, { javaPath, ramMB }: GameLaunchOptions): NodeJS.ProcessEnv {
+async function scriptEnvironment({
+  serverDir,
+  javaPath,
+  ramMB,
+}: GameLaunchOptions): Promise<NodeJS.ProcessEnv> {
   const env: NodeJS.ProcessEnv = {};
   if (isAbsolute(javaPath)) {
     const folder = dirname(javaProgram(javaPath));
@@ -160,6 +164,12 @@ function scriptEnvironment(text: string, { javaPath, ramMB }: GameLaunchOptions)
     env[path] = [folder, process.env[path]].filter(Boolean).join(delimiter);
     env.JAVA_HOME = dirname(folder);
   }
-  if (!ASKS_FOR_VERSION.test(text)) env._JAVA_OPTIONS = buildJvmArgs({ ramMB }).join(' ');
+  // A start script may call others.
+  const scripts = (await readdir(serverDir)).filter((name) => /\.(?:sh|bat|cmd|ps1)$/i.test(name));
+  const texts = await Promise.all(
+    scripts.map((name) => readFile(join(serverDir, name), 'utf8').catch(() => '')),
+  );
+  if (!texts.some((text) => ASKS_FOR_VERSION.test(text)))
+    env._JAVA_OPTIONS = buildJvmArgs({ ramMB }).join(' ');
   return env;
 }

@@ -9,15 +9,21 @@ const SHORTEST_GAME_MS = 1000;
 /** The time for a script's remaining output after its game has ended. */
 const REMAINING_OUTPUT_MS = 1000;
 /**
- * A script without output and without Java for this long probably waits for a key; its question is visible only in a
- * terminal.
+ * After a failure, a script without output and without Java for this long probably waits for a key; its question is
+ * visible only in a terminal.
  */
 const SILENCE_MS = 10_000;
 
-/** Games and loaders print the time first; installers and scripts do not. */
+/** Games and loaders print the time first; installers and scripts seldom do. */
+const MIN_GAME_LINES = 2;
 const GAME_LINE = /^\[[^\]]*\d\d:\d\d:\d\d|^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d \[/;
-const JAVA_GAVE_UP =
-  /UnsupportedClassVersionError|Could not create the Java Virtual Machine|Unable to access jarfile|Could not find or load main class/;
+/** Java itself reports these, before or instead of the game. */
+const JAVA_FAILED = /^Error: |^Exception in thread "main"/;
+/** One failure may print several such lines. */
+const SAME_FAILURE_MS = 1000;
+/** Scripts may run Java for its version or for an installer, but not this often. */
+const MAX_OTHER_JAVAS = 10;
+const CONTROL_SEQUENCES = /\x1b\[[\d;?]*[a-z]/gi;
 const STOPS = /Stopping (?:the )?server/;
 const CRASHES = /This crash report has been saved to|Encountered an unexpected exception/;
 
@@ -38,14 +44,20 @@ export class ScriptWatch {
   #gameLines = 0;
   /** How often Java failed to launch. Some scripts install the server after the first failure. */
   #failedLaunches = 0;
+  #lastFailureAt = Number.NEGATIVE_INFINITY;
   #isStopping = false;
   #hasCrashed = false;
   #hasEnded = false;
 
-  readLine(line: string): void {
+  readLine(written: string): void {
     if (this.#hasEnded) return; // later output does not belong to this game
+    const line = written.replace(CONTROL_SEQUENCES, '');
     this.#gameLines += Number(GAME_LINE.test(line));
-    this.#failedLaunches += Number(JAVA_GAVE_UP.test(line));
+    if (JAVA_FAILED.test(line)) {
+      const now = performance.now();
+      this.#failedLaunches += Number(now - this.#lastFailureAt > SAME_FAILURE_MS);
+      this.#lastFailureAt = now;
+    }
     this.#isStopping ||= STOPS.test(line);
     this.#hasCrashed ||= CRASHES.test(line);
   }
@@ -63,18 +75,21 @@ export class ScriptWatch {
     let foundAt = 0;
     let linesBefore = 0;
     let hasPressed = false;
+    let otherJavas = 0;
     while (!hasEnded()) {
       await abortableSleep(LOOK_MS);
       if (java && isAlive(java)) continue;
-      const wasGame = java && this.#gameLines > linesBefore && performance.now() - foundAt > SHORTEST_GAME_MS;
-      if (wasGame || this.#failedLaunches > 1) break;
+      const lines = this.#gameLines - linesBefore;
+      const wasGame = java && lines >= MIN_GAME_LINES && performance.now() - foundAt > SHORTEST_GAME_MS;
+      otherJavas += Number(java !== undefined);
+      if (wasGame || this.#failedLaunches > 1 || otherJavas > MAX_OTHER_JAVAS) break;
       java = await findJava(pid);
       if (java) {
         foundAt = performance.now();
         linesBefore = this.#gameLines;
       } else if (silence() < SILENCE_MS) {
         hasPressed = false;
-      } else if (!hasPressed) {
+      } else if (!hasPressed && this.#failedLaunches + this.#gameLines > 0) {
         pressKey();
         hasPressed = true;
       }

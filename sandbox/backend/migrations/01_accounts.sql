@@ -1,16 +1,15 @@
--- People. Everybody sees a profile; only its owner changes it.
+-- User accounts. All users can see a profile, but only its owner can change it.
 
--- Everybody may ask for rows and gets those that the row rules show them, which may be none. Who writes what is said
--- table by table.
+-- All roles may read, and get only the rows that the row rules allow. Rights to write are granted for each table.
 alter default privileges in schema public revoke all on tables from anon, authenticated;
 alter default privileges in schema public grant select on tables to anon, authenticated;
 
--- Helpers of the row rules. Some of them look past the rules of the tables that they read, so they stay out of the
--- schema that is open to requests.
+-- Helpers of the row rules. Some of them ignore the rules of the tables that they read, so they are outside of the schema
+-- that requests can use.
 create schema rules;
 grant usage on schema rules to anon, authenticated, service_role;
 
--- Writers may bring the time of their change with them. Without one, it is now.
+-- A writer may set the time of a change. The default is the current time.
 create function rules.stamp_update() returns trigger
 language plpgsql set search_path = ''
 as $$
@@ -24,9 +23,9 @@ $$;
 
 create table public.users (
   id uuid primary key references auth.users (id) on delete cascade,
-  -- Others see it in lists and messages. The window has the same rule.
+  -- Other users see this name in lists and messages. The window has the same rule.
   username text check (username ~ '^[A-Za-z0-9_.*]{3,25}$'),
-  -- Held in the row itself, so that looking at a profile tells no third party.
+  -- Stored in the row itself, so that viewing a profile sends no request to a third party.
   profile_icon text check (profile_icon like 'data:image/%' and length(profile_icon) <= 200000),
   status text not null default 'offline' check (status in ('online', 'offline')),
   equipped_variants jsonb,
@@ -44,7 +43,7 @@ create policy "profiles are public" on public.users for select using (true);
 create policy "one's own profile" on public.users for update to authenticated
   using (id = (select auth.uid()));
 
--- The web interface checks whose a Minecraft account is before it writes it here. Users can only take theirs away.
+-- The web interface verifies the owner of a Minecraft account before writing these columns. Users can only clear them.
 create function rules.guard_minecraft_identity() returns trigger
 language plpgsql set search_path = ''
 as $$
@@ -63,7 +62,7 @@ create trigger guard_minecraft_identity before update on public.users
 create trigger stamp_update before update on public.users
   for each row execute function rules.stamp_update();
 
--- What nobody else sees of an account.
+-- The private data of an account.
 create table public.users_private (
   id uuid primary key references public.users (id) on delete cascade,
   pinned_servers text[] default '{}',
@@ -74,8 +73,8 @@ alter table public.users_private enable row level security;
 grant update (pinned_servers) on public.users_private to authenticated;
 create policy "one's own" on public.users_private to authenticated using (id = (select auth.uid()));
 
--- The first name of an account, made from its mail address, so that others can find it. It keeps to the rules of the
--- window for names: 3 to 25 letters, digits, "_" and ".".
+-- The initial name of an account, from its mail address, so that other users can find it. The rules are those of the
+-- window: 3 to 25 letters, digits, "_" and ".".
 create function rules.first_username(email text) returns text
 language plpgsql set search_path = ''
 as $$
@@ -94,12 +93,12 @@ begin
 end
 $$;
 
--- Whoever signs in for the first time gets both rows.
+-- A new user gets both rows at the first sign-in.
 create function rules.welcome_user() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
 begin
-  -- Somebody else may take the name at the same moment.
+  -- Another user may take the name at the same moment.
   loop
     begin
       insert into public.users (id, username) values (new.id, rules.first_username(new.email));
@@ -117,7 +116,7 @@ $$;
 create trigger welcome_user after insert on auth.users
   for each row execute function rules.welcome_user();
 
--- The computers on which an account is signed in, and when each was last heard of.
+-- The computers on which an account is signed in, with the time of their last heartbeat.
 create table public.user_instances (
   user_id uuid references public.users (id) on delete cascade,
   install_id text,

@@ -1,4 +1,4 @@
--- Servers as others see them, and who may see which.
+-- Servers as other users see them, and the rules for their visibility.
 
 create table public.servers (
   id uuid primary key default gen_random_uuid(),
@@ -8,7 +8,7 @@ create table public.servers (
   server_type text,
   version text,
   required_mods jsonb,
-  -- As it stands in the server's settings, which people write by hand.
+  -- Copied from the server's settings, which users may edit by hand.
   max_players numeric,
   online_mode boolean,
   whitelist_enabled boolean,
@@ -24,7 +24,7 @@ create index on public.servers (owner);
 create index on public.servers (status desc, online_player_count desc, last_online desc)
   where visibility = 'public';
 
--- Who has access to a server that is not public. Its owner stands here only while its world is shared.
+-- Who has access to a server that is not public. The owner has a row only while the world is shared.
 create table public.multihost_server_users (
   server_id uuid references public.servers (id) on delete cascade,
   user_id uuid references public.users (id) on delete cascade,
@@ -70,7 +70,7 @@ create policy "public ones, one's own, and those with access" on public.servers 
 create policy "for oneself" on public.servers for insert to authenticated
   with check (owner = (select auth.uid()));
 
--- Lists of players: whoever sees a server can look up whether it lets them in.
+-- Player lists. Users who can see a server can check whether it lets them join.
 create table public.server_whitelist (
   server_id uuid references public.servers (id) on delete cascade,
   minecraft_username text,

@@ -1,4 +1,4 @@
--- Friendships, and what waits for an answer. Nobody becomes a friend or gets access without the other's word.
+-- Friendships and open requests. Friendships and access always need the consent of both users.
 
 create table public.notifications (
   id uuid primary key default gen_random_uuid(),
@@ -8,7 +8,7 @@ create table public.notifications (
   server_id uuid references public.servers (id) on delete cascade,
   meta_data jsonb not null default '{}',
   created_at timestamptz not null default now(),
-  -- The same question is asked once.
+  -- Prevents duplicate requests.
   unique nulls not distinct (type, sender_id, receiver_id, server_id)
 );
 create index on public.notifications (receiver_id);
@@ -20,7 +20,7 @@ create policy "sent or received" on public.notifications to authenticated
   using ((select auth.uid()) in (sender_id, receiver_id));
 
 create table public.friends (
-  -- Everybody who follows this table hears the key of a deleted row, so it says nothing about the two.
+  -- All subscribers get the key of a deleted row, so the key must not identify the two users.
   id uuid primary key default gen_random_uuid(),
   requester_user uuid not null references public.users (id) on delete cascade,
   receiver_user uuid not null references public.users (id) on delete cascade,
@@ -59,7 +59,7 @@ as $$
   )
 $$;
 
--- For the web interface, which knows the sender from the access token. What it refuses, it says in words for users.
+-- For the web interface, which gets the sender from the access token. The error messages are written for users.
 create function public.create_notification(
   p_sender_id uuid,
   p_type text,
@@ -123,7 +123,7 @@ end
 $$;
 revoke execute on function public.create_notification from public, anon, authenticated;
 
--- The names of servers that somebody was asked about, which they may not see yet.
+-- The names of servers in requests to a user who may not see these servers yet.
 create view public.server_names as
   select id, server_name from public.servers
   where visibility = 'public' or owner = auth.uid() or rules.has_access(id)
@@ -132,7 +132,7 @@ create view public.server_names as
       where server_id = servers.id and auth.uid() in (sender_id, receiver_id)
     );
 
--- Access to servers. Accepting an invitation means to enter oneself here; the access stays when the invitation is gone.
+-- Access to servers. A user accepts an invitation by adding a row here, which stays when the invitation is deleted.
 alter table public.multihost_server_users enable row level security;
 grant insert (server_id, user_id), delete on public.multihost_server_users to authenticated;
 create policy "one's own, and those of one's servers and worlds" on public.multihost_server_users

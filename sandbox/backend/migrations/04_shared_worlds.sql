@@ -1,4 +1,4 @@
--- Worlds that a group hosts in turns: who hosts at the moment, what lies in the cloud, and the settings that all share.
+-- Worlds that a group hosts in turns: the current host, the files in the cloud, and the shared settings.
 
 create table public.multihost_servers (
   id uuid primary key references public.servers (id) on delete cascade,
@@ -7,13 +7,13 @@ create table public.multihost_servers (
   server_type text,
   -- How to prepare the server's folder: each a JSON object with "key" and "value".
   metadata text[],
-  -- Who hosts, on which computer, and what goes on there.
+  -- The current host, the host's computer, and its status.
   host_user_id uuid references public.users (id) on delete set null,
   host_install_id text,
   action text,
   auto_upload_while_hosting boolean default true,
   auto_upload_on_stop boolean default true,
-  -- Which version of the world lies in the cloud. The web interface writes both.
+  -- The world's version in the cloud. The web interface writes both columns.
   last_uploaded timestamptz,
   folder_hash text,
   updated_at timestamptz not null default now()
@@ -26,9 +26,9 @@ create policy "of members" on public.multihost_servers to authenticated using (r
 create trigger stamp_update before update on public.multihost_servers
   for each row execute function rules.stamp_update();
 
--- Two hosts at once would part the world. Members take the role in one conditional write,
+-- Two hosts at once would create different worlds. Members take the role in one conditional write,
 --   update ... set host_user_id = ME where id = SERVER and (host_user_id is null or host_user_id = ME) returning id
--- and have it when the row comes back. Whoever writes without the condition fails here.
+-- and have the role if the statement returns the row. Writes without the condition fail here.
 create function rules.guard_host_role() returns trigger
 language plpgsql set search_path = ''
 as $$
@@ -46,7 +46,7 @@ $$;
 create trigger guard_host_role before update on public.multihost_servers
   for each row execute function rules.guard_host_role();
 
--- Whoever is no member any more does not keep the role.
+-- A removed member loses the host role.
 create function rules.free_host_role() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
@@ -59,7 +59,7 @@ $$;
 create trigger free_host_role after delete on public.multihost_server_users
   for each row execute function rules.free_host_role();
 
--- When a world is shared no longer, its members go. Guests were invited to the server and stay.
+-- When sharing ends, the members are removed. Guests stay, because they were invited to the server.
 create function rules.dismiss_members() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
@@ -85,7 +85,7 @@ create trigger copy_server_name after update on public.servers
   when ((old.server_name, old.server_type) is distinct from (new.server_name, new.server_type))
   execute function rules.copy_server_name();
 
--- The server's settings files, one row each, and the list of players online.
+-- The server's settings files, one row each, and the list of online players.
 create table public.properties (
   server_id uuid references public.multihost_servers (id) on delete cascade,
   property_key text,
@@ -99,7 +99,7 @@ create policy "of members" on public.properties to authenticated using (rules.is
 create trigger stamp_update before update on public.properties
   for each row execute function rules.stamp_update();
 
--- Versions of the world that are kept. The web interface deletes them together with their files.
+-- Backups of the world. The web interface deletes them together with their files.
 create table public.backups (
   id uuid primary key default gen_random_uuid(),
   server_id uuid not null references public.multihost_servers (id) on delete cascade,
@@ -112,8 +112,8 @@ alter table public.backups enable row level security;
 grant update (folder_hash) on public.backups to authenticated;
 create policy "of members" on public.backups to authenticated using (rules.is_member(server_id));
 
--- What lies in the cloud storage: every version of every file, and which uploads also lie there as one archive. The web
--- interface writes both.
+-- The contents of the cloud storage: all versions of all files, and the uploads that are also stored as one archive. The
+-- web interface writes both tables.
 create table public.files (
   server_id uuid references public.multihost_servers (id) on delete cascade,
   file_name text,
@@ -131,13 +131,13 @@ create table public.multihost_storage_blobs (
 );
 alter table public.files enable row level security;
 alter table public.multihost_storage_blobs enable row level security;
--- A world has thousands of rows here: who asks is looked up once, not for each of them.
+-- A world has thousands of rows here, so the rule looks up the caller once, not for each row.
 create policy "of members" on public.files for select to authenticated
   using (server_id in (select rules.member_servers()));
 create policy "of members" on public.multihost_storage_blobs for select to authenticated
   using (server_id in (select rules.member_servers()));
 
--- Shares the world of a server. Called again after a lost answer, it changes nothing.
+-- Shares the world of a server. A repeated call after a lost response changes nothing.
 create function public.create_multihost_server_transaction_dev(
   p_server_id uuid,
   p_is_host boolean default false,
@@ -167,7 +167,7 @@ begin
   values (p_server_id, auth.uid(), 'owner')
   on conflict do nothing;
 
-  -- A file that could not be read gets its row too: members only ever change rows.
+  -- An unreadable file gets a row too, because members can only change existing rows.
   insert into public.properties (server_id, property_key, property_value)
   values
     (p_server_id, 'server.properties', p_server_properties_json),
@@ -183,7 +183,7 @@ end
 $$;
 revoke execute on function public.create_multihost_server_transaction_dev from public, anon;
 
--- Keeps the version that lies in the cloud now.
+-- Makes a backup of the current version in the cloud.
 create function public.create_backup_transaction(p_server_id uuid, p_name text default null)
 returns public.backups
 language plpgsql security definer set search_path = ''

@@ -1,4 +1,4 @@
--- Who is there, which servers run, and how friends reach them.
+-- Online users, running servers, and their addresses for friends.
 
 create function rules.hosts_server(server uuid) returns boolean
 language sql stable security definer set search_path = ''
@@ -6,7 +6,8 @@ as $$
   select exists (select from public.multihost_servers where id = server and host_user_id = auth.uid())
 $$;
 
--- The owner changes a server's row. While a member hosts its world, that member says where and how it runs, and with what mods.
+-- The owner changes a server's row. While a member hosts its world, that member can change the
+-- address, the status and the mods.
 create policy "by the owner or the host" on public.servers for update to authenticated
   using (owner = (select auth.uid()) or rules.hosts_server(id));
 
@@ -33,8 +34,8 @@ create trigger guard_server before update on public.servers
 create trigger stamp_update before update on public.servers
   for each row execute function rules.stamp_update();
 
--- A shared world belongs to its members too. It goes only when its owner ends the sharing, never along with a list of
--- servers that are missing on one computer.
+-- A shared world belongs to its members too. So its server can only be deleted after the owner has stopped sharing, not
+-- because the server is missing on one computer.
 create function rules.is_shared(server uuid) returns boolean
 language sql stable security definer set search_path = ''
 as $$
@@ -43,7 +44,7 @@ $$;
 create policy "by the owner, while nobody shares it" on public.servers for delete to authenticated
   using (owner = (select auth.uid()) and not rules.is_shared(id));
 
--- The ways into a server that runs on somebody's computer. They name that computer's address: only friends see them.
+-- Direct addresses of running servers. Only friends may see them, because they contain the IP address of the host.
 create table public.servers_p2p_info (
   id uuid primary key references public.servers (id) on delete cascade,
   published_by uuid not null default auth.uid() references public.users (id) on delete cascade,
@@ -77,7 +78,7 @@ $$;
 create trigger sign_ways before insert or update on public.servers_p2p_info
   for each row execute function rules.sign_ways();
 
--- Every installation calls this twice a minute while somebody is signed in.
+-- Every installation calls this twice a minute while a user is signed in.
 create function public.handle_app_heartbeat(_user_id uuid, _install_id text, _server_ids uuid[] default '{}')
 returns void
 language plpgsql security definer set search_path = ''
@@ -90,7 +91,7 @@ begin
   values (_user_id, _install_id, coalesce(_server_ids, '{}'))
   on conflict (user_id, install_id) do update set last_seen = now(), server_ids = excluded.server_ids;
 
-  -- Rows that say so already stay untouched: each change of a row is sent to everybody who follows it.
+  -- Rows that are already correct are not updated, because each update is sent to all subscribers.
   update public.users set status = 'online' where id = _user_id and status <> 'online';
   update public.servers set status = 'online', last_online = now()
   where id = any (_server_ids) and status <> 'online' and (owner = _user_id or rules.hosts_server(id));
@@ -98,7 +99,7 @@ end
 $$;
 revoke execute on function public.handle_app_heartbeat from public, anon;
 
--- A computer that crashed or lost its connection cannot say that it is gone.
+-- A computer that crashed or lost its connection cannot report that it is offline.
 create function public.mark_silent_offline() returns void
 language plpgsql set search_path = ''
 as $$
@@ -119,7 +120,7 @@ end
 $$;
 revoke execute on function public.mark_silent_offline from public, anon, authenticated;
 
--- The platform's scheduler runs it, where there is one.
+-- Runs only on platforms with a scheduler.
 do $$
 begin
   if exists (select from pg_available_extensions where name = 'pg_cron') then

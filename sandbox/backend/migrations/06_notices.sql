@@ -1,4 +1,4 @@
--- What the makers of the application tell all its users. They fill these tables by hand.
+-- Notices to all users. The vendor of the application fills these tables by hand.
 
 create table public.app_banners (
   id uuid primary key default gen_random_uuid(),
@@ -21,7 +21,7 @@ create table public.policy_updates (
   id uuid primary key default gen_random_uuid(),
   title text not null,
   description text not null,
-  -- What users tick before they agree: a list of objects with "id" and "label".
+  -- The checkboxes that users must tick before they agree: a list of objects with "id" and "label".
   items jsonb not null default '[]',
   is_active boolean not null default false,
   published_at timestamptz,
@@ -29,7 +29,7 @@ create table public.policy_updates (
   target_version_range text
 );
 
--- Projects that searches hide, or show with a mark.
+-- Projects that searches hide or mark.
 create table public.mod_search_blocklist (
   source text check (source in ('modrinth', 'curseforge')),
   external_project_id text,
@@ -37,14 +37,14 @@ create table public.mod_search_blocklist (
   primary key (source, external_project_id)
 );
 
--- For which versions of the game the application's own mod is there.
+-- The game versions for which the application's own mod is available.
 create table public.mod_supported_versions (
   loader text primary key,
   min text not null,
   max text not null
 );
 
--- Replaces what the makers of Geyser publish, for the time in which that is wrong.
+-- Temporary corrections of the versions that the Geyser project publishes.
 create table public.geyser_supported_versions (
   supported text primary key
 );

@@ -1,9 +1,9 @@
--- What the web interface does with the versions of a shared world, each at once or not at all. It has checked before that
--- the caller belongs to the world.
+-- Transactions of the web interface for the versions of a shared world. The web interface has already checked that the
+-- caller is a member.
 
--- An upload is complete. Called again after a lost answer, it changes nothing more, however late that comes: an old
--- version must not take the place of a newer one, nor undo the restore that has taken it back.
--- `uploaded`: [{"file_name", "size"}]; `deleted`: names of files that are gone since.
+-- Records a complete upload. A repeated call after a lost response changes nothing, however late: an old version must not
+-- replace a newer one, or undo a later restore.
+-- `uploaded`: [{"file_name", "size"}]; `deleted`: names of deleted files.
 create function public.record_upload(
   p_server_id uuid, p_timestamp timestamptz, p_folder_hash text, p_uploaded jsonb, p_deleted text[]
 ) returns void
@@ -28,7 +28,7 @@ begin
 end
 $$;
 
--- Which restores were done, by the times that their requests name.
+-- Finished restores, identified by the times in their requests.
 create table public.rollbacks (
   server_id uuid references public.multihost_servers (id) on delete cascade,
   rollback_time timestamptz,
@@ -36,8 +36,8 @@ create table public.rollbacks (
 );
 alter table public.rollbacks enable row level security;
 
--- The world is again what it was when this backup was made. Later versions stay in the storage: a later backup may need
--- them. Called again after a lost answer, it changes nothing more, however late that comes. Answers whether it did now.
+-- Restores a backup. Later versions stay in the storage, because later backups may need them. A repeated call after a lost
+-- response changes nothing, however late. Returns whether this call has restored the backup.
 create function public.roll_back_world(
   p_server_id uuid, p_backup_time timestamptz, p_rollback_time timestamptz
 ) returns boolean

@@ -1,4 +1,4 @@
--- Which players somebody says to be. This proves nothing: the web interface writes who they are in `users`.
+-- The Minecraft players that users claim to be. Only the player in `users` is verified, by the web interface.
 
 create table public.mc_accounts (
   -- The player's id, in lower case with dashes.
@@ -25,8 +25,8 @@ grant insert, delete on public.user_mc_accounts to authenticated;
 create policy "one's own" on public.user_mc_accounts to authenticated
   using (vezorivarive_account_id = (select auth.uid()));
 
--- Several people of one household may play as one player, so one of them may describe it anew. Whoever has no part in
--- it changes nothing about a player whom others have linked.
+-- Several users of one household may share a player, and each of them may update it. Other users cannot change a player
+-- that is already linked.
 create function rules.keep_players_of_others() returns trigger
 language plpgsql security definer set search_path = ''
 as $$

@@ -1,5 +1,5 @@
--- A backup of a shared world also keeps the settings files of its server as they were when it was made. Only the web
--- interface reads them, for members who want everything back.
+-- A backup of a shared world also contains the settings files of its server at that time. Only the web interface reads
+-- them, for members who restore the settings too.
 
 create table public.backup_settings (
   backup_id uuid references public.backups (id) on delete cascade,
@@ -23,7 +23,7 @@ $$;
 create trigger keep_settings after insert on public.backups
   for each row execute function rules.keep_settings();
 
--- Of several backups of one version, the first has the settings with which it was played.
+-- If one version has several backups, the first has the settings from the time of play.
 create function public.restore_settings(p_server_id uuid, p_backup_time timestamptz) returns void
 language sql set search_path = ''
 as $$

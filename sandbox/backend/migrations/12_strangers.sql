@@ -1,12 +1,15 @@
--- What users may do to others whom they do not know, or who have removed them.
+-- Limits for what users can do to strangers, and to users who have removed them.
 
--- Other users' windows show these values. A drawing (SVG) of a few letters can stop a window for ever.
+-- Stops here if 04 or 05 has not run: they could not run after this migration.
+select 'rules.free_host_role'::regproc, 'public.handle_app_heartbeat'::regproc;
+
+-- Other users' windows show these values, and a short SVG image can freeze a window.
 update public.users set profile_icon = null
 where profile_icon !~* '^data:image/(png|jpe?g)[;,]';
 alter table public.users
   add constraint users_picture_of_pixels check (profile_icon ~* '^data:image/(png|jpe?g)[;,]');
 
--- The limits are far above what the application writes. Rows from before keep what they have until it is changed.
+-- The limits are far above what the application writes. Existing rows keep their values until the next change.
 alter table public.users
   add constraint users_length check (length(equipped_variants::text) <= 10000) not valid;
 alter table public.servers
@@ -19,8 +22,8 @@ alter table public.notifications
 alter table public.mc_accounts
   add constraint mc_accounts_length check (length(mc_username) <= 100) not valid;
 
--- A friend request or an invitation opens the way once: the row that accepts it deletes it. An end of the friendship or
--- of the access also deletes what was asked before.
+-- A friend request or an invitation is valid once: accepting it deletes it. The end of a friendship or an access also
+-- deletes older requests.
 
 drop policy "whoever was asked accepts" on public.friends;
 create policy "the receiver of a request accepts" on public.friends for insert to authenticated
@@ -32,7 +35,7 @@ as $$
 begin
   delete from public.notifications
   where type = 'friends' and sender_id = new.requester_user and receiver_id = new.receiver_user;
-  -- A receiver who accepts again, because the first answer was lost, hears that both are friends already.
+  -- A repeated acceptance after a lost response reports that both are friends already.
   if not found and auth.uid() is not null and not rules.is_friend(new.requester_user) then
     raise exception 'This friend request does not exist any more' using errcode = '42501';
   end if;
@@ -88,7 +91,7 @@ $$;
 create trigger cancel_invitations after delete on public.multihost_server_users
   for each row execute function rules.cancel_invitations();
 
--- A member who is removed while hosting can no longer withdraw the address of the own computer.
+-- A member who is removed while hosting can no longer delete the address of their own computer.
 create or replace function rules.free_host_role() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
@@ -102,7 +105,7 @@ begin
 end
 $$;
 
--- A sign of life counts for the servers that the user owns or hosts.
+-- A heartbeat counts only for servers that the user owns or hosts.
 create or replace function public.handle_app_heartbeat(
   _user_id uuid, _install_id text, _server_ids uuid[] default '{}'
 ) returns void
@@ -122,14 +125,14 @@ begin
   values (_user_id, _install_id, running)
   on conflict (user_id, install_id) do update set last_seen = now(), server_ids = excluded.server_ids;
 
-  -- Rows that say so already stay untouched: each change of a row is sent to all who follow it.
+  -- Rows that are already correct are not updated, because each update is sent to all subscribers.
   update public.users set status = 'online' where id = _user_id and status <> 'online';
   update public.servers set status = 'online', last_online = now()
   where id = any (running) and status <> 'online';
 end
 $$;
 
--- Users write the time of a change themselves, perhaps one in the future.
+-- Users can set the time of a change themselves, even to a future time.
 create or replace function public.mark_silent_offline() returns void
 language plpgsql set search_path = ''
 as $$
@@ -149,8 +152,7 @@ begin
 end
 $$;
 
--- Everybody can link any player. Of a player whom others have linked too, only a user may change the name whom the web
--- interface has found to be this player.
+-- Any user can link any player. If other users have linked the same player, only its verified owner can change the name.
 create or replace function rules.keep_players_of_others() returns trigger
 language plpgsql security definer set search_path = ''
 as $$

@@ -1,4 +1,4 @@
--- A restore of a world with its settings, at once or not at all: a repeated request must not find one half done.
+-- Restores a world and its settings in one transaction, so that a repeated request never finds a partial restore.
 create function public.restore_backup(
   p_server_id uuid, p_backup_time timestamptz, p_rollback_time timestamptz, p_with_settings boolean default false
 ) returns void

@@ -1,5 +1,5 @@
--- What each role may do; the row rules say with which rows. This holds whatever a host of databases grants to new tables
--- and functions by itself, and to whom. Later migrations grant what their own tables and functions need.
+-- The rights of each role. The row rules limit them to certain rows. These rights replace all default rights of the
+-- hosting platform. Later migrations grant the rights for their own tables and functions.
 
 alter default privileges in schema public revoke all on tables from anon, authenticated, service_role;
 alter default privileges in schema public revoke all on functions from anon, authenticated, service_role;
@@ -22,12 +22,12 @@ revoke execute on all functions in schema rules from public, anon, authenticated
 
 grant usage on schema public, rules to anon, authenticated, service_role;
 
--- Without an account.
+-- Anonymous users.
 grant select on
   public.app_banners, public.geyser_supported_versions, public.mod_search_blocklist, public.mod_supported_versions,
   public.policy_updates, public.server_banlist, public.server_whitelist, public.servers, public.users
   to anon;
--- Row rules run with the rights of the role that asks.
+-- Row rules run with the rights of the calling role.
 grant execute on function rules.has_access to anon;
 
 -- Signed-in users.
@@ -60,7 +60,7 @@ grant execute on function
   rules.owns_server
   to authenticated;
 
--- The web interface, past the row rules.
+-- The web interface, which ignores the row rules.
 grant select on
   public.app_banners, public.backup_settings, public.backups, public.files, public.friends,
   public.geyser_supported_versions, public.mc_accounts, public.mod_search_blocklist, public.mod_supported_versions,

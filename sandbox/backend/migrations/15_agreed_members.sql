@@ -1,7 +1,7 @@
--- What users could still do to others by their own rows: end their applications, fill their screens, keep a role.
+-- Further limits for rows that affect other users: they could crash applications, flood lists or keep a role.
 
--- Every application that shows these values loads them. Too long ones go first: one row that breaks a limit would stop
--- each statement that changes several rows.
+-- Other users' applications load these values. Existing values that are too long are removed first, because one invalid row
+-- would make every statement for several rows fail.
 update public.servers set required_mods = null where length(required_mods::text) > 500000;
 update public.servers set
   server_name = left(server_name, 200), server_url = left(server_url, 500), server_type = left(server_type, 100),
@@ -35,7 +35,7 @@ alter table public.servers_p2p_info add constraint servers_p2p_info_length check
     <= 5000
 ) not valid;
 
--- Others compare these times with the clock of the database. Only the web interface may bring one with it.
+-- Other users compare these times with the clock of the database, so only the web interface may set them.
 create or replace function rules.stamp_update() returns trigger
 language plpgsql set search_path = ''
 as $$
@@ -51,7 +51,7 @@ update public.servers set updated_at = now() where updated_at > now();
 update public.multihost_servers set updated_at = now() where updated_at > now();
 update public.properties set updated_at = now() where updated_at > now();
 
--- The list of public servers begins with those that have the most players.
+-- The list of public servers is sorted by the number of players.
 create function rules.limit_presence() returns trigger
 language plpgsql set search_path = ''
 as $$
@@ -68,7 +68,7 @@ create trigger limit_presence before insert or update on public.servers
 update public.servers set last_online = last_online
 where last_online > now() or online_player_count > least(coalesce(max_players, 20), 1000);
 
--- A member has agreed: as a friend of the owner, or by accepting an invitation to this server.
+-- A member must have agreed, as a friend of the owner or by accepting an invitation to this server.
 create or replace function rules.choose_role() returns trigger
 language plpgsql set search_path = ''
 as $$
@@ -96,7 +96,7 @@ $$;
 delete from public.multihost_server_users access
 where role <> 'guest' and not exists (select from public.multihost_servers where id = access.server_id);
 
--- A server that gets another owner: the former one is a member like all others, and can be removed.
+-- When a server gets a new owner, the former owner becomes an ordinary member, who can be removed.
 create function rules.follow_owner() returns trigger
 language plpgsql security definer set search_path = ''
 as $$
@@ -117,7 +117,7 @@ insert into public.multihost_server_users (server_id, user_id, role)
 select id, owner, 'owner' from public.multihost_servers join public.servers using (id)
 on conflict (server_id, user_id) do update set role = 'owner' where multihost_server_users.role <> 'owner';
 
--- Users ask about servers that they see, and do not fill the list of another user with requests.
+-- Users can only send requests about servers that they see, and only a limited number to each user.
 create or replace function public.create_notification(
   p_sender_id uuid,
   p_type text,
@@ -191,7 +191,7 @@ exception
 end
 $$;
 
--- The name of a server is told to those who were asked about it. A sender knew it before, or has no right to it.
+-- Only the receivers of a request get the name of its server. The sender either knows the name or has no right to it.
 create or replace view public.server_names as
   select id, server_name from public.servers
   where visibility = 'public' or owner = auth.uid() or rules.has_access(id)
@@ -199,8 +199,8 @@ create or replace view public.server_names as
       select from public.notifications where server_id = servers.id and receiver_id = auth.uid()
     );
 
--- For the web interface, when Microsoft has said that this player belongs to the user. Others may have described the
--- player before. Without a name, theirs stays.
+-- For the web interface, after Microsoft has confirmed that this player belongs to the user. Other users may have set a
+-- name before, which stays if no name is given.
 create function public.confirm_player(p_user_id uuid, p_uuid uuid, p_username text, p_xuid text) returns void
 language plpgsql security definer set search_path = ''
 as $$

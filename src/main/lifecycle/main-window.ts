@@ -25,9 +25,9 @@ let pendingMessage = () => {};
  * Sends something that the page must not miss. While the page is still loading, only the last message is
  * kept for it.
  */
-export function runWhenPageListens(tell: () => void): void {
-  if (pageListens) tell();
-  else pendingMessage = tell;
+export function runWhenPageListens(send: () => void): void {
+  if (pageListens) send();
+  else pendingMessage = send;
 }
 
 let markWindowReady = () => {};
@@ -99,7 +99,7 @@ export async function createWindow(host: Host, opening = openMainWindow(mainWind
   window.load({
     openLink: (url) =>
       void openLink(url).catch((error) => console.error('[Window] Could not open a link:', error)),
-    receive: (from, said) => void receiveFromPage(from, said),
+    receive: (from, message) => void receiveFromPage(from, message),
     loaded: (loaded) => setBroadcastRendererWindow(loaded),
     left: pageIsGone,
     mayClose: (closing) => mayClose(closing, host),

@@ -45,7 +45,7 @@ export interface MainWindowOptions {
 /** The callbacks of the window's page. */
 export interface PageHost {
   /** Called with each message of the page. */
-  receive(window: ShellWindow, said: FromPage): void;
+  receive(window: ShellWindow, message: FromPage): void;
   /** The page has loaded: at first, after a reload, and after a restart of the browser. */
   loaded(window: ShellWindow): void;
   /** The page has closed or reloads. Messages that it has not read are lost. */

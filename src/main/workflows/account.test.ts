@@ -32,16 +32,16 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true });
 });
 
-const hosts: { goodbyes(): Promise<void>; leave(): Promise<void> }[] = [];
+const hosts: { publishOffline(): Promise<void>; leave(): Promise<void> }[] = [];
 afterEach(async () => {
   for (const host of hosts.splice(0)) {
-    await host.goodbyes();
+    await host.publishOffline();
     await host.leave();
   }
 });
 beforeEach(() => cloud.behave());
 
-/** A host of its own with the account families. `userData`: that of an earlier one, which is then started anew. */
+/** Starts a host with the account services. `userData`: the folder of an earlier host, to restart it. */
 async function openHost(userData?: string) {
   process.argv = userData ? [...argv, `--user-data=${userData}`] : [...argv];
   const stage = await stageServers();
@@ -61,11 +61,11 @@ async function openHost(userData?: string) {
     workflows: accountWorkflows,
     desktop: {
       openLink: async (url) => {
-        if (!host.hasBrowser) throw new Error('There is no program for it');
+        if (!host.hasBrowser) throw new Error('No browser is installed');
         opened.push(url);
       },
     },
-    originalLink: (told) => told,
+    originalLink: (link) => link,
   });
   const { ask } = stage.page;
   const host = {
@@ -80,7 +80,7 @@ async function openHost(userData?: string) {
     user: () => getSupabaseCache().user,
     known: getSupabaseCache,
     headers: async () => ({ authorization: `Bearer ${await ensureFreshSupabaseAuth()}` }),
-    say: (channel: 'reply-guest-pinned', args: [readonly string[]]) =>
+    sendFromPage: (channel: 'reply-guest-pinned', args: [readonly string[]]) =>
       receiveFromPage(stage.page.window, { kind: 'message', channel, args }),
     async signIn(email: string) {
       await host.ask('AUTH_SEND_MAGIC_LINK', { email });
@@ -90,7 +90,7 @@ async function openHost(userData?: string) {
         token: `${code.slice(0, 3)} ${code.slice(3)}`,
       });
     },
-    async goodbyes() {
+    async publishOffline() {
       const step = quitSteps.find(({ name }) => name === 'publish offline state');
       await step?.run({ hurry: new AbortController().signal } as never, new AbortController().signal);
     },
@@ -103,13 +103,13 @@ const statusOf = async (email: string) =>
   (await cloud.query<{ status: string }>('select status from users where id = $1', [userIdOf(email)]))[0]
     ?.status;
 
-/** A link that brings the tokens of this account, as every web page can open it. */
+/** A link with the tokens of an account. Any web page could open such a link. */
 async function linkOf(email: string): Promise<string> {
   const { access_token, refresh_token } = await cloud.accounts.open(email);
   return `${RETURN}#${new URLSearchParams({ access_token, refresh_token })}`;
 }
 
-it('signs in with a mailed code, is there for friends, and leaves nothing behind at the end', async () => {
+it('signs in with a mailed code, appears online to friends, and removes the stored sign-in on sign-out', async () => {
   const host = await openHost();
   expect(await host.ask('AUTH_VERIFY_OTP', { email: MARA, token: '12 34 5' })).toMatchObject({
     error: 'Enter the 6-digit code from your email',
@@ -119,7 +119,7 @@ it('signs in with a mailed code, is there for friends, and leaves nothing behind
   expect(host.page.heard('AUTH_SIGNED_IN')).toEqual([{ session: { user } }]);
   expect(host.user()).toMatchObject({ id: user.id, email: MARA });
   await host.page.until(() => host.page.heard('request-guest-pinned').length);
-  await host.say('reply-guest-pinned', [['bay', 'cove', 'bay']]);
+  await host.sendFromPage('reply-guest-pinned', [['bay', 'cove', 'bay']]);
   await vi.waitFor(() => expect(host.user()?.pinned_servers).toEqual(['bay', 'cove']), 5000);
   await vi.waitFor(async () => expect(await statusOf(MARA)).toBe('online'), 5000);
 
@@ -128,7 +128,7 @@ it('signs in with a mailed code, is there for friends, and leaves nothing behind
   expect(secret).toContain(MARA);
   expect(JSON.stringify(host.page.said)).not.toContain(secret);
 
-  await host.goodbyes();
+  await host.publishOffline();
   expect(await statusOf(MARA)).toBe('offline');
 
   const next = await openHost(host.userData);
@@ -145,7 +145,7 @@ it('signs in with a mailed code, is there for friends, and leaves nothing behind
   expect(readFileSync(join(host.userData, 'supabase-auth.json'), 'utf8')).toBe('{}');
 });
 
-it('asks before a link with tokens signs somebody in, also while a sign-in is under way', async () => {
+it('asks the user before a link with tokens signs in, even during another sign-in', async () => {
   const host = await openHost();
   const take = (link: unknown, isAgreed?: boolean) => host.ask('AUTH_PROCESS_DEEP_LINK', link, isAgreed);
   const locationOf = async (url: string) =>
@@ -154,7 +154,7 @@ it('asks before a link with tokens signs somebody in, also while a sign-in is un
   const link = await linkOf(eve);
   const unasked = { success: false, failure: { code: 'signInLinkUnasked', values: { email: eve } } };
 
-  // What began here comes back with a code, and is taken at once.
+  // A sign-in that this host started returns with a code, and needs no question.
   await host.ask('AUTH_SEND_MAGIC_LINK', { email: MARA });
   expect(await take(link)).toMatchObject(unasked);
   expect(host.user()).toBeUndefined();
@@ -174,7 +174,7 @@ it('asks before a link with tokens signs somebody in, also while a sign-in is un
   expect(host.user()?.id).toBe(userIdOf(eve));
 });
 
-it('finishes a mailed sign-in although another one was begun by way of Google meanwhile, and the other way round', async () => {
+it('finishes a mailed sign-in although a Google sign-in was started meanwhile, and vice versa', async () => {
   const host = await openHost();
   const follow = async (url: string) =>
     host.ask('AUTH_PROCESS_DEEP_LINK', (await fetch(url, { redirect: 'manual' })).headers.get('location'));
@@ -189,7 +189,7 @@ it('finishes a mailed sign-in although another one was begun by way of Google me
   await host.ask('AUTH_SEND_MAGIC_LINK', { email: OWEN });
   expect(await follow(google)).toMatchObject({ session: { user: { email: 'someone@google.example' } } });
   await host.ask('auth-sign-out');
-  // What was begun before the sign-out, or on another computer, is of no use.
+  // Links from before a sign-out, or from another computer, are invalid.
   expect(await follow(mail)).toMatchObject({ failure: { code: 'signInLinkOfOthers' } });
   await begin();
   const other = await openHost();
@@ -201,7 +201,7 @@ it('finishes a mailed sign-in although another one was begun by way of Google me
   });
 });
 
-it('tells friends at once that somebody has left whom another one has followed here', async () => {
+it('shows the previous user as offline at once when another user signs in', async () => {
   const [NINA, OTTO] = ['nina@example.org', 'otto@example.org'];
   const host = await openHost();
   await host.signIn(NINA);
@@ -216,7 +216,7 @@ it('tells friends at once that somebody has left whom another one has followed h
   expect(host.user()?.id).toBe(userIdOf(OTTO));
 });
 
-it('shows the servers of this computer to others, and deletes nothing when the list cannot be read', async () => {
+it('publishes the servers of this computer, and deletes no rows when the local list is damaged', async () => {
   const host = await openHost();
   const folder = await host.addServer('cove', {}, { properties: { 'white-list': true, 'max-players': 7 } });
   writeFileSync(join(folder, 'whitelist.json'), '[{"uuid":"u1","name":"Ada"},{"uuid":"u2","name":"Bo"}]');
@@ -248,11 +248,11 @@ it('shows the servers of this computer to others, and deletes nothing when the l
   await vi.waitFor(async () => expect(await players()).toEqual(['Bo']), 5000);
   expect(await rows()).toMatchObject([{ version: running?.['version'] }]);
   await host.runtime.stopExistingServer('cove', { waitForFullState: true });
-  await host.goodbyes();
+  await host.publishOffline();
   expect(await rows()).toMatchObject([{ status: 'offline', version: '1.0', last_online: expect.anything() }]);
   expect(await statusOf(OWEN)).toBe('offline');
 
-  // Started anew, there is nothing to write; and a damaged list says nothing about the servers.
+  // After a restart without changes, only the online status is written.
   const writes = () =>
     cloud.requests.filter(({ method, path }) => method !== 'GET' && !path.includes('/rpc/'));
   const before = writes().length;
@@ -261,7 +261,7 @@ it('shows the servers of this computer to others, and deletes nothing when the l
   await next.list.readServerList();
   await next.runtime.startWatchers('cove');
   await vi.waitFor(async () => expect(await statusOf(OWEN)).toBe('online'), 5000);
-  await next.goodbyes();
+  await next.publishOffline();
   expect(
     writes()
       .slice(before)
@@ -275,7 +275,7 @@ it('shows the servers of this computer to others, and deletes nothing when the l
   await damaged.resumeSession();
   await damaged.list.readServerList();
   await vi.waitFor(async () => expect(await statusOf(OWEN)).toBe('online'), 5000);
-  await damaged.goodbyes();
+  await damaged.publishOffline();
   expect(await rows()).toHaveLength(1);
 
   const names = async () => (await rows()).map(({ server_name }) => server_name).sort();
@@ -283,7 +283,7 @@ it('shows the servers of this computer to others, and deletes nothing when the l
   await vi.waitFor(async () => expect(await names()).toEqual(['Bay', 'cove']), 5000);
   await damaged.ask('auth-sign-out');
 
-  // What was removed while nobody was signed in goes with the next sign-in, and nothing else.
+  // A server removed while signed out disappears with the next sign-in.
   const last = await openHost(host.userData);
   await last.list.readServerList();
   expect(await last.list.removeServerByIdMain('bay')).toMatchObject({ success: true });
@@ -291,7 +291,7 @@ it('shows the servers of this computer to others, and deletes nothing when the l
   await vi.waitFor(async () => expect(await names()).toEqual(['cove']), 5000);
 });
 
-it('leaves no server online that runs on after a sign-out, and shows it again with the next sign-in', async () => {
+it('shows a running server as offline after a sign-out, and as online after the next sign-in', async () => {
   const host = await openHost();
   await host.addServer('pier');
   await host.signIn(OWEN);
@@ -318,7 +318,7 @@ it('leaves no server online that runs on after a sign-out, and shows it again wi
   await host.runtime.stopExistingServer('pier', { waitForFullState: true });
 });
 
-it('does not speak for a friend who hosts the world of a shared server', async () => {
+it('does not overwrite the status of a shared server that a friend hosts', async () => {
   const host = await openHost();
   const [mara, owen] = await Promise.all([MARA, OWEN].map((email) => cloud.accounts.open(email)));
   const id = randomUUID();
@@ -340,20 +340,20 @@ it('does not speak for a friend who hosts the world of a shared server', async (
   expect(await row()).toMatchObject({ status: 'online', server_url: 'owen.test', install_id: 'of Owen' });
 });
 
-/** Makes the stored access token one that has come to its end. */
+/** Makes the stored access token look expired. */
 function expire(userData: string): void {
   const file = join(userData, 'supabase-auth.json');
   const expired = readFileSync(file, 'utf8').replace(/(expires_at\\":)\d+/, '$11');
-  writeFileSync(`${file}.new`, expired); // a host that runs may be reading it
+  writeFileSync(`${file}.new`, expired); // a running host may be reading the file
   renameSync(`${file}.new`, file);
 }
 
-it('stays signed in while the sign-in service cannot be reached, and not when it has ended the session', async () => {
+it('stays signed in while the sign-in service is unreachable, but not after the service has ended the session', async () => {
   const first = await openHost();
   await first.signIn(MARA);
-  await first.goodbyes();
+  await first.publishOffline();
   expire(first.userData);
-  cloud.behave({ refuse: 403 }); // as the page of a hotel's network does
+  cloud.behave({ refuse: 403 }); // like the login page of a hotel network
   const host = await openHost(first.userData);
   await host.resumeSession();
   await sleep(500);
@@ -368,10 +368,10 @@ it('stays signed in while the sign-in service cannot be reached, and not when it
   await vi.waitFor(() => expect(host.user()).toBeUndefined());
 });
 
-it('lets somebody sign out who is out of reach', async () => {
+it('lets the user sign out while offline', async () => {
   const first = await openHost();
   await first.signIn(MARA);
-  await first.goodbyes();
+  await first.publishOffline();
   expire(first.userData);
   cloud.behave({ refuse: 'connection' });
   const host = await openHost(first.userData);
@@ -386,7 +386,7 @@ it('lets somebody sign out who is out of reach', async () => {
   cloud.behave();
 });
 
-it('goes on reading the account when its rows cannot be had at once, and says so', async () => {
+it('warns when the account data is not available at once, and keeps trying', async () => {
   const host = await openHost();
   cloud.behave({ route: 'GET /rest/v1/:name', refuse: 503 });
   expect(await host.signIn(MARA)).toMatchObject({ success: true, warnings: [{ code: 'accountDataLate' }] });
@@ -395,7 +395,7 @@ it('goes on reading the account when its rows cannot be had at once, and says so
   await vi.waitFor(() => expect(host.user()).toBeDefined(), 20_000);
 });
 
-it('changes the profile, and who has access to a server, with the rights of each account', async () => {
+it('changes the profile and the members of a server within the rights of each account', async () => {
   const [mara, owen] = [await openHost(), await openHost()];
   await mara.signIn(MARA);
   await owen.signIn(OWEN);
@@ -447,7 +447,7 @@ it('changes the profile, and who has access to a server, with the rights of each
   expect(await owen.ask('cloud-remove-server-user', others)).toMatchObject({
     failure: { code: 'memberNotRemoved' },
   });
-  // Also when the answer to the first attempt was lost.
+  // The second attempt simulates a lost response to the first.
   for (const _attempt of [1, 2]) {
     expect(await owen.ask('cloud-leave-phantom-server', { serverId })).toEqual(done);
   }

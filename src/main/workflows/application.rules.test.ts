@@ -10,7 +10,7 @@ it.each([
   ['servers at the start', serverSteps],
   ['quitting', quitSteps],
   ['launching the game', launchGame],
-])('every step comes after those that it needs: %s', (_workflow, steps) => {
+])('every step runs after the steps that it needs: %s', (_workflow, steps) => {
   const names = steps.map(({ name }) => name);
   expect(new Set(names).size).toBe(names.length);
   for (const [index, { after = [] }] of steps.entries()) {
@@ -18,9 +18,9 @@ it.each([
   }
 });
 
-it('no step of quitting waits for ever, and only worlds and the lock count when the system ends', () => {
+it('every quit step has a time limit, and a system shutdown only saves worlds and releases the lock', () => {
   const [games, ...others] = quitSteps;
-  expect(games?.name).toBe('end games and creations'); // each of its own has a limit
+  expect(games?.name).toBe('end games and creations'); // its parts have their own limits
   expect(others.filter(({ limitMs }) => limitMs === undefined)).toEqual([]);
   expect(others.filter(({ skipFor }) => !skipFor?.includes('system')).map(({ name }) => name)).toEqual([
     'release instance lock',

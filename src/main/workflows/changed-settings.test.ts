@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => stage.leave());
 
-it('changed settings reach a world before the game opens it, and a damaged one is left to the game', async () => {
+it('writes changed settings to a world before the game opens it, and leaves a damaged world unchanged', async () => {
   const { startExistingServer, stopExistingServer } = stage.runtime;
   const folder = await stage.addServer('settled');
   const level = join(folder, 'world', 'level.dat');

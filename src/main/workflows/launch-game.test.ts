@@ -27,7 +27,7 @@ import { openHost } from '../services/online/invitations/testing/host';
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const [mara] = PLAYERS;
-if (!mara) throw new Error('The stand-in knows nobody');
+if (!mara) throw new Error('The stand-in has no players');
 const MARA_ID = '01234567-89ab-cdef-0123-456789abcdef';
 const cloud = new HostedBackend();
 const [accounts, catalogue] = [microsoft(), modrinth()];
@@ -42,7 +42,7 @@ beforeAll(async () => {
   await Promise.all(standIns.map((standIn) => standIn.start()));
   const file = join(home, 'services.json');
   writeServicesFile(standIns, file);
-  // The stand-in has no mod for ways to friends: any will do. A launcher renews only what ids of one's own have given.
+  // Any mod can replace the peer-to-peer mod here. The launcher only renews tokens of a custom application id.
   const services = JSON.parse(readFileSync(file, 'utf8'));
   services.peerModProject = 'Lantern1';
   services.microsoft.applicationId = '5d1b2f6e-0000-4000-8000-000000000000';
@@ -67,7 +67,7 @@ beforeAll(async () => {
 });
 afterEach(async () => {
   await host.ask('client-launch-cancel');
-  // Games of earlier launches go on.
+  // A cancellation does not end the games of earlier launches.
   for (const { pid, game } of launcher.calls) {
     for (const id of [pid, game]) if (isAlive(id)) process.kill(id, 'SIGKILL');
   }
@@ -102,14 +102,14 @@ async function nextCall(before: number) {
 }
 const optionOf = (args: readonly string[], name: string) => args[args.indexOf(name) + 1];
 
-it('one press starts the game, signed in, with the mods of the server and joined to it', async () => {
+it('one click starts the game with a sign-in and the mods of the server, and joins the server', async () => {
   const refreshToken = accounts.issue(mara);
   const renewsTo = { refreshToken, accessToken: 'eyJhbGciOiJub25lIn0.eyJuZXciOjF9.a-b_c' };
   launcher.order({ says: ['Hello', '', 'Bye'], exitCode: 3, afterMs: 1000, renewsTo });
   const launchSuccessToast = { title: 'Launching Minecraft', description: 'Joining Cove' };
   const options = { ...COVE, serverAddress: 'cove.example.org:25570', requiredMods: [LANTERN] };
   expect(await launch({ ...options, launchSuccessToast })).toEqual({ success: true });
-  expect(existsSync(accountFile)).toBe(false); // also when the application ends before the game
+  expect(existsSync(accountFile)).toBe(false); // not left behind if the application ends before the game
   const { args, cwd, account } = await nextCall(0);
   expect(cwd).toBe(join(home, 'VezorIvarive/cove-client-instance'));
   expect(existsSync(join(cwd, 'mods/lantern-lights-2.1.0.jar'))).toBe(true);
@@ -134,7 +134,7 @@ it('one press starts the game, signed in, with the mods of the server and joined
   expect(JSON.stringify(host.page.said)).not.toContain(renewsTo.accessToken);
 });
 
-it('a server that names only the pack it was made from lets its players have theirs', async () => {
+it('players get the client modpack of a server that only names its modpack', async () => {
   const pack = { type: 'modpack', source: 'curseforge', name: 'Underground', fileName: 'Underground' };
   const before = launcher.calls.length;
   const requiredMods = [{ ...pack, id: '520000', fileID: '5200001' }];
@@ -143,7 +143,7 @@ it('a server that names only the pack it was made from lets its players have the
   expect(existsSync(join(cwd, 'mods/deep-caves-1.4.0.jar'))).toBe(true);
 });
 
-it('a token that launcher and game write down is neither shown nor kept', async () => {
+it('hides tokens in the output of the launcher and the game, and deletes logs with tokens', async () => {
   const { getActiveLaunchSession } = await import('../services/game/accounts');
   const { accessToken } = await getActiveLaunchSession();
   launcher.order({ says: [`(Session ID is token:${accessToken}:x)`], exitCode: 1 });
@@ -156,7 +156,7 @@ it('a token that launcher and game write down is neither shown nor kept', async 
   expect(readdirSync(join((await nextCall(before)).cwd, 'logs'))).toEqual([]);
 });
 
-it('the player sees how the launcher fetches the game, which runs only afterwards', async () => {
+it('shows the progress of the game download, and reports the launch only afterwards', async () => {
   launcher.order({ fetchMs: 1500 });
   const launched = launch(COVE);
   const passing = () =>
@@ -167,14 +167,14 @@ it('the player sees how the launcher fetches the game, which runs only afterward
   expect(host.page.heard('client-launch-ready')).toEqual([]);
   host.page.said.length = 0;
   family.sendClientLaunch();
-  expect(passing()).toHaveLength(1); // a page that was loaded anew hears the last one alone
+  expect(passing()).toHaveLength(1); // a reloaded page only gets the last line
   expect(await launched).toEqual({ success: true });
   expect(passing().length).toBeLessThan(10);
   expect(host.page.heard('client-launch-ready')).toHaveLength(1);
   expect(lines()).toContain('[  OK  ] Downloaded 50 files');
 });
 
-it('a cancelled launcher fetches nothing more, and leaves no sign-in behind', async () => {
+it('a cancelled launcher stops the download and leaves no sign-in behind', async () => {
   const before = launcher.calls.length;
   launcher.order({ fetchMs: 1500 });
   const launched = launch(COVE);
@@ -187,16 +187,20 @@ it('a cancelled launcher fetches nothing more, and leaves no sign-in behind', as
   expect(launcher.calls).toHaveLength(before);
 });
 
-it('a launcher that finds no game says why, also to a page that was loaded anew', async () => {
+it('reports why the launcher found no game, even after a reload of the page', async () => {
   const detail = '[FAILED] No version 99';
   launcher.order({ refuses: 'No version 99' });
   const answer = await launch(COVE);
   expect(answer).toMatchObject({ success: false, failure: { code: 'gameNotLaunched', values: { detail } } });
   expect(ends()).toEqual([{ exitCode: null, refusal: answer }]);
   expect(host.page.heard('client-launch-ready')).toEqual([]);
+
+  launcher.order({ refuses: '' });
+  const failure = { code: 'launcherEndedSilently', values: { exitCode: 1 } };
+  expect(await launch(COVE)).toMatchObject({ success: false, failure });
 });
 
-it('a cancelled download ends at once, and the next launch does not wait behind it', async () => {
+it('a cancelled download ends at once and does not delay the next launch', async () => {
   const before = launcher.calls.length;
   catalogue.behave({ route: 'GET /data/:project/versions/:id/:file', bytesPerSecond: 10 });
   const gears = {
@@ -214,8 +218,8 @@ it('a cancelled download ends at once, and the next launch does not wait behind 
   const other = launch({ ...COVE, serverId: 'bay', guest: true });
   expect(await slow).toEqual({ success: false, cancelled: true });
   expect(await other).toEqual({ success: true });
-  const told = host.page.said.flatMap((said) => (said.kind === 'event' ? said.channel : []));
-  const order = told.filter((channel) => /launch-(?:started|ended|ready)$/.test(channel));
+  const channels = host.page.said.flatMap((said) => (said.kind === 'event' ? said.channel : []));
+  const order = channels.filter((channel) => /launch-(?:started|ended|ready)$/.test(channel));
   expect(order).toEqual(['started', 'ended', 'started', 'ready'].map((what) => `client-launch-${what}`));
   expect(ends()).toEqual([{ exitCode: null, cancelled: true }]);
   const { args, account } = await nextCall(before);
@@ -233,7 +237,7 @@ it('cancelling ends the game with its launcher', async () => {
   expect([pid, game].filter(isAlive)).toEqual([]);
 });
 
-it('a game that is being played outlives other launches and the application', async () => {
+it('a running game survives other launches and the end of the application', async () => {
   const before = launcher.calls.length;
   await launch(COVE);
   const { game } = await nextCall(before);
@@ -243,7 +247,7 @@ it('a game that is being played outlives other launches and the application', as
   expect(isAlive(game)).toBe(true);
 });
 
-it('cancelling spares a game that was started before in the same folder', async () => {
+it('cancelling does not end an earlier game in the same folder', async () => {
   const before = launcher.calls.length;
   await launch(COVE);
   await launch(COVE);
@@ -275,15 +279,15 @@ it('quitting right after a cancellation waits until a stubborn launcher is gone'
   }
 });
 
-it('a page that was loaded anew hears of the launch under way', async () => {
+it('a reloaded page shows the current launch', async () => {
   catalogue.behave({ delayMs: 20_000 });
   const launched = launch({ ...COVE, requiredMods: [{ ...LANTERN, id: 'GearsMod', modVersion: 'latest' }] });
   await host.page.until(() => lines().includes('Syncing client mods...') || lines().length > 1);
-  const told = lines();
+  const before = lines();
   host.page.said.length = 0;
   family.sendClientLaunch();
   expect(host.page.heard('client-launch-started')).toHaveLength(1);
-  expect(lines()).toEqual(told);
+  expect(lines()).toEqual(before);
   await host.ask('client-launch-cancel');
   expect(await launched).toEqual({ success: false, cancelled: true });
   host.page.said.length = 0;
@@ -291,7 +295,7 @@ it('a page that was loaded anew hears of the launch under way', async () => {
   expect(host.page.said).toEqual([]);
 });
 
-it('what the player has set up moves along when the server is linked to the cloud', async () => {
+it('keeps the game settings of the player when the server is linked to the cloud', async () => {
   const before = launcher.calls.length;
   await host.addServer('bay', {});
   const join = { ...COVE, serverId: 'bay' };
@@ -300,7 +304,7 @@ it('what the player has set up moves along when the server is linked to the clou
   writeFileSync(`${cwd}/options.txt`, 'fov:1.0\nnarrator:0\n');
   const linked = { ...join, supabaseServerId: 'cloud-bay' };
   await launch(linked);
-  expect((await nextCall(before + 1)).cwd).toBe(cwd); // somebody plays there
+  expect((await nextCall(before + 1)).cwd).toBe(cwd); // a game is still running in this folder
   const playing = launcher.calls.flatMap(({ pid, game }) => [pid, game]).filter(isAlive);
   for (const id of playing) process.kill(id, 'SIGKILL');
   await vi.waitFor(() => expect(playing.filter(isAlive)).toEqual([]), 5000);
@@ -321,7 +325,7 @@ async function addServer(fields: Readonly<Record<string, unknown>> = {}): Promis
   return id;
 }
 
-it('who is banned or not on the whitelist hears so before anything is fetched', async () => {
+it('refuses banned players and players missing on the whitelist before any download', async () => {
   const before = launcher.calls.length;
   const serverId = await addServer({ whitelist_enabled: true });
   const join = { ...COVE, serverId };
@@ -338,7 +342,7 @@ it('who is banned or not on the whitelist hears so before anything is fetched', 
     );
   await list('server_whitelist');
   expect(await launch(join)).toEqual({ success: true });
-  // A server that looks at no accounts has made the player's id from the name.
+  // In offline mode, a server calculates the player's id from the name.
   const nameAlone = await addServer({ whitelist_enabled: true, online_mode: false });
   const joinThere = { ...COVE, serverId: nameAlone };
   expect(await launch(joinThere)).toMatchObject({ notWhitelisted: true });
@@ -353,7 +357,7 @@ it('who is banned or not on the whitelist hears so before anything is fetched', 
   await nextCall(before + 2);
 });
 
-it('joins a friend directly, with what the game needs for it', async () => {
+it('joins a friend directly, with the mods for the direct connection', async () => {
   const before = launcher.calls.length;
   const serverId = await addServer();
   const [friend, self] = [userIdOf('mara@example.org'), host.id];
@@ -377,20 +381,20 @@ it('joins a friend directly, with what the game needs for it', async () => {
   const library = join(cwd, 'mods/fabric-api-0.116.7+1.21.1.jar');
   expect(existsSync(library)).toBe(true);
 
-  // The game would not start with what was made for the former version, whichever way it joins.
+  // The game would not start with a library for the old version.
   await launch({ ...COVE, serverId, serverAddress: 'bay.example.org', mcVersion: '1.20.1' });
   expect((await nextCall(before + 1)).args).toContain('--join-server');
   expect(existsSync(library)).toBe(false);
 });
 
-it('players get the library without which the mods of a new server do not start', async () => {
+it('players get the library that the mods of a new server need', async () => {
   const before = launcher.calls.length;
   const fit = { gameVersion: '1.21.1', loader: 'fabric' };
   await host.addServer('owls', { serverType: 'fabric', version: fit.gameVersion });
   expect(await host.runtime.startExistingServer('owls')).toEqual({ success: true });
   const { installFromModrinth } = await import('../services/content/installed');
   await installFromModrinth('owls', { 'night-owls': 'Night Owls' }, fit, 'server');
-  expect(await host.runtime.restartExistingServer('owls')).toEqual({ success: true }); // runs them from now on
+  expect(await host.runtime.restartExistingServer('owls')).toEqual({ success: true }); // loads the mods
   const { readServerList } = await import('../services/servers/list');
   const requiredMods = (await readServerList()).find(({ id }) => id === 'owls')?.required_mods;
   await launch({ ...COVE, serverId: 'owls', requiredMods });
@@ -421,7 +425,7 @@ it.each([
   if (java) expect(optionOf(args, '--jvm')).toContain(`jdk-${java}`);
 });
 
-it('a server of this computer is joined here while it runs here, with the mods of its folder', async () => {
+it('joins a server on this computer by its local address while it is running, with the mods of its folder', async () => {
   const cloudId = { supabaseLocalServerId: 'cloud-mill' };
   const port = await freePort();
   const game = { version: '1.20.4', properties: { 'server-port': port } };
@@ -440,7 +444,7 @@ it('a server of this computer is joined here while it runs here, with the mods o
   expect(existsSync(join(away.cwd, 'mods/wheel.jar'))).toBe(true);
   await host.runtime.startExistingServer('mill');
   await vi.waitFor(() => expect(host.runtime.getCachedServerStatus('mill')?.version).toBe('1.20.4'));
-  // What is saved for the next start does not count yet.
+  // The running server still uses the old port.
   const { updateServerProperties } = await import('../services/servers/properties');
   await updateServerProperties({ id: 'mill', serverPath }, { 'server-port': port + 1 });
   const { args } = await joined();
@@ -450,8 +454,8 @@ it('a server of this computer is joined here while it runs here, with the mods o
 }, 90_000);
 
 it.each<[string, ClientLaunchOptions, string]>([
-  ['an address that is none', { serverAddress: '--mc-dir=/' }, 'joinAddressUnclear'],
-  ['a version that is none', { mcVersion: '1.21:0.1 --x' }, 'gameVersionUnclear'],
+  ['an invalid address', { serverAddress: '--mc-dir=/' }, 'joinAddressUnclear'],
+  ['an invalid version', { mcVersion: '1.21:0.1 --x' }, 'gameVersionUnclear'],
 ])('%s is refused with a reason', async (_what, options, code) => {
   const refusal = await launch({ ...COVE, ...options });
   expect(refusal).toMatchObject({ success: false, failure: { code } });

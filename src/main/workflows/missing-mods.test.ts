@@ -14,7 +14,7 @@ beforeAll(async () => {
 });
 afterAll(() => stage.leave());
 
-it('no world is loaded without a mod that it needs, and it is once the mod can be had', async () => {
+it('loads a world only when all required mods are installed', async () => {
   const row = { type: 'mod', source: 'modrinth', id: 'Lantern1', name: 'Lantern Lights' };
   const required_mods = [{ ...row, versionId: 'LanternB', fileName: 'lantern.jar' }];
   const folder = await stage.addServer('modded', { required_mods });
@@ -34,7 +34,7 @@ it('no world is loaded without a mod that it needs, and it is once the mod can b
   expect(existsSync(join(folder, 'mods/lantern.jar'))).toBe(true);
 });
 
-it('a server runs without a plugin, and the player is told which one', async () => {
+it('starts a server without a missing plugin, and names the plugin', async () => {
   const row = { pluginSource: 'modrinth', projectId: 'Lantern1', slug: 'worlds', name: 'Worlds' } as const;
   const selectedPlugins = [{ ...row, versionId: 'LanternB', fileName: 'worlds.jar' }];
   await stage.addServer('plug', { serverType: 'paper', selectedPlugins });

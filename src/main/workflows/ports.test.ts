@@ -26,7 +26,7 @@ const portOf = (id: string) =>
 const becomes = (id: string, status: string) =>
   stage.page.until(() => stage.page.statuses(id).at(-1) === status);
 
-it('a server whose port is taken gets the next free one, keeps it from then on, and says so', async () => {
+it('a server whose port is taken gets the next free port, keeps it and warns the user', async () => {
   const { startExistingServer, restartExistingServer, stopExistingServer, sendCommand } = stage.runtime;
   const taken = await freePort();
   const stranger = createServer().listen(taken);
@@ -46,7 +46,7 @@ it('a server whose port is taken gets the next free one, keeps it from then on, 
   expect(await restartExistingServer('late-comer')).toEqual({ success: true });
   await sendCommand('late-comer', 'exit 1');
   await becomes('late-comer', 'offline');
-  // It comes back, and no other server takes its port in between.
+  // The crashed server restarts, and no other server takes its port meanwhile.
   writeFileSync(join(stage.folder, 'neighbour', 'server.properties'), `server-port=${port}`);
   expect(await startExistingServer('neighbour')).toMatchObject({ warnings: [{ code: 'portMoved' }] });
   await becomes('late-comer', 'online');
@@ -69,7 +69,7 @@ it('a Bedrock player from outside the home network joins', async () => {
   await stage.runtime.stopExistingServer('bedrock', { waitForFullState: true });
 });
 
-it('a copy that runs first leaves its port to the original', async () => {
+it('a copy of a server does not take the port of the original, even if the copy starts first', async () => {
   const port = await freePort();
   await stage.addServer('harbour', { startOnAppLaunch: true }, { properties: { 'server-port': port } });
   const copy = (await stage.page.ask('copy-server', { serverId: 'harbour' })) as ServerRecord;
@@ -80,11 +80,11 @@ it('a copy that runs first leaves its port to the original', async () => {
   expect(portOf('harbour')).toBe(port);
   await stage.runtime.stopExistingServer(copy.id, { waitForFullState: true });
   expect(await stage.runtime.startExistingServer(copy.id)).toEqual({ success: true });
-  expect(portOf('harbour-copy')).toBe(portOfCopy); // it is its own by now
+  expect(portOf('harbour-copy')).toBe(portOfCopy); // the copy keeps its port
   for (const id of [copy.id, 'harbour']) await stage.runtime.stopExistingServer(id);
 });
 
-it('two servers let Bedrock players in on ports of their own', async () => {
+it('two servers get different ports for Bedrock players', async () => {
   const config = (id: string) => join(stage.folder, id, 'plugins', 'Geyser-Spigot', 'config.yml');
   const taken = await freePort();
   const ids = ['first', 'second'];

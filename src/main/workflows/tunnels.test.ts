@@ -37,14 +37,14 @@ afterAll(() => stage.leave());
 const portOf = (id: string) =>
   Number(/server-port=(\d+)/.exec(readFileSync(join(stage.folder, id, 'server.properties'), 'utf8'))?.[1]);
 
-it('everybody can join while a server runs, and nobody meets what listens there after it', async () => {
+it('a tunnel is only open while its server runs, and never leads to another server', async () => {
   const { startExistingServer, stopExistingServer } = stage.runtime;
   await stage.addServer('open', { tunnels: [{ tunnelId, mainJava: true }] });
   expect(await startExistingServer('open')).toEqual({ success: true });
   const port = portOf('open');
   await vi.waitFor(() => expect(account.tunnels).toMatchObject([{ enabled: true, localPort: port }]));
 
-  // The service is not heard of when the server ends: its port stays away from others.
+  // While the tunnel cannot be closed, no other server may use the port.
   service.behave({ refuse: 'connection' });
   await stopExistingServer('open', { waitForFullState: true });
   await stage.addServer('stranger', {}, { properties: { 'server-port': port } });
@@ -55,7 +55,7 @@ it('everybody can join while a server runs, and nobody meets what listens there 
   await stopExistingServer('stranger', { waitForFullState: true });
 });
 
-it('a silent tunnel service holds up neither start nor stop, and the tunnel opens once it is back', async () => {
+it('an unavailable tunnel service delays neither start nor stop, and the tunnel opens later', async () => {
   const { startExistingServer, stopExistingServer, getLogCacheForServer } = stage.runtime;
   service.behave({ refuse: 503 });
   expect(await startExistingServer('open')).toEqual({ success: true });

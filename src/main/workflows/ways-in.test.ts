@@ -4,7 +4,7 @@ import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { router } from '../../../sandbox/stand-ins/router';
 import { stageServers } from '../services/servers/running/testing/stage';
 
-// The test computer may be in no network.
+// The test computer may have no network.
 vi.mock('../services/app/system-info/lan-address', () => ({ getLanIpv4: async () => '192.168.1.7' }));
 
 const [home, cloud, probes] = [router(), backend(), connectivity()];
@@ -22,7 +22,7 @@ beforeAll(async () => {
 });
 afterAll(() => stage.leave());
 
-it('a server is open to friends, and says whether others can come in, exactly while it runs', async () => {
+it('a server is reachable for friends, and reports its reachability, only while it runs', async () => {
   const { upsertTunnel, serverPortOf } = await import('../services/network/tunnels');
   const tunnels = [{ tunnelId: 'way', mainJava: true }];
   await stage.addServer('cove', { tunnels, supabaseLocalServerId: 'cloud-cove' });

@@ -21,7 +21,7 @@ import type { Run } from '../services/servers/running';
 import { serverWorkflows } from '.';
 import { buildHost, TestHost } from './testing/host';
 
-// Real programs take their time on a busy machine.
+// Real programs are slow on a busy machine.
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
 let folder: string;
@@ -46,7 +46,7 @@ async function addServer(id: string, fields: Partial<StoredServer> = {}, saveMs 
 
 const workflows: [string, readonly Step<Run>[]][] = Object.entries(serverWorkflows);
 
-it.each(workflows)('every step of "%s" comes after those that it needs', (_workflow, steps) => {
+it.each(workflows)('every step of "%s" runs after the steps that it needs', (_workflow, steps) => {
   const names = steps.map(({ name }) => name);
   expect(new Set(names).size).toBe(names.length);
   for (const [index, { after = [] }] of steps.entries()) {
@@ -54,7 +54,7 @@ it.each(workflows)('every step of "%s" comes after those that it needs', (_workf
   }
 });
 
-/** The programs that work in a folder: its game, and nobody else. */
+/** The processes whose working directory is this folder. */
 const gamesIn = (place: string) =>
   readdirSync('/proc').filter((pid) => {
     try {
@@ -65,7 +65,7 @@ const gamesIn = (place: string) =>
   });
 
 it.runIf(process.platform === 'linux')(
-  'a start that was killed after any step is settled by the next one',
+  'the next start recovers from a start that was killed after any step',
   async () => {
     const steps = serverWorkflows.start.map(({ name }) => name);
     const servers = await Promise.all(steps.map((step) => addServer(`killed after ${step}`)));
@@ -117,7 +117,7 @@ it.runIf(process.platform === 'win32')(
   },
 );
 
-it('a start does not wait for outside services that accept and stay silent', async () => {
+it('a start does not wait for external services that accept connections but never respond', async () => {
   const sockets: Socket[] = [];
   const silent = createServer((socket) => void sockets.push(socket.on('error', () => {})));
   await new Promise<void>((resolve) => silent.listen(0, '127.0.0.1', resolve));
@@ -139,7 +139,7 @@ it('a start does not wait for outside services that accept and stay silent', asy
   const [said] = await host.hears(1);
   expect(said).not.toHaveProperty('error');
   expect(sockets.length).toBeGreaterThan(0);
-  // Together 4 s, and the start itself; a single request would wait 15 s for its answer.
+  // All requests share 4 s, besides the start itself. A single request alone would wait 15 s.
   expect(said).toHaveProperty('ms');
   expect((said as { ms: number }).ms).toBeLessThan(14_000);
 });

@@ -4,6 +4,8 @@ export const GAME_LAUNCH_FAILURES = {
     'PortableMC binary not found at: {{path}}\nIt comes with VezorIvarive. Look whether an antivirus program has taken it away, and install VezorIvarive again.',
   launcherUnsupported: 'Unsupported platform: {{platform}}. Supported platforms are: win32, darwin, linux.',
   launcherAccountNotWritten: 'Failed to write PortableMC MSA database: {{detail}}',
+  launcherEndedSilently:
+    'The program that starts Minecraft ended without a message (exit code {{exitCode}}). Join again. If that does not help, install VezorIvarive again.',
   gameNotLaunched:
     'Minecraft could not be fetched or started. Look at your internet connection, then join again.\n{{detail}}',
   playerBanned: 'You are banned from this server.',

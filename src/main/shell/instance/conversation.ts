@@ -11,7 +11,7 @@ const MAX_MESSAGE = 4 * 1024 * 1024;
 export type Outcome = { readonly ending: boolean } | 'silent' | 'hung up' | 'gone';
 
 /** A message is one line of JSON. */
-function readMessage(socket: Socket, take: (message: unknown) => void): void {
+function readMessage(socket: Socket, onMessage: (message: unknown) => void): void {
   let text = '';
   socket.setEncoding('utf8');
   socket.on('data', (part: string) => {
@@ -20,7 +20,7 @@ function readMessage(socket: Socket, take: (message: unknown) => void): void {
     if (end < 0 && text.length < MAX_MESSAGE) return;
     socket.removeAllListeners('data');
     try {
-      take(JSON.parse(text.slice(0, end)));
+      onMessage(JSON.parse(text.slice(0, end)));
     } catch {
       socket.destroy();
     }

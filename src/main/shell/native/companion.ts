@@ -48,15 +48,15 @@ type CompanionMessage =
 
 /** Parses a line of output. Undefined when it is neither an answer nor an event. */
 function parseMessage(line: string): CompanionMessage | undefined {
-  let said: unknown;
+  let message: unknown;
   try {
-    said = JSON.parse(line);
+    message = JSON.parse(line);
   } catch {
     return undefined;
   }
-  if (typeof said !== 'object' || said === null) return undefined;
-  const { id, ok, value, error, event } = said as Record<string, unknown>;
-  if (typeof event === 'string') return { event, details: said as Details };
+  if (typeof message !== 'object' || message === null) return undefined;
+  const { id, ok, value, error, event } = message as Record<string, unknown>;
+  if (typeof event === 'string') return { event, details: message as Details };
   if (typeof id !== 'number') return undefined;
   if (ok === true) return { id, value };
   return ok === false ? { id, error: typeof error === 'string' ? error : 'No reason given' } : undefined;
@@ -206,22 +206,22 @@ export class Companion {
   }
 
   #handleLine(child: ChildProcessWithoutNullStreams, line: string): void {
-    const said = parseMessage(line);
-    if (!said) {
+    const message = parseMessage(line);
+    if (!message) {
       console.warn('[Desktop] The companion printed an unexpected line:', line.slice(0, 200));
       return;
     }
-    if ('event' in said) {
-      if (said.event === 'ready') this.#markReady(child);
-      this.#emit(said.event, said.details);
+    if ('event' in message) {
+      if (message.event === 'ready') this.#markReady(child);
+      this.#emit(message.event, message.details);
       return;
     }
-    const waiting = this.#waiting.get(said.id);
+    const waiting = this.#waiting.get(message.id);
     if (!waiting) return;
-    this.#waiting.delete(said.id);
+    this.#waiting.delete(message.id);
     clearTimeout(waiting.timer);
-    if ('error' in said) waiting.reject(new Refusal(said.error));
-    else waiting.resolve(said.value);
+    if ('error' in message) waiting.reject(new Refusal(message.error));
+    else waiting.resolve(message.value);
   }
 
   #emit(event: string, details: Details): void {

@@ -59,7 +59,7 @@ class CompanionTray implements Tray {
     this.#tooltip = options.title;
     const isMine = ({ tray }: Details) => tray === options.id;
     this.#unlisten = [
-      companion.listen('tray.click', (said) => isMine(said) && options.click?.()),
+      companion.listen('tray.click', (details) => isMine(details) && options.click?.()),
       companion.listen('tray.menu', (said) => isMine(said) && this.#handleClick(said)),
     ];
   }

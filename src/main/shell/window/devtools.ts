@@ -81,7 +81,7 @@ export class DevTools {
   /** Listens to events of the browser or of one page. The returned function removes the listener. */
   on<Name extends EventName>(
     name: Name,
-    listener: (told: Events[Name]) => void,
+    listener: (params: Events[Name]) => void,
     sessionId?: string,
   ): () => void {
     const key = `${sessionId ?? ''} ${name}`;

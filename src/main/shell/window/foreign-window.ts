@@ -28,7 +28,7 @@ function followDownloads(page: PageSession, folder: string): (listener: Listener
     const download = begun.get(guid);
     if (!download) return;
     if (state !== 'inProgress') begun.delete(guid);
-    const told: WindowDownload = {
+    const event: WindowDownload = {
       id: guid,
       url: download.url,
       suggestedName: download.suggestedFilename,
@@ -37,7 +37,7 @@ function followDownloads(page: PageSession, folder: string): (listener: Listener
       totalBytes,
       ...(state === 'completed' && { path: join(folder, guid) }),
     };
-    for (const listener of listeners) listener(told);
+    for (const listener of listeners) listener(event);
   });
   return (listener) => {
     listeners.add(listener);

@@ -46,6 +46,6 @@ async function createSilentPage(): Promise<StartPage> {
 }
 
 export async function openStartPage(display: Display, color: string): Promise<StartPage> {
-  const isUnseen = display === 'x11' || display === 'none';
-  return isUnseen ? createSilentPage().catch(() => createColouredPage(color)) : createColouredPage(color);
+  const isHidden = display === 'x11' || display === 'none';
+  return isHidden ? createSilentPage().catch(() => createColouredPage(color)) : createColouredPage(color);
 }

@@ -28,12 +28,12 @@ export async function passPicture(
   session: PageSession,
   { requestId, responseStatusCode = 200, responseHeaders = [] }: Events['Fetch.requestPaused'],
 ): Promise<void> {
-  const taken = await session.send('Fetch.takeResponseBodyAsStream', { requestId }).catch(() => undefined); // a redirect has no body
-  if (!taken && responseStatusCode >= 300 && responseStatusCode < 400) {
+  const response = await session.send('Fetch.takeResponseBodyAsStream', { requestId }).catch(() => undefined); // a redirect has no body
+  if (!response && responseStatusCode >= 300 && responseStatusCode < 400) {
     await session.send('Fetch.continueRequest', { requestId });
     return;
   }
-  const body = taken && (await readAll(session, taken.stream).catch(() => undefined));
+  const body = response && (await readAll(session, response.stream).catch(() => undefined));
   if (!body || !isShowable(body)) {
     await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     return;

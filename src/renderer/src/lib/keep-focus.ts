@@ -3,6 +3,7 @@ const LAYER = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox], [
 const ROW = 'li, tbody, article, [role=listitem], [role=row]';
 const CONTROL = 'button, a[href], input, select, textarea, [tabindex="0"]';
 const HEADING = 'h1, h2, h3';
+const REGION = 'section, aside, nav, [role=tabpanel]';
 
 /** The focused element and its surroundings, from which the nearest element can be found if it is removed. */
 interface Place {
@@ -51,7 +52,7 @@ function headingIn(part: Element): HTMLElement | undefined {
   return heading && (controlIn(heading) ?? heading);
 }
 
-/** The element itself, else a control in its row, in the next row, or the heading above. */
+/** The element itself, else a control in its row or in the next row, else the heading of the region around it. */
 function nearest({ element, around, layer, before }: Place): HTMLElement | undefined {
   if (canTakeFocus(element)) return element;
   if (layer && !isShown(layer)) return before && nearest(before);
@@ -64,6 +65,9 @@ function nearest({ element, around, layer, before }: Place): HTMLElement | undef
     } else {
       const next = part.closest(ROW) ? controlIn(part) : headingIn(part);
       if (next) return next;
+      // The user stays in a region without a heading.
+      const control = part.matches(REGION) ? controlIn(part) : undefined;
+      if (control) return control;
     }
   }
   return headingIn(document.body);
@@ -80,9 +84,9 @@ export function focusElement(element: HTMLElement): void {
  */
 export function restoreFocus(): void {
   if (isKeyDown || !isFocusLost() || !place) return;
+  // Between two screens there may be nothing to focus. The next change of the page then calls this again.
   const next = nearest(place);
   if (next) focusElement(next);
-  else place = undefined;
 }
 
 function checkFocus(): void {

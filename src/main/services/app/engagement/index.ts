@@ -20,15 +20,19 @@ export const getVisibleScreen = (): ScreenId | null => screen;
 /** Registers the listeners for the page's usage messages. */
 export function registerEngagementHandlers(mainWindow: () => ShellWindow | undefined): void {
   engagementService.followWindow(mainWindow);
-  listen(IPC_CHANNELS.ENGAGEMENT_SCREEN, ({ window }, said) => {
-    screen = said?.screen ?? null;
-    engagementService.handleScreen(window, said);
+  listen(IPC_CHANNELS.ENGAGEMENT_SCREEN, ({ window }, message) => {
+    screen = message?.screen ?? null;
+    engagementService.handleScreen(window, message);
   });
-  listen(IPC_CHANNELS.ENGAGEMENT_INPUT, ({ window }, said) => engagementService.handleInput(window, said));
-  listen(IPC_CHANNELS.ENGAGEMENT_RENDERER_VISIBILITY, ({ window }, said) =>
-    engagementService.handleRendererVisibility(window, said),
+  listen(IPC_CHANNELS.ENGAGEMENT_INPUT, ({ window }, message) =>
+    engagementService.handleInput(window, message),
   );
-  listen(IPC_CHANNELS.ENGAGEMENT_AD_EVENT, ({ window }, said) => engagementService.handleAd(window, said));
+  listen(IPC_CHANNELS.ENGAGEMENT_RENDERER_VISIBILITY, ({ window }, message) =>
+    engagementService.handleRendererVisibility(window, message),
+  );
+  listen(IPC_CHANNELS.ENGAGEMENT_AD_EVENT, ({ window }, message) =>
+    engagementService.handleAd(window, message),
+  );
 }
 
 export function registerAnalyticsHandlers(): void {

@@ -101,7 +101,7 @@ it('deletes all measurements when the user opts out, and starts again after an o
   expect(existsSync(journal())).toBe(false);
 });
 
-it.each([true, false])('ends the session of a crashed run; a new one begins: %s', async (isWanted) => {
+it.each([true, false])('ends the session of a crashed run; starts a new one: %s', async (isWanted) => {
   await agree();
   await service.init();
   service.handleScreen(window, { screen: 'home' });

@@ -132,7 +132,7 @@ it('returns a success unchanged and records no failure', async () => {
   expect([entry, sent]).toEqual([undefined, undefined]);
 });
 
-it('turns an exception into an answer', async () => {
+it('returns an exception as a failed result', async () => {
   const { answer, entry, sent } = await ask(() => {
     throw new Error('boom');
   });

@@ -102,7 +102,7 @@ it('reports why the window was not closed', async () => {
   expect(done).toEqual([]);
 });
 
-it.runIf(process.platform === 'linux')('starts with the session through an autostart file', async () => {
+it.runIf(process.platform === 'linux')('writes an autostart file for the start at login', async () => {
   const entry = () =>
     readFile(join(folder, 'autostart', 'vezorivarive.desktop'), 'utf8').catch(() => undefined);
   await ask('save-open-on-startup', true);

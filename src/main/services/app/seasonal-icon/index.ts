@@ -70,14 +70,14 @@ export function setSeasonalIcon(requested: string, { mainWindow, desktop }: Plac
     if (!(await stat(png).catch(() => undefined))?.size) return;
     const changed = variant !== currentVariant;
     currentVariant = variant;
-    const places = [() => mainWindow()?.setIcon(png), () => showInTray(variant)];
+    const updates = [() => mainWindow()?.setIcon(png), () => showInTray(variant)];
     if (changed) {
       listeners.tell(variant);
-      places.push(() => updateSystem(variant, desktop));
+      updates.push(() => updateSystem(variant, desktop));
     }
-    for (const place of places) {
+    for (const update of updates) {
       try {
-        await place();
+        await update();
       } catch (error) {
         console.warn('[appIconService] Could not change one of the icons:', messageOf(error));
       }

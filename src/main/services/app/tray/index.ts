@@ -17,7 +17,7 @@ export interface TrayParts {
   readonly desktop: Desktop;
   readonly mainWindow: () => ShellWindow | undefined;
   /** Runs the callback when the window's page listens. */
-  readonly runWhenPageListens: (tell: () => void) => void;
+  readonly runWhenPageListens: (send: () => void) => void;
   /** Quits the application in an orderly way. */
   readonly quit: () => void;
   readonly servers: () => readonly TrayServer[];

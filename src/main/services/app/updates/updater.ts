@@ -29,7 +29,7 @@ export type Trigger = 'startup' | 'interval' | 'user_initiated';
 export interface Update {
   readonly release: Release;
   readonly file: ReleaseFile;
-  readonly renewal: UpdateInstaller;
+  readonly installer: UpdateInstaller;
   /** The path of the download. */
   readonly archive: string;
   readonly onProgress: (progress: UpdateProgress) => void;
@@ -88,9 +88,9 @@ export async function downloadUpdate(
   });
 }
 
-export async function prepareUpdate({ renewal, archive, release: { version } }: Update): Promise<void> {
+export async function prepareUpdate({ installer, archive, release: { version } }: Update): Promise<void> {
   try {
-    await renewal.prepare(archive, version);
+    await installer.prepare(archive, version);
   } catch (error) {
     // Errors of this computer, such as a full disk, may not happen again. Any other error means that the
     // archive is broken.
@@ -273,7 +273,7 @@ export class Updater {
     const update: Update = {
       release,
       file,
-      renewal: this.installer,
+      installer: this.installer,
       archive: this.#archive,
       onProgress: (progress) => sendToRenderer('UPDATE_DOWNLOADING', progress),
     };

@@ -10,7 +10,7 @@ it.each([
   ['linux', {}, 'apt', 'apt', 'sudo apt update && sudo apt --only-upgrade install vezorivarive'],
   ['linux', {}, 'folder', 'direct', undefined],
 ] as const)(
-  '%s with %j, installed as %s, is renewed by %s',
+  '%s with %j, installed as %s, is updated by %s',
   (platform, env, installation, manager, command) => {
     expect(detectPackageManager(platform, env, installation)).toBe(manager);
     if (command) expect(getUpdateCommandForManager(manager)).toBe(command);

@@ -42,7 +42,7 @@ const secrets = {
 
 beforeEach(() => {
   service.behave();
-  Object.assign(service.wishes, { isHotel: false, renewsAs: undefined, xboxRefusal: undefined });
+  Object.assign(service.wishes, { showsNetworkLogin: false, renewsAs: undefined, xboxRefusal: undefined });
   secrets.isLocked = false;
   secrets.kept.clear();
   rmSync(path, { force: true });
@@ -72,7 +72,12 @@ it.each<[string, () => unknown, valid: boolean | null, isThere: boolean]>([
   ['the service limits requests', () => service.behave({ refuse: 429 }), null, true],
   ['the service has an internal error', () => service.behave({ refuse: 503 }), null, true],
   ['there is no network', () => service.behave({ refuse: 'connection' }), null, true],
-  ['the login page of a network answers', () => Object.assign(service.wishes, { isHotel: true }), null, true],
+  [
+    'the login page of a network answers',
+    () => Object.assign(service.wishes, { showsNetworkLogin: true }),
+    null,
+    true,
+  ],
   ['Xbox refuses', () => Object.assign(service.wishes, { xboxRefusal: 2148916238 }), null, true],
   [
     'the profile cannot be read',

@@ -43,7 +43,7 @@ export async function prepareP2PMod(
     findNewest(services().peerModProject, 'vezorivarivemod', wanted),
     ...(wanted.loader === 'fabric' ? [findNewest(FABRIC_API.projectId, FABRIC_API.modId, wanted)] : []),
   ]);
-  await installJars(needs, { instanceDir, noteName: RECORD_NAME, kept: new Set(), signal });
+  await installJars(needs, { instanceDir, recordName: RECORD_NAME, kept: new Set(), signal });
 }
 
 /** Removes these mods if they were installed for another game version, because the game would not start with them. */
@@ -54,6 +54,6 @@ export const removeOldCompanions = (
 ): Promise<void> =>
   removeInstalledJars((key) => key.endsWith(getGameSuffix(wanted)), {
     instanceDir,
-    noteName: RECORD_NAME,
+    recordName: RECORD_NAME,
     signal,
   });

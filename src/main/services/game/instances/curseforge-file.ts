@@ -22,17 +22,17 @@ interface Wanted {
   readonly label: string;
   readonly target: string;
   /** Folders that may already contain the file. */
-  readonly places?: readonly string[];
+  readonly folders?: readonly string[];
 }
 
 /** Finds an identical file, whatever its name. */
 async function findIdenticalFile(
   { size, digests }: CfContentFile,
-  places: readonly string[],
+  folders: readonly string[],
 ): Promise<string | undefined> {
-  for (const place of places) {
-    for (const name of await jarsIn(place)) {
-      const path = join(place, name);
+  for (const folder of folders) {
+    for (const name of await jarsIn(folder)) {
+      const path = join(folder, name);
       const found = await stat(path).catch(() => undefined);
       if (found && (!size || found.size === size) && (await isDownloaded(path, digests))) return path;
     }
@@ -46,11 +46,11 @@ async function findIdenticalFile(
  */
 export async function fetchCurseForgeFile(
   file: CfContentFile,
-  { type, label, target, places = [] }: Wanted,
+  { type, label, target, folders = [] }: Wanted,
   signal: AbortSignal,
 ): Promise<boolean> {
   const { digests, size } = file;
-  const same = await findIdenticalFile(file, places);
+  const same = await findIdenticalFile(file, folders);
   if (same) {
     await replaceWithCopy(target, same, { isOftenBusy: true });
     return true;

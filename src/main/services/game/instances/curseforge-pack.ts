@@ -19,13 +19,13 @@ export function cfManifestFileInstanceSubdir(fileName: string): string {
 
 const isPlain = (name: string) => !/^\.{0,2}$|[/\\\0]/.test(name);
 
-function packFileOf(file: CfContentFile, places: readonly string[]): PackFile {
+function packFileOf(file: CfContentFile, folders: readonly string[]): PackFile {
   const name = file.fileName.trim();
   return {
     path: `${cfManifestFileInstanceSubdir(name)}/${name}`,
     size: file.size,
     fetch: (target, signal) =>
-      fetchCurseForgeFile(file, { type: 'mod', label: name, target, places }, signal),
+      fetchCurseForgeFile(file, { type: 'mod', label: name, target, folders }, signal),
   };
 }
 
@@ -37,10 +37,10 @@ export const curseForgeContent = (wanted: ModsWanted): Pick<ClientPack, 'filesOf
     const known = await abortable(fetchCfFiles(ids), signal);
     const gone = ids.filter((id) => !known.has(id));
     if (gone.length > 0) console.warn('[CF pack] CurseForge no longer has the files', gone.join(', '));
-    const places = getOwnJarFolders(wanted);
+    const folders = getOwnJarFolders(wanted);
     return [...known.values()]
       .filter(({ fileName }) => isPlain(fileName.trim()))
-      .map((file) => packFileOf(file, places));
+      .map((file) => packFileOf(file, folders));
   },
   overridesOf: ({ overrides }) => [
     contentOfFolder(typeof overrides === 'string' && overrides ? entryPath(overrides) : 'overrides'),

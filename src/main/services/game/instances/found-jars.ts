@@ -127,9 +127,9 @@ export async function resolveRequiredModrinthMod(
 ): Promise<FoundJar> {
   const pinned = pinnedVersion(row);
   const name = normalizeJarFileName(row.fileName);
-  const kept =
+  const cached =
     isCatalogueId(pinned) && name ? await findCached(getCacheFolder('modrinth', pinned), name) : undefined;
-  if (kept) return kept;
+  if (cached) return cached;
   return fetchModrinthMod(row, wanted, signal).catch((error) => {
     throw explainDeletedFile(row.name || row.id, error);
   });
@@ -174,13 +174,13 @@ export async function findCurseForgeMod(
   signal: AbortSignal,
 ): Promise<FoundJar | undefined> {
   const folder = getCacheFolder('curseforge', fileId);
-  const kept = await findCached(folder);
-  if (kept) return kept;
+  const cached = await findCached(folder);
+  if (cached) return cached;
   const file = (await abortable(records(), signal)).get(fileId);
   const fileName = normalizeJarFileName(file?.fileName);
   if (!file || !fileName) return undefined;
   const path = join(folder, fileName);
-  const how = { type: 'mod', label: row.name, target: path, places: getOwnJarFolders(wanted) } as const;
+  const how = { type: 'mod', label: row.name, target: path, folders: getOwnJarFolders(wanted) } as const;
   if (await fetchCurseForgeFile(file, how, signal)) return { fileName, path };
   throw new FailureError('clientModNotFetched', { name: row.name || fileName });
 }
@@ -191,16 +191,16 @@ export async function findCurseForgeMod(
  */
 export async function findOwnJar(row: RequiredModRow, wanted: ModsWanted): Promise<FoundJar> {
   const name = normalizeJarFileName(row.fileName);
-  const places = getOwnJarFolders(wanted);
-  for (const place of name ? [...places, join(getMinecraftDir(), 'mods')] : []) {
-    const found = await findIn(place, name);
+  const folders = getOwnJarFolders(wanted);
+  for (const folder of name ? [...folders, join(getMinecraftDir(), 'mods')] : []) {
+    const found = await findIn(folder, name);
     if (found) return found;
   }
   const hint = name ? `(by filename) (${name})` : '(missing fileName)';
   throw new FailureError('clientModMissing', {
     server: wanted.serverName,
     name: row.name || name || 'unknown',
-    folder: places[0],
+    folder: folders[0],
     hint,
   });
 }

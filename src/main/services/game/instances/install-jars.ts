@@ -34,7 +34,7 @@ export interface NeededJar {
 interface InstallOptions {
   readonly instanceDir: string;
   /** The file in the instance that lists the installed jars. */
-  readonly noteName: string;
+  readonly recordName: string;
   /** Names of jars that now belong to a modpack. */
   readonly kept: ReadonlySet<string>;
   readonly signal: AbortSignal;
@@ -106,16 +106,16 @@ async function removeJars(modsDir: string, names: readonly string[], signal: Abo
 /** Deletes jars whose key `isRight` rejects. */
 export async function removeInstalledJars(
   isRight: (key: string) => boolean,
-  { instanceDir, noteName, signal }: Omit<InstallOptions, 'kept'>,
+  { instanceDir, recordName, signal }: Omit<InstallOptions, 'kept'>,
 ): Promise<void> {
-  const notePath = join(instanceDir, noteName);
-  const { jars, placed } = await readInstallRecord(notePath);
+  const recordPath = join(instanceDir, recordName);
+  const { jars, placed } = await readInstallRecord(recordPath);
   const staying = Object.entries(placed).filter(([key]) => isRight(key));
   const left = jars.filter((name) => !staying.some(([, { file }]) => file === name));
   if (left.length === 0) return;
   const held = await removeJars(join(instanceDir, 'mods'), left, signal);
   const kept = jars.filter((name) => !left.includes(name));
-  await writeInstallRecord(notePath, [...kept, ...held], Object.fromEntries(staying));
+  await writeInstallRecord(recordPath, [...kept, ...held], Object.fromEntries(staying));
 }
 
 /**
@@ -125,11 +125,11 @@ export async function removeInstalledJars(
  */
 export async function installJars(
   needs: readonly NeededJar[],
-  { instanceDir, noteName, kept, signal }: InstallOptions,
+  { instanceDir, recordName, kept, signal }: InstallOptions,
 ): Promise<void> {
-  const notePath = join(instanceDir, noteName);
+  const recordPath = join(instanceDir, recordName);
   const modsDir = join(instanceDir, 'mods');
-  const before = await readInstallRecord(notePath);
+  const before = await readInstallRecord(recordPath);
   const placed = new Map<string, InstalledJar>();
   await Promise.all(
     needs.map(async ({ key, version }) => {
@@ -148,14 +148,15 @@ export async function installJars(
     jar: await need.find(ended),
   }));
   const ours = before.jars.filter((name) => !kept.has(name));
-  const placeOf = missing.length > 0 ? await findOtherJars(modsDir, new Set(ours), signal) : undefined;
+  const findReplacement =
+    missing.length > 0 ? await findOtherJars(modsDir, new Set(ours), signal) : undefined;
   const jars = await mapConcurrently(found, MAX_PARALLEL, signal, async (one) => ({
     ...one,
-    other: await placeOf?.(one.jar),
+    other: await findReplacement?.(one.jar),
   }));
   const added = jars.flatMap(({ jar, other }) => (other ? [] : jar.fileName));
   // Written before the copying, so that after an interruption the next start knows which jars it may delete.
-  await writeInstallRecord(notePath, [...ours, ...added], Object.fromEntries(placed));
+  await writeInstallRecord(recordPath, [...ours, ...added], Object.fromEntries(placed));
 
   const left = former.filter((name) => !added.includes(name));
   const held = await removeJars(modsDir, left, signal);
@@ -171,5 +172,5 @@ export async function installJars(
     placed.set(need.key, { ...now, version: need.version, ...(other && { isOthers: true as const }) });
   });
   const own = Array.from(placed.values()).flatMap(({ file, isOthers }) => (isOthers ? [] : file));
-  await writeInstallRecord(notePath, [...own, ...held], Object.fromEntries(placed));
+  await writeInstallRecord(recordPath, [...own, ...held], Object.fromEntries(placed));
 }

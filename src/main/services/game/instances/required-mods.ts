@@ -56,6 +56,6 @@ export async function prepareInstanceMods(
     };
   });
   const unique = new Map(needs.map((need) => [need.key, need]));
-  const noteName = 'vezorivarive-required-mods.json';
-  await installJars([...unique.values()], { instanceDir, noteName, kept, signal });
+  const recordName = 'vezorivarive-required-mods.json';
+  await installJars([...unique.values()], { instanceDir, recordName, kept, signal });
 }

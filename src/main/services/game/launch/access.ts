@@ -62,7 +62,7 @@ export async function checkWhitelistAndBanlist(
   }
 }
 
-const isSetTo = (value: unknown, said: boolean): boolean => String(value) === String(said);
+const isSetTo = (value: unknown, expected: boolean): boolean => String(value) === String(expected);
 
 /**
  * Like `checkWhitelistAndBanlist`, for a server that runs on this computer. The backend gets its lists a

@@ -103,17 +103,20 @@ it.each([
   ['forge', '1.20.1', '47.2.0', '1.20.1-47.2.0'],
   ['forge', '1.7.10', '10.13.4.1614', '1.7.10-10.13.4.1614-1.7.10'],
   ['forge', '1.19', undefined, undefined],
-] as const)('%s for %s, where %s is named, is %s', (loader, gameVersion, named, version) => {
-  const neoForge = ['21.0.167', '21.1.200', '21.1.201-beta', '21.6.9-beta', '21.6.20-beta'];
-  const known = {
-    neoforge: [...neoForge, '26.1.0.0-alpha.3+snapshot-1', '1.20.1-47.1.5', '1.20.1-47.1.106'],
-    forge: ['1.20.1-47.2.0', '1.20.1-47.2.01', '1.20.1-47.4.10', '1.7.10-10.13.4.1614-1.7.10'],
-  };
-  expect(fullLoaderVersion(loader, gameVersion, named, known[loader])).toBe(version);
-});
+] as const)(
+  'the full version of %s for %s, when %s is required, is %s',
+  (loader, gameVersion, named, version) => {
+    const neoForge = ['21.0.167', '21.1.200', '21.1.201-beta', '21.6.9-beta', '21.6.20-beta'];
+    const known = {
+      neoforge: [...neoForge, '26.1.0.0-alpha.3+snapshot-1', '1.20.1-47.1.5', '1.20.1-47.1.106'],
+      forge: ['1.20.1-47.2.0', '1.20.1-47.2.01', '1.20.1-47.4.10', '1.7.10-10.13.4.1614-1.7.10'],
+    };
+    expect(fullLoaderVersion(loader, gameVersion, named, known[loader])).toBe(version);
+  },
+);
 
 it("splits the launcher's output into lines, progress and hidden secrets", () => {
-  const texts = new LauncherOutput(['old-token']);
+  const texts = new LauncherOutput(['old-token', 'M.C5+a/b==']);
   const take = (text: string) => texts.take(Buffer.from(text));
   expect([take('One\r\n\n'), texts.progress]).toEqual([['One'], '']);
   expect([take('\r\x1b[33m..\x1b[0m 1/9\r.. 2/9'), texts.progress]).toEqual([[], '.. 2/9']);
@@ -121,6 +124,9 @@ it("splits the launcher's output into lines, progress and hidden secrets", () =>
   expect([take('\rOK\nHal'), texts.progress]).toEqual([['OK'], '']);
   expect(take('f old-token eyJh.eyJi.x_-y "-Dp2p.remote_pwd=a+b/C4"\n')).toEqual([
     'Half [hidden] [hidden] "-Dp2p.remote_pwd=[hidden]"',
+  ]);
+  expect(take('?token=M.C5%2Ba%2Fb%3D%3D&remote_pwd=a%2Bb%2FC4&x=1\n')).toEqual([
+    '?token=[hidden]&remote_pwd=[hidden]&x=1',
   ]);
   expect([take('\r-Dp2p.remote_pwd=a+'), texts.progress]).toEqual([[], '-Dp2p.remote_pwd=[hidden]']);
   expect(texts.finish()).toEqual(['-Dp2p.remote_pwd=[hidden]']);

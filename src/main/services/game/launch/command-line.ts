@@ -58,9 +58,12 @@ const PEER_PROPERTIES: readonly (readonly [
  * Java arguments that pass these addresses to the game. Invalid values are left out, because they could be
  * read as other arguments.
  */
-export function peerArguments(ways: PeerAddresses, serverAddress: string | undefined): readonly string[] {
+export function peerArguments(
+  addresses: PeerAddresses,
+  serverAddress: string | undefined,
+): readonly string[] {
   const properties = PEER_PROPERTIES.flatMap(([property, column, isSound]) => {
-    const value = String(ways[column] ?? '').trim();
+    const value = String(addresses[column] ?? '').trim();
     return isSound(value) ? [`-D${property}=${value}`] : [];
   });
   const address = serverAddress?.trim();

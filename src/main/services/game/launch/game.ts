@@ -92,7 +92,10 @@ export class Game {
   /** Resolves when the launcher has started the game. Throws when the launcher ends before that. */
   async untilLaunched(): Promise<void> {
     await Promise.race([this.#launched, this.ended]);
-    if (!this.#isLaunched) throw new FailureError('gameNotLaunched', { detail: this.#lastLine });
+    if (this.#isLaunched) return;
+    if (this.#lastLine) throw new FailureError('gameNotLaunched', { detail: this.#lastLine });
+    const { exitCode, signalCode } = this.child;
+    throw new FailureError('launcherEndedSilently', { exitCode: exitCode ?? signalCode ?? '?' });
   }
 
   /** Ends the game and all its processes. Never fails. */

@@ -15,16 +15,16 @@ export async function prepareInstanceDir(
   localId: string | undefined,
 ): Promise<string> {
   const folder = clientInstanceDir(options);
-  const former = localId ? clientInstanceDir({ serverId: localId }) : folder;
-  if (former === folder || !(await exists(former))) return folder;
+  const oldFolder = localId ? clientInstanceDir({ serverId: localId }) : folder;
+  if (oldFolder === folder || !(await exists(oldFolder))) return folder;
   await rmdir(folder).catch(() => {}); // deletes the folder only if it is empty
   if (await exists(folder)) return folder;
   try {
-    if ((await clientProcessesIn(former)).length > 0) return former;
-    await renameWhenFree(former, folder);
+    if ((await clientProcessesIn(oldFolder)).length > 0) return oldFolder;
+    await renameWhenFree(oldFolder, folder);
     return folder;
   } catch (error) {
     console.warn('[LaunchClient] Could not rename the game folder yet:', error);
-    return former;
+    return oldFolder;
   }
 }

@@ -150,8 +150,8 @@ async function readFriendAddresses(
   signal: AbortSignal,
 ): Promise<PeerAddresses | undefined> {
   const client = isBackendId(id) ? await backendClient() : undefined;
-  const patience = AbortSignal.any([signal, AbortSignal.timeout(5000)]);
-  const found = await client?.from('servers_p2p_info').select('*').eq('id', id).abortSignal(patience);
+  const timeout = AbortSignal.any([signal, AbortSignal.timeout(5000)]);
+  const found = await client?.from('servers_p2p_info').select('*').eq('id', id).abortSignal(timeout);
   if (found?.error) console.warn('[LaunchClient] Error fetching P2P info:', found.error.message);
   return found?.data?.[0];
 }
@@ -164,8 +164,8 @@ async function prepareDirectConnection(launch: Launch, signal: AbortSignal): Pro
   const { options, instanceDir, wanted } = launch;
   if (!/^1\.21(?:\.|$)/.test(wanted.gameVersion) || !canJoinPeers(wanted.loader)) return false;
   try {
-    const ways = await readFriendAddresses(options.supabaseServerId?.trim() || options.serverId, signal);
-    const given = ways ? peerArguments(ways, options.serverAddress) : [];
+    const addresses = await readFriendAddresses(options.supabaseServerId?.trim() || options.serverId, signal);
+    const given = addresses ? peerArguments(addresses, options.serverAddress) : [];
     if (given.length === 0) return false;
     await prepareP2PMod(instanceDir, wanted, signal);
     launch.peerArguments = given;

@@ -5,7 +5,7 @@ import { stripVTControlCharacters } from 'node:util';
  * Tokens of Microsoft and of the game, which the launcher may have renewed, and the password for peer-to-
  * peer connections.
  */
-const SECRETS = /\beyJ[\w.-]*|(?<=remote_pwd=)[\w+/]*/g;
+const SECRETS = /\beyJ[\w.-]*|(?<=remote_pwd(?:=|%3D))[\w+/%]*/g;
 
 /** The visible part of a line that was overwritten with carriage returns. */
 const getVisibleText = (line: string): string =>
@@ -18,8 +18,12 @@ export class LauncherOutput {
   readonly #decoder = new StringDecoder('utf8');
   #incompleteLine = '';
 
-  /** `secrets` are removed from all texts, because the launcher prints the game's command line. */
-  constructor(private readonly secrets: readonly string[]) {}
+  readonly #secrets: readonly string[];
+
+  /** `secrets` are removed from all texts, because the launcher prints the game's command line and addresses. */
+  constructor(secrets: readonly string[]) {
+    this.#secrets = secrets.flatMap((secret) => [secret, encodeURIComponent(secret)]);
+  }
 
   /** Returns the lines that are completed by these bytes. */
   take(bytes: Buffer): readonly string[] {
@@ -44,8 +48,8 @@ export class LauncherOutput {
   }
 
   #clean(line: string): string {
-    const text = this.secrets.reduce(
-      (said, secret) => said.replaceAll(secret, '[hidden]'),
+    const text = this.#secrets.reduce(
+      (result, secret) => result.replaceAll(secret, '[hidden]'),
       getVisibleText(line),
     );
     return text.replace(SECRETS, '[hidden]');

@@ -151,16 +151,21 @@ it('reports a network that blocks UDP, retries rarely, and can still link an acc
   expect(run.meta().agentFailure).toBeUndefined();
 });
 
-it('considers an agent connected when it reports no error', async () => {
-  writeFileSync(file('silent'), '#!/bin/sh\nexec sleep 60\n', { mode: 0o755 });
-  vi.stubEnv('VEZORIVARIVE_TUNNEL_AGENT', file('silent'));
+/** Runs a shell script as the agent, which counts as connected after 700 ms without an error. */
+async function agentOf(script: string) {
+  writeFileSync(file('script'), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  vi.stubEnv('VEZORIVARIVE_TUNNEL_AGENT', file('script'));
   await newRun();
   const { AgentProcess } = await import('./process');
-  const onConnected = vi.fn();
-  const listener = { onConnected, onEnd: () => {}, onNetworkTrouble: () => {} };
-  const agent = new AgentProcess(folder, listener, 700);
+  const listener = { onConnected: vi.fn(), onEnd: vi.fn(), onNetworkTrouble: () => {} };
+  return { ...listener, agent: new AgentProcess(folder, listener, 700) };
+}
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+
+it('considers an agent connected when it reports no error', async () => {
+  const { agent, onConnected } = await agentOf('exec sleep 60');
   const started = agent.start();
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  await pause(300);
   expect([agent.isAlive, agent.isConnected]).toEqual([true, false]);
   await started;
   expect(onConnected).toHaveBeenCalledOnce();
@@ -168,21 +173,46 @@ it('considers an agent connected when it reports no error', async () => {
 });
 
 it.each([
+  ['its log', '>> "$6"'],
+  ['its output', '>&2'],
+])('does not consider an agent connected while it reports errors in %s', async (_where, target) => {
+  const { agent } = await agentOf(`while sleep 0.2; do echo ' ERROR Unknown trouble' ${target}; done`);
+  await expect(agent.start()).rejects.toThrow('Unknown trouble');
+  expect([agent.isAlive, agent.isConnected]).toEqual([true, false]);
+  await agent.stop();
+});
+
+it('names a blocked network also when the agent needs long to notice it', async () => {
+  const { agent, onEnd } = await agentOf('sleep 1.2; echo Timed out while connecting >&2; exit 1');
+  const isBlocked = expect.objectContaining({ failure: { code: 'tunnelConnectionBlocked', values: {} } });
+  await agent.start();
+  await vi.waitFor(() => expect(onEnd).toHaveBeenCalledWith(expect.any(Number), isBlocked), 5000);
+  await expect(agent.start()).rejects.toEqual(isBlocked);
+  expect(onEnd).toHaveBeenCalledOnce();
+});
+
+it.each([
   ['agent-over-limit', 'tunnelAgentLimitReached'],
   ['agent-disabled', 'tunnelAgentDisabled'],
   ['banned', 'tunnelAccountBanned'],
-] as const)('says what keeps out an account that is "%s", until that has passed', async (status, code) => {
-  const key = service.issueKey('free');
-  writeFileSync(file('playit_agent_key'), key);
-  service.account(key).status = status;
-  const run = await newRun();
-  await expect(run.startTunnelAgent()).rejects.toThrow();
-  expect(run.meta()).toMatchObject({ connectionState: 'offline', agentFailure: { code } });
-  service.account(key).status = undefined;
-  await run.startTunnelAgent();
-  expect(run.meta()).toMatchObject({ accountStatus: 'ready', connectionState: 'online' });
-  expect(run.meta().agentFailure).toBeUndefined();
-});
+] as const)(
+  'reports why an account that is "%s" cannot connect, until the problem is solved',
+  async (status, code) => {
+    const key = service.issueKey('free');
+    writeFileSync(file('playit_agent_key'), key);
+    service.account(key).status = status;
+    const run = await newRun();
+    await expect(run.startTunnelAgent()).rejects.toThrow();
+    expect(run.meta()).toMatchObject({ connectionState: 'offline', agentFailure: { code } });
+    service.account(key).status = undefined;
+    await run.startTunnelAgent();
+    expect(run.meta()).toMatchObject({ accountStatus: 'ready', connectionState: 'online' });
+    expect(run.meta().agentFailure).toBeUndefined();
+    service.account(key).status = status;
+    await run.tunnels.fetchAgentData();
+    expect(run.meta()).toMatchObject({ connectionState: 'offline', agentFailure: { code } });
+  },
+);
 
 it('reports a missing internet connection at the first start', async () => {
   for (const standIn of [web, ...internet]) standIn.behave({ refuse: 'connection' });

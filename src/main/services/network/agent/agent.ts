@@ -204,8 +204,9 @@ export async function haltAgent(): Promise<void> {
 }
 
 /** Restarts an agent that ended by itself, because without it friends cannot join. */
-function restartAfterExit(livedMs: number): void {
-  setTunnelGlobalMeta({ connectionState: 'reconnecting' });
+function restartAfterExit(livedMs: number, reason: Error | undefined): void {
+  const failure = knownFailureOf(reason);
+  setTunnelGlobalMeta({ connectionState: disconnectedState(failure), agentFailure: failure });
   earlyEnds = livedMs > HEALTHY_MS ? 0 : earlyEnds + 1;
   scheduleCheck(pauseAfterEnd());
 }

@@ -3,7 +3,7 @@ import { EventEmitter, once } from 'node:events';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
-import { AbortError, throwIfAborted } from '#node/cancellation';
+import { AbortError, TimeoutError, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { endGroup, startProgram } from '#node/processes';
@@ -14,8 +14,10 @@ import { isTransientPlayitNetworkError } from '../tunnel-service';
 import { AgentLog, followLog } from './log';
 import { prepareAgentProgram } from './program';
 
-/** An agent that cannot connect reports an error or ends within 10 seconds. Without either, it is connected. */
+/** An agent that cannot connect usually reports an error or ends within 10 seconds. Without either, it is connected. */
 const SILENCE_MS = 12_000;
+/** An agent that ended later than this was connected before. */
+const SLOWEST_FAILURE_MS = 60_000;
 const CONNECTED = /\b(?:agent registered|tunnel running)\b/i;
 const BLOCKED = /timed out while connecting/i;
 const GRACE_MS = 1500;
@@ -49,7 +51,7 @@ interface Running {
 interface Listener {
   readonly onConnected: () => void;
   /** A connected agent has ended by itself. */
-  readonly onEnd: (livedMs: number) => void;
+  readonly onEnd: (livedMs: number, reason: Error | undefined) => void;
   /** The agent reports network trouble that may pass. */
   readonly onNetworkTrouble: () => void;
 }
@@ -66,7 +68,7 @@ export class AgentProcess {
   constructor(
     private readonly userDataDir: string,
     private readonly listener: Listener,
-    private readonly silenceMs = SILENCE_MS,
+    private silenceMs = SILENCE_MS,
   ) {}
 
   get isAlive(): boolean {
@@ -87,12 +89,20 @@ export class AgentProcess {
     return this.isAlive ? this.#running?.startedAt : undefined;
   }
 
-  /** Resolves when the agent is connected. Throws the reason when it ends before that. */
+  /**
+   * Resolves when the agent is connected. Throws the reason when the agent ends before that or keeps reporting errors;
+   * in the second case it continues to run.
+   */
   async start(signal?: AbortSignal): Promise<void> {
     const running = this.isAlive && this.#running ? this.#running : await this.#launch(signal);
+    const timeout = AbortSignal.timeout(5 * this.silenceMs);
+    const either = signal ? AbortSignal.any([signal, timeout]) : timeout;
     while (!running.isConnected) {
       if (running.end) throw running.end;
-      await once(this.#changes, 'change', { signal });
+      await once(this.#changes, 'change', { signal: either }).catch(() => {
+        throwIfAborted(signal);
+        throw new TimeoutError(this.lastError ?? 'The agent has not connected yet');
+      });
     }
   }
 
@@ -106,8 +116,8 @@ export class AgentProcess {
     const running = this.#spawn(program);
     const { child } = running;
     const log = followLog(this.#pathOf('playit.log'), (line) => this.#handleLogLine(running, line));
-    child.stdout?.on('data', (said) => this.#addToLog('[Playit]', String(said)));
-    child.stderr?.on('data', (said) => this.#handleErrorOutput(running, String(said)));
+    child.stdout?.on('data', (output) => this.#addToLog('[Playit]', String(output)));
+    child.stderr?.on('data', (output) => this.#handleErrorOutput(running, String(output)));
     child.once('error', (error) => {
       running.errorText = messageOf(error);
       this.lastError = running.errorText;
@@ -115,14 +125,22 @@ export class AgentProcess {
       running.hasEnded = true;
       this.#handleEnd(running);
     });
+    let wasConnected = false;
     child.once('exit', (code, exitSignal) => {
-      const wasWanted = running.hasEnded;
+      wasConnected = this.isConnected && this.#running === running;
       running.hasEnded = true;
       this.#recordExit(code, exitSignal);
-      if (!wasWanted && running.isConnected) this.listener.onEnd(Date.now() - running.startedAt);
     });
-    // The last output may arrive after the exit.
-    child.once('close', () => void log.end().then(() => this.#handleEnd(running)));
+    // The last output, which may name the cause, can arrive after the exit.
+    child.once('close', async () => {
+      const livedMs = Date.now() - running.startedAt;
+      await log.end();
+      this.#handleEnd(running);
+      // The next agent may need as long to notice that the network blocks its connection.
+      if (running.isBlocked && livedMs < SLOWEST_FAILURE_MS)
+        this.silenceMs = Math.max(this.silenceMs, 2 * livedMs);
+      if (wasConnected && this.#running === running) this.listener.onEnd(livedMs, running.end);
+    });
     this.#startSilenceTimer(running);
     return running;
   }
@@ -135,7 +153,9 @@ export class AgentProcess {
 
   #markConnected(running: Running): void {
     clearTimeout(running.silenceTimer);
-    if (running.hasEnded || running.isConnected) return;
+    if (running.hasEnded) return;
+    running.isBlocked = false;
+    if (running.isConnected) return;
     running.isConnected = true;
     void analyticsService.track('playit_spawn_success', { platform: process.platform });
     this.#changes.emit('change');
@@ -168,6 +188,7 @@ export class AgentProcess {
   /** Stops the agent and waits until it has ended. Never fails. */
   async stop(): Promise<void> {
     const running = this.#running;
+    this.#running = undefined;
     if (running && !running.hasEnded) {
       running.hasEnded = true;
       running.end = new AbortError();
@@ -207,18 +228,19 @@ export class AgentProcess {
     return this.#running;
   }
 
-  #addToLog(who: string, said: string): void {
-    const text = stripVTControlCharacters(said).trim();
+  #addToLog(who: string, output: string): void {
+    const text = stripVTControlCharacters(output).trim();
     if (text) this.log.add(`${who} ${text}`);
   }
 
-  #handleErrorOutput(running: Running, said: string): void {
-    const text = stripVTControlCharacters(said).trim();
+  #handleErrorOutput(running: Running, output: string): void {
+    const text = stripVTControlCharacters(output).trim();
     if (!text) return;
     if (isTransientPlayitNetworkError(text)) {
       this.#handleNetworkTrouble(running);
       return;
     }
+    this.#startSilenceTimer(running);
     running.errorText = text;
     running.isBlocked ||= BLOCKED.test(text);
     this.lastError = text;
@@ -232,8 +254,10 @@ export class AgentProcess {
     const isError = /\bERROR\b/.test(line);
     if ((isError || /\bWARN\b/.test(line)) && isTransientPlayitNetworkError(line))
       this.#handleNetworkTrouble(running);
-    else if (isError) this.lastError = line;
-    else if (CONNECTED.test(line)) this.#markConnected(running);
+    else if (isError) {
+      this.lastError = line;
+      this.#startSilenceTimer(running);
+    } else if (CONNECTED.test(line)) this.#markConnected(running);
     running.isBlocked ||= BLOCKED.test(line);
     this.#addToLog('[Playit]', line);
   }

@@ -72,11 +72,14 @@ it.each([
   [{ refuse: 503 }, { state: 'poor_connection', details: 'HTTP status: 503' }],
   [{ delayMs: 10_000 }, { state: 'poor_connection', title: 'Poor Internet Connection' }],
   [{ refuse: 'connection' }, { state: 'offline', failure: { code: 'noConnection' } }],
-] as const)('judges the way outside when it answers like this: %o', async (trouble, finding) => {
-  names.behave(trouble);
-  // A slow name server proves nothing.
-  expect(await inspect('', () => failing('ETIMEOUT'))).toMatchObject(finding);
-});
+] as const)(
+  'diagnoses the internet connection when the test server answers with: %o',
+  async (trouble, finding) => {
+    names.behave(trouble);
+    // A slow name server proves nothing.
+    expect(await inspect('', () => failing('ETIMEOUT'))).toMatchObject(finding);
+  },
+);
 
 it.each([
   ['172.31.0.1', true],

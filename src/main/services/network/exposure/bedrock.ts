@@ -75,15 +75,15 @@ interface Place {
   readonly computer: string;
 }
 
-function adviceFor(way: PublicAccess, place: Place): Failure {
-  switch (way.is) {
+function adviceFor(access: PublicAccess, place: Place): Failure {
+  switch (access.is) {
     case 'unknown':
       return { code: 'bedrockAddressUnknown', values: {} };
     case 'shared':
       return { code: 'bedrockAddressShared', values: {} };
     case 'direct':
-      return { code: 'bedrockNeedsFirewall', values: { address: way.address, ...place } };
+      return { code: 'bedrockNeedsFirewall', values: { address: access.address, ...place } };
     case 'router':
-      return { code: 'bedrockNeedsForwarding', values: { address: way.address, ...place } };
+      return { code: 'bedrockNeedsForwarding', values: { address: access.address, ...place } };
   }
 }

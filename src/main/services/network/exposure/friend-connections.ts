@@ -35,7 +35,7 @@ export class FriendConnections {
   async publish(cloudId: string, signal: AbortSignal): Promise<void> {
     const { lanAddress, mapping, relay } = this.opened;
     const offer = this.#offer;
-    const ways: PublishedAddresses = {
+    const newAddresses: PublishedAddresses = {
       port: String(mapping?.port ?? this.port),
       ipv4: this.#publicAddress,
       LAN_ip: lanAddress,
@@ -46,9 +46,9 @@ export class FriendConnections {
       ICE_ip: offer?.ip ?? null,
       ICE_port: offer ? String(offer.port) : null,
     };
-    if (isDeepStrictEqual(ways, this.#published)) return;
-    await publishAddresses(cloudId, ways, signal);
-    this.#published = ways;
+    if (isDeepStrictEqual(newAddresses, this.#published)) return;
+    await publishAddresses(cloudId, newAddresses, signal);
+    this.#published = newAddresses;
   }
 
   /**

@@ -128,7 +128,7 @@ async function open(openServer: OpenServer): Promise<Exposure> {
   }
 
   openServer.record = { serverId: server.id, cloudId, userId: getSupabaseCache().user?.id ?? '', port };
-  await undefinedOnFailure('note of what is open', addOpenServerRecord(openServer.record), openServer);
+  await undefinedOnFailure('record of open connections', addOpenServerRecord(openServer.record), openServer);
   const lanAddress = await getLanIpv4();
   const mapping = await undefinedOnFailure(
     'port of the router',
@@ -227,12 +227,12 @@ async function checkServer(openServer: OpenServer): Promise<void> {
   const { connections, record, signal } = openServer;
   if (!connections || !record) return;
   openServer.nextCheckAt = Number.POSITIVE_INFINITY;
-  let nextLook = 0;
+  let nextCheckAt = 0;
   try {
-    const way = await connections.renew((known) => renewOffer(openServer, known));
-    if (way === 'lost') return signal.aborted ? undefined : reopen(openServer);
+    const state = await connections.renew((known) => renewOffer(openServer, known));
+    if (state === 'lost') return signal.aborted ? undefined : reopen(openServer);
     await connections.publish(record.cloudId, signal);
-    nextLook = Date.now() + CHECK_MS;
+    nextCheckAt = Date.now() + CHECK_MS;
   } catch (error) {
     if (!signal.aborted)
       console.warn(
@@ -240,23 +240,23 @@ async function checkServer(openServer: OpenServer): Promise<void> {
         messageOf(error),
       );
   }
-  openServer.nextCheckAt = nextLook;
+  openServer.nextCheckAt = nextCheckAt;
 }
 
 /** Closes what an earlier run of the application, which crashed, has left open for this user. */
 export async function closeStaleConnections(userId: string): Promise<void> {
   const stale = (await readOpenServerRecords()).filter(
-    (note) => note.userId === userId && !openServers.has(note.serverId),
+    (record) => record.userId === userId && !openServers.has(record.serverId),
   );
   await Promise.all(
-    stale.map((note) => {
+    stale.map((record) => {
       const close = async () => {
-        const isTaken = [...openServers.values()].some(({ port }) => port === note.port);
-        if (!isTaken) await closePort(note.port).catch(() => {}); // the router closes the port itself within an hour
-        await withdrawAddresses(note.cloudId, userId);
-        await removeOpenServerRecord(note);
+        const isPortInUse = [...openServers.values()].some(({ port }) => port === record.port);
+        if (!isPortInUse) await closePort(record.port).catch(() => {}); // the router closes the port itself within an hour
+        await withdrawAddresses(record.cloudId, userId);
+        await removeOpenServerRecord(record);
       };
-      return trackClosing(note.serverId, close());
+      return trackClosing(record.serverId, close());
     }),
   );
 }

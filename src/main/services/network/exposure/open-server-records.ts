@@ -11,7 +11,7 @@ export interface OpenServerRecord {
   readonly port: number;
 }
 
-const isNote = (value: unknown): value is OpenServerRecord => {
+const isRecord = (value: unknown): value is OpenServerRecord => {
   const { serverId, cloudId, userId, port } = (value ?? {}) as Partial<OpenServerRecord>;
   return [serverId, cloudId, userId].every((id) => typeof id === 'string') && Number.isInteger(port);
 };
@@ -20,7 +20,7 @@ const isNote = (value: unknown): value is OpenServerRecord => {
 const file = new JsonFile<readonly OpenServerRecord[]>(
   join(application.userDataDir, 'open-to-friends.json'),
   {
-    parse: (read) => (Array.isArray(read) ? read.filter(isNote) : undefined),
+    parse: (read) => (Array.isArray(read) ? read.filter(isRecord) : undefined),
     initial: () => [],
   },
 );
@@ -30,8 +30,8 @@ export const readOpenServerRecords = (): Promise<readonly OpenServerRecord[]> =>
 const others = (notes: readonly OpenServerRecord[], { serverId, userId }: OpenServerRecord) =>
   notes.filter((note) => note.serverId !== serverId || note.userId !== userId);
 
-export const addOpenServerRecord = (note: OpenServerRecord): Promise<unknown> =>
-  file.update((notes) => [...others(notes, note), note]);
+export const addOpenServerRecord = (record: OpenServerRecord): Promise<unknown> =>
+  file.update((notes) => [...others(notes, record), record]);
 
 export const removeOpenServerRecord = (note: OpenServerRecord): Promise<unknown> =>
   file.update((notes) => others(notes, note));

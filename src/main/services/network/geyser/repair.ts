@@ -8,8 +8,8 @@ import { checkFolderTakesChanges, findServer, updateServerInList } from '../../s
 import { isServerActive } from '../../servers/running';
 import { askForNetherNetTunnel } from './tunnel';
 
-async function readHealth(server: StoredServer, serverType: string, looks: number) {
-  const tunnel = await askForNetherNetTunnel(server, looks);
+async function readHealth(server: StoredServer, serverType: string, attempts: number) {
+  const tunnel = await askForNetherNetTunnel(server, attempts);
   const service = await getOrSpawnMcConnectionForServerId(server.id);
   return askService(service, 'POST /geyser/health', { body: { serverType, tunnel } });
 }

@@ -55,7 +55,7 @@ it.each([
   [{ refuse: 503 }, 'Ping failed: 503'],
   [{ refuse: 204 }, 'Invalid Playit ping response'],
   [{ refuse: 'connection' }, expect.any(String)],
-] as const)('gives up a place after three tries that go wrong: %o', async (trouble, error) => {
+] as const)('reports a region as unreachable after three failed attempts: %o', async (trouble, error) => {
   places.behave(trouble);
   expect(await page.ask('playit-ping-anycast')).toMatchObject({
     error,

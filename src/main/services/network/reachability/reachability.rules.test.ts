@@ -32,7 +32,7 @@ it.each([
     { domain: 'cove.example' },
     { is: 'open', address: { host: 'cove.example', port: 31_000 } },
   ],
-] as const)('the way of Java players, %s', (_case, change, way) => {
+] as const)('determines the access for Java players, %s', (_case, change, way) => {
   expect(getTunnelAccess(change && { ...open, ...change }, 'java', 25_565)).toEqual(way);
 });
 

@@ -51,18 +51,18 @@ export class ReachabilityWatch {
 
   /** How long a new check would only repeat the last answer. */
   get remainingMs(): number {
-    const way = this.#getAccess();
-    return way.is === 'open' ? remainingMs(this.protocol, way.address) : 0;
+    const access = this.#getAccess();
+    return access.is === 'open' ? remainingMs(this.protocol, access.address) : 0;
   }
 
   /** Call when tunnels or servers have changed. The checks start again if this server's tunnel has. */
   handleChange(): void {
-    const way = this.#getAccess();
-    const now = JSON.stringify(way);
+    const access = this.#getAccess();
+    const now = JSON.stringify(access);
     if (now === this.#lastAccess) return;
     this.#lastAccess = now;
     this.#wasReachable = false;
-    if (way.is === 'open') this.#since = performance.now();
+    if (access.is === 'open') this.#since = performance.now();
     this.#restart();
   }
 
@@ -80,10 +80,10 @@ export class ReachabilityWatch {
     const server = getServerListSnapshot().find(({ id }) => id === this.serverId);
     if (!server) return { is: 'not known' };
     const tunnel = getTunnelInfo(mainTunnelId(server, this.protocol));
-    const way = getTunnelAccess(tunnel, this.protocol, serverPortOf(server));
+    const access = getTunnelAccess(tunnel, this.protocol, serverPortOf(server));
     // Players join through the agent. It usually reconnects by itself, and reports that.
     const { connectionState = 'online', agentFailure } = tunnelsSnapshot().meta;
-    if (way.is !== 'open' || connectionState === 'online') return way;
+    if (access.is !== 'open' || connectionState === 'online') return access;
     return { is: needsUserAction(agentFailure) ? 'closed' : 'not known' };
   }
 
@@ -119,18 +119,18 @@ export class ReachabilityWatch {
   }
 
   async #checkOnce(signal: AbortSignal): Promise<boolean | undefined> {
-    const way = this.#getAccess();
+    const access = this.#getAccess();
     let reachable: boolean | undefined;
-    if (way.is === 'closed') reachable = false;
-    if (way.is === 'open') reachable = await isReachable(this.protocol, way.address, signal);
+    if (access.is === 'closed') reachable = false;
+    if (access.is === 'open') reachable = await isReachable(this.protocol, access.address, signal);
     throwIfAborted(signal);
 
     // Current Bedrock games use a protocol that neither this check nor the service supports.
-    const isCertain = way.is === 'closed' || this.protocol === 'java' || this.#wasReachable;
+    const isCertain = access.is === 'closed' || this.protocol === 'java' || this.#wasReachable;
     if (reachable === false && !(isCertain && this.#isSettled)) reachable = undefined;
-    if (reachable === false && this.#wasReachable && way.is === 'open') {
+    if (reachable === false && this.#wasReachable && access.is === 'open') {
       const { serverId, protocol } = this;
-      void collectTunnelDiagnostics({ address: way.address, serverId, protocol }, this.run);
+      void collectTunnelDiagnostics({ address: access.address, serverId, protocol }, this.run);
     }
     if (reachable !== undefined) this.#wasReachable = reachable;
     this.#report(reachable);

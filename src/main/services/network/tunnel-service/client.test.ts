@@ -95,7 +95,7 @@ it.each([
   ['InvalidAgentKey after a timeout', 'auth-invalid', 'InvalidAgentKey'],
   ['connect ETIMEDOUT, OverLimit', 'transient-network', 'TRANSIENT_NETWORK'],
   ['something else', 'unknown', undefined],
-])('%s is %s', (message, kind, code) => {
+])('classifies %s as %s', (message, kind, code) => {
   expect(classifyPlayitError(new Error(message))).toMatchObject({ kind, ...(code && { code }) });
 });
 

@@ -100,7 +100,9 @@ export async function assignTunnel(tunnelId: string, { serverId, isMain = false 
   try {
     await changeLinks(serverId, [tunnelId], withTunnel);
   } catch (error) {
-    void undo().catch((kept) => console.error('[Tunnels] Could not restore a tunnel:', messageOf(kept)));
+    void undo().catch((undoError) =>
+      console.error('[Tunnels] Could not restore a tunnel:', messageOf(undoError)),
+    );
     throw error;
   }
   // The server may have come online before the tunnel was linked.

@@ -200,7 +200,7 @@ async function waitForAddress(
   signal: AbortSignal | undefined,
 ): Promise<CreatedTunnel> {
   const agent = getAgentId();
-  for (const [look, waitMs] of POLL_DELAYS_MS.entries()) {
+  for (const [attempt, waitMs] of POLL_DELAYS_MS.entries()) {
     await abortableSleep(waitMs, signal);
     // The user has unlinked the account or linked another one, which does not have this tunnel.
     if (getAgentId() !== agent) throw new FailureError('tunnelAccountMissing');
@@ -213,7 +213,7 @@ async function waitForAddress(
     if (listed.disabled_reason) {
       throw new FailureError('tunnelRefusedForLimit', { reason: listed.disabled_reason });
     }
-    if (!isReachable(listed, details, look >= TOKEN_OPTIONAL_FROM ? 'late' : 'needed')) continue;
+    if (!isReachable(listed, details, attempt >= TOKEN_OPTIONAL_FROM ? 'late' : 'needed')) continue;
     const info = tunnelInfoOf(listed, details);
     const { name, status } = getTunnelInfo(tunnelId) ?? {};
     upsertTunnel({ ...info, localPort, name: info.name ?? name, status });

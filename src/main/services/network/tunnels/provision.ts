@@ -88,7 +88,9 @@ export async function provideTunnels(
     );
   } catch (error) {
     for (const { undo } of provided.toReversed()) {
-      void undo().catch((kept) => console.error('[Tunnels] Could not restore a tunnel:', messageOf(kept)));
+      void undo().catch((undoError) =>
+        console.error('[Tunnels] Could not restore a tunnel:', messageOf(undoError)),
+      );
     }
     throw error;
   }

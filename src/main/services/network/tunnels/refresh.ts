@@ -1,7 +1,13 @@
 import { messageOf } from '#node/errors';
 import { SingleFlight } from '#node/single-flight';
 import { getServerListSnapshot } from '../../servers/list';
-import { type AgentRundata, playitApiService, playitQueue, type TunnelDetails } from '../tunnel-service';
+import {
+  type AgentRundata,
+  accountFailureOf,
+  playitApiService,
+  playitQueue,
+  type TunnelDetails,
+} from '../tunnel-service';
 import {
   getAgentId,
   getCacheRevision,
@@ -27,11 +33,15 @@ export async function detailsOfTunnels(signal?: AbortSignal): Promise<ReadonlyMa
   }
 }
 
-export const accountMetaOf = ({ account_status, agent_type, account_features }: AgentRundata) => ({
-  accountStatus: account_status ?? undefined,
-  agentType: agent_type ?? undefined,
-  hasPremium: account_features?.regional_tunnels === true,
-});
+export function accountMetaOf({ account_status, agent_type, account_features }: AgentRundata) {
+  const agentFailure = accountFailureOf(account_status);
+  return {
+    accountStatus: account_status ?? undefined,
+    agentType: agent_type ?? undefined,
+    hasPremium: account_features?.regional_tunnels === true,
+    ...(agentFailure && { agentFailure, connectionState: 'offline' as const }),
+  };
+}
 
 /**
  * Refreshes the account and the tunnels. Simultaneous callers share one refresh. With `isAccountRead`, the

@@ -56,11 +56,13 @@ const isOutdated = (server: StoredServer, { tunnelId, mainVoiceChat }: ServerTun
 
 /** Switches off outdated tunnels of Bedrock players for good. */
 async function retireTunnels(serverId: string, links: readonly ServerTunnelLink[]): Promise<void> {
-  const given = new Set(links.flatMap(({ tunnelId, mainBedrock }) => (mainBedrock ? tunnelId : [])));
-  if (given.size === 0) return;
-  void closeAll([...given].filter((tunnelId) => getTunnelHolder(tunnelId) === undefined));
+  const usedByBedrock = new Set(links.flatMap(({ tunnelId, mainBedrock }) => (mainBedrock ? tunnelId : [])));
+  if (usedByBedrock.size === 0) return;
+  void closeAll([...usedByBedrock].filter((tunnelId) => getTunnelHolder(tunnelId) === undefined));
   await updateServerInList(serverId, ({ tunnels = [] }) => ({
-    tunnels: tunnels.map((link) => (given.has(link.tunnelId) ? { ...link, mainBedrock: false } : link)),
+    tunnels: tunnels.map((link) =>
+      usedByBedrock.has(link.tunnelId) ? { ...link, mainBedrock: false } : link,
+    ),
   }));
 }
 
@@ -101,12 +103,12 @@ export async function openTunnels(
       ...useful.filter(({ mainBedrock }) => !mainBedrock),
       ...useful.filter(({ mainBedrock }) => mainBedrock),
     ].map(async (link) => {
-      const tells = isForPlayers(server, link);
+      const isReported = isForPlayers(server, link);
       try {
         await openTunnel(server, link);
       } catch (error) {
         console.warn('[Tunnels] A tunnel could not be opened:', messageOf(error));
-        return tells ? noticeOf(server, link, error) : undefined;
+        return isReported ? noticeOf(server, link, error) : undefined;
       }
     }),
   );
@@ -215,9 +217,9 @@ export async function closeStaleTunnels(): Promise<void> {
   const linked = new Set(
     getServerListSnapshot().flatMap(({ tunnels = [] }) => tunnels.map(({ tunnelId }) => tunnelId)),
   );
-  const isStray = (tunnelId: string) =>
+  const isStale = (tunnelId: string) =>
     getTunnelHolder(tunnelId) === undefined && getTunnelInfo(tunnelId)?.status === 'enabled';
-  await closeAll([...linked].filter(isStray));
+  await closeAll([...linked].filter(isStale));
 }
 
 /**

@@ -22,10 +22,10 @@ const PAUSE_MS = 500;
 
 /** Waits for the address of a new tunnel. */
 async function waitForAddress(tunnelId: string) {
-  for (let look = 1; ; look++) {
+  for (let attempt = 1; ; attempt++) {
     const address = voiceAddressOf(getTunnelInfo(tunnelId));
     if (address) return address;
-    if (look === MAX_POLLS) throw new FailureError('voiceChatWithoutAddress');
+    if (attempt === MAX_POLLS) throw new FailureError('voiceChatWithoutAddress');
     await abortableSleep(PAUSE_MS);
     await fetchAgentData().catch((error) =>
       console.warn('[Voice chat] Could not read the tunnel:', messageOf(error)),

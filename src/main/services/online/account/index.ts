@@ -14,7 +14,7 @@ import { clientOf, type StoredSession } from '../backend';
 import type { Account } from './account';
 import { addMembers, deleteServerRow, findUser, leaveServer, removeMember } from './members';
 import { changePicture, changePreferences, changeUsername, changeVariants } from './profile';
-import { beginGoogleSignIn, endFormerSession, SignIn, sendMagicLink } from './sign-in';
+import { beginGoogleSignIn, endPreviousSession, SignIn, sendMagicLink } from './sign-in';
 import { type AccountWorkflows, currentAccount, followSession, openAccount, setWorkflows } from './signed-in';
 import { openWebsiteAs } from './website';
 
@@ -60,7 +60,7 @@ export async function openSignedInAccount({ user, previous }: SignIn): Promise<v
 /** Shows the previous user as offline at once after another user has signed in. */
 async function publishOffline({ presence }: Account, former: StoredSession): Promise<void> {
   await presence.end(await clientOf(former.access_token));
-  await endFormerSession(former);
+  await endPreviousSession(former);
 }
 
 export function sendSignedIn({ user }: SignIn): void {

@@ -128,7 +128,7 @@ export async function openSession(signIn: SignIn): Promise<void> {
 }
 
 /** Ends the session of the previous user on this computer. */
-export async function endFormerSession({ access_token }: StoredSession): Promise<void> {
+export async function endPreviousSession({ access_token }: StoredSession): Promise<void> {
   const { auth } = await accountService();
   await throwOnError(auth.admin.signOut(access_token, 'local'));
 }

@@ -18,7 +18,7 @@ interface Kind {
 
 const sameId = (a: BackendRow, b: BackendRow): boolean => b.id !== undefined && a.id === b.id;
 
-/** Two users have one friendship, whoever sent the request. A deletion contains only the id of its row. */
+/** Two users have one friendship, regardless of who sent the request. A deletion contains only the id of its row. */
 const sameFriends = (a: BackendRow, b: BackendRow): boolean =>
   b.requester_user && b.receiver_user
     ? (a.requester_user === b.requester_user && a.receiver_user === b.receiver_user) ||

@@ -103,8 +103,10 @@ export async function fetchPublicServers(query: PublicServersQuery = {}): Promis
   const client = await accountService();
   if (filters.includes('online') && filters.includes('offline')) return [];
   const size = pageSize(limit);
-  const ways = getConditionSets(query, search ? await findOwners(client, search) : []);
-  const answers = await Promise.all(ways.map((way) => readServers(client, way, query, size)));
+  const conditionSets = getConditionSets(query, search ? await findOwners(client, search) : []);
+  const answers = await Promise.all(
+    conditionSets.map((conditions) => readServers(client, conditions, query, size)),
+  );
   const found = new Map(answers.flat().map((server) => [server.id, server]));
   const page = [...found.values()].sort(compareActivity).slice(0, size);
   return addOwnerNames(client, [...page.filter(isJoinable), ...page.filter((server) => !isJoinable(server))]);

@@ -153,9 +153,9 @@ export class ServerRows {
   }
 
   /** Loads the rows. Mods that another member added while hosting are kept until this computer has taken them over. */
-  async #read(client: SupabaseClient, sights: readonly ServerState[]): Promise<BackendRows> {
+  async #read(client: SupabaseClient, states: readonly ServerState[]): Promise<BackendRows> {
     const rows = await BackendRows.read(client, this.userId);
-    for (const { server, row } of sights) {
+    for (const { server, row } of states) {
       const { id, supabaseLocalServerId: cloudId, supabaseUserId } = server;
       const known = cloudId && supabaseUserId ? rows.columnsOf(cloudId) : undefined;
       if (cloudId && known && (await areOthersMods(id, known.required_mods))) {

@@ -1,6 +1,6 @@
 /*
- * The settings of shared servers: what one member changes in the properties, the lists of players, the scheduled tasks or
- * the record of such a server reaches the others. The files of its world travel elsewhere.
+ * Syncs the settings of shared servers between members: the properties, the player lists, the scheduled tasks and parts of
+ * the server record. `world-transfer` syncs the files of the world.
  */
 import { messageOf } from '#node/errors';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -9,18 +9,18 @@ import { onServerRemoved } from '../../servers/list';
 import type { Account } from '../account';
 import { setOthersModsCheck } from '../server-rows';
 import { setUpLocally } from './local-setup';
-import { SettingsNote } from './notes';
-import { comparable } from './shared-record';
+import { SettingsNote } from './settings-note';
+import { toComparableText } from './shared-record';
 import { SharedSettings } from './shared-settings';
 
 export { leaveOnPurpose } from './lost-access';
 export { encodePrepareMetadataFromLocalServer } from './prepare-metadata';
-export { noteInMetadata } from './records';
-export { type ConfigKey, fileOf, SERVER_CONFIG_FILES, shareableText } from './texts';
+export { type ConfigKey, fileOf, SERVER_CONFIG_FILES, shareableText } from './settings-files';
+export { noteInMetadata } from './sync-records';
 
 let followed: SharedSettings | undefined;
 
-/** Keeps the settings the same until the account is signed out. Answers when all were compared once. */
+/** Syncs the settings until the user signs out. Resolves after the first comparison of all servers. */
 export async function followSharedSettings({ user, data, signal }: Account): Promise<void> {
   await data;
   const settings = new SharedSettings(user.id, signal);
@@ -29,18 +29,19 @@ export async function followSharedSettings({ user, data, signal }: Account): Pro
     if (followed === settings) followed = undefined;
   });
   await settings.follow().catch((error) => {
-    if (!signal.aborted) console.error('[propertiesSync] Shared servers are not followed:', messageOf(error));
+    if (!signal.aborted)
+      console.error('[propertiesSync] Could not start the sync of shared settings:', messageOf(error));
   });
 }
 
-/** Reads what the other members have set, and takes it over. Fails when the backend does not answer. */
+/** Reads and applies the other members' settings. Fails when the backend does not respond. */
 export const fetchSharedSettings = async (serverId: string): Promise<void> => followed?.fetch(serverId);
 
 export function registerLocalSetupHandlers(): void {
   onServerRemoved(({ id }) => new SettingsNote(id).forget());
   setOthersModsCheck(async (serverId, mods) => {
     const agreed = (await new SettingsNote(serverId).read('record'))?.get('required_mods');
-    return agreed !== undefined && agreed !== comparable(mods);
+    return agreed !== undefined && agreed !== toComparableText(mods);
   });
   handlePlain(IPC_CHANNELS.LOCAL_SETUP_SERVER, async (_event, request) => ({
     serverId: await setUpLocally(request, fetchSharedSettings),

@@ -1,6 +1,6 @@
 /*
- * Arguments can make Java run programs, load code and write files anywhere. From others this computer takes only forms
- * that cannot: sizes, numbers and switches of the memory and its collector.
+ * Arguments can make Java run programs, load code and write files anywhere. So this computer accepts only harmless ones
+ * from other members: sizes, numbers and switches for the memory and the garbage collector.
  */
 
 const SWITCHES = [
@@ -22,7 +22,7 @@ const SWITCHES = [
   'OptimizeStringConcat',
 ];
 
-/** No option with such an end names a file or a command, which may consist of digits too. */
+/** Only names with these endings are safe: other options take a file or a command, whose name can also be a number. */
 const NUMBERS = ['Size', 'Percent', 'Millis', 'Threads', 'Ratio', 'Threshold', 'CountTarget', 'Interval'];
 
 const HARMLESS = new RegExp(
@@ -40,6 +40,6 @@ const HARMLESS = new RegExp(
   'i',
 );
 
-/** Whether members take an argument over from one another. All others belong to the computer that has them. */
+/** Whether members share an argument. All others stay on the computer where the user set them. */
 export const isSharedArgument = (argument: unknown): argument is string =>
   typeof argument === 'string' && HARMLESS.test(argument);

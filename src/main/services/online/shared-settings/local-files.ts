@@ -19,9 +19,16 @@ import {
 import { changeServerProperties } from '../../servers/properties';
 import { changeScheduledTasks } from '../../servers/tasks';
 import { applyScheduledTasks } from './scheduled-tasks';
-import { type ConfigKey, fileOf, readRows, rowsByName, SERVER_CONFIG_FILES, takeProperties } from './texts';
+import {
+  type ConfigKey,
+  fileOf,
+  readRows,
+  rowsByName,
+  SERVER_CONFIG_FILES,
+  takeProperties,
+} from './settings-files';
 
-/** A server of this computer that the signed-in user shares with others. */
+/** A server on this computer that is linked to a shared server of the signed-in user. */
 export interface LinkedServer extends StoredServer {
   readonly serverPath: string;
   readonly supabaseLocalServerId: string;
@@ -36,8 +43,8 @@ const readText = (path: string, read: (path: string) => Promise<string>): Promis
   });
 
 /**
- * What a file says. Undefined while it is being written: those who watch the file tell when it is whole. Empty when it
- * is new or lost, which is nobody's wish to delete what stood in it.
+ * Reads a settings file. Undefined while the file is being written: the file watcher reports the complete file later. Empty
+ * for a new or lost file, which must not delete the shared settings.
  */
 export async function readSharedFile(server: LinkedServer, key: ConfigKey): Promise<string | undefined> {
   const file = fileOf(key, isBedrock(server));
@@ -51,14 +58,14 @@ const ADDRESS = /^[\d.]+$|^[\da-f:.]+$/i;
 const inOneLine = (text: unknown): string =>
   typeof text === 'string' ? text.replace(/[\s\0-\x1f]+/g, ' ') : '';
 
-/** How a running game of the Java Edition is told of a list that it never reads again. */
+/** Commands for lists that a running Java Edition game never reads again. */
 const COMMANDS: { readonly [Key in ConfigKey]?: { readonly adds: string; readonly removes: string } } = {
   'ops.json': { adds: 'op', removes: 'deop' },
   'banned-players.json': { adds: 'ban', removes: 'pardon' },
   'banned-ips.json': { adds: 'ban-ip', removes: 'pardon-ip' },
 };
 
-/** The commands that make the game's own list the same. What stands on both lists stays as the game has it. */
+/** The commands that add and remove players in the running game. Entries on both lists stay as the game has them. */
 export function listCommands(
   key: ConfigKey,
   text: string,
@@ -83,13 +90,13 @@ async function writeList(server: LinkedServer, key: ConfigKey, before: string, t
   const path = join(server.serverPath, fileOf(key, isBedrock(server)));
   await replaceFileWith(path, async (file) => {
     await file.writeFile(text);
-    // Whoever has changed it meanwhile is heard of in a moment.
+    // The file watcher reports the other change, and starts a new comparison.
     const now = await readText(path, readGameText);
     if (now !== before) throw new Error(`${path} was changed meanwhile`);
   });
 }
 
-/** Has a running game read a list anew. Some lists it reads only when it starts. */
+/** Commands that make a running game reload a list. */
 const RELOADS: { readonly [Key in ConfigKey]?: { readonly java?: string; readonly bedrock?: string } } = {
   'whitelist.json': { java: 'whitelist reload', bedrock: 'whitelist reload' },
   'ops.json': { bedrock: 'permission reload' },
@@ -99,8 +106,8 @@ const statusOf = ({ id }: LinkedServer) => getCachedServerStatus(id)?.status ?? 
 const reloadOf = (server: LinkedServer, key: ConfigKey) =>
   RELOADS[key]?.[isBedrock(server) ? 'bedrock' : 'java'];
 
-/** Whether a running game writes a list from its own memory, over whatever stands there. */
-export const isKeptByGame = (server: LinkedServer, key: ConfigKey): boolean =>
+/** Whether a running game would overwrite changes of a list with the copy in its memory. */
+export const isWrittenByGame = (server: LinkedServer, key: ConfigKey): boolean =>
   statusOf(server) !== 'offline' &&
   !isBedrock(server) &&
   key !== 'server.properties' &&
@@ -110,16 +117,16 @@ export const isKeptByGame = (server: LinkedServer, key: ConfigKey): boolean =>
 async function applyToList(server: LinkedServer, key: ConfigKey, change: Change): Promise<string> {
   const { text, rowText, names } = change;
   const status = statusOf(server);
-  if (status === 'starting' || status === 'stopping') return text; // done when the game has started, or has ended
-  if (isKeptByGame(server, key)) {
+  if (status === 'starting' || status === 'stopping') return text; // the next status change starts a new comparison
+  if (isWrittenByGame(server, key)) {
     for (const command of listCommands(key, text, rowText, names)) {
       const { refusal } = await sendPlayerCommand(server.id, command);
       if (refusal) console.warn(`[propertiesSync] ${server.name}: ${command}: ${refusal}`);
     }
-    // Only the file tells what the game has made of it.
+    // The game decides what to write, so the file is read again.
     return readText(join(server.serverPath, fileOf(key, isBedrock(server))), readTextWithTimeout);
   }
-  const changed = SERVER_CONFIG_FILES[key].form.take(rowText, text, names);
+  const changed = SERVER_CONFIG_FILES[key].form.copyEntries(rowText, text, names);
   await writeList(server, key, text, changed);
   const reload = reloadOf(server, key);
   if (status === 'online' && reload) await sendCommand(server.id, reload);
@@ -127,16 +134,16 @@ async function applyToList(server: LinkedServer, key: ConfigKey, change: Change)
 }
 
 interface Change {
-  /** What the file says. */
+  /** The content of the local file. */
   readonly text: string;
   readonly rowText: string;
-  /** What of the row the file is to say too. */
+  /** The names of the entries to copy from the row. */
   readonly names: ReadonlySet<string>;
 }
 
 /**
- * Brings a change of somebody else into a file, and into a running game where that is possible. Answers what the file said
- * then: it may be changed again at once.
+ * Applies another member's change to a file, and to a running game where possible. Returns the new content, because the file
+ * may change again at once.
  */
 export async function applyToSharedFile(
   server: LinkedServer,

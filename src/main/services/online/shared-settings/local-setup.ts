@@ -18,18 +18,18 @@ import { getLog4jPatchInfo, placeLog4jSettings } from '../../servers/versions';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { setupRecord } from './setup-record';
 
-/** What is being set up at this moment: the folders of worlds. */
-const begun = new Map<string, string>();
+/** Folders of unfinished set-ups by the ids of their shared servers. */
+const runningSetups = new Map<string, string>();
 
-/** The name of the folder comes from the name of a server, which somebody else has chosen. */
-function checkedFolder(saveLocation: string): string {
+/** The folder name comes from a server name that another member chose, and must not be trusted. */
+function validateFolder(saveLocation: string): string {
   const given = saveLocation.trim();
   if (!isAbsolute(given)) throw new FailureError('newServerWithoutFolder');
-  const isUpwards = given.split(/[\\/]/).includes('..');
+  const hasParentSteps = given.split(/[\\/]/).includes('..');
   const folder = normalizeDir(given);
   try {
-    if (isUpwards || entryPath(basename(folder), 'win32') === '')
-      throw new Error('It is no name of a folder');
+    if (hasParentSteps || entryPath(basename(folder), 'win32') === '')
+      throw new Error('This is not a valid folder name');
   } catch (cause) {
     throw new FailureError('folderNotWritable', { folder: given }, { cause });
   }
@@ -38,8 +38,8 @@ function checkedFolder(saveLocation: string): string {
   return folder;
 }
 
-/** What fails here is made up for later, and does not take the server back. */
-async function attempt(what: string, work: () => Promise<unknown>): Promise<void> {
+/** For steps that later starts repeat, so that a failure must not undo the set-up. */
+async function tryOrLog(what: string, work: () => Promise<unknown>): Promise<void> {
   try {
     await work();
   } catch (error) {
@@ -47,7 +47,7 @@ async function attempt(what: string, work: () => Promise<unknown>): Promise<void
   }
 }
 
-/** Some versions let players take a server over through its log. */
+/** In some Minecraft versions, players can attack a server through its log. */
 async function applyLog4jFix({ id, serverType, version, jvmArgs = [], serverPath = '' }: StoredServer) {
   if (serverKindOf(serverType)?.hasSafeLog || !version) return;
   const { jvmArgs: needed } = await getLog4jPatchInfo(version);
@@ -58,7 +58,7 @@ async function applyLog4jFix({ id, serverType, version, jvmArgs = [], serverPath
   await placeLog4jSettings(serverPath, needed);
 }
 
-/** Both of two copies on one computer would have the role of the host at the same time, and part the world. */
+/** Two copies on one computer would both have the host role, and save different worlds. */
 async function checkIsOnlyCopy(cloudServerId: string, userId: string): Promise<void> {
   const here = getServerListSnapshot().filter((server) => server.supabaseLocalServerId === cloudServerId);
   const copy = here.find(({ supabaseUserId }) => supabaseUserId === userId);
@@ -66,14 +66,14 @@ async function checkIsOnlyCopy(cloudServerId: string, userId: string): Promise<v
   const [unlinked] = here.filter(({ supabaseUserId }) => !supabaseUserId);
   const client = unlinked && (await backendClient());
   if (!client) return;
-  // Somebody else's is what is left of an earlier membership. One's own was shared, and the answer was lost.
+  // An unlinked copy of the user's own server means that sharing it was interrupted. Others are left from old memberships.
   const { data } = await withSupabaseRetry(() =>
     client.from('servers').select('id').match({ id: cloudServerId, owner: userId }).maybeSingle(),
   );
   if (data) throw new FailureError('linkCutShort', { server: unlinked.name });
 }
 
-/** Gives a shared server a folder and a place in the list of this computer. Answers its id. */
+/** Creates the folder and the local record of a shared server. Returns the id of the record. */
 export async function setUpLocally(
   request: LocalSetupRequest,
   fetchSettings: (serverId: string) => Promise<void>,
@@ -81,12 +81,12 @@ export async function setUpLocally(
   const session = (await (await backendClient())?.auth.getSession())?.data.session;
   if (!session) throw new FailureError('setupNeedsSignIn');
   const { supabaseId, serverName } = request;
-  const serverPath = checkedFolder(request.saveLocation);
+  const serverPath = validateFolder(request.saveLocation);
   const now = Date.now();
   const server = setupRecord(request, { id: createServerId(now), userId: session.user.id, serverPath, now });
-  if (begun.has(supabaseId)) throw new FailureError('sharedCopyHere', { server: serverName });
-  const others = [...begun.values()];
-  begun.set(supabaseId, serverPath);
+  if (runningSetups.has(supabaseId)) throw new FailureError('sharedCopyHere', { server: serverName });
+  const others = [...runningSetups.values()];
+  runningSetups.set(supabaseId, serverPath);
   try {
     await checkIsOnlyCopy(supabaseId, session.user.id);
     const wasThere = await exists(serverPath);
@@ -99,12 +99,14 @@ export async function setUpLocally(
       throw error;
     }
   } finally {
-    begun.delete(supabaseId);
+    runningSetups.delete(supabaseId);
   }
-  const isProtected = attempt('The log is not protected yet', () => applyLog4jFix(server));
-  await attempt('The files are not followed', () => startWatchers(server.id));
-  await attempt('The settings of the server were not read', () => fetchSettings(server.id));
-  await attempt('The properties were not read', () => refreshServerProperties({ id: server.id, serverPath }));
-  await isProtected; // it writes into the folder
+  const log4jFix = tryOrLog('Could not apply the Log4j fix', () => applyLog4jFix(server));
+  await tryOrLog('Could not watch the files', () => startWatchers(server.id));
+  await tryOrLog('Could not fetch the shared settings', () => fetchSettings(server.id));
+  await tryOrLog('Could not read the properties', () =>
+    refreshServerProperties({ id: server.id, serverPath }),
+  );
+  await log4jFix; // the fix writes into the folder
   return server.id;
 }

@@ -8,26 +8,26 @@ import { isAskedAsUser } from '../mirror';
 import { WorldNotes } from '../world-files';
 import { tellPlayer } from '../world-transfer';
 import type { LinkedServer } from './local-files';
-import { SettingsNote } from './notes';
-import { isOwner } from './shared-files';
+import { SettingsNote } from './settings-note';
+import { isOwner } from './sync-files';
 
-/** Groups that the user leaves by their own wish, until their servers here are unlinked. */
-const left = new Set<string>();
+/** Shared servers that the user is leaving, until the local servers are unlinked. */
+const groupsBeingLeft = new Set<string>();
 
-/** Ends a membership by `end`, of which nobody has to tell the user. */
+/** Ends a membership on the user's own request, without a message about the lost access. */
 export async function leaveOnPurpose(cloudServerId: string, end: () => Promise<void>): Promise<void> {
-  left.add(cloudServerId);
+  groupsBeingLeft.add(cloudServerId);
   try {
     await end();
   } catch (error) {
-    left.delete(cloudServerId);
+    groupsBeingLeft.delete(cloudServerId);
     throw error;
   }
 }
 
-async function tellEnd(server: LinkedServer): Promise<void> {
+async function notifyAccessLost(server: LinkedServer): Promise<void> {
   const { id: serverId, supabaseLocalServerId: cloudServerId, multihostSetupPending } = server;
-  // A restored backup may have come before the first start.
+  // A restored backup can bring a world before the first start.
   const note = new WorldNotes(application.userDataDir).of(serverId);
   const isEmpty = multihostSetupPending && (await note.read()).version === undefined;
   const { failure } = new FailureError(isEmpty ? 'sharedNeverFetched' : 'notSharedWithYou');
@@ -35,8 +35,8 @@ async function tellEnd(server: LinkedServer): Promise<void> {
 }
 
 /**
- * Servers of which the user is no member any more go on as their own. Nothing is unlinked on doubt: an account that has
- * just ended sees no rows either, and gets no error.
+ * Turns shared servers of which the user is no longer a member into ordinary local servers. Requires a valid sign-in,
+ * because after a sign-out the backend returns no rows either, without an error.
  */
 export async function unlinkLostServers(servers: readonly LinkedServer[]): Promise<void> {
   const client = await backendClient();
@@ -59,15 +59,15 @@ export async function unlinkLostServers(servers: readonly LinkedServer[]): Promi
       let wasPlayed = false;
       await updateServerInList(id, (current) => {
         wasLinked = current.supabaseUserId === supabaseUserId;
-        // A game that is started from now on plays the user's own world.
+        // A game started after the unlinking plays a local world, and may continue.
         wasPlayed = isServerActive(id);
         return wasLinked ? { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false } : {};
       });
       const isLost = wasLinked && !isOwner(supabaseLocalServerId);
-      // The others can host from now on: the world would be played twice at the same time.
+      // Another member can host now, and the shared world must not run twice.
       const end = isLost && wasPlayed && stopExistingServer(id, { withoutTasks: true });
       await new SettingsNote(id).forget();
-      if (isLost && !left.delete(supabaseLocalServerId)) await tellEnd(server);
+      if (isLost && !groupsBeingLeft.delete(supabaseLocalServerId)) await notifyAccessLost(server);
       await end;
     }
   } catch (error) {

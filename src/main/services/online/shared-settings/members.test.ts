@@ -50,7 +50,7 @@ const cloudText = async (id: string, key: string): Promise<string> =>
 
 const PROPERTIES = { motd: 'Hello', pvp: true, difficulty: 'easy' };
 
-/** A server of Mara's, whose world Ilja shares from now on. */
+/** Adds a server to Mara's computer and shares it with Ilja. */
 async function share(name: string, texts: Readonly<Record<string, string | null>> = {}): Promise<string> {
   const secret = { 'rcon.password': mara.id };
   await mara.add(name, { version: '1.21.4', jvmArgs: [] }, { properties: { ...secret, ...PROPERTIES } });
@@ -90,7 +90,7 @@ async function shareAndJoin(name: string): Promise<string> {
   return id;
 }
 
-/** Both computers have compared their files once, and know that they are the same. */
+/** Waits until both computers have finished the first comparison. */
 const settled = (name: string) =>
   until(() => {
     for (const member of [mara, ilja]) {
@@ -99,7 +99,7 @@ const settled = (name: string) =>
     }
   });
 
-it('brings what one member changes to the other, and secrets to nobody', async () => {
+it('syncs changes between members, but no secrets', async () => {
   const id = await shareAndJoin('cove');
   mara.write(
     'cove',
@@ -117,7 +117,7 @@ it('brings what one member changes to the other, and secrets to nobody', async (
   expect(ilja.read('cove', 'server.properties')).not.toContain('server-port=1\n');
   expect(await cloudText(id, 'server.properties')).not.toMatch(/rcon|server-port/);
 
-  // Half a list and an empty file are nobody's wish.
+  // Half-written and empty files must not change the other computer.
   ilja.write('cove', 'whitelist.json', '[{"uuid":"');
   ilja.write('cove', 'ops.json', [player('Cy')]);
   await until(() => expect(namesIn(mara, 'cove', 'ops.json')).toEqual(['Cy']));
@@ -129,7 +129,7 @@ it('brings what one member changes to the other, and secrets to nobody', async (
   expect(mara.read('cove', 'server.properties')).toContain('motd=Welcome');
 });
 
-it('keeps what both change at the same time, and what was changed while one was away', async () => {
+it('merges changes that both members make at the same time, or while one is offline', async () => {
   const id = await shareAndJoin('bay');
   mara.write('bay', 'whitelist.json', [player('Bo')]);
   ilja.write('bay', 'whitelist.json', [player('Cy')]);
@@ -149,14 +149,14 @@ it('keeps what both change at the same time, and what was changed while one was 
   for (const member of [mara, ilja]) {
     await until(() => {
       const text = member.read('bay', 'server.properties');
-      // Both have changed the difficulty. The backend has heard of one first.
+      // Both have changed the difficulty, and the backend got Mara's change first.
       for (const line of ['motd=News', 'pvp=false', 'difficulty=peaceful']) expect(text).toContain(line);
       expect(namesIn(member, 'bay')).toEqual(['Cy', 'Di', 'Eve']);
     });
   }
 });
 
-it('takes what the owner changes right after sharing for a change', async () => {
+it('recognises changes that the owner makes right after sharing', async () => {
   const id = await share('pier', {
     p_server_properties_json: 'motd=Before\npvp=true\ndifficulty=easy',
     p_whitelist_json: JSON.stringify([player('Bo')]),
@@ -168,7 +168,7 @@ it('takes what the owner changes right after sharing for a change', async () => 
   expect(mara.read('pier', 'server.properties')).toContain('motd=Hello');
 });
 
-it('does not take a folder that was lost for a wish to delete everything', async () => {
+it('does not delete shared settings when a folder is lost', async () => {
   const id = await shareAndJoin('reef');
   mara.write('reef', 'whitelist.json', [player('Bo'), player('Cy')]);
   await until(() => expect(namesIn(ilja, 'reef')).toEqual(['Bo', 'Cy']));
@@ -181,7 +181,7 @@ it('does not take a folder that was lost for a wish to delete everything', async
   expect(namesIn(mara, 'reef')).toEqual(['Bo', 'Cy']);
 });
 
-it('tells the record of one member what the other has changed in theirs', async () => {
+it('syncs server records between members', async () => {
   const id = await shareAndJoin('lagoon');
   const record = async (member: Member) => member.list.getServerRecord('lagoon');
   await mara.list.updateServerInList('lagoon', {
@@ -197,7 +197,7 @@ it('tells the record of one member what the other has changed in theirs', async 
   expect((await record(mara))?.name).toBe('Lagoon');
   expect((await record(ilja))?.name).toBe('My lagoon');
 
-  // Two quick changes: the echo of the first does not take back the second.
+  // After quick changes, the late row of an earlier one must not undo the last.
   for (const name of ['One', 'Two', 'One', 'Lagoon']) {
     await mara.list.updateServerInList('lagoon', { name });
     await new Promise((resolve) => setTimeout(resolve, 300));
@@ -207,7 +207,7 @@ it('tells the record of one member what the other has changed in theirs', async 
   expect([(await record(mara))?.name, await names()]).toEqual(['Lagoon', [{ server_name: 'Lagoon' }]]);
 });
 
-it('leaves the copy of somebody alone who is no member any more', async () => {
+it('unlinks the copy of a former member, and stops syncing it', async () => {
   const id = await shareAndJoin('cape');
   await cloud.query('delete from multihost_server_users where server_id = $1 and user_id = $2', [
     id,
@@ -227,7 +227,7 @@ it('leaves the copy of somebody alone who is no member any more', async () => {
   expect(ilja.read('cape', 'server.properties')).toContain('motd=Hello');
 });
 
-it('tells a running game of new players, and the members who is on it', async () => {
+it('updates the player lists of a running game, and shows its online players to members', async () => {
   const id = await shareAndJoin('port');
   expect(await mara.runtime.startExistingServer('port')).toMatchObject({ success: true });
   await mara.page.until(() => mara.runtime.getCachedServerStatus('port')?.status === 'online');
@@ -238,7 +238,7 @@ it('tells a running game of new players, and the members who is on it', async ()
     expect(lines).toContain('Reloaded the whitelist');
     expect(lines).toContain('Made Cy a server operator');
   });
-  await until(async () => expect(await cloudText(id, 'ops.json')).toContain('"level"')); // as the game has it
+  await until(async () => expect(await cloudText(id, 'ops.json')).toContain('"level"')); // as the game writes it
   await mara.runtime.sendCommand('port', 'deop Cy');
   await until(() => expect(namesIn(ilja, 'port', 'ops.json')).toEqual([]));
   const setHost = (userId: string | null) =>
@@ -252,12 +252,12 @@ it('tells a running game of new players, and the members who is on it', async ()
   await mara.runtime.sendCommand('port', 'join Ann');
   await until(async () => expect(await cloudText(id, 'online_players.json')).toBe('["Ann"]'));
   await iljaSees('Ann');
-  await setHost(null); // the computer of a host broke down, and has said nothing more
+  await setHost(null); // as after a crash of the host's computer
   await iljaSees();
   await setHost(mara.id);
   await iljaSees('Ann');
 
-  // Nobody plays any more, and the backend hears of it late.
+  // The server stops while the backend is unavailable.
   cloud.behave({ refuse: 'connection' });
   await mara.runtime.stopExistingServer('port', { waitForFullState: true });
   await new Promise((resolve) => setTimeout(resolve, 2000));
@@ -266,7 +266,7 @@ it('tells a running game of new players, and the members who is on it', async ()
   await vi.waitFor(async () => expect(await cloudText(id, 'online_players.json')).toBe('[]'), 40_000);
 });
 
-it('tells the members who is on a game that ran before it was shared', async () => {
+it('shows members the online players of a server that started before it was shared', async () => {
   await mara.add('quay', { version: '1.21.4' });
   await mara.runtime.startExistingServer('quay');
   await mara.page.until(() => mara.runtime.getCachedServerStatus('quay')?.status === 'online');
@@ -277,7 +277,7 @@ it('tells the members who is on a game that ran before it was shared', async () 
   await mara.runtime.stopExistingServer('quay', { waitForFullState: true });
 });
 
-it('gives a shared server a folder of its own on another computer', async () => {
+it('sets up a shared server in its own folder on another computer', async () => {
   vi.stubEnv('TMPDIR', join(folder, 'other-temp'));
   const id = await share('isle');
   const task = { id: 't', name: 'Stop', commands: '/stop', repeatType: 'daily', time: '10:00:00' };
@@ -340,7 +340,7 @@ it('gives a shared server a folder of its own on another computer', async () => 
     ]);
   });
 
-  // Preparing the folder writes files as every new server has them.
+  // The preparation of the folder writes default files.
   ilja.write('isle', 'server.properties', 'motd=A Minecraft Server\npvp=true');
   await until(() => expect(ilja.read('isle', 'server.properties')).toContain('motd=Hello'));
   expect(await cloudText(id, 'server.properties')).toContain('motd=Hello');

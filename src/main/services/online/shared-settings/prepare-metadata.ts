@@ -1,15 +1,15 @@
 import { type MultihostPrepareMetadata, parseJson } from '#shared/rules/prepare-metadata';
 import { loaderAmong } from '#shared/rules/server-kinds';
 import type { SelectedPlugin, ServerChange, ServerRecord } from '#shared/types/server-record';
+import type { SettingValues } from './compare-settings';
 import { isSharedArgument } from './jvm-arguments';
-import type { Said } from './rule';
 
 /*
- * What a member's computer needs to prepare the folder of a shared server, beside what the server's own row says. The
- * backend keeps it as a list of texts, each a JSON object with `key` and `value`.
+ * Details that a member's computer needs to prepare the folder of a shared server, in addition to the server's row. The
+ * backend stores a list of texts, each a JSON object with `key` and `value`.
  */
 
-type Described = Pick<
+type PreparationFields = Pick<
   ServerRecord,
   | 'serverType'
   | 'isModpack'
@@ -26,7 +26,9 @@ type Entry = readonly [key: string, value: unknown];
 
 const listText = (value: unknown): string => JSON.stringify(Array.isArray(value) ? value : []);
 
-export function buildMultihostPrepareMetadataFromLocalServer(server: Described): MultihostPrepareMetadata {
+export function buildMultihostPrepareMetadataFromLocalServer(
+  server: PreparationFields,
+): MultihostPrepareMetadata {
   const type = (server.serverType ?? '').trim().toLowerCase();
   const loader = loaderAmong(type);
   const loaderVersion = String(server.loaderVersion ?? '').trim();
@@ -37,7 +39,7 @@ export function buildMultihostPrepareMetadataFromLocalServer(server: Described):
     ['enable_nogui', server.enableNogui !== false],
     hasInstaller && installerVersion && ['fabric_installer_version', installerVersion],
     (loader || server.isModpack) && loaderVersion && ['fabric_loader_version', loaderVersion],
-    // An empty list tells that there are none any more.
+    // An empty list is sent too, so that members remove their old arguments.
     server.jvmArgs && ['jvm_args_json', JSON.stringify(server.jvmArgs.filter(isSharedArgument))],
     loader && ['loader_type', loader],
     paperBuild && ['paper_build', paperBuild],
@@ -53,11 +55,13 @@ export const encodeMultihostPrepareMetadata = (metadata: MultihostPrepareMetadat
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([key, value]) => JSON.stringify({ key, value }));
 
-/** What the backend is told of a server; nothing of one that is gone. */
-export const encodePrepareMetadataFromLocalServer = (server: Described | undefined): readonly string[] =>
+/** An empty list for a deleted server. */
+export const encodePrepareMetadataFromLocalServer = (
+  server: PreparationFields | undefined,
+): readonly string[] =>
   server ? encodeMultihostPrepareMetadata(buildMultihostPrepareMetadataFromLocalServer(server)) : [];
 
-/** A value as it is, or what its text says. */
+/** Accepts a list, or its JSON text. */
 function listIn(value: unknown): readonly unknown[] | undefined {
   const list = typeof value === 'string' ? parseJson(value) : value;
   return Array.isArray(list) ? list : undefined;
@@ -77,7 +81,7 @@ function numberIn(value: unknown): number | undefined {
   return Number.isFinite(number) ? number : undefined;
 }
 
-/** The arguments in a value that members share; undefined for one that makes no sense. */
+/** The shareable arguments in a value. Undefined for an invalid value. */
 function argumentsIn(value: unknown): readonly string[] | undefined {
   const given = listIn(value);
   return given?.every((argument) => typeof argument === 'string')
@@ -85,8 +89,8 @@ function argumentsIn(value: unknown): readonly string[] | undefined {
     : undefined;
 }
 
-/** What each entry says to this computer, to be compared. */
-export const saidBy = (metadata: MultihostPrepareMetadata): Said =>
+/** The entries as texts for a comparison. Arguments that members do not share are left out. */
+export const metadataValues = (metadata: MultihostPrepareMetadata): SettingValues =>
   new Map(
     [...metadata].map(([key, value]) => {
       const shared = key === 'jvm_args_json' ? argumentsIn(value) : undefined;
@@ -96,8 +100,10 @@ export const saidBy = (metadata: MultihostPrepareMetadata): Said =>
 
 type Change = { -readonly [Field in keyof ServerChange]: ServerChange[Field] };
 
-/** What members take over into their own records. A value that makes no sense changes nothing. */
-const TAKEN: Readonly<Record<string, (value: unknown, server: Described) => Change | undefined>> = {
+/** The entries that members copy to their own server records. An invalid value changes nothing. */
+const METADATA_READERS: Readonly<
+  Record<string, (value: unknown, server: PreparationFields) => Change | undefined>
+> = {
   enable_nogui: (value) => ({ enableNogui: booleanIn(value) }),
   fabric_installer_version: (value) => ({ installerVersion: textIn(value) }),
   fabric_loader_version: (value) => ({ loaderVersion: textIn(value) }),
@@ -114,11 +120,11 @@ const TAKEN: Readonly<Record<string, (value: unknown, server: Described) => Chan
 export function changeOfMetadata(
   metadata: MultihostPrepareMetadata,
   keys: ReadonlySet<string>,
-  server: Described,
+  server: PreparationFields,
 ): ServerChange {
-  const changes = [...keys].map((key) => TAKEN[key]?.(metadata.get(key), server) ?? {});
+  const changes = [...keys].map((key) => METADATA_READERS[key]?.(metadata.get(key), server) ?? {});
   const given = Object.entries(Object.assign({}, ...changes)).filter(([field, value]) => {
-    const present = server[field as keyof Described];
+    const present = server[field as keyof PreparationFields];
     return value !== undefined && JSON.stringify(value) !== JSON.stringify(present);
   });
   return Object.fromEntries(given);

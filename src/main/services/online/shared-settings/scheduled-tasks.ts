@@ -2,8 +2,8 @@ import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
 
 type Tasks = readonly ScheduledTask[];
 
-/** What makes a task another one. Whoever has switched it on has seen this. */
-const whatItDoes = ({
+/** The fields that a user has checked before switching the task on. */
+const definitionOf = ({
   name,
   commands,
   time,
@@ -14,15 +14,15 @@ const whatItDoes = ({
 }: ScheduledTask): string =>
   JSON.stringify([name, commands, time, repeatType, cronExpression, intervalValue, intervalUnit]);
 
-/** Tasks come from other people's computers. */
+/** Other members' computers send the tasks, so their format is not certain. */
 const isTask = (value: unknown): value is ScheduledTask => {
   const { id, name, commands, repeatType } = Object(value) as Readonly<Record<string, unknown>>;
   return [id, name, commands, repeatType].every((field) => typeof field === 'string');
 };
 
 /**
- * Takes the named tasks over from a list of another member. Nothing that somebody else has written runs here by itself:
- * new and changed tasks come switched off. Whether an unchanged one runs is up to each computer.
+ * Copies the named tasks from another member's list. New and changed tasks are switched off, so that no other member's
+ * commands run here without the user's consent. An unchanged task stays on or off as on this computer.
  */
 export function applyScheduledTasks(
   present: Tasks,
@@ -30,10 +30,10 @@ export function applyScheduledTasks(
   names: ReadonlySet<string>,
 ): Tasks {
   const given = new Map(incoming.filter(isTask).map((task) => [task.id, task]));
-  const take = (task: ScheduledTask, known?: ScheduledTask): ScheduledTask => {
+  const withLocalState = (task: ScheduledTask, known?: ScheduledTask): ScheduledTask => {
     const { lastRun: _last, nextRun: _next, ...others } = task;
     const { lastRun, nextRun } = known ?? {};
-    const isSame = known !== undefined && whatItDoes(known) === whatItDoes(task);
+    const isSame = known !== undefined && definitionOf(known) === definitionOf(task);
     return {
       ...others,
       enabled: isSame && known.enabled,
@@ -46,8 +46,10 @@ export function applyScheduledTasks(
     ...present.flatMap((task) => {
       if (!names.has(task.id)) return [task];
       const changed = given.get(task.id);
-      return changed ? [take(changed, task)] : [];
+      return changed ? [withLocalState(changed, task)] : [];
     }),
-    ...[...given.values()].filter(({ id }) => names.has(id) && !known.has(id)).map((task) => take(task)),
+    ...[...given.values()]
+      .filter(({ id }) => names.has(id) && !known.has(id))
+      .map((task) => withLocalState(task)),
   ];
 }

@@ -11,22 +11,22 @@ const firstText = (...given: readonly (string | undefined)[]): string | undefine
 const listOf = <Row>(given: readonly Row[] | undefined): readonly Row[] | undefined =>
   Array.isArray(given) ? given : undefined;
 
-function buildOf(given: string | number | undefined): number | undefined {
+function buildNumberOf(given: string | number | undefined): number | undefined {
   const number = String(given ?? '').trim() === '' ? Number.NaN : Number(given);
   return Number.isFinite(number) ? number : undefined;
 }
 
-interface SetupOn {
+interface SetupTarget {
   readonly id: string;
   readonly userId: string;
   readonly serverPath: string;
   readonly now: number;
 }
 
-/** The record of a shared server that has just come to this computer. Its files follow with the first start. */
+/** The local record of a newly joined shared server. The first start downloads its files. */
 export function setupRecord(
   request: LocalSetupRequest,
-  { id, userId, serverPath, now }: SetupOn,
+  { id, userId, serverPath, now }: SetupTarget,
 ): StoredServer {
   const serverType = request.serverType.trim().toLowerCase();
   if (!serverKindOf(serverType)) throw new Error(`There is no type of server called ${request.serverType}`);
@@ -46,19 +46,19 @@ export function setupRecord(
     serverType: serverType as ServerType,
     javaPath: request.javaPath,
     enableNogui: request.enableNogui !== false,
-    // The window has them from the backend too.
+    // The window got these from the backend, so another member may have set them.
     jvmArgs: (listOf(request.jvmArgs) ?? []).filter(isSharedArgument),
     supabaseLocalServerId: request.supabaseId,
     supabaseUserId: userId,
     lastUploaded: MULTIHOST_NEVER_UPLOADED_SENTINEL,
     multihostSetupPending: true,
     loaderType: loaderAmong(serverType, request.loaderType),
-    // The window sends the rows as it has read them from the backend.
+    // The window sends these rows unchanged from the backend.
     required_mods: listOf(request.requiredMods) as readonly RequiredModRow[] | undefined,
     additionalMods: listOf(request.additionalMods),
     curseForgeAdditionalMods: listOf(request.curseForgeAdditionalMods),
     selectedPlugins: listOf(request.selectedPlugins),
-    paperBuild: buildOf(request.paperBuild),
+    paperBuild: buildNumberOf(request.paperBuild),
     loaderVersion: firstText(request.fabricLoaderVersion, request.loaderVersion),
     installerVersion: firstText(request.fabricInstallerVersion, request.installerVersion),
   };

@@ -2,26 +2,24 @@ import { serverKindOf } from '#shared/rules/server-kinds';
 import type { ParsedServerProperties, PropertyValue } from '#shared/rules/server-properties';
 import type { BackendRow } from '#shared/types/contract/online/data';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
+import { type SettingValues, syncActionFor } from './compare-settings';
 import { booleanIn } from './prepare-metadata';
-import { deedFor, type Said } from './rule';
 
-/*
- * What the row of a server tells its members: a part goes into their records, and a part into `server.properties`.
- */
+/* Columns of a server's row that members copy to their server records and to `server.properties`. */
 
-export interface Here {
+export interface LocalSettings {
   readonly server: StoredServer;
-  /** Undefined while they have not been read. */
+  /** Undefined when the file is missing or empty. */
   readonly properties: ParsedServerProperties['properties'] | undefined;
-  /** A name as others may see it. */
-  readonly shownName: (name: string) => string;
+  /** Filters a name for other players. */
+  readonly publicName: (name: string) => string;
 }
 
 interface Mirrored {
   readonly column: string;
-  /** Undefined for a value that changes nothing. */
+  /** Undefined for an invalid value, which changes nothing. */
   readonly read: (value: unknown) => unknown;
-  readonly present: (here: Here) => unknown;
+  readonly present: (here: LocalSettings) => unknown;
 }
 
 const text = (value: unknown): string | undefined => String(value).trim() || undefined;
@@ -40,7 +38,7 @@ const MIRRORED_JSON_FIELDS = {
   name: {
     column: 'server_name',
     read: text,
-    present: ({ server, shownName }) => shownName(server.name),
+    present: ({ server, publicName }) => publicName(server.name),
   },
   version: { column: 'version', read: text, present: ({ server }) => server.version },
   serverType: { column: 'server_type', read: typeIn, present: ({ server }) => server.serverType },
@@ -83,12 +81,12 @@ export const MIRRORED_COLUMNS = ALL.map(([, { column }]) => column);
 interface RowChanges {
   readonly record: ServerChange;
   readonly properties: Readonly<Record<string, PropertyValue>>;
-  /** What the row has said: whatever differs from it later has been changed since. */
-  readonly said: Said;
+  /** The row's values, to recognise later changes. */
+  readonly rowValues: SettingValues;
 }
 
-/** Postgres and a JSON file may order the fields of an object in their own ways. */
-export const comparable = (value: unknown): string =>
+/** Sorts the fields of objects, because Postgres and JSON files may order them differently. */
+export const toComparableText = (value: unknown): string =>
   JSON.stringify(value, (_key, part) =>
     typeof part === 'object' && part !== null && !Array.isArray(part)
       ? Object.fromEntries(Object.entries(part).sort(([one], [other]) => (one < other ? -1 : 1)))
@@ -96,25 +94,30 @@ export const comparable = (value: unknown): string =>
   ) ?? '';
 
 /**
- * What is to be taken over from a row. Properties have a row of their own too, which is the newer one when somebody
- * joins; after that, they follow here whoever changes them.
+ * Finds the values to copy from a row. Properties also have a row of their own, which is newer when a member joins, so their
+ * first values here are only recorded.
  */
-export function changesOfRow(row: BackendRow, agreed: Said, here: Here, isOwner: boolean): RowChanges {
+export function changesOfRow(
+  row: BackendRow,
+  agreed: SettingValues,
+  here: LocalSettings,
+  isOwner: boolean,
+): RowChanges {
   const record: Record<string, unknown> = {};
   const properties: Record<string, PropertyValue> = {};
-  const said = new Map(agreed);
+  const rowValues = new Map(agreed);
   for (const [name, { column, read, present }] of ALL) {
     const isProperty = Object.hasOwn(MIRRORED_GAME_PROPERTIES, name);
     const stored = row[column];
     const value = stored === null || stored === undefined ? undefined : read(stored);
     if (value === undefined || (isProperty && !here.properties)) continue;
     const known = agreed.get(name);
-    const wanted = comparable(value);
-    said.set(name, wanted);
+    const wanted = toComparableText(value);
+    rowValues.set(name, wanted);
     const isFirst = known === undefined && (isOwner || isProperty);
-    if (isFirst || deedFor(known, comparable(present(here)), wanted) !== 'apply') continue;
+    if (isFirst || syncActionFor(known, toComparableText(present(here)), wanted) !== 'apply') continue;
     if (isProperty) properties[name] = value as PropertyValue;
-    else record[name] = name === 'name' ? here.shownName(String(value)) : value;
+    else record[name] = name === 'name' ? here.publicName(String(value)) : value;
   }
-  return { record, properties, said };
+  return { record, properties, rowValues };
 }

@@ -2,13 +2,13 @@ import { describe, expect, it } from 'vitest';
 import { parseMultihostPrepareMetadata } from '#shared/rules/prepare-metadata';
 import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
 import type { ServerRecord } from '#shared/types/server-record';
+import { agreedValues, compare, syncActionFor } from './compare-settings';
 import { listCommands } from './local-files';
 import { changeOfMetadata, encodePrepareMetadataFromLocalServer } from './prepare-metadata';
-import { isNewer, onlinePlayersIn } from './rows';
-import { agreement, compare, deedFor } from './rule';
+import { isNewer, onlinePlayersIn } from './properties-rows';
 import { applyScheduledTasks } from './scheduled-tasks';
+import { SERVER_CONFIG_FILES, shareableText } from './settings-files';
 import { changesOfRow } from './shared-record';
-import { SERVER_CONFIG_FILES, shareableText } from './texts';
 
 const none = undefined;
 
@@ -26,25 +26,25 @@ it.each([
   [none, 'a', none, 'push'],
   [none, none, 'a', 'apply'],
   [none, 'a', 'b', 'apply'],
-])('agreed on %s, with %s here and %s in the row: %s', (agreed, here, row, deed) => {
-  expect(deedFor(agreed, here, row)).toBe(deed);
+])('agreed on %s, with %s here and %s in the row: %s', (agreed, here, row, action) => {
+  expect(syncActionFor(agreed, here, row)).toBe(action);
 });
 
-it('remembers what both sides agree on, and their last agreement where they do not', () => {
+it('records common values, and the last common ones for differing entries', () => {
   const [agreed, here, row] = [
     { same: '1', mine: '1', theirs: '1', gone: '1' },
     { same: '2', mine: '2', theirs: '1' },
     { same: '2', mine: '1', theirs: '2' },
-  ].map((said) => new Map(Object.entries(said))) as [
+  ].map((values) => new Map(Object.entries(values))) as [
     Map<string, string>,
     Map<string, string>,
     Map<string, string>,
   ];
   expect(compare(agreed, here, row)).toEqual({ push: new Set(['mine']), apply: new Set(['theirs']) });
-  expect(Object.fromEntries(agreement(agreed, here, row))).toEqual({ same: '2', mine: '1', theirs: '1' });
+  expect(Object.fromEntries(agreedValues(agreed, here, row))).toEqual({ same: '2', mine: '1', theirs: '1' });
 });
 
-it('trusts the order in which the backend has written', () => {
+it('orders rows by the exact times of the backend', () => {
   const times = [
     '2027-01-01T10:00:00.12+00:00',
     '2027-01-01T10:00:00.123+00:00',
@@ -57,7 +57,7 @@ it('trusts the order in which the backend has written', () => {
 describe('files', () => {
   const { form } = SERVER_CONFIG_FILES['server.properties'];
 
-  it('changes single properties, and keeps secrets and ports to itself', () => {
+  it('copies single properties, and never shares secrets and ports', () => {
     const mine = '#Mine\nrcon.password=mine\nserver-port=1\nmotd=Old\nlevel-name=1.20\n';
     const theirs = 'motd=New\nrcon.password=theirs\nserver-port=2\npvp=false';
     expect([...(form.read(theirs) ?? [])]).toEqual([
@@ -65,10 +65,10 @@ describe('files', () => {
       ['pvp', 'false'],
     ]);
     expect(form.read(mine)?.get('level-name')).toBe('1.20');
-    expect(form.take(theirs, '#Kept\nmotd=Old\ngamemode=x', new Set(['motd', 'pvp', 'gamemode']))).toBe(
-      '#Kept\nmotd=New\npvp=false',
-    );
-    expect(form.take(mine, theirs, new Set(['rcon.password', 'motd']))).toBe('motd=Old\npvp=false');
+    expect(
+      form.copyEntries(theirs, '#Kept\nmotd=Old\ngamemode=x', new Set(['motd', 'pvp', 'gamemode'])),
+    ).toBe('#Kept\nmotd=New\npvp=false');
+    expect(form.copyEntries(mine, theirs, new Set(['rcon.password', 'motd']))).toBe('motd=Old\npvp=false');
     expect(shareableText('server.properties', mine)).toBe('#Mine\nmotd=Old\nlevel-name=1.20');
   });
 
@@ -78,20 +78,20 @@ describe('files', () => {
     ['whitelist.json', ''],
     ['whitelist.json', '[{"name":"Bo"'],
     ['scheduled-tasks.json', '{}'],
-  ] as const)('gives nobody a broken %s: %j', (key, text) => {
+  ] as const)('does not share an invalid %s: %j', (key, text) => {
     expect(shareableText(key, text)).toBeUndefined();
   });
 
-  it('compares lists by who is on them, however they are written', () => {
+  it('compares lists by their players, whatever their format', () => {
     const { form: list } = SERVER_CONFIG_FILES['usercache.json'];
     const one = list.read('[{"uuid":"1","name":"Bo","expiresOn":"today"}]');
     expect(one).toEqual(list.read('[\n  {"name": "Bo", "uuid": "1", "expiresOn": "later"}]'));
-    expect(list.take('[{"uuid":"2"},{"uuid":"3"}]', '[{"uuid":"1"},{"uuid":"4"}]', new Set(['1', '2']))).toBe(
-      '[{"uuid":"4"},{"uuid":"2"}]',
-    );
+    expect(
+      list.copyEntries('[{"uuid":"2"},{"uuid":"3"}]', '[{"uuid":"1"},{"uuid":"4"}]', new Set(['1', '2'])),
+    ).toBe('[{"uuid":"4"},{"uuid":"2"}]');
   });
 
-  it('tells a running game whom to add and to remove, and nothing that is no name', () => {
+  it('makes commands to add and remove players, and skips invalid names', () => {
     const rows = (...given: readonly object[]) => JSON.stringify(given);
     const here = rows({ uuid: '1', name: 'Bo' }, { uuid: '2', name: 'Ann', reason: 'x' });
     const row = rows(
@@ -108,7 +108,7 @@ describe('files', () => {
   });
 });
 
-it('switches tasks of others off, unless they do what they did before', () => {
+it('switches off new and changed tasks of other members', () => {
   const task = (id: string, changes: Partial<ScheduledTask> = {}): ScheduledTask => ({
     id,
     name: id,
@@ -164,7 +164,7 @@ describe('metadata', () => {
     expect(encodePrepareMetadataFromLocalServer(undefined)).toEqual([]);
   });
 
-  it('reads what it can', () => {
+  it('skips invalid entries', () => {
     const texts = [' ', 'x', 7, '{"key":""}', '{"key":"a","value":1}', '{"key":"a","value":2}', 'null'];
     expect([...parseMultihostPrepareMetadata(texts)]).toEqual([['a', 2]]);
     expect(parseMultihostPrepareMetadata(null).size).toBe(0);
@@ -181,7 +181,7 @@ describe('metadata', () => {
     ],
     [{ server_type: 'paper', required_mods_json: '[]', loader_type: 'fabric' }, {}],
     [{ selected_plugins_json: '[{"name":"x"}]' }, { selectedPlugins: [{ name: 'x' }] }],
-  ])('takes %o over as %o', (values, change) => {
+  ])('copies %o as %o', (values, change) => {
     const here = server({ jvmArgs: ['-Xmn1G', '-Dlog4j2.formatMsgNoLookups=true'] });
     const metadata = new Map<string, unknown>(Object.entries(values));
     expect(changeOfMetadata(metadata, new Set(metadata.keys()), here)).toEqual(change);
@@ -197,15 +197,15 @@ describe('metadata', () => {
     ['-XX:OnError=1 -XX:OnOutOfMemoryError=sh -XX:Flags=1 -XX:VMOptionsFile=1 -XX:ErrorFile=1', false],
     ['-Xlog:gc*:file=/tmp/x -Xloggc:x -XX:HeapDumpPath=/x -XX:+HeapDumpOnOutOfMemoryError', false],
     ['-Djava.system.class.loader=X -Dlog4j.configurationFile=http://x -XX:ThreadStackSize=1;sh', false],
-  ])('of the arguments %s, members take over: %s', (given, isShared) => {
+  ])('shares the arguments %s: %s', (given, isShared) => {
     const list = given.split(' ');
     const metadata = new Map([['jvm_args_json', JSON.stringify(list)]]);
     const here = server({ jvmArgs: ['-javaagent:own.jar'] });
     const change = changeOfMetadata(metadata, new Set(metadata.keys()), here);
     expect(change).toEqual(isShared ? { jvmArgs: [...list, '-javaagent:own.jar'] } : {});
     const encoded = encodePrepareMetadataFromLocalServer(server({ jvmArgs: [...list, '-cp'] }));
-    const [told] = encoded.filter((text) => text.includes('jvm_args_json'));
-    expect(JSON.parse(JSON.parse(told ?? '').value)).toEqual(isShared ? list : []);
+    const [sent] = encoded.filter((text) => text.includes('jvm_args_json'));
+    expect(JSON.parse(JSON.parse(sent ?? '').value)).toEqual(isShared ? list : []);
   });
 });
 
@@ -218,11 +218,11 @@ it.each([
     { vezorivariveContentEnabled: true },
     {},
   ],
-])('takes over from the row %o', (row, record, properties) => {
+])('copies values from the row %o', (row, record, properties) => {
   const here = {
     server: { id: 'a', name: 'Old', version: '1.20', serverType: 'vanilla' as const },
     properties: { 'max-players': 20, 'online-mode': true },
-    shownName: (name: string) => name,
+    publicName: (name: string) => name,
   };
   const before = new Map([
     ['max-players', '20'],
@@ -230,8 +230,8 @@ it.each([
   ]);
   expect(changesOfRow(row, before, here, false)).toMatchObject({ record, properties });
   const first = changesOfRow(row, new Map(), here, true);
-  expect([first.record, first.properties]).toEqual([{}, {}]); // the owner's own computer knows better at first
-  expect(changesOfRow(row, first.said, here, true)).toMatchObject({ record: {}, properties: {} });
+  expect([first.record, first.properties]).toEqual([{}, {}]); // the owner's computer has the newer values at first
+  expect(changesOfRow(row, first.rowValues, here, true)).toMatchObject({ record: {}, properties: {} });
 });
 
 it.each([

@@ -29,35 +29,40 @@ import {
 import type { LinkedServer } from './local-files';
 import { unlinkLostServers } from './lost-access';
 import { encodePrepareMetadataFromLocalServer } from './prepare-metadata';
-import { bringMetadata, bringRecord, concernsRecord } from './records';
-import { ONLINE_PLAYERS_PROPERTY_KEY, onlinePlayersIn, PropertiesRows, pushOnlinePlayers } from './rows';
-import { bringFiles } from './shared-files';
+import {
+  ONLINE_PLAYERS_PROPERTY_KEY,
+  onlinePlayersIn,
+  PropertiesRows,
+  pushOnlinePlayers,
+} from './properties-rows';
+import { syncFiles } from './sync-files';
+import { mirroredPartOf, syncMetadata, syncRecord } from './sync-records';
 
 const RETRY_MS = 30_000;
-/** Whoever writes a file is done by then. */
-const LONGEST_WRITE_MS = 3000;
+/** How long to wait for a program that is writing a settings file. */
+const FILE_WRITE_TIMEOUT_MS = 3000;
 const STEP_MS = 100;
 
-/** What is followed of each shared server, and the column that names it. */
+/** The tables with rows of shared servers, and their columns with the server id. */
 const FOLLOWED = { properties: 'server_id', multihost_servers: 'id', servers: 'id' } as const;
 const MEMBERSHIPS = 'shared_settings_memberships';
 const subscriptionOf = (table: string): string => `shared_settings_${table}`;
 
 /**
- * The settings of all servers that one account shares on this computer. Whatever may have changed, here or elsewhere,
- * leads to the same comparison of both sides, one after another for each server.
+ * Syncs the settings of all shared servers of one account on this computer. Every possible change, local or remote, starts
+ * the same comparison of both sides. Comparisons of one server run one after another.
  */
 export class SharedSettings {
   readonly #rows = new PropertiesRows();
   readonly #comparisons = new KeyedQueue();
-  readonly #waiting = new Set<string>();
+  readonly #queued = new Set<string>();
   readonly #statuses = new Map<string, LiveStatus['status']>();
-  /** Who plays on each server that has run here, and what the members know of that. */
-  readonly #players = new Map<string, readonly string[]>();
-  readonly #toldPlayers = new Map<string, string>();
-  /** By the ids of the worlds, as their hosts have told it. */
-  readonly #playersElsewhere = new Map<string, readonly string[]>();
-  readonly #telling = new Set<string>();
+  /** The online players of servers that have run here, and the lists that were last published. */
+  readonly #localPlayers = new Map<string, readonly string[]>();
+  readonly #publishedPlayers = new Map<string, string>();
+  /** The online players that other hosts published, by cloud server id. */
+  readonly #remotePlayers = new Map<string, readonly string[]>();
+  readonly #publishing = new Set<string>();
   readonly #seenRecords = new Map<string, string>();
   readonly #seenRows = new Map<string, string>();
   #followedIds = '';
@@ -67,27 +72,27 @@ export class SharedSettings {
     private readonly signal: AbortSignal,
   ) {}
 
-  /** Answers when all servers were compared once, or could not be. */
+  /** Resolves after the first comparison of all servers, even if some failed. */
   async follow(): Promise<void> {
     const stops = [
-      onRowChange('properties', (changes) => this.#rowsCame(changes)),
-      onRowChange('multihost_servers', (changes) => this.#worldsChanged(changes)),
-      onRowChange('servers', (changes) => this.#rowsSeen('servers', changes, concernsRecord)),
-      onServerFileChange(({ serverId }) => this.#changed(serverId)),
-      onServerFilesWatched((serverId) => this.#changed(serverId)),
-      addStatusListener((status) => this.#statusChanged(status)),
-      onServerListChange((servers) => this.#listChanged(servers)),
+      onRowChange('properties', (changes) => this.#handlePropertyRows(changes)),
+      onRowChange('multihost_servers', (changes) => this.#handleWorldRows(changes)),
+      onRowChange('servers', (changes) => this.#handleRowChanges('servers', changes, mirroredPartOf)),
+      onServerFileChange(({ serverId }) => this.#scheduleSync(serverId)),
+      onServerFilesWatched((serverId) => this.#scheduleSync(serverId)),
+      addStatusListener((status) => this.#handleStatus(status)),
+      onServerListChange((servers) => this.#handleServerList(servers)),
     ];
     this.signal.addEventListener('abort', () => {
       for (const stop of stops) stop();
-      this.#stopRows();
+      this.#unfollowRows();
     });
     for (const { id } of this.#linked()) {
-      const status = getCachedServerStatus(id); // it may have been started before anybody signed in
-      if (status) this.#statusChanged(status);
+      const status = getCachedServerStatus(id); // the server may have started before the sign-in
+      if (status) this.#handleStatus(status);
     }
     await unlinkLostServers(this.#linked());
-    // With a membership goes the world, and with that the link.
+    // A lost membership removes the row of the world, which unlinks the local server.
     await startRealtimeSubscription({
       subscriptionId: MEMBERSHIPS,
       table: 'multihost_server_users',
@@ -97,7 +102,7 @@ export class SharedSettings {
     if (this.signal.aborted) stopRealtimeSubscription(MEMBERSHIPS);
     this.signal.addEventListener('abort', () => stopRealtimeSubscription(MEMBERSHIPS));
     await this.#followRows();
-    await Promise.all(this.#linked().map(({ id }) => this.bring(id)));
+    await Promise.all(this.#linked().map(({ id }) => this.sync(id)));
   }
 
   #asLinked(server: StoredServer | undefined): LinkedServer | undefined {
@@ -112,11 +117,11 @@ export class SharedSettings {
   #linkedTo = (cloudServerId: unknown): readonly LinkedServer[] =>
     this.#linked().filter(({ supabaseLocalServerId }) => supabaseLocalServerId === cloudServerId);
 
-  /** Follows the rows of the servers that are linked at the moment. Answers when they were read. */
+  /** Subscribes to the rows of all linked servers. Resolves when the rows have been read. */
   async #followRows(): Promise<void> {
     const ids = [...new Set(this.#linked().map((server) => server.supabaseLocalServerId))].sort();
     if (this.signal.aborted || ids.join() === this.#followedIds) return;
-    this.#stopRows();
+    this.#unfollowRows();
     this.#followedIds = ids.join();
     if (ids.length === 0) return;
     await Promise.all(
@@ -128,22 +133,22 @@ export class SharedSettings {
     );
   }
 
-  #stopRows(): void {
+  #unfollowRows(): void {
     if (this.#followedIds === '') return;
     for (const table of Object.keys(FOLLOWED)) stopRealtimeSubscription(subscriptionOf(table));
     this.#followedIds = '';
   }
 
-  /** Compares both sides once they are not being compared already. */
-  bring(serverId: string): Promise<void> {
+  /** Waits for a running comparison of the same server. */
+  sync(serverId: string): Promise<void> {
     return this.#comparisons.run(serverId, async () => {
-      this.#waiting.delete(serverId);
+      this.#queued.delete(serverId);
       try {
         await this.#compare(serverId);
       } catch (error) {
         if (this.signal.aborted) return;
         console.warn(`[propertiesSync] ${serverId}:`, messageOf(error));
-        setTimeout(() => this.#changed(serverId), RETRY_MS).unref();
+        setTimeout(() => this.#scheduleSync(serverId), RETRY_MS).unref();
       }
     });
   }
@@ -151,63 +156,63 @@ export class SharedSettings {
   async #compare(serverId: string): Promise<void> {
     const find = async () => this.#asLinked(await getServerRecord(serverId));
     for (const work of [
-      (server: LinkedServer) => bringFiles(server, this.#rows),
-      (server: LinkedServer) => bringRecord(server, this.userId),
-      bringMetadata,
+      (server: LinkedServer) => syncFiles(server, this.#rows),
+      (server: LinkedServer) => syncRecord(server, this.userId),
+      syncMetadata,
     ]) {
-      const server = await find(); // it may have been unlinked meanwhile
+      const server = await find(); // the server may have been unlinked meanwhile
       if (server && !this.signal.aborted) await work(server);
     }
   }
 
-  /** Reads the rows of a server anew, and takes over what they say. */
+  /** Reads the rows of a server again and applies them. */
   async fetch(serverId: string): Promise<void> {
     const server = this.#asLinked(await getServerRecord(serverId));
     if (!server) return;
-    await startWatchers(serverId); // they know which files are whole
+    await startWatchers(serverId); // the watchers know which files are complete
     await this.#rows.read(server.supabaseLocalServerId);
-    for (let waited = 0; waited < LONGEST_WRITE_MS; waited += STEP_MS) {
-      if (await this.#comparisons.run(serverId, () => bringFiles(server, this.#rows))) break;
+    for (let waited = 0; waited < FILE_WRITE_TIMEOUT_MS; waited += STEP_MS) {
+      if (await this.#comparisons.run(serverId, () => syncFiles(server, this.#rows))) break;
       await abortableSleep(STEP_MS, this.signal);
     }
-    await this.bring(serverId);
+    await this.sync(serverId);
   }
 
-  #changed(serverId: string): void {
-    if (this.signal.aborted || this.#waiting.has(serverId)) return;
+  #scheduleSync(serverId: string): void {
+    if (this.signal.aborted || this.#queued.has(serverId)) return;
     if (!this.#asLinked(getServerListSnapshot().find(({ id }) => id === serverId))) return;
-    this.#waiting.add(serverId);
-    void this.bring(serverId);
+    this.#queued.add(serverId);
+    void this.sync(serverId);
   }
 
-  async #rowsCame(changes: readonly RowChange[]): Promise<void> {
+  async #handlePropertyRows(changes: readonly RowChange[]): Promise<void> {
     const cloudIds = new Set<unknown>();
     for (const { new: row } of changes) {
       if (!row) continue;
       if (row.property_key === ONLINE_PLAYERS_PROPERTY_KEY) {
-        this.#playersCame(row);
+        this.#handlePlayersRow(row);
         continue;
       }
-      const isWhole = this.#rows.take(row);
+      const isWhole = this.#rows.store(row);
       if (!isWhole && typeof row.server_id === 'string') await this.#rows.read(row.server_id);
       cloudIds.add(row.server_id);
     }
-    for (const cloudId of cloudIds) for (const { id } of this.#linkedTo(cloudId)) this.#changed(id);
+    for (const cloudId of cloudIds) for (const { id } of this.#linkedTo(cloudId)) this.#scheduleSync(id);
   }
 
-  /** Only the host knows who plays. */
-  #playersCame({ server_id: cloudServerId, property_value }: BackendRow): void {
+  /** The host publishes the online players for all members. */
+  #handlePlayersRow({ server_id: cloudServerId, property_value }: BackendRow): void {
     const onlinePlayers = onlinePlayersIn(property_value);
     if (!onlinePlayers || typeof cloudServerId !== 'string') return;
-    this.#playersElsewhere.set(cloudServerId, onlinePlayers);
+    this.#remotePlayers.set(cloudServerId, onlinePlayers);
     this.#showPlayers(cloudServerId);
   }
 
-  /** A host that broke down has not said that nobody plays any more. What runs here is known better than its row. */
+  /** A crashed host leaves an old list, so a world without a host has no players. A server running here needs no row. */
   #showPlayers(cloudServerId: string): void {
     const world = getSupabaseCache().multihost_servers.find(({ id }) => id === cloudServerId);
-    const told = this.#playersElsewhere.get(cloudServerId) ?? [];
-    const onlinePlayers = world?.host_user_id === null ? [] : told;
+    const published = this.#remotePlayers.get(cloudServerId) ?? [];
+    const onlinePlayers = world?.host_user_id === null ? [] : published;
     for (const serverId of [cloudServerId, ...this.#linkedTo(cloudServerId).map(({ id }) => id)]) {
       const { status = 'offline', onlinePlayers: shown = [] } = getCachedServerStatus(serverId) ?? {};
       if (status !== 'offline' || String(shown) === String(onlinePlayers)) continue;
@@ -215,17 +220,17 @@ export class SharedSettings {
     }
   }
 
-  #worldsChanged(changes: readonly RowChange[]): void {
+  #handleWorldRows(changes: readonly RowChange[]): void {
     const lost = changes.flatMap(({ eventType, old }) =>
       eventType === 'DELETE' ? this.#linkedTo(old?.id) : [],
     );
     if (lost.length) void unlinkLostServers(lost);
     for (const { new: row } of changes) if (row) this.#showPlayers(String(row.id));
-    this.#rowsSeen('multihost_servers', changes, ({ metadata }) => JSON.stringify(metadata));
+    this.#handleRowChanges('multihost_servers', changes, ({ metadata }) => JSON.stringify(metadata));
   }
 
-  /** Both tables change all the time while somebody plays. */
-  #rowsSeen(
+  /** Starts a comparison only for relevant changes, because these tables change constantly during play. */
+  #handleRowChanges(
     table: string,
     changes: readonly RowChange[],
     partOf: (row: BackendRow) => string | undefined,
@@ -236,40 +241,41 @@ export class SharedSettings {
       const part = partOf(row) ?? '';
       if (this.#seenRows.get(key) === part) continue;
       this.#seenRows.set(key, part);
-      for (const { id } of this.#linkedTo(row.id)) this.#changed(id);
+      for (const { id } of this.#linkedTo(row.id)) this.#scheduleSync(id);
     }
   }
 
-  /** A game that has started or ended takes what had to wait; the members see who is on it. */
-  #statusChanged({ serverId, status, onlinePlayers = [] }: LiveStatus): void {
+  /** Applies delayed changes after a game has started or ended, and publishes its online players. */
+  #handleStatus({ serverId, status, onlinePlayers = [] }: LiveStatus): void {
     const before = this.#statuses.get(serverId) ?? 'offline';
     this.#statuses.set(serverId, status);
-    if (status !== before && (status === 'online' || status === 'offline')) this.#changed(serverId);
-    if (status !== 'online' && before === 'offline') return; // another member may host it
+    if (status !== before && (status === 'online' || status === 'offline')) this.#scheduleSync(serverId);
+    if (status !== 'online' && before === 'offline') return; // another member may host this server
     const server = this.#asLinked(getServerListSnapshot().find(({ id }) => id === serverId));
     if (!server) return;
-    if (status === 'online' && before !== 'online') this.#toldPlayers.delete(serverId); // others may have hosted since
-    this.#players.set(serverId, status === 'online' ? onlinePlayers : []);
-    this.#playersElsewhere.delete(server.supabaseLocalServerId); // they were here
-    void this.#tellPlayers(serverId, server.supabaseLocalServerId);
+    if (status === 'online' && before !== 'online') this.#publishedPlayers.delete(serverId); // others may have hosted since
+    this.#localPlayers.set(serverId, status === 'online' ? onlinePlayers : []);
+    this.#remotePlayers.delete(server.supabaseLocalServerId); // the players were on this computer
+    void this.#publishPlayers(serverId, server.supabaseLocalServerId);
   }
 
-  /** One after another, and again when the backend is back: the members would see the last list for good. */
-  async #tellPlayers(serverId: string, cloudServerId: string): Promise<void> {
-    if (this.#telling.has(serverId)) return;
-    this.#telling.add(serverId);
+  /** Keeps trying while the backend is unavailable, because members would otherwise see an old list for ever. */
+  async #publishPlayers(serverId: string, cloudServerId: string): Promise<void> {
+    if (this.#publishing.has(serverId)) return;
+    this.#publishing.add(serverId);
     try {
       while (!this.signal.aborted) {
-        const players = this.#players.get(serverId) ?? [];
-        if (this.#toldPlayers.get(serverId) === players.join()) return;
-        // Whoever hosts since then knows better.
+        const players = this.#localPlayers.get(serverId) ?? [];
+        if (this.#publishedPlayers.get(serverId) === players.join()) return;
+        // The new host publishes the current list.
         if (players.length === 0 && this.#isHostedByOther(cloudServerId)) return;
-        this.#toldPlayers.delete(serverId);
-        if (await pushOnlinePlayers(cloudServerId, players)) this.#toldPlayers.set(serverId, players.join());
+        this.#publishedPlayers.delete(serverId);
+        if (await pushOnlinePlayers(cloudServerId, players))
+          this.#publishedPlayers.set(serverId, players.join());
         else await waitForBackend(RETRY_MS, this.signal).catch(() => {});
       }
     } finally {
-      this.#telling.delete(serverId);
+      this.#publishing.delete(serverId);
     }
   }
 
@@ -278,7 +284,7 @@ export class SharedSettings {
     return Boolean(row?.host_user_id) && row?.host_user_id !== this.userId;
   }
 
-  #listChanged(servers: readonly ServerRecord[]): void {
+  #handleServerList(servers: readonly ServerRecord[]): void {
     if (!isServerListComplete()) return;
     for (const server of servers) {
       const linked = this.#asLinked(server);
@@ -287,9 +293,9 @@ export class SharedSettings {
         JSON.stringify([linked.multihostSetupPending, encodePrepareMetadataFromLocalServer(server)]);
       if (!seen || this.#seenRecords.get(server.id) === seen) continue;
       this.#seenRecords.set(server.id, seen);
-      this.#changed(server.id);
-      const status = getCachedServerStatus(server.id); // it may have been started before it was shared
-      if (status) this.#statusChanged(status);
+      this.#scheduleSync(server.id);
+      const status = getCachedServerStatus(server.id); // the server may have started before it was shared
+      if (status) this.#handleStatus(status);
     }
     this.#followRows().catch((error) => console.warn('[propertiesSync]', messageOf(error)));
   }

@@ -1,6 +1,6 @@
 import { parseMeaningfulLastUploadedMs } from '#shared/rules/last-upload';
 import { batchTimeOf, LEDGER, pathOfCloudName } from './names';
-import type { WorldNote } from './note';
+import type { WorldNote } from './world-note';
 
 /** A row of the table `files`: one version of one file. Older versions have rows of their own. */
 export interface CloudFileRow {
@@ -11,11 +11,11 @@ export interface CloudFileRow {
 }
 
 export interface CloudFile {
-  /** Its version: the instant of the batch that brought it, in milliseconds. */
+  /** The version: the time of the batch that uploaded this file, in milliseconds. */
   readonly ms: number;
-  /** The same as the backend wrote it, for whoever reports the file as deleted. */
+  /** The same time as the backend wrote it. A request to delete the file needs it. */
   readonly lastUploaded: string;
-  /** An empty file, for which nothing is stored. */
+  /** The storage has no object for an empty file. */
   readonly isEmpty: boolean;
 }
 
@@ -26,12 +26,12 @@ export interface CloudWorld {
   readonly files: ReadonlyMap<string, CloudFile>;
 }
 
-/** What `lastUploaded` of a record says before the first upload or download. */
+/** The value of `lastUploaded` in a server record before the first upload or download. */
 export const MULTIHOST_NEVER_UPLOADED_SENTINEL = '1970-01-01T00:00:00.000Z';
 
 /**
- * Reads the rows of all versions, in the order of the listing. A late repeat of an old batch can set back the time in the
- * server's own row, so that the newest file counts too.
+ * Finds the newest version of each file. The world's version is the newest time of all, because a late repeat of an old
+ * batch can set back `last_uploaded` in the server's own row.
  */
 export function readCloudWorld(rows: readonly CloudFileRow[], lastUploaded?: string | null): CloudWorld {
   const files = new Map<string, CloudFile>();
@@ -40,7 +40,7 @@ export function readCloudWorld(rows: readonly CloudFileRow[], lastUploaded?: str
     const path = pathOfCloudName(row.file_name);
     if (path === undefined) continue;
     const ms = Date.parse(row.last_uploaded);
-    // Left out, the file would count as deleted by somebody.
+    // Skipping the row would make the file look deleted.
     if (!Number.isFinite(ms)) throw new Error(`The cloud has no time for ${path}`);
     version = Math.max(version ?? 0, ms);
     if (ms < (files.get(path)?.ms ?? Number.NEGATIVE_INFINITY)) continue;
@@ -51,7 +51,7 @@ export function readCloudWorld(rows: readonly CloudFileRow[], lastUploaded?: str
   return { version, files };
 }
 
-/** The version from which the copy here has grown. Undefined where nobody knows it any more. */
+/** The cloud version that the local copy is based on. Undefined when this computer has no record of it. */
 export function notedWorld({ version, files }: WorldNote): CloudWorld | undefined {
   if (!files) return undefined;
   const batches = new Map<number, CloudFile>();
@@ -63,9 +63,9 @@ export function notedWorld({ version, files }: WorldNote): CloudWorld | undefine
   return { version, files: new Map(Object.entries(files).map(([path, ms]) => [path, fileOf(ms)])) };
 }
 
-/** Whether the cloud has anything but the list of prepared files. */
+/** Whether the cloud has any file besides the ledger. */
 export const hasFiles = ({ files }: CloudWorld): boolean => files.size > (files.has(LEDGER) ? 1 : 0);
 
-/** The instant of a new batch. Clocks of members differ, and a later version must have the later time. */
+/** The time of a new batch. Members' clocks differ, and a newer version must have a later time. */
 export const nextBatchMs = ({ version = 0 }: CloudWorld, now = Date.now()): number =>
   Math.max(Math.floor(now), version + 1);

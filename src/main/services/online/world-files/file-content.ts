@@ -4,23 +4,23 @@ import { join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { isSameFile, type KnownFile, type LocalFile } from './local-world';
 
-export const contentHash = () => createHash('sha1');
+export const createContentHash = () => createHash('sha1');
 
-export async function contentOf(path: string): Promise<string> {
-  const hash = contentHash();
+export async function hashFile(path: string): Promise<string> {
+  const hash = createContentHash();
   for await (const chunk of createReadStream(path, { highWaterMark: 256 * 1024 })) hash.update(chunk);
   return hash.digest('base64url');
 }
 
-/** Whether nothing has happened to a file since, as far as the system tells. */
+/** Whether the file system shows no change of a file since `known` was recorded. */
 export const isUntouched = (found: LocalFile, known: LocalFile): boolean =>
   isSameFile(found, known) && found.id === known.id && found.changedMs === known.changedMs;
 
 /**
- * Whether a file still is the known one. It is read only when it was touched, which a copy or a backup does too. Undefined
- * when it is gone meanwhile.
+ * Whether a file still has the recorded content. The file is read only when its metadata changed, which copies and backups
+ * cause too. Undefined when the file was deleted meanwhile.
  */
-export async function isKnownFile(
+export async function hasKnownContent(
   folder: string,
   path: string,
   found: LocalFile,
@@ -29,7 +29,7 @@ export async function isKnownFile(
   if (isUntouched(found, known)) return true;
   if (!isSameFile(found, known)) return false;
   try {
-    return (await contentOf(join(folder, path))) === known.content;
+    return (await hashFile(join(folder, path))) === known.content;
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined;
     throw error;

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto';
 import type { LocalWorld, Versions } from './local-world';
 import { LEDGER } from './names';
-import type { WorldNote } from './note';
 import type { UploadPlan } from './plan';
+import type { WorldNote } from './world-note';
 
-/** One text for a state of all shared files. Computers with the same files in the same versions get the same one. */
+/** Computers that have the same files in the same versions get the same hash. */
 export function hashVersions(versions: Iterable<readonly [path: string, ms: number]>): string {
   const hash = createHash('sha256');
   for (const [path, ms] of [...versions].sort(([one], [other]) => (one < other ? -1 : 1))) {
@@ -13,7 +13,7 @@ export function hashVersions(versions: Iterable<readonly [path: string, ms: numb
   return hash.digest('hex');
 }
 
-/** The hash of a folder; `sent` files count with the version that they are about to get. */
+/** The hash of a folder after an upload: files in `sent` count with their new version. */
 export function folderHashOf(
   { files, ledger }: LocalWorld,
   { made = {} }: WorldNote,
@@ -30,7 +30,7 @@ export function folderHashOf(
   return hashVersions(versions);
 }
 
-/** What the note says of the files once a batch has arrived. */
+/** The versions to record once the cloud has accepted a batch. */
 export const versionsAfter = ({ same, send }: UploadPlan, ms: number): Versions => ({
   ...same,
   ...Object.fromEntries([...send.keys()].map((path) => [path, ms])),

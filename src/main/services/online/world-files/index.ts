@@ -1,7 +1,7 @@
 /**
- * The files of a shared world on this computer, and what a transfer does with them. Nothing here uses the network.
+ * The files of a shared world on this computer, and the plan for each transfer. Nothing here uses the network.
  *
- * Upload: `noticeMovedFiles`, `listForUpload`, `planUpload`, send, note the post, post it, `noteUpload`.
+ * Upload: `noticeMovedFiles`, `listForUpload`, `planUpload`, send, record the post, post it, `noteUpload`.
  * Download: `settleMerge`, `noticeMovedFiles`, `listWorld`, `planDownload`, ask about `unsent`, `mergeWorld`.
  */
 export { parseMeaningfulLastUploadedMs, resolveMultihostSyncRelation } from '#shared/rules/last-upload';
@@ -15,8 +15,10 @@ export {
   notedWorld,
   readCloudWorld,
 } from './cloud-world';
-export { contentHash } from './file-content';
+export { createContentHash } from './file-content';
+export { checkTimesAreKept } from './file-times';
 export { folderHashOf } from './folder-hash';
+export { settleMerge } from './interrupted-merge';
 export { noticeMovedFiles } from './known-files';
 export type { Ledger } from './ledger';
 export {
@@ -32,7 +34,6 @@ export {
 } from './local-world';
 export { type Merged, mergeWorld, type WorldMerge } from './merge';
 export { archiveKeyOf, batchTimeOf, objectKeyOf, objectNameOf } from './names';
-export { type NotedPost, type NotedRestore, type WorldNote, type WorldNoteFile, WorldNotes } from './note';
 export {
   changesOf,
   type DownloadOptions,
@@ -55,9 +56,14 @@ export {
   missingPrepared,
   type PreparedServer,
 } from './prepared';
+export { chooseLocal, pendingPostFor, recordUpload } from './record-upload';
 export { type IsShared, type SharedServer, sharedFilesOf } from './rules';
-export { settleMerge } from './settle-merge';
-export { checkTimesAreKept } from './stamp';
 export { runInSteps } from './steps';
 export { dropForeignKeys, holdsTunnelKey, withoutTunnelKey } from './tunnel-key';
-export { chooseLocal, noteUpload, postOf } from './upload-note';
+export {
+  type PendingPost,
+  type PendingRestore,
+  type WorldNote,
+  type WorldNoteFile,
+  WorldNotes,
+} from './world-note';

@@ -1,22 +1,22 @@
 import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
-import { forEachFile } from './each-file';
-import { isKnownFile, isUntouched } from './file-content';
+import { hasKnownContent, isUntouched } from './file-content';
+import { stamp } from './file-times';
+import { forEachFile } from './for-each-file';
 import { type KnownFile, type KnownFiles, type LocalFile, lookAt, type Versions } from './local-world';
-import type { WorldNoteFile } from './note';
-import { stamp } from './stamp';
+import type { WorldNoteFile } from './world-note';
 
 /*
- * All files of a batch get the same time. One that takes the place of another, because somebody has renamed files or
- * whole worlds, would look like the one that was sent.
+ * All files of a batch get the same time. When the user renames files or whole worlds, a file that takes the place of
+ * another would therefore look like the uploaded one.
  */
 
 const AT_ONCE = 64;
 
 /**
- * Gives files a time of their own that have taken the place of known ones. From then on they count as changed, for
- * whoever compares times. Returns them as they are then. Whoever has just listed the folder hands over what was found.
+ * Gives a new time to each file that has taken the place of a recorded one, so that comparisons of times see a change.
+ * Returns these files with their new times. `listed`: a fresh listing of the folder, if the caller has one.
  */
 export async function noticeMovedFiles(
   folder: string,
@@ -31,7 +31,7 @@ export async function noticeMovedFiles(
     const found = listed ? listed.get(path) : await lookAt(folder, path);
     if (found?.ms !== file.ms || file.ms !== files[path]) return;
     if (isUntouched(found, file)) return;
-    const isKnown = await isKnownFile(folder, path, found, file);
+    const isKnown = await hasKnownContent(folder, path, found, file);
     if (isKnown) recognised[path] = { ...found, content: file.content };
     if (isKnown !== false) return;
     await stamp(join(folder, path), Math.max(Date.now(), file.ms + 1)).catch((error) => {
@@ -51,7 +51,7 @@ export async function noticeMovedFiles(
   return moved;
 }
 
-/** Of these files, those that are in the folder in the given versions, as they are now. `contents`: hashes of new ones. */
+/** The current state of those `files` that the folder has in the given versions. `contents`: hashes of new files. */
 export async function knownFilesOf(
   folder: string,
   files: Versions,

@@ -1,11 +1,11 @@
 import { setImmediate as pause } from 'node:timers/promises';
 
 /*
- * JSON of worlds with many thousands of files, read and written in steps so that other work of the host never waits long.
- * Such a text has one line for each step; it is valid JSON as a whole.
+ * Reads and writes the JSON of worlds with many thousands of files in steps, so that the host process stays responsive.
+ * The text has one line for each step and is valid JSON as a whole.
  */
 
-/** Entries for each step, which takes a few milliseconds. */
+/** Entries in each step, which takes a few milliseconds. */
 const STEP = 2000;
 
 const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
@@ -43,7 +43,7 @@ async function addLines(value: unknown, name: string, lines: string[]): Promise<
   lines.push(isList ? ']' : '}');
 }
 
-/** Parses any JSON; in steps if it was written so. */
+/** Parses any JSON, and text from `stringifyInSteps` in steps. */
 export async function parseInSteps(text: string): Promise<unknown> {
   if (!/^[[{]\n\S/.test(text)) return JSON.parse(text);
   const lines = text.split('\n');

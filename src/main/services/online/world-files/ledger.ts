@@ -1,8 +1,8 @@
-import { isPlainPath, LEDGER } from './names';
+import { isSafePath, LEDGER } from './names';
 
 /**
- * What the preparation of a server makes on every computer alike. Such a file is not sent while its time is not above the
- * baseline; whoever edits it gives it a later one.
+ * The files that the preparation of a server creates on every computer alike. They are not uploaded until an edit gives
+ * them a time above the baseline.
  */
 export interface Ledger {
   readonly baselineMs: number;
@@ -17,7 +17,7 @@ const parseLine = (line: string): Readonly<Record<string, unknown>> | undefined 
   }
 };
 
-/** Undefined for anything without a valid first line. Paths that lead out of the folder are dropped. */
+/** Undefined without a valid first line. Paths that lead out of the folder are dropped. */
 export function parseLedger(text: string): Ledger | undefined {
   const [head, ...entries] = text.split('\n').flatMap((line) => (line.trim() ? [parseLine(line)] : []));
   const { schemaVersion, prepareBaselineMs: ms } = head ?? {};
@@ -27,12 +27,12 @@ export function parseLedger(text: string): Ledger | undefined {
   const paths = entries.flatMap((entry) => {
     const path =
       typeof entry?.relPath === 'string' ? entry.relPath.replaceAll('\\', '/').replace(/^\/+/, '') : '';
-    return isPlainPath(path) && path !== LEDGER ? [path] : [];
+    return isSafePath(path) && path !== LEDGER ? [path] : [];
   });
   return { baselineMs: Math.floor(ms), paths: new Set(paths) };
 }
 
-export const ledgerText = ({ baselineMs, paths }: Ledger): string =>
+export const serializeLedger = ({ baselineMs, paths }: Ledger): string =>
   [
     { schemaVersion: 1, prepareBaselineMs: baselineMs },
     ...[...paths].sort((one, other) => one.localeCompare(other, 'en')).map((relPath) => ({ relPath })),

@@ -2,9 +2,9 @@ import { expect, it } from 'vitest';
 import { resolveMultihostSyncRelation } from '#shared/rules/last-upload';
 import { type CloudFileRow, nextBatchMs, readCloudWorld } from './cloud-world';
 import { hashVersions } from './folder-hash';
-import { ledgerText, parseLedger } from './ledger';
+import { parseLedger, serializeLedger } from './ledger';
 import { archiveKeyOf, objectKeyOf } from './names';
-import { ownContentOf } from './prepared';
+import { uploadedContentOf } from './prepared';
 import { sharedFilesOf } from './rules';
 
 const T = '2025-12-21T18:00:00.123+00:00';
@@ -31,7 +31,7 @@ it('reads the newest version of each file from the rows, and only paths inside t
     'vezorivarive/file-change-history.jsonl': { ms, lastUploaded: T, isEmpty: false },
     'plugins/delta.zip': { ms, lastUploaded: T, isEmpty: false },
   });
-  // A late repeat of an old batch has set back the row of the server. The next batch is later all the same.
+  // The server's row has an older time after a late repeat of an old batch. The next batch must still be newer.
   expect(version).toBe(ms + 300_000);
   expect(nextBatchMs({ version, files }, ms)).toBe(ms + 300_001);
   expect(() => readCloudWorld([{ file_name: 'a', last_uploaded: 'soon' }])).toThrow('no time for a');
@@ -52,7 +52,7 @@ it.each([
   ['bedrock', 'behavior_packs/vanilla_1.20/manifest.json', false],
   ['bedrock', 'bedrock_server.exe', false],
   ['bedrock', 'bedrock-server-1.21.zip', true],
-  ['bedrock', 'worlds/Castle/db/000005.log', true], // the newest blocks
+  ['bedrock', 'worlds/Castle/db/000005.log', true], // part of the world's database
   ['bedrock', 'worlds/Castle/session.lock', false],
   ['bedrock', 'Dedicated_Server.log', false],
   [undefined, 'server.jar', false],
@@ -72,7 +72,7 @@ it.each([
   expect(sharedFilesOf({ serverType, selectedPlugins })(path)).toBe(isShared);
 });
 
-it('reads the list of prepared files as others write it, and takes no path out of the folder', () => {
+it('reads the ledger of prepared files, and drops paths that lead out of the folder', () => {
   const text = [
     '{"schemaVersion":2,"prepareBaselineMs":1700000000000.9}\r',
     '',
@@ -87,7 +87,7 @@ it('reads the list of prepared files as others write it, and takes no path out o
   ].join('\n');
   const ledger = parseLedger(text);
   expect(ledger).toEqual({ baselineMs: 1_700_000_000_000, paths: new Set(['config/a.yml', 'B.txt']) });
-  expect(ledger && ledgerText(ledger)).toBe(
+  expect(ledger && serializeLedger(ledger)).toBe(
     '{"schemaVersion":1,"prepareBaselineMs":1700000000000}\n{"relPath":"B.txt"}\n{"relPath":"config/a.yml"}\n',
   );
   const head = '{"schemaVersion":1,"prepareBaselineMs":1}';
@@ -102,7 +102,7 @@ it('reads the list of prepared files as others write it, and takes no path out o
   }
 });
 
-it('lets travel whatever the preparation of another computer could not make', () => {
+it('uploads files that a preparation on another computer cannot create', () => {
   const row = { type: 'mod', id: '', name: '' };
   const pack = { ...row, type: 'modpack', fileName: 'pack.zip', versionId: '7' };
   const extra = { ...row, source: 'modrinth', fileName: 'extra.jar' };
@@ -114,14 +114,15 @@ it('lets travel whatever the preparation of another computer could not make', ()
     'Castle/level.dat',
     'eula.txt',
   ];
-  const travelling = (server: Parameters<typeof ownContentOf>[0]) => paths.filter(ownContentOf(server));
+  const uploaded = (server: Parameters<typeof uploadedContentOf>[0]) =>
+    paths.filter(uploadedContentOf(server));
   const ofPack = { required_mods: [{ ...pack, source: 'modrinth' }, extra], ownFiles: ['mods/mine.jar'] };
-  expect(travelling(ofPack)).toEqual(['mods/extra.jar', 'mods/mine.jar']);
-  expect(travelling({ required_mods: [{ ...pack, source: 'LOCAL' }] })).toEqual(paths);
-  expect(travelling({ isImportedWorld: true, worldName: 'Castle?' })).toEqual(paths.slice(0, 5));
+  expect(uploaded(ofPack)).toEqual(['mods/extra.jar', 'mods/mine.jar']);
+  expect(uploaded({ required_mods: [{ ...pack, source: 'LOCAL' }] })).toEqual(paths);
+  expect(uploaded({ isImportedWorld: true, worldName: 'Castle?' })).toEqual(paths.slice(0, 5));
 });
 
-it('hashes paths with their versions in the order of their letters', () => {
+it('hashes paths and versions in alphabetical order', () => {
   const empty = 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855';
   expect(hashVersions([])).toBe(empty);
   const files = [
@@ -143,6 +144,6 @@ it.each([
   ['1970-01-01T00:00:00.000Z', 1001, 'cloud_ahead'],
   [T, LATER, 'cloud_ahead'],
   [T, Date.parse(T) - 1, 'local_ahead'],
-])('an upload at %s here and at %s there: %s', (local, remote, relation) => {
+])('last upload %s locally and %s in the cloud: %s', (local, remote, relation) => {
   expect(resolveMultihostSyncRelation(local, remote)).toBe(relation);
 });

@@ -9,41 +9,41 @@ import { readServerPropertiesIn } from '#node/game-text';
 import { exists } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
-import { type Ledger, ledgerText, parseLedger } from './ledger';
-import { isPlainPath, LEDGER } from './names';
+import { type Ledger, parseLedger, serializeLedger } from './ledger';
+import { isSafePath, LEDGER } from './names';
 import type { IsShared } from './rules';
 
-/** Where a download is brought together, and the journal that lies there while the folder changes. */
-export const MERGE_PLACE = '.vezorivarive/download';
-export const MERGE_JOURNAL = `${MERGE_PLACE}/journal.json`;
+/** Where a download is collected, and its journal while files are moved. */
+export const MERGE_FOLDER = '.vezorivarive/download';
+export const MERGE_JOURNAL = `${MERGE_FOLDER}/journal.json`;
 
-/** A file as it was found. Its time, in whole milliseconds, is its version. */
+/** The metadata of a file. Its modification time, in whole milliseconds, is its version. */
 export interface LocalFile {
   readonly ms: number;
   readonly size: number;
-  /** Stays the same when the file gets another name or content. Absent where the system gives no numbers to files. */
+  /** Stays the same when the file is renamed or edited. Absent where the file system has no inode numbers. */
   readonly id?: string;
-  /** The last change of anything about the file, its name included. */
+  /** The last change of the content or the metadata, including the name. */
   readonly changedMs?: number;
 }
 
-/** A file as it was when it was last the same as in the cloud. */
+/** A file as it was when it last matched the cloud. */
 export interface KnownFile extends LocalFile {
-  /** The hash of what it held. */
+  /** The hash of the content. */
   readonly content?: string;
 }
 
 export type KnownFiles = Readonly<Record<string, KnownFile>>;
 
-/** Versions of files by their paths. */
+/** File versions by path. */
 export type Versions = Readonly<Record<string, number>>;
 
 /** The shared files of a server folder. */
 export interface LocalWorld {
   readonly folder: string;
   readonly files: ReadonlyMap<string, LocalFile>;
-  /** Files and folders whose names mean something else on other systems. They stay on this computer. */
-  readonly leftOut: readonly string[];
+  /** Files and folders whose names other systems would read differently. They are not uploaded. */
+  readonly skippedFiles: readonly string[];
   readonly ledger?: Ledger;
 }
 
@@ -51,26 +51,26 @@ export interface ListOptions {
   readonly signal?: AbortSignal;
 }
 
-const GONE = new Set(['ENOENT', 'ENOTDIR']);
+const MISSING_CODES = new Set(['ENOENT', 'ENOTDIR']);
 
-/** Returns nothing for what is gone, and fails when the system does not tell: a file out of reach is not deleted. */
-async function unlessGone<Found>(path: string, look: () => Promise<Found>): Promise<Found | undefined> {
+/** Fails for every other error: an unreadable file must not count as deleted. */
+async function ignoreMissing<Found>(path: string, look: () => Promise<Found>): Promise<Found | undefined> {
   try {
     return await look();
   } catch (error) {
-    if (GONE.has(codeOf(error) ?? '')) return undefined;
+    if (MISSING_CODES.has(codeOf(error) ?? '')) return undefined;
     throw new FailureError('sharedFileUnreadable', { path, detail: messageOf(error) }, { cause: error });
   }
 }
 
 export async function lookAt(folder: string, path: string): Promise<LocalFile | undefined> {
   const place = join(folder, path);
-  const found = await unlessGone(place, () => lstat(place, { bigint: true }));
+  const found = await ignoreMissing(place, () => lstat(place, { bigint: true }));
   if (!found?.isFile()) return undefined;
   return {
     ms: Number(found.mtimeMs),
     size: Number(found.size),
-    // Systems give the number of a deleted file to a new one.
+    // File systems reuse the inode numbers of deleted files.
     id: found.ino ? `${found.ino}-${found.birthtimeMs}` : undefined,
     changedMs: Number(found.ctimeMs),
   };
@@ -79,12 +79,12 @@ export async function lookAt(folder: string, path: string): Promise<LocalFile | 
 export const isSameFile = (one: LocalFile | undefined, other: LocalFile | undefined): boolean =>
   one?.ms === other?.ms && one?.size === other?.size;
 
-/** So many questions at a time keep the disk busy and the memory flat. */
+/** Enough parallel calls to keep the disk busy, few enough to keep memory low. */
 const AT_ONCE = 64;
 
-class Walk {
+class FolderListing {
   readonly files = new Map<string, LocalFile>();
-  readonly leftOut: string[] = [];
+  readonly skippedFiles: string[] = [];
 
   constructor(
     private readonly folder: string,
@@ -92,44 +92,44 @@ class Walk {
     private readonly signal: AbortSignal | undefined,
   ) {}
 
-  async enter(above: string): Promise<void> {
+  async addFolder(above: string): Promise<void> {
     throwIfAborted(this.signal);
     const place = resolve(this.folder, above);
-    const entries = await unlessGone(place, () => readdir(place, { withFileTypes: true }));
-    if (!entries) return this.#miss(above);
-    const files = entries.flatMap((entry) => (entry.isFile() ? this.#wanted(above, entry) : []));
+    const entries = await ignoreMissing(place, () => readdir(place, { withFileTypes: true }));
+    if (!entries) return this.#addUnreadableName(above);
+    const files = entries.flatMap((entry) => (entry.isFile() ? this.#sharedPaths(above, entry) : []));
     for (let start = 0; start < files.length; start += AT_ONCE) {
-      await Promise.all(files.slice(start, start + AT_ONCE).map((path) => this.#take(path)));
+      await Promise.all(files.slice(start, start + AT_ONCE).map((path) => this.#addFile(path)));
     }
     for (const entry of entries) {
       const path = `${above}${entry.name}/`;
-      if (entry.isDirectory() && this.isShared(path)) await this.enter(path);
+      if (entry.isDirectory() && this.isShared(path)) await this.addFolder(path);
     }
   }
 
-  #wanted(above: string, { name }: Dirent): string[] {
+  #sharedPaths(above: string, { name }: Dirent): string[] {
     const path = above + name;
     if (path === LEDGER || !this.isShared(path)) return [];
-    if (isPlainPath(path)) return [path];
-    this.leftOut.push(path);
+    if (isSafePath(path)) return [path];
+    this.skippedFiles.push(path);
     return [];
   }
 
-  async #take(path: string): Promise<void> {
+  async #addFile(path: string): Promise<void> {
     const found = await lookAt(this.folder, path);
     if (found) this.files.set(path, found);
-    else this.#miss(path);
+    else this.#addUnreadableName(path);
   }
 
-  /** A listed path that leads nowhere is gone, or its name is in an old encoding, of which this sign is left. */
-  #miss(path: string): void {
-    if (path.includes('\ufffd')) this.leftOut.push(path);
+  /** A name in an old encoding contains this replacement character, and its file cannot be opened. */
+  #addUnreadableName(path: string): void {
+    if (path.includes('\ufffd')) this.skippedFiles.push(path);
   }
 }
 
 /**
- * Lists what is shared of a server folder. Fails when any part of it cannot be read: what is missing from this list may
- * be deleted for everybody.
+ * Lists the shared files of a server folder. Fails when any part cannot be read, because an upload deletes files missing
+ * from this list for all members.
  */
 export async function listWorld(
   folder: string,
@@ -139,42 +139,41 @@ export async function listWorld(
   if (!(await withFolderTimeout(folder, () => exists(folder))))
     throw new FailureError('folderMissing', { folder });
   if (await exists(join(folder, MERGE_JOURNAL))) throw new FailureError('sharedDownloadCutShort', { folder });
-  const walk = new Walk(folder, isShared, signal);
-  await walk.enter('');
-  await checkWorldIsSeen(folder, walk.files);
+  const walk = new FolderListing(folder, isShared, signal);
+  await walk.addFolder('');
+  await checkWorldIsListed(folder, walk.files);
   const place = join(folder, LEDGER);
-  const text = await unlessGone(place, () => readFile(place, 'utf8'));
+  const text = await ignoreMissing(place, () => readFile(place, 'utf8'));
   const ledger = text === undefined ? undefined : parseLedger(text);
   const file = ledger && (await lookAt(folder, LEDGER));
   if (file) walk.files.set(LEDGER, file);
-  return { folder, files: walk.files, leftOut: walk.leftOut.sort(), ledger };
+  return { folder, files: walk.files, skippedFiles: walk.skippedFiles.sort(), ledger };
 }
 
-/** A world behind a link, or in a folder with the name of one that is left out, would silently stay here. */
-async function checkWorldIsSeen(folder: string, files: ReadonlyMap<string, LocalFile>): Promise<void> {
+/** A world behind a link, or in a folder that is excluded by its name, would silently not be uploaded. */
+async function checkWorldIsListed(folder: string, files: ReadonlyMap<string, LocalFile>): Promise<void> {
   const settings = await readServerPropertiesIn(folder).catch(() => '');
   const world = levelNameOf(parseServerPropertiesRobust(settings));
   for (const path of [`${world}/level.dat`, `worlds/${world}/level.dat`]) {
-    if (isPlainPath(path) && !files.has(path) && (await exists(join(folder, path)))) {
+    if (isSafePath(path) && !files.has(path) && (await exists(join(folder, path)))) {
       throw new FailureError('sharedWorldOutOfSight', { world });
     }
   }
 }
 
-/** A game that saves a file moves the old one away before the new one takes its name. */
-const SAVE_MS = 100;
-/** It may just be saving the next time. */
-const MOST_LOOKS = 3;
+/** While the game saves a file, its name is missing for a moment. */
+const SAVE_WAIT_MS = 100;
+/** The game may be saving again at the next check. */
+const MAX_CHECKS = 3;
 
 interface UploadListOptions extends ListOptions {
-  /** The files that the folder had after the last transfer. */
+  /** The files of the folder after the last transfer. */
   readonly expected?: Versions;
 }
 
 /**
- * Lists a folder for an upload. Whatever is missing is looked for again, since it is about to be deleted for
- * everybody. Prepared files that were edited or deleted are the group's from then on, and leave the ledger, which is
- * written only when that changes it.
+ * Lists a folder for an upload. Missing files are checked again, because the upload deletes them for all members. Prepared
+ * files that the user edited or deleted are removed from the ledger, and are shared like any other file.
  */
 export async function listForUpload(
   folder: string,
@@ -185,8 +184,8 @@ export async function listForUpload(
   const files = new Map(listed.files);
   const isMissing = (path: string) => path !== LEDGER && isShared(path) && !files.has(path);
   let missing = Object.keys(expected).filter(isMissing);
-  for (let look = 1; look <= MOST_LOOKS && missing.length > 0; look++) {
-    await abortableSleep(SAVE_MS, options.signal);
+  for (let look = 1; look <= MAX_CHECKS && missing.length > 0; look++) {
+    await abortableSleep(SAVE_WAIT_MS, options.signal);
     for (const path of missing) {
       const found = await lookAt(folder, path);
       if (found) files.set(path, found);
@@ -203,7 +202,7 @@ export async function listForUpload(
   );
   if (paths.size === ledger.paths.size) return { ...listed, files };
   const left = { ...ledger, paths };
-  await replaceFile(join(folder, LEDGER), ledgerText(left));
+  await replaceFile(join(folder, LEDGER), serializeLedger(left));
   const file = await lookAt(folder, LEDGER);
   if (file) files.set(LEDGER, file);
   return { ...listed, files, ledger: left };

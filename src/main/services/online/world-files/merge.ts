@@ -11,13 +11,14 @@ import { isThere, lstatIfExists } from '#node/folders/tree';
 import { checkWorldsAreFree } from '#node/open-worlds';
 import { makeFolder } from '#node/paths';
 import { renameWhenFree, replaceFile } from '#node/safe-file';
-import { forEachFile } from './each-file';
-import { contentOf } from './file-content';
+import { hashFile } from './file-content';
+import { stamp, stampUnchanged } from './file-times';
+import { forEachFile } from './for-each-file';
+import { foldersOf, makeFolders, mergePathsOf, moveAll, settleMerge } from './interrupted-merge';
 import { knownFilesOf } from './known-files';
 import { parseLedger } from './ledger';
 import { isSameFile, type LocalFile, type LocalWorld, listWorld, lookAt } from './local-world';
 import { LEDGER } from './names';
-import type { WorldNoteFile } from './note';
 import {
   type DownloadOptions,
   type DownloadPlan,
@@ -25,81 +26,85 @@ import {
   type FetchedFile,
   type WorldLists,
 } from './plan';
-import { foldersOf, makeFolders, moveAll, placesOf, settleMerge } from './settle-merge';
-import { stamp, stampUnchanged } from './stamp';
 import { runInSteps } from './steps';
-import { holdsTunnelKey, keepOwnKey } from './tunnel-key';
+import { holdsTunnelKey, insertOwnTunnelKey } from './tunnel-key';
+import type { WorldNoteFile } from './world-note';
 
 /*
- * Brings a downloaded version into a server folder, as a whole or not at all. New files are gathered in the folder's own
- * work place. A journal there names what is about to change; then the old files move there, and the new ones out. What
- * decides is one write: the note of the server takes over the new version together with the journal's id. Whoever finds
- * a journal whose id is not noted puts everything back.
+ * Installs a downloaded version in a server folder completely or not at all. New files are collected in a work folder
+ * inside the server folder. A journal there lists the planned moves; then the old files move in and the new ones out. The
+ * commit is one write: the server's note stores the new version together with the id of the journal. A journal whose id is
+ * not in the note is rolled back.
  */
 
-/** For more files than this, flushing the whole disk is faster than one file after another. */
-const MOST_FLUSHES = 200;
+/** For more files than this, flushing the whole disk is faster than flushing each file. */
+const MAX_SINGLE_FLUSHES = 200;
 
 export interface WorldMerge {
-  /** As they were for the plan. */
+  /** The lists from which `plan` was made. */
   readonly lists: WorldLists;
   readonly options?: DownloadOptions;
   readonly plan: DownloadPlan;
   readonly note: WorldNoteFile;
   /**
-   * Puts the files of `plan.fetch` into another folder, under their paths. Empty ones need not be there. Returns the hashes
-   * of contents that it knows already.
+   * Downloads the files of `plan.fetch` to their paths in another folder. Empty files may be missing. Returns the content
+   * hashes that were calculated on the way.
    */
   readonly fetch: (folder: string) => Promise<ReadonlyMap<string, string> | undefined>;
-  /** Called for each fetched file that is ready to take its place. */
+  /** Called for each downloaded file that is ready to be installed. */
   readonly onReady?: () => void;
   readonly signal?: AbortSignal;
 }
 
 export interface Merged {
-  /** Where a copy of the files lies that were never sent. */
-  readonly setAside?: string;
+  /** The folder with copies of local files that were never uploaded. */
+  readonly unsentCopy?: string;
 }
 
-/** Makes the folder what the plan says. After any failure it is as it was, at the latest when `settleMerge` has run. */
+/** Applies the plan to the folder. After a failure the old state is back, at the latest after `settleMerge`. */
 export async function mergeWorld(merge: WorldMerge): Promise<Merged> {
   const { lists, options, plan, note, fetch, signal } = merge;
   const { folder } = lists.local;
-  const { incoming } = placesOf(folder);
+  const { incoming } = mergePathsOf(folder);
   await settleMerge(folder, note);
   const cleanUp = () =>
     settleMerge(folder, note).catch((error) =>
-      console.error(`[Files] ${folder} is settled before its next use:`, messageOf(error)),
+      console.error(
+        `[Files] Could not clean up the download in ${folder}, the next use tries again:`,
+        messageOf(error),
+      ),
     );
   try {
     await makeFolder(incoming);
-    const contents = await completeFiles(merge, await fetch(incoming));
+    const contents = await finishFetchedFiles(merge, await fetch(incoming));
     await checkWorldsAreFree(folder);
     // A download can take an hour, in which the user may have changed something.
     const local = await listWorld(folder, lists.isShared, { signal });
     const current = await runInSteps(downloadSteps({ ...lists, local }, options));
     checkPlan(current, plan, lists.local);
-    const lost = current.hasPlay ? local.files : await lostFiles(local, current.unsent, contents, note);
-    const setAside = lost.size > 0 ? await copyAside({ ...local, files: lost }, signal) : undefined;
+    const lost = current.hasWorldChanges
+      ? local.files
+      : await filesWithoutCopy(local, current.unsent, contents, note);
+    const unsentCopy = lost.size > 0 ? await copyBesideFolder({ ...local, files: lost }, signal) : undefined;
     throwIfAborted(signal);
-    await exchange(folder, current, contents, note);
-    return { setAside };
+    await replaceFiles(folder, current, contents, note);
+    return { unsentCopy };
   } finally {
     await cleanUp();
   }
 }
 
 /**
- * Gives the new files their versions and the rights of those they replace, and brings them to the disk. Returns the
- * hashes of what they hold.
+ * Gives the new files their versions and the permissions of the files they replace, and flushes them to the disk. Returns
+ * their content hashes.
  */
-async function completeFiles(
+async function finishFetchedFiles(
   { lists, plan: { fetch }, onReady, signal }: WorldMerge,
   known: ReadonlyMap<string, string> = new Map(),
 ): Promise<ReadonlyMap<string, string>> {
   const { folder } = lists.local;
-  const { incoming } = placesOf(folder);
-  const hasMany = fetch.length > MOST_FLUSHES;
+  const { incoming } = mergePathsOf(folder);
+  const hasMany = fetch.length > MAX_SINGLE_FLUSHES;
   const contents = new Map<string, string>();
   const complete = async ({ path, ms, isEmpty }: DownloadPlan['fetch'][number]) => {
     const place = join(incoming, path);
@@ -109,12 +114,12 @@ async function completeFiles(
     }
     if (!(await lstatIfExists(place))?.isFile()) throw new FailureError('sharedFileNotFetched', { path });
     const hasKey = holdsTunnelKey(path);
-    if (hasKey) await keepOwnKey(join(folder, path), place);
+    if (hasKey) await insertOwnTunnelKey(join(folder, path), place);
     const old = await lstatIfExists(join(folder, path));
     if (old?.isFile()) await chmod(place, (old.mode & 0o777) | 0o600);
     await stamp(place, ms);
     if (!hasMany) await flushFile(place);
-    contents.set(path, (!hasKey && known.get(path)) || (await contentOf(place)));
+    contents.set(path, (!hasKey && known.get(path)) || (await hashFile(place)));
     onReady?.();
   };
   await forEachFile(fetch, complete, signal);
@@ -122,7 +127,7 @@ async function completeFiles(
   return contents;
 }
 
-/** Fails when anything that gives way is not what it was when the user was asked, or when more is needed than was fetched. */
+/** Fails when a file to be replaced has changed since the user was asked, or when more files are needed than were fetched. */
 function checkPlan(current: DownloadPlan, plan: DownloadPlan, { folder, files }: LocalWorld): void {
   const agreed = new Set(plan.unsent);
   const fetched = new Set(plan.fetch.map(({ path }) => path));
@@ -133,8 +138,8 @@ function checkPlan(current: DownloadPlan, plan: DownloadPlan, { folder, files }:
   if (path !== undefined) throw new FailureError('sharedFolderChanged', { path: join(folder, path) });
 }
 
-/** Those of the files that would be nowhere any more: neither the new version nor the one before holds the same. */
-async function lostFiles(
+/** Finds the files whose content is neither in the new version nor in the one before, and would be lost. */
+async function filesWithoutCopy(
   { folder, files }: LocalWorld,
   unsent: readonly string[],
   contents: ReadonlyMap<string, string>,
@@ -143,16 +148,16 @@ async function lostFiles(
   const { known = {} } = await note.read();
   const lost = new Map<string, LocalFile>();
   for (const path of unsent) {
-    const content = await contentOf(join(folder, path));
+    const content = await hashFile(join(folder, path));
     const file = files.get(path);
     if (file && content !== contents.get(path) && content !== known[path]?.content) lost.set(path, file);
   }
   return lost;
 }
 
-/** Copies files beside the folder that were never sent and now give way. */
-async function copyAside({ folder, files }: LocalWorld, signal?: AbortSignal): Promise<string> {
-  const copy = join(placesOf(folder).work, 'copy');
+/** Keeps files that were never uploaded and are about to be replaced. */
+async function copyBesideFolder({ folder, files }: LocalWorld, signal?: AbortSignal): Promise<string> {
+  const copy = join(mergePathsOf(folder).work, 'copy');
   for (const [path, { ms }] of files) {
     throwIfAborted(signal);
     const target = join(copy, path);
@@ -168,7 +173,7 @@ async function copyAside({ folder, files }: LocalWorld, signal?: AbortSignal): P
     await renameWhenFree(copy, beside, []);
     return beside;
   } catch {
-    // The folder is a drive of its own, or the user may not write beside it.
+    // The folder is the root of a drive, or the user has no write permission beside it.
     const inside = join(folder, 'backups', name);
     await makeFolder(dirname(inside));
     await renameWhenFree(copy, inside);
@@ -176,18 +181,18 @@ async function copyAside({ folder, files }: LocalWorld, signal?: AbortSignal): P
   }
 }
 
-async function exchange(
+async function replaceFiles(
   folder: string,
   plan: DownloadPlan,
   contents: ReadonlyMap<string, string>,
   note: WorldNoteFile,
 ): Promise<void> {
-  const { incoming, old, journal } = placesOf(folder);
+  const { incoming, old, journal } = mergePathsOf(folder);
   const brought = plan.fetch.map(({ path }) => path);
   const replaced = [...plan.replaced.keys()];
   const { missing, inTheWay } = await compareFolders(folder, plan);
-  const begun = { id: randomUUID(), brought, replaced, folders: missing };
-  await replaceFile(journal, JSON.stringify(begun));
+  const newJournal = { id: randomUUID(), brought, replaced, folders: missing };
+  await replaceFile(journal, JSON.stringify(newJournal));
 
   await makeFolders(old, replaced);
   await moveAll(replaced, folder, old, folder);
@@ -202,7 +207,7 @@ async function exchange(
   for (const path of await markPrepared(folder, plan)) delete made[path];
   const { version, files } = plan;
   const known = await knownFilesOf(folder, files, (await note.read()).known, contents);
-  const current = { version, files, known, made, merge: begun.id };
+  const current = { version, files, known, made, merge: newJournal.id };
   await note.update((stored) => ({
     ...stored,
     ...current,
@@ -214,7 +219,7 @@ async function exchange(
   for (const place of foldersOf(replaced).reverse()) await rmdir(join(folder, place)).catch(() => {});
 }
 
-/** What this computer has prepared itself, and the ledger of the group lists, counts as unchanged from now on. */
+/** Files that this computer prepared itself, and that the group's ledger lists, count as unchanged from now on. */
 async function markPrepared(folder: string, { made = {} }: DownloadPlan): Promise<readonly string[]> {
   const ledger = parseLedger(await readFile(join(folder, LEDGER), 'utf8').catch(() => ''));
   if (!ledger) return [];
@@ -227,8 +232,8 @@ async function markPrepared(folder: string, { made = {} }: DownloadPlan): Promis
 }
 
 /**
- * Finds the folders to be made, and those in the place of new files. Fails where something else is in their place: nothing
- * is written through a link.
+ * Finds the folders to create, and existing folders where the new version has a file. Fails when a link or something else
+ * is in the way, so that nothing is written through a link.
  */
 async function compareFolders(folder: string, { fetch, replaced }: DownloadPlan) {
   const missing: string[] = [];
@@ -252,7 +257,7 @@ async function compareFolders(folder: string, { fetch, replaced }: DownloadPlan)
   return { missing, inTheWay };
 }
 
-/** Where a folder stood whose files have all gone, the new version may have a file. */
+/** The new version may have a file where an empty folder is left. */
 async function removeEmptyFolders(path: string): Promise<void> {
   if (!(await lstatIfExists(path))?.isDirectory()) return;
   for (const entry of await readdir(path, { withFileTypes: true })) {

@@ -2,9 +2,9 @@ import { describe, expect, it } from 'vitest';
 import { type CloudFileRow, readCloudWorld } from './cloud-world';
 import { parseLedger } from './ledger';
 import type { LocalFile, LocalWorld } from './local-world';
-import type { WorldNote } from './note';
 import { type DownloadOptions, isWorldReplaced, planDownload, planUpload, type WorldLists } from './plan';
 import { sharedFilesOf } from './rules';
+import type { WorldNote } from './world-note';
 
 type Times = Readonly<Record<string, number>>;
 
@@ -25,7 +25,7 @@ interface Given {
   readonly ledger?: LocalWorld['ledger'];
 }
 
-/** Three lists, by minutes after an hour. The copy here has grown from the version of the cloud. */
+/** The times are minutes after `HOUR`. The local copy is based on the cloud's version. */
 function listsOf({ cloud: files, local, noted, note, ledger }: Given): WorldLists {
   const cloud = readCloudWorld(rowsOf(files));
   return {
@@ -33,7 +33,7 @@ function listsOf({ cloud: files, local, noted, note, ledger }: Given): WorldList
     local: {
       folder: '/srv/castle',
       files: new Map(Object.entries(timesOf(local)).map(([path, ms]) => [path, { ms, size: 1 }])),
-      leftOut: [],
+      skippedFiles: [],
       ledger,
     },
     note: { version: cloud.version, files: timesOf(noted), ...note },
@@ -43,10 +43,10 @@ function listsOf({ cloud: files, local, noted, note, ledger }: Given): WorldList
 
 describe('every combination of cloud, folder and note', () => {
   const none = undefined;
-  // The file had version 1 when both were last the same; 2 came from somebody else, 3 was made here.
+  // Version 1 was the last common one, 2 comes from another member, 3 from this computer.
   const CASES = [
-    // cloud, local, noted; upload, download, download in a world. "!": it was never sent, and is set aside. Of a world, the
-    // user is asked first.
+    // cloud, local, noted; upload, download, download in a world. "!": the local file was never uploaded, and a copy is kept.
+    // For files of a world the user is asked first.
     [none, none, none, 'keep', 'keep', 'keep'],
     [none, 1, none, 'send', 'keep', 'remove!'],
     [none, 2, none, 'send', 'keep', 'remove!'],
@@ -63,11 +63,11 @@ describe('every combination of cloud, folder and note', () => {
     [none, 1, 1, 'send', 'remove', 'remove'],
     [none, 2, 1, 'send', 'remove!', 'remove!'],
     [none, 3, 1, 'send', 'remove!', 'remove!'],
-    [1, none, 1, 'withdraw', 'fetch', 'fetch'],
+    [1, none, 1, 'delete', 'fetch', 'fetch'],
     [1, 1, 1, 'keep', 'keep', 'keep'],
     [1, 2, 1, 'send', 'fetch!', 'fetch!'],
     [1, 3, 1, 'send', 'fetch!', 'fetch!'],
-    [2, none, 1, 'withdraw', 'fetch', 'fetch'],
+    [2, none, 1, 'delete', 'fetch', 'fetch'],
     [2, 1, 1, 'send', 'fetch', 'fetch'],
     [2, 2, 1, 'keep', 'keep', 'keep'],
     [2, 3, 1, 'send', 'fetch!', 'fetch!'],
@@ -83,16 +83,16 @@ describe('every combination of cloud, folder and note', () => {
       const lists = listsOf({ cloud: list(cloud), local: list(local), noted: list(noted) });
       const up = planUpload(lists);
       const down = planDownload(lists);
-      expect(down.hasPlay).toBe(path === PATHS.inside && down.unsent.length > 0);
+      expect(down.hasWorldChanges).toBe(path === PATHS.inside && down.unsent.length > 0);
       const isFetched = down.fetch.some((file) => file.path === path);
-      const deed = isFetched ? 'fetch' : down.replaced.has(path) ? 'remove' : 'keep';
+      const action = isFetched ? 'fetch' : down.replaced.has(path) ? 'remove' : 'keep';
       return [
         up.send.has(path)
           ? 'send'
           : up.withdraw.some((file) => file.relative_path === path)
-            ? 'withdraw'
+            ? 'delete'
             : 'keep',
-        deed + (down.unsent.includes(path) ? '!' : ''),
+        action + (down.unsent.includes(path) ? '!' : ''),
       ];
     });
     expect(found).toEqual([
@@ -104,7 +104,7 @@ describe('every combination of cloud, folder and note', () => {
 
 const WORLD = { 'world/level.dat': 0, 'world/region/r.0.0.mca': 0 };
 
-it('leaves what was changed here alone, outside of worlds, to the next upload', () => {
+it('keeps local changes outside of worlds for the next upload', () => {
   const before = { ...WORLD, 'server-icon.png': 0, 'config/shop.toml': 0 };
   const cloud = { ...before, 'world/level.dat': 9, 'config/shop.toml': 9 };
   const local = { ...before, 'server-icon.png': 5, 'config/shop.toml': 5, 'world/region/r.0.0.mca': 5 };
@@ -114,13 +114,13 @@ it('leaves what was changed here alone, outside of worlds, to the next upload', 
   expect(plan({ ...unplayed, 'world/region/r.0.0.mca': 0 })).toMatchObject({
     fetch: [{ path: 'config/shop.toml' }, { path: 'world/level.dat' }],
     unsent: ['config/shop.toml'],
-    hasPlay: false,
+    hasWorldChanges: false,
     files: timesOf(cloud),
   });
-  expect(plan(local)).toMatchObject({ hasPlay: true });
+  expect(plan(local)).toMatchObject({ hasWorldChanges: true });
 });
 
-it('sends nothing over a version that this copy has not grown from, and never empties the cloud', () => {
+it('never overwrites a version that the local copy is not based on, and never empties the cloud', () => {
   const same = { cloud: WORLD, noted: WORLD };
   const failureOf = (given: Given) => {
     try {
@@ -135,10 +135,10 @@ it('sends nothing over a version that this copy has not grown from, and never em
     expect(failureOf({ ...same, local: WORLD, note: { version } })).toBe('sharedWorldMovedOn');
   }
   expect(failureOf({ ...same, local: {} })).toBe('sharedFolderEmpty');
-  expect(failureOf({ ...same, local: { 'eula.txt': 1 } })).toBe('sharedWorldGone'); // its drive is away
+  expect(failureOf({ ...same, local: { 'eula.txt': 1 } })).toBe('sharedWorldGone'); // the world's drive is disconnected
 });
 
-it('tells a world that was played from another one in its place', () => {
+it('tells a world with new progress from a different world in the same folder', () => {
   const paths = ['world/level.dat', ...Array.from({ length: 99 }, (_, index) => `world/region/${index}`)];
   const noted = Object.fromEntries(paths.map((path) => [path, 0]));
   const known = Object.fromEntries(
@@ -163,20 +163,20 @@ it('tells a world that was played from another one in its place', () => {
   const later = HOUR + 5;
   const another = (_: string, index: number) => (index < 60 ? [{ ms: later, id: `new ${index}` }] : []);
   expect(refuses(another)).toBe(true);
-  expect(refuses(another, true)).toBe(false); // the user wants it
-  // All of it was played, and a third was deleted.
+  expect(refuses(another, true)).toBe(false); // the user has chosen the local copy
+  // All remaining files have changed, and 40 percent were deleted.
   expect(refuses((path, index) => (index < 60 ? [{ ms: later, id: `id of ${path}` }] : []))).toBe(false);
   // Copied to another drive.
   expect(refuses((_, index) => (index < 60 ? [{ ms: HOUR, id: `new ${index}` }] : []))).toBe(false);
-  // An old backup was put back, in which half of the world was the same.
+  // Restored from an old backup, in which half of the files have the same size.
   const restored = (_: string, index: number) =>
     index < 60 ? [{ ms: later, id: `new ${index}`, size: index % 2 ? 200_000 : 150_000 }] : [];
   expect(refuses(restored)).toBe(false);
-  // Every file was written anew, and all are there.
+  // All files exist, but were rewritten.
   const anew = (_: string, index: number) => [{ ms: later, id: `new ${index}` }];
   expect(refuses(anew)).toBe(false);
 
-  // Before a start, the player is asked about that too, and about a world that was deleted.
+  // Before a start, the user is asked about that too, and about a deleted world.
   const asks = (files: readonly (readonly [string, LocalFile])[], isChosen = false) => {
     const { local, note } = listsOf({ cloud: noted, noted, local: {}, note: { known, isChosen } });
     return isWorldReplaced({ ...local, files: new Map(files) }, note);
@@ -188,12 +188,12 @@ it('tells a world that was played from another one in its place', () => {
   expect([asks(written), asks([]), asks(written, true), asks(played)]).toEqual([true, true, false, false]);
 });
 
-it('asks before the last world goes, although everybody has it', () => {
+it('asks before the last local world is deleted, even if it was uploaded', () => {
   const cloud = { 'eula.txt': 1 };
   expect(planDownload(listsOf({ cloud, noted: WORLD, local: WORLD })).unsent).toEqual(Object.keys(WORLD));
 });
 
-it('leaves to each computer what it prepares itself, until somebody edits it', () => {
+it('does not share prepared files until a member edits them', () => {
   const ledger = parseLedger(
     `{"schemaVersion":1,"prepareBaselineMs":${HOUR}}\n{"relPath":"eula.txt"}\n{"relPath":"bukkit.yml"}\n`,
   );
@@ -202,12 +202,12 @@ it('leaves to each computer what it prepares itself, until somebody edits it', (
   const lists = listsOf({ cloud: WORLD, noted: WORLD, local, note, ledger });
   expect([...planUpload(lists).send.keys()]).toEqual(['bukkit.yml', 'commands.yml']);
   expect(planDownload(lists)).toMatchObject({ fetch: [], replaced: new Map() });
-  // Somebody else has edited one of them: from then on it is the group's.
+  // Another member has edited and uploaded one of them.
   const edited = listsOf({ cloud: { ...WORLD, 'help.yml': 9 }, noted: WORLD, local, note, ledger });
   expect(planDownload(edited)).toMatchObject({ fetch: [{ path: 'help.yml' }], unsent: [] });
 });
 
-describe('names that this system cannot tell apart or store', () => {
+describe('names that this system cannot distinguish or store', () => {
   const cloud = {
     ...WORLD,
     'plugins/a/Menu.yml': 1,
@@ -220,16 +220,16 @@ describe('names that this system cannot tell apart or store', () => {
   const plan = (platform: NodeJS.Platform, local: Times = WORLD) =>
     planDownload(listsOf({ cloud, noted, local }), { platform });
 
-  it('stay in the cloud, and are told', () => {
-    expect(plan('linux').leftOut).toEqual([]);
-    expect(plan('darwin').leftOut).toEqual(['plugins/a/Menu.yml']);
+  it('stay in the cloud and are reported', () => {
+    expect(plan('linux').skippedFiles).toEqual([]);
+    expect(plan('darwin').skippedFiles).toEqual(['plugins/a/Menu.yml']);
     const onWindows = plan('win32');
-    expect(onWindows.leftOut).toEqual(['plugins/a/Menu.yml', 'plugins/a/b?.yml', 'plugins/a/con.yml']);
+    expect(onWindows.skippedFiles).toEqual(['plugins/a/Menu.yml', 'plugins/a/b?.yml', 'plugins/a/con.yml']);
     const { files } = onWindows;
     // The next upload does not report them as deleted.
     const next = listsOf({ cloud, noted, local: { ...WORLD, 'plugins/a/menu.yml': 2 }, note: { files } });
     expect(planUpload(next).withdraw).toEqual([]);
-    expect(Object.keys(files).sort()).toEqual(all.filter((path) => !onWindows.leftOut.includes(path)));
+    expect(Object.keys(files).sort()).toEqual(all.filter((path) => !onWindows.skippedFiles.includes(path)));
   });
 
   it('do not overwrite a file of the user', () => {
@@ -242,7 +242,7 @@ describe('names that this system cannot tell apart or store', () => {
 });
 
 it.each<[string, DownloadOptions, Partial<ReturnType<typeof planDownload>>]>([
-  ['a first one asks about nothing', { isFirst: true }, { unsent: [] }],
+  ['the first download does not ask', { isFirst: true }, { unsent: [] }],
   ['a restore keeps older files outside of worlds', { restoredMs: HOUR + 2 * 60_000 }, {}],
 ])('%s', (_name, options, expected) => {
   const local = {

@@ -2,15 +2,15 @@ import { posix } from 'node:path';
 import { FailureError } from '#node/failure';
 import type { CloudWorld } from './cloud-world';
 import type { KnownFile, LocalFile, LocalWorld, Versions } from './local-world';
-import { isStorable, LEDGER, sameNameOn } from './names';
-import type { WorldNote } from './note';
+import { fileNameKeyFor, isStorable, LEDGER } from './names';
 import type { IsShared } from './rules';
-import { filterInSteps, runAtOnce, type Steps } from './steps';
+import { filterInSteps, runSynchronously, type Steps } from './steps';
+import type { WorldNote } from './world-note';
 
 /*
- * What a transfer does with each file, by three lists: what the cloud has, what this computer has, and what both had when
- * they were last the same. A world is only whole when all its files are of one version: so an upload makes the cloud
- * like the folder, and a download the folder like the cloud. Nothing here looks at the disk or the network.
+ * Decides what a transfer does with each file by comparing three lists: the cloud, the local folder, and their last common
+ * state. A world only works when all its files are of one version: so an upload makes the cloud equal to the folder, and a
+ * download the folder equal to the cloud. This file uses neither the disk nor the network.
  */
 
 export interface WorldLists {
@@ -20,64 +20,71 @@ export interface WorldLists {
   readonly isShared: IsShared;
 }
 
-/** The versions of one file in the three lists, undefined where it is not on the list. */
+/** The versions of one file in the three lists. Undefined where a list does not have the file. */
 interface FileVersions {
   readonly cloud?: number;
   readonly local?: number;
   readonly noted?: number;
 }
 
-type Deed = 'keep' | 'send' | 'withdraw' | 'fetch' | 'remove';
+type FileAction = 'keep' | 'send' | 'delete' | 'fetch' | 'remove';
 
-/** For an upload, which is only made while the cloud still has the version from which this copy has grown. */
-function deedOfUpload({ cloud, local, noted }: FileVersions): Deed {
+/** An upload is only made while the cloud still has the version that this copy is based on. */
+function uploadActionFor({ cloud, local, noted }: FileVersions): FileAction {
   if (local !== undefined) return local === cloud ? 'keep' : 'send';
-  // What was never here was not deleted here: its name cannot be stored on this system, for example.
-  return cloud !== undefined && noted !== undefined ? 'withdraw' : 'keep';
+  // A file that was never here, because this system cannot store its name for example, was not deleted here.
+  return cloud !== undefined && noted !== undefined ? 'delete' : 'keep';
 }
 
-/** For a download. `isInWorld`: the file lies in the folder of a world that the cloud has. */
-function deedOfDownload({ cloud, local, noted }: FileVersions, isInWorld: boolean): Deed {
+/** `isInWorld`: the file is in the folder of a world that the cloud has. */
+function downloadActionFor({ cloud, local, noted }: FileVersions, isInWorld: boolean): FileAction {
   if (cloud !== undefined) return cloud === local ? 'keep' : 'fetch';
   if (local === undefined) return 'keep';
-  // Somebody has deleted it. What was only ever here is the user's own, but a world takes nothing from another one.
+  // A member deleted the file. Files that only this computer had stay, except inside a world, which must match the cloud.
   return noted !== undefined || isInWorld ? 'remove' : 'keep';
 }
 
-/** A file that this computer has made itself, like every other one. */
-const isOwnMake = (path: string, { ms }: LocalFile, { local: { ledger }, note }: WorldLists): boolean =>
-  note.made?.[path] === ms || (ledger?.paths.has(path) === true && ms <= ledger.baselineMs);
+/** Whether this file comes unchanged from the preparation, which every member's computer does itself. */
+const isMadeByPreparation = (
+  path: string,
+  { ms }: LocalFile,
+  { local: { ledger }, note }: WorldLists,
+): boolean => note.made?.[path] === ms || (ledger?.paths.has(path) === true && ms <= ledger.baselineMs);
 
-/** Once somebody has edited such a file and sent it, it is like any other. */
+/** A prepared file that a member has edited and uploaded is treated like any other. */
 const isPrepared = (path: string, file: LocalFile, lists: WorldLists): boolean =>
-  !lists.cloud.files.has(path) && isOwnMake(path, file, lists);
+  !lists.cloud.files.has(path) && isMadeByPreparation(path, file, lists);
 
-const worldsAmong = (paths: Iterable<string>): readonly string[] =>
+const worldFoldersIn = (paths: Iterable<string>): readonly string[] =>
   [...paths].flatMap((path) => (path.endsWith('/level.dat') ? [path.slice(0, -'level.dat'.length)] : []));
 
 /**
- * Whether some of these files belong to a world. A change of them is play. Everything else in the folder, such as mods or the
- * icon, the application changes by itself too.
+ * Whether any changed file belongs to a world, which only changes when a player plays. The application itself changes other
+ * files, such as mods or the icon. `lists`: the files that show where the worlds are.
  */
 export function hasPlay(changed: readonly string[], ...lists: readonly Iterable<string>[]): boolean {
-  const worlds = lists.flatMap(worldsAmong);
+  const worlds = lists.flatMap(worldFoldersIn);
   return changed.some((path) => worlds.some((world) => path.startsWith(world)));
 }
 
-/** Two files of this size are hardly ever of the same length by chance. */
-const TELLING_SIZE = 100_000;
+/** Different files of at least this size rarely have the same length by chance. */
+const DISTINCTIVE_SIZE = 100_000;
 
-interface Remains {
-  readonly isNextToNothing: boolean;
-  readonly areFilesGone: boolean;
+interface RemainingWorld {
+  readonly isNearlyAllGone: boolean;
+  readonly areFilesMissing: boolean;
 }
 
 /**
- * What is left here of the worlds that were last the same as in the cloud, whose files are `shared`. A file counts as left
- * under any name, and when the game has changed it; after a restored backup, by its size.
+ * Measures how much of the last synced worlds is still in the folder. `shared`: the files of these worlds. A renamed or
+ * edited file counts as present, by its inode; after a restored backup, by its time or size.
  */
-function* remainSteps(shared: ReadonlySet<string>, local: LocalWorld, note: WorldNote): Steps<Remains> {
-  const worlds = worldsAmong(shared);
+function* remainingWorldSteps(
+  shared: ReadonlySet<string>,
+  local: LocalWorld,
+  note: WorldNote,
+): Steps<RemainingWorld> {
+  const worlds = worldFoldersIn(shared);
   const ids = new Set([...local.files.values()].map(({ id }) => id));
   yield;
   const known = yield* filterInSteps(
@@ -87,63 +94,67 @@ function* remainSteps(shared: ReadonlySet<string>, local: LocalWorld, note: Worl
   const left = yield* filterInSteps(known, ([path, { ms, size, id }]) => {
     if (id !== undefined && ids.has(id)) return true;
     const found = local.files.get(path);
-    return found?.ms === ms || (size >= TELLING_SIZE && found?.size === size);
+    return found?.ms === ms || (size >= DISTINCTIVE_SIZE && found?.size === size);
   });
   yield;
   return {
-    isNextToNothing: left.length < known.length / 50,
-    areFilesGone: known.filter(([path]) => !local.files.has(path)).length > known.length / 20,
+    isNearlyAllGone: left.length < known.length / 50,
+    areFilesMissing: known.filter(([path]) => !local.files.has(path)).length > known.length / 20,
   };
 }
 
 /**
- * When the drive of a world is away, a game makes a new one in the empty folder, which looks as if somebody had played on
- * and deleted the rest.
+ * When the drive of a world is disconnected, the game creates a new world in the empty folder. An upload would then replace
+ * the shared world.
  */
-function* isAnotherWorld({ cloud, local, note }: WorldLists): Steps<boolean> {
-  const { isNextToNothing, areFilesGone } = yield* remainSteps(new Set(cloud.files.keys()), local, note);
-  return isNextToNothing && areFilesGone;
+function* isDifferentWorld({ cloud, local, note }: WorldLists): Steps<boolean> {
+  const { isNearlyAllGone, areFilesMissing } = yield* remainingWorldSteps(
+    new Set(cloud.files.keys()),
+    local,
+    note,
+  );
+  return isNearlyAllGone && areFilesMissing;
 }
 
 /**
- * Whether somebody has put another world in the place of the noted one, or has removed it to begin anew. A small world can
- * look like that after an evening on a drive that numbers its files anew: good for a question, not for a refusal.
+ * Whether the user seems to have replaced or removed the last synced world. A small world can look replaced after one
+ * session on a drive without stable inode numbers: ask the user, do not refuse.
  */
 export const isWorldReplaced = (local: LocalWorld, note: WorldNote): boolean =>
   !note.isChosen &&
-  runAtOnce(remainSteps(new Set(Object.keys(note.files ?? {})), local, note)).isNextToNothing;
+  runSynchronously(remainingWorldSteps(new Set(Object.keys(note.files ?? {})), local, note)).isNearlyAllGone;
 
 export interface UploadPlan {
   readonly send: ReadonlyMap<string, KnownFile>;
-  /** What was deleted here, as the web API wants to be told. */
+  /** Files that were deleted here, in the format of the web API. */
   readonly withdraw: readonly { readonly relative_path: string; readonly last_uploaded: string }[];
-  /** What cloud and folder have in common already. */
+  /** Files that are the same in the cloud and the folder. */
   readonly same: Versions;
 }
 
 export const hasChanges = ({ send, withdraw }: UploadPlan): boolean => send.size + withdraw.length > 0;
 
-/** What to send, and what to report as deleted. Fails when that would replace what others have played. */
-export const planUpload = (lists: WorldLists): UploadPlan => runAtOnce(uploadSteps(lists));
+/** Fails when the upload would overwrite the progress of other members. */
+export const planUpload = (lists: WorldLists): UploadPlan => runSynchronously(uploadSteps(lists));
 
 export function* uploadSteps(lists: WorldLists): Steps<UploadPlan> {
   const { cloud, local, note } = lists;
   if (cloud.version !== note.version) throw new FailureError('sharedWorldMovedOn');
   const isFound = [...local.files.keys()].some((path) => path !== LEDGER);
   if (!isFound) throw new FailureError('sharedFolderEmpty', { folder: local.folder });
-  if (worldsAmong(cloud.files.keys()).length > 0 && worldsAmong(local.files.keys()).length === 0) {
+  if (worldFoldersIn(cloud.files.keys()).length > 0 && worldFoldersIn(local.files.keys()).length === 0) {
     throw new FailureError('sharedWorldGone', { folder: local.folder });
   }
   yield;
-  if (!note.isChosen && (yield* isAnotherWorld(lists))) {
+  if (!note.isChosen && (yield* isDifferentWorld(lists))) {
     throw new FailureError('sharedWorldReplaced', { folder: local.folder });
   }
   yield;
   return yield* changeSteps(lists);
 }
 
-/** What the folder has that is not in this version of the cloud, and what it has no longer. */
-export const changesOf = (lists: WorldLists): UploadPlan => runAtOnce(changeSteps(lists));
+/** The differences between the folder and this cloud version, without the safety checks of `planUpload`. */
+export const changesOf = (lists: WorldLists): UploadPlan => runSynchronously(changeSteps(lists));
 
 function* changeSteps(lists: WorldLists): Steps<UploadPlan> {
   const { cloud, local, note, isShared } = lists;
@@ -151,13 +162,14 @@ function* changeSteps(lists: WorldLists): Steps<UploadPlan> {
   const same: Record<string, number> = {};
   const sendable = yield* filterInSteps([...local.files], ([path, file]) => !isPrepared(path, file, lists));
   for (const [path, file] of sendable) {
-    if (deedOfUpload({ cloud: cloud.files.get(path)?.ms, local: file.ms }) === 'send') send.set(path, file);
+    if (uploadActionFor({ cloud: cloud.files.get(path)?.ms, local: file.ms }) === 'send')
+      send.set(path, file);
     else same[path] = file.ms;
   }
   yield;
   const deleted = yield* filterInSteps([...cloud.files], ([path, { ms }]) => {
     const versions = { cloud: ms, local: local.files.get(path)?.ms, noted: note.files?.[path] };
-    return deedOfUpload(versions) === 'withdraw' && isShared(path);
+    return uploadActionFor(versions) === 'delete' && isShared(path);
   });
   const withdraw = deleted.map(([path, { lastUploaded }]) => ({
     relative_path: path,
@@ -169,35 +181,35 @@ function* changeSteps(lists: WorldLists): Steps<UploadPlan> {
 export interface FetchedFile {
   readonly path: string;
   readonly ms: number;
-  /** Nothing is stored for it. */
+  /** The storage has no object for an empty file. */
   readonly isEmpty: boolean;
 }
 
 export interface DownloadPlan {
   readonly version?: number;
   readonly fetch: readonly FetchedFile[];
-  /** Local files that are replaced or deleted, as they were found. */
+  /** Local files that the download replaces or deletes, with their current metadata. */
   readonly replaced: ReadonlyMap<string, LocalFile>;
-  /** Those among them that were never sent, and that are set aside. */
+  /** Those of them that were never uploaded, and are kept in another folder. */
   readonly unsent: readonly string[];
-  /** Whether the user is asked before they give way: somebody has played here. */
-  readonly hasPlay: boolean;
-  /** Files of the cloud that this system cannot store under their names. They stay there, and the user is told. */
-  readonly leftOut: readonly string[];
-  /** What the note says of the files afterwards. */
+  /** Whether `unsent` contains changes of a world. The user is asked before they are replaced. */
+  readonly hasWorldChanges: boolean;
+  /** Cloud files that this system cannot store under their names. They are not downloaded, and the user is told. */
+  readonly skippedFiles: readonly string[];
+  /** The file versions to record after the download. */
   readonly files: Versions;
   readonly made?: Versions;
 }
 
 export interface DownloadOptions {
   readonly platform?: NodeJS.Platform;
-  /** Fetches everything, also what has the right time. */
+  /** Downloads all files, even those with the right time. */
   readonly isForced?: boolean;
-  /** Leaves files outside of worlds that were changed here alone. The next upload sends them. */
+  /** Keeps files outside of worlds that only this computer changed. The next upload sends them. */
   readonly keepsOwn?: boolean;
-  /** Everything in the folder was made by a preparation just now: nothing of it is the user's. */
+  /** The folder contains only freshly prepared files, and nothing of the user. */
   readonly isFirst?: boolean;
-  /** Restores the state of this time: what lies outside of worlds and is not younger stays. */
+  /** The time of a restored backup: files outside of worlds that are not newer stay. */
   readonly restoredMs?: number;
 }
 
@@ -207,27 +219,27 @@ function foldersAbove(path: string): readonly string[] {
   return above === '.' ? [] : [above, ...foldersAbove(above)];
 }
 
-/** What to fetch, and what has to make room for it. */
+/** Decides which files to download, and which local ones they replace. */
 export const planDownload = (lists: WorldLists, options?: DownloadOptions): DownloadPlan =>
-  runAtOnce(downloadSteps(lists, options));
+  runSynchronously(downloadSteps(lists, options));
 
 export function* downloadSteps(lists: WorldLists, options: DownloadOptions = {}): Steps<DownloadPlan> {
   const { cloud, local, note, isShared } = lists;
   const { platform = process.platform, isForced = false, isFirst = false, restoredMs } = options;
-  const { wanted, leftOut } = yield* storableSteps(cloud, isShared, platform);
+  const { wanted, skippedFiles } = yield* storableSteps(cloud, isShared, platform);
   yield;
-  const isPlay = (paths: readonly string[]) => hasPlay(paths, wanted.keys(), local.files.keys());
+  const hasChangesOfWorld = (paths: readonly string[]) => hasPlay(paths, wanted.keys(), local.files.keys());
   const isKept = (path: string, ms: number) =>
-    options.keepsOwn && local.files.has(path) && note.files?.[path] === ms && !isPlay([path]);
+    options.keepsOwn && local.files.has(path) && note.files?.[path] === ms && !hasChangesOfWorld([path]);
   const fetch = [...wanted].flatMap(([path, { ms, isEmpty }]) => {
-    const deed = deedOfDownload({ cloud: ms, local: local.files.get(path)?.ms }, false);
-    return isForced || (deed === 'fetch' && !isKept(path, ms)) ? [{ path, ms, isEmpty }] : [];
+    const action = downloadActionFor({ cloud: ms, local: local.files.get(path)?.ms }, false);
+    return isForced || (action === 'fetch' && !isKept(path, ms)) ? [{ path, ms, isEmpty }] : [];
   });
 
   yield;
 
-  const worlds = worldsAmong(wanted.keys());
-  const nameOf = sameNameOn(platform);
+  const worlds = worldFoldersIn(wanted.keys());
+  const nameOf = fileNameKeyFor(platform);
   const names = new Set([...wanted.keys()].map(nameOf));
   const folders = new Set([...wanted.keys()].flatMap(foldersAbove).map(nameOf));
   yield;
@@ -244,39 +256,48 @@ export function* downloadSteps(lists: WorldLists, options: DownloadOptions = {})
     if (wanted.has(path) || (cloud.files.has(path) && !isInTheWay(path))) continue;
     const isInWorld = worlds.some((world) => path.startsWith(world));
     const isOld = !isInWorld && restoredMs !== undefined && file.ms <= restoredMs;
-    const deed = deedOfDownload({ local: file.ms, noted: note.files?.[path] }, isInWorld);
-    const isRemoved = deed === 'remove' && !isOld && !isPrepared(path, file, lists);
+    const action = downloadActionFor({ local: file.ms, noted: note.files?.[path] }, isInWorld);
+    const isRemoved = action === 'remove' && !isOld && !isPrepared(path, file, lists);
     if (isRemoved || isInTheWay(path)) replaced.set(path, file);
     else if (isFirst || note.made?.[path] === file.ms) made[path] = file.ms;
   }
 
   yield;
 
-  // A cloud without any world takes none away unasked: nobody deletes the last one on purpose.
-  const lastWorlds = worlds.length > 0 ? [] : worldsAmong(local.files.keys());
+  // An empty cloud is rarely intended, so the user is asked before the last local world is deleted.
+  const lastWorlds = worlds.length > 0 ? [] : worldFoldersIn(local.files.keys());
   const unsent = [...replaced].flatMap(([path, file]) => {
     const isLast = lastWorlds.some((world) => path.startsWith(world));
-    const isKnown = !isLast && (note.files?.[path] === file.ms || isOwnMake(path, file, lists));
+    const isKnown = !isLast && (note.files?.[path] === file.ms || isMadeByPreparation(path, file, lists));
     return isFirst || isKnown || path === LEDGER ? [] : [path];
   });
   const files = Object.fromEntries([...wanted].map(([path, { ms }]) => [path, ms]));
-  return { version: cloud.version, fetch, replaced, unsent, hasPlay: isPlay(unsent), leftOut, files, made };
+  return {
+    version: cloud.version,
+    fetch,
+    replaced,
+    unsent,
+    hasWorldChanges: hasChangesOfWorld(unsent),
+    skippedFiles,
+    files,
+    made,
+  };
 }
 
 /**
- * The files that this system can have. Of names that are one here, the newest file gets it. Where one file would have to
- * lie inside another, that one is left out, unless a whole world lies there.
+ * Chooses the cloud files that this system can store. Where several names are the same here, the newest file wins. A file
+ * whose parent folder is also a file is skipped, unless that folder contains a world: then the other file is skipped.
  */
 export const chooseStorable = (cloud: CloudWorld, isShared: IsShared, platform?: NodeJS.Platform) =>
-  runAtOnce(storableSteps(cloud, isShared, platform));
+  runSynchronously(storableSteps(cloud, isShared, platform));
 
 interface Storable {
   readonly wanted: CloudWorld['files'];
-  readonly leftOut: readonly string[];
+  readonly skippedFiles: readonly string[];
 }
 
 function* storableSteps(cloud: CloudWorld, isShared: IsShared, platform = process.platform): Steps<Storable> {
-  const nameOf = sameNameOn(platform);
+  const nameOf = fileNameKeyFor(platform);
   const shared = yield* filterInSteps([...cloud.files], ([path]) => isShared(path));
   const newestFirst = shared.toSorted(
     ([one, { ms }], [other, { ms: otherMs }]) => otherMs - ms || (one < other ? -1 : 1),
@@ -290,13 +311,13 @@ function* storableSteps(cloud: CloudWorld, isShared: IsShared, platform = proces
   yield;
   const isInFile = (path: string) => foldersAbove(path).some((folder) => files.has(nameOf(folder)));
   const taken = new Set<string>();
-  const leftOut: string[] = [];
+  const skippedFiles: string[] = [];
   const wanted = yield* filterInSteps(newestFirst, ([path]) => {
     const isPossible = isStorable(path, platform) && isFile(path) && !isInFile(path);
     const isFree = isPossible && !taken.has(nameOf(path));
     if (isFree) taken.add(nameOf(path));
-    else leftOut.push(path);
+    else skippedFiles.push(path);
     return isFree;
   });
-  return { wanted: new Map(wanted), leftOut: leftOut.sort() };
+  return { wanted: new Map(wanted), skippedFiles: skippedFiles.sort() };
 }

@@ -4,13 +4,13 @@ import { replaceFile } from '#node/safe-file';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import type { StoredServer } from '#shared/types/server-record';
 import type { CloudWorld } from './cloud-world';
-import { type Ledger, ledgerText } from './ledger';
+import { stampUnchanged } from './file-times';
+import { type Ledger, serializeLedger } from './ledger';
 import { type LocalFile, type LocalWorld, listWorld } from './local-world';
-import { isPlainPath, LEDGER } from './names';
+import { isSafePath, LEDGER } from './names';
 import { sharedFilesOf } from './rules';
-import { stampUnchanged } from './stamp';
 
-/** Folders that a pack fills. */
+/** Folders that a modpack fills. */
 const PACK_CONTENT = ['mods/', 'config/', 'defaultconfigs/', 'kubejs/', 'resourcepacks/', 'shaderpacks/'];
 
 export interface PreparedServer
@@ -18,17 +18,17 @@ export interface PreparedServer
     StoredServer,
     'serverType' | 'worldName' | 'isImportedWorld' | 'required_mods' | 'selectedPlugins'
   > {
-  /** Paths of files that the user has brought along. */
+  /** Paths of files that the user added. */
   readonly ownFiles?: readonly string[];
 }
 
-/** Chooses what no preparation on another computer could make, and what therefore travels through the cloud. */
-export function ownContentOf(server: PreparedServer): (path: string) => boolean {
+/** Chooses the files that a preparation on another computer cannot create, and that must be uploaded. */
+export function uploadedContentOf(server: PreparedServer): (path: string) => boolean {
   const { worldName, isImportedWorld, required_mods = [], ownFiles = [] } = server;
   const world = safeWorldFolderName(worldName);
   const pack = required_mods.find(({ type }) => /^modpack$/i.test(type));
   const isFromCatalogue = !/^local$/i.test(pack?.source ?? '') && Boolean(pack?.versionId ?? pack?.fileID);
-  // Any file can come from a pack that lies on this computer alone.
+  // Only this computer has the modpack, and any file can come from it.
   if (pack && !isFromCatalogue) return () => true;
   const folders = [
     'plugins/',
@@ -44,31 +44,31 @@ export function ownContentOf(server: PreparedServer): (path: string) => boolean 
 }
 
 /**
- * Lists what a preparation has just made, before the first start adds to it. A ledger that is there stays: others have
- * it already.
+ * Records the files of a finished preparation, before the first start of the game adds more. An existing ledger stays,
+ * because other members have it already.
  */
 export async function establishLedger(folder: string, server: PreparedServer): Promise<Ledger> {
   const { files, ledger } = await listWorld(folder, sharedFilesOf(server));
   if (ledger) return ledger;
-  const isOwn = ownContentOf(server);
+  const isOwn = uploadedContentOf(server);
   const now = Date.now();
   const prepared = [...files].filter(([path]) => !isOwn(path));
-  // An archive can hold dates of the future. A later edit would look older than they.
+  // Archives can contain future dates, and a later edit would look older.
   await stampUnchanged(
     folder,
     prepared.filter(([, { ms }]) => ms > now),
     now,
   );
   const made = { baselineMs: now + 1, paths: new Set(prepared.map(([path]) => path)) };
-  await replaceFile(join(folder, LEDGER), ledgerText(made));
+  await replaceFile(join(folder, LEDGER), serializeLedger(made));
   return made;
 }
 
-/** Prepared files that are not there, and that only another preparation brings back: nobody has them in the cloud. */
+/** Missing files that only a new preparation can restore, because they are not in the cloud. */
 export const missingPrepared = ({ ledger, files }: LocalWorld, cloud: CloudWorld): readonly string[] =>
   [...(ledger?.paths ?? [])].filter((path) => !files.has(path) && !cloud.files.has(path));
 
-/** After such a preparation: what it has written counts as prepared, and what the user had edited before stays edited. */
+/** After a new preparation its files count as prepared, except those that the user had edited before. */
 export async function markRepaired(before: LocalWorld, after: LocalWorld): Promise<void> {
   const { ledger } = before;
   if (!ledger) return;
@@ -80,15 +80,15 @@ export async function markRepaired(before: LocalWorld, after: LocalWorld): Promi
 }
 
 /**
- * Where the world of a server lies, if there is one. A preparation on a computer that has it must take it as the world to
- * keep; a Bedrock world without its database is none.
+ * Finds the folder of an existing world, which a preparation must keep. A Bedrock world without its database does not
+ * count.
  */
 export async function findWorldFolder(
   folder: string,
   levelName: string,
   isBedrock: boolean,
 ): Promise<string | undefined> {
-  if (!isPlainPath(levelName)) return undefined; // the settings may come from somebody else
+  if (!isSafePath(levelName)) return undefined; // another member may have chosen this name
   const place = isBedrock ? join(folder, 'worlds', levelName) : join(folder, levelName);
   const parts = isBedrock ? ['level.dat', 'db'] : ['level.dat'];
   const found = await Promise.all(parts.map((part) => exists(join(place, part))));

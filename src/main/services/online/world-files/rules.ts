@@ -3,12 +3,12 @@ import type { StoredServer } from '#shared/types/server-record';
 import { LEDGER } from './names';
 
 /*
- * Which files of a server folder a group shares. What the application or the game makes anew on every computer, and what
- * belongs to one computer alone, stays out. Patterns are written as in a .gitignore file.
+ * Which files of a server folder the members share. Files that the application or the game creates on every computer, and
+ * files of one computer alone, are excluded. Patterns have the syntax of a .gitignore file.
  */
 
 const COMMON = [
-  // Settings and player lists, which the members share as rows of the backend.
+  // Settings and player lists, which the members share through the backend.
   'server.properties',
   'banned-ips.json',
   'banned-players.json',
@@ -19,7 +19,7 @@ const COMMON = [
   'vezorivarive/scheduled-tasks.json',
   'allowlist.json',
   'permissions.json',
-  // Locks, logs and what crashes leave.
+  // Locks, logs and crash reports.
   'session.lock',
   'logs/',
   'debug/',
@@ -27,11 +27,11 @@ const COMMON = [
   '*.log.gz',
   'hs_err_pid*.log',
   '*.lck',
-  // What systems and loaders put anywhere.
+  // Files that operating systems and mod loaders create in any folder.
   '.DS_Store',
   'Thumbs.db',
   '.fabric/',
-  // Backups and work under way.
+  // Backups and unfinished work.
   'backups/',
   'backup-*-manual.zip',
   'backup-*-automatic.zip',
@@ -43,7 +43,7 @@ const COMMON = [
   '*.cloud_restore_bak_*',
   '.quorl-cf-server-pack/',
   '.quorl-modpack-prep/',
-  // What the application keeps about this computer, and what it installs by itself.
+  // The application's data about this computer, and files that it installs itself.
   '.vezorivarive/',
   '.vezorivarive-*',
   '.mc_server*',
@@ -55,7 +55,7 @@ const COMMON = [
   '**/vezorivariveitems-geyser-mappings.json',
   '**/vezorivariveitems-geyser-block-mappings.json',
   '**/.quorl-geyser-assets.json',
-  // By which tunnel this computer lets Bedrock players in.
+  // This computer's tunnel for Bedrock players.
   'vezorivarive/geyser-tunnel.json',
   'plugins/Geyser-*/nethernet/',
   'config/Geyser-*/nethernet/',
@@ -96,21 +96,21 @@ const OF_BEDROCK = [
   '*.backup-*',
 ];
 
-/** The newest data of a Bedrock world lies in a log: only those outside of worlds are mere protocols. */
+/** Log files inside a Bedrock world are part of its database. */
 const BEDROCK_LOGS = '(?!worlds/)(?:.*/)?[^/]*\\.log(?:/|$)';
-/** A file that is being written, before it takes its name. */
+/** Temporary files of unfinished writes. */
 const UNFINISHED = '(?:.*/)?[^/]*\\.\\d+-[0-9a-f]{8}\\.tmp$';
 
-/** What a pattern names, without the signs for "anywhere" and "a folder". */
+/** A pattern without its leading `**` and trailing slash. */
 const nameIn = (pattern: string) => pattern.replace(/^\*\*\/|\/$/g, '');
 
-/** A pattern as an expression for paths in which folders have a slash at their end. */
+/** For paths in which folders end with a slash. */
 function expressionOf(pattern: string): string {
   const text = escapeRegex(nameIn(pattern)).replaceAll('\\*', '[^/]*');
   return `${text}${pattern.endsWith('/') ? '/' : '(?:/|$)'}`;
 }
 
-/** One expression for all patterns: every file of a world is held against it. */
+/** One combined expression is fast enough to test every file of a world. */
 function matcherOf(patterns: readonly string[], ...expressions: readonly string[]): RegExp {
   const isAnywhere = (pattern: string) => !nameIn(pattern).includes('/');
   const anywhere = patterns.filter(isAnywhere).map(expressionOf).join('|');
@@ -121,18 +121,18 @@ function matcherOf(patterns: readonly string[], ...expressions: readonly string[
 const JAVA = matcherOf([...COMMON, ...OF_JAVA], UNFINISHED);
 const BEDROCK = matcherOf([...COMMON, ...OF_BEDROCK], BEDROCK_LOGS, UNFINISHED);
 
-/** Answers for a path whether it is shared; folders have a slash at their end. */
+/** Folders must be passed with a slash at the end. */
 export type IsShared = (path: string) => boolean;
 
 export interface SharedServer extends Pick<StoredServer, 'selectedPlugins'> {
-  /** As the record says, or the row in the cloud when the record does not. */
+  /** From the local record, or else from the row in the cloud. */
   readonly serverType?: string;
 }
 
-/** What is shared of a server. The same on every computer, whatever its system. */
+/** The result is the same on every computer, whatever its system. */
 export function sharedFilesOf({ serverType = '', selectedPlugins = [] }: SharedServer): IsShared {
   const isIgnored = /^bedrock(_server)?$/i.test(serverType.trim()) ? BEDROCK : JAVA;
-  // Every member's application installs these from their catalogue; nobody else has the user's own jars.
+  // Every member's application installs catalogue plugins itself. The user's own jars must be uploaded.
   const installed = new Set(
     selectedPlugins.flatMap(({ pluginSource, fileName }) =>
       pluginSource !== 'custom' && /\.jar$/i.test(String(fileName).trim())

@@ -1,9 +1,9 @@
 import { setImmediate as pause } from 'node:timers/promises';
 
-/** A computation on all files of a world, which can be interrupted at each `yield`. */
+/** A long computation that can pause at each `yield`. */
 export type Steps<Result> = Generator<undefined, Result>;
 
-/** Files for each step. */
+/** Items in each step. */
 const STEP = 5000;
 
 export function* filterInSteps<Item>(
@@ -18,14 +18,14 @@ export function* filterInSteps<Item>(
   return found;
 }
 
-export function runAtOnce<Result>(steps: Steps<Result>): Result {
+export function runSynchronously<Result>(steps: Steps<Result>): Result {
   for (;;) {
     const { done, value } = steps.next();
     if (done) return value;
   }
 }
 
-/** Lets the host do other work after each step. */
+/** Lets the host process do other work after each step. */
 export async function runInSteps<Result>(steps: Steps<Result>): Promise<Result> {
   for (;;) {
     await pause();

@@ -3,8 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { putFiles } from '#node/folders/testing/files';
-import { WorldNotes } from './note';
-import { dropForeignKeys, keepOwnKey, withoutTunnelKey } from './tunnel-key';
+import { dropForeignKeys, insertOwnTunnelKey, withoutTunnelKey } from './tunnel-key';
+import { WorldNotes } from './world-note';
 
 const home = mkdtempSync(join(tmpdir(), 'vezorivarive-keys-'));
 afterAll(() => rmSync(home, { recursive: true, force: true }));
@@ -16,11 +16,11 @@ it.each([
   [block('"k 1" # mine'), block("'' # mine")],
   ['nxs: { endpoint: a, "token": k1 }', 'nxs: { endpoint: a, "token": \'\' }'],
   ['token:\nport: 1', 'token:\nport: 1'],
-])('takes the key of a tunnel out of %j', (settings, expected) => {
+])('removes the tunnel key from %j', (settings, expected) => {
   expect(withoutTunnelKey(Buffer.from(settings)).toString()).toBe(expected);
 });
 
-it('a computer keeps its own key, and drops once what others have sent', async () => {
+it('a computer keeps its own key, and removes keys of other members once', async () => {
   const file = 'plugins/Geyser-Spigot/config.yml';
   putFiles(home, { [file]: block('of the owner'.replaceAll(' ', '-')), incoming: block('theirs') });
   const path = join(home, file);
@@ -31,6 +31,6 @@ it('a computer keeps its own key, and drops once what others have sent', async (
 
   putFiles(home, { [file]: block('own$&') });
   await dropForeignKeys(home, note);
-  await keepOwnKey(path, join(home, 'incoming'));
+  await insertOwnTunnelKey(path, join(home, 'incoming'));
   expect(readFileSync(join(home, 'incoming'), 'utf8')).toBe(block('own$&'));
 });

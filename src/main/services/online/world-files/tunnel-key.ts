@@ -1,41 +1,41 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
+import { stamp } from './file-times';
 import { lookAt } from './local-world';
-import type { WorldNoteFile } from './note';
-import { stamp } from './stamp';
+import type { WorldNoteFile } from './world-note';
 
 /*
- * The settings of Geyser travel with a world, and the key of the tunnel in them stays on its computer: a member who had the
- * key of another one would draw their Bedrock players away.
+ * Members share the Geyser settings of a world, but not the tunnel key in them: with the same key, one member's computer
+ * would receive the Bedrock players of another.
  */
 
-const PLACES = ['plugins/Geyser-Spigot', 'config/Geyser-Fabric', 'config/Geyser-NeoForge'].map(
+const CONFIG_PATHS = ['plugins/Geyser-Spigot', 'config/Geyser-Fabric', 'config/Geyser-NeoForge'].map(
   (folder) => `${folder}/config.yml`,
 );
-export const holdsTunnelKey = (path: string): boolean => PLACES.includes(path);
+export const holdsTunnelKey = (path: string): boolean => CONFIG_PATHS.includes(path);
 
-const KEY = /(\btoken["']?[ \t]*:[ \t]*)("[^"\n]*"|'[^'\n]*'|[^\s,}#]+)/;
+const TOKEN_PATTERN = /(\btoken["']?[ \t]*:[ \t]*)("[^"\n]*"|'[^'\n]*'|[^\s,}#]+)/;
 
-/** Every other byte stays as it is. */
+/** All other bytes stay unchanged, whatever the encoding. */
 export const withoutTunnelKey = (settings: Buffer): Buffer =>
-  Buffer.from(settings.toString('latin1').replace(new RegExp(KEY, 'g'), "$1''"), 'latin1');
+  Buffer.from(settings.toString('latin1').replace(new RegExp(TOKEN_PATTERN, 'g'), "$1''"), 'latin1');
 
-/** Gives settings that come from others the key of this computer, if there is one, in the place of theirs. */
-export async function keepOwnKey(own: string, incoming: string): Promise<void> {
-  const key = KEY.exec(await readFile(own, 'latin1').catch(() => ''))?.[2] ?? "''";
+/** Replaces the tunnel key in downloaded settings with the key of this computer, if there is one. */
+export async function insertOwnTunnelKey(own: string, incoming: string): Promise<void> {
+  const key = TOKEN_PATTERN.exec(await readFile(own, 'latin1').catch(() => ''))?.[2] ?? "''";
   const settings = withoutTunnelKey(await readFile(incoming)).toString('latin1');
   await writeFile(
     incoming,
-    settings.replace(KEY, (_line, name: string) => name + key),
+    settings.replace(TOKEN_PATTERN, (_line, name: string) => name + key),
     'latin1',
   );
 }
 
-/** Takes keys out of a copy, once, that have come from the owner of the world while they still travelled. */
+/** Removes tunnel keys that older versions of the application downloaded with the world. Runs once for each copy. */
 export async function dropForeignKeys(folder: string, note: WorldNoteFile): Promise<void> {
   if ((await note.read()).hasOwnKeys) return;
-  for (const path of PLACES) {
+  for (const path of CONFIG_PATHS) {
     const found = await lookAt(folder, path);
     if (!found) continue;
     const place = join(folder, path);

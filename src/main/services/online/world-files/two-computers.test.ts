@@ -26,22 +26,22 @@ import {
   mergeWorld,
   missingPrepared,
   nextBatchMs,
-  noteUpload,
+  pendingPostFor,
   planDownload,
   planUpload,
-  postOf,
   readCloudWorld,
+  recordUpload,
   sharedFilesOf,
   WorldNotes,
 } from '.';
-import { stamp } from './stamp';
+import { stamp } from './file-times';
 
 const root = mkdtempSync(join(tmpdir(), 'vezorivarive-world-files-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 
 const isShared = sharedFilesOf({ serverType: 'fabric' });
 
-/** What the backend and the storage keep. */
+/** The data of the backend and the storage. */
 class Cloud {
   rows: CloudFileRow[] = [];
   lastUploaded?: string;
@@ -71,7 +71,7 @@ class Computer {
     }
   };
 
-  /** Sends what has changed; `meanwhile` happens while the objects travel. Returns what was sent. */
+  /** `meanwhile` runs during the upload. Returns the uploaded paths, and the deleted ones with a minus sign. */
   async upload(meanwhile = () => {}): Promise<readonly string[]> {
     const { cloud, folder, note } = this;
     const lists = {
@@ -85,7 +85,7 @@ class Computer {
     const ms = nextBatchMs(lists.cloud);
     for (const path of plan.send.keys()) cloud.objects.set(`${path} ${ms}`, readFileSync(join(folder, path)));
     meanwhile();
-    await note.update((stored) => ({ ...stored, post: postOf(plan, ms, {}) }));
+    await note.update((stored) => ({ ...stored, post: pendingPostFor(plan, ms, {}) }));
     const last_uploaded = new Date(ms).toISOString();
     const gone = plan.withdraw.map(({ relative_path }) => relative_path);
     cloud.rows = [
@@ -94,7 +94,7 @@ class Computer {
     ];
     cloud.lastUploaded = last_uploaded;
     cloud.hash = folderHashOf(lists.local, lists.note, { plan, ms });
-    await noteUpload(folder, note);
+    await recordUpload(folder, note);
     return [...plan.send.keys(), ...gone.map((path) => `-${path}`)].sort();
   }
 
@@ -127,14 +127,14 @@ class Computer {
   files = () => Object.fromEntries(Object.entries(filesIn(this.folder)).filter(([path]) => isShared(path)));
 }
 
-it('hosts one world in turns on two computers', async () => {
+it('two computers host one world in turns', async () => {
   const cloud = new Cloud();
   const ann = new Computer('ann', cloud);
   const prepared = { 'eula.txt': 'eula=true', 'config/loader.toml': 'a=1', 'server.jar': 'jar' };
   ann.put({ ...prepared, 'mods/own.jar': 'lantern' });
   utimesSync(join(ann.folder, 'config/loader.toml'), 4e9, 4e9); // from an archive with a wrong date
   const ledger = await establishLedger(ann.folder, { serverType: 'fabric' });
-  expect([...ledger.paths].sort()).toEqual(['eula.txt']); // config/ could hold what a pack of the user has brought
+  expect([...ledger.paths].sort()).toEqual(['eula.txt']); // config/ may contain files that the user added
   expect(await establishLedger(ann.folder, { serverType: 'fabric' })).toEqual(ledger);
   ann.put({ 'world/level.dat': 'day 1', 'world/region/r.0.0.mca': 'hut', 'world/empty.dat': '' });
 
@@ -147,35 +147,35 @@ it('hosts one world in turns on two computers', async () => {
     'world/level.dat',
     'world/region/r.0.0.mca',
   ];
-  // The game saves while the first upload is under way.
+  // The game saves during the first upload.
   expect(await ann.upload(() => ann.put({ 'world/level.dat': 'day 2' }))).toEqual(first);
   expect(await ann.upload()).toEqual(['world/level.dat']);
   expect(await ann.upload()).toEqual([]);
   expect(await ann.hash()).toBe(cloud.hash);
 
-  // Ben's own preparation has made the same files, and a world.
+  // Ben's own preparation has created the same files, and a world.
   const ben = new Computer('ben', cloud);
   ben.put({ ...prepared, 'run.sh': 'java', 'world/level.dat': 'other', 'world/region/r.5.5.mca': 'other' });
   const joined = await ben.download({ isFirst: true });
-  expect(joined.setAside).toBeUndefined();
+  expect(joined.unsentCopy).toBeUndefined();
   const { 'run.sh': _script, ...same } = ben.files();
   expect(same).toEqual({ ...ann.files(), 'eula.txt': `eula=true 644 ${ledger.baselineMs}` });
   expect(await ben.hash()).toBe(cloud.hash);
   expect(await ben.upload()).toEqual([]);
 
-  // Ben plays: he edits what was prepared, cuts a file to nothing, removes another one.
+  // Ben plays, edits a prepared file, empties another file and deletes a third.
   ben.put({ 'eula.txt': 'eula=true # yes', 'world/level.dat': 'day 3', 'world/region/r.0.0.mca': '' });
   rmSync(join(ben.folder, 'mods/own.jar'));
   const sent = ['-mods/own.jar', 'eula.txt', LEDGER, 'world/level.dat', 'world/region/r.0.0.mca'];
   expect(await ben.upload()).toEqual(sent);
 
-  // Meanwhile Ann has played on without sending it, and has added a mod.
+  // Meanwhile Ann has played without uploading, and has added a mod.
   ann.put({ 'world/level.dat': 'day 2, evening', 'mods/new.jar': 'new' });
   await expect(ann.upload()).rejects.toThrow('Somebody has uploaded another version');
   const before = ann.files();
-  const { plan, setAside = '' } = await ann.download();
+  const { plan, unsentCopy = '' } = await ann.download();
   expect(plan.unsent).toEqual(['world/level.dat']);
-  expect(filesIn(setAside)).toEqual(before);
+  expect(filesIn(unsentCopy)).toEqual(before);
   const { 'mods/new.jar': added, ...fetched } = ann.files();
   expect(added).toMatch(/^new /);
   expect(fetched).toEqual(
@@ -183,7 +183,7 @@ it('hosts one world in turns on two computers', async () => {
   );
   expect(await ann.upload()).toEqual(['mods/new.jar']);
 
-  // Ben wants his own evening to count, not Ann's.
+  // Ben replaces Ann's version with his own.
   ben.put({ 'world/level.dat': 'day 4' });
   await chooseLocal(ben.note, cloud.read(), isShared);
   expect(await ben.upload()).toEqual(['-mods/new.jar', 'world/level.dat']);
@@ -191,7 +191,7 @@ it('hosts one world in turns on two computers', async () => {
   expect(await ann.hash()).toBe(cloud.hash);
 });
 
-it('brings back prepared files that are missing, and leaves edited ones edited', async () => {
+it('restores missing prepared files, and keeps edited ones', async () => {
   const cat = new Computer('cat', new Cloud());
   cat.put({ 'eula.txt': 'eula=true', 'bukkit.yml': 'a: 1', 'help.yml': '' });
   const { baselineMs } = await establishLedger(cat.folder, { serverType: 'paper' });
@@ -208,7 +208,7 @@ it('brings back prepared files that are missing, and leaves edited ones edited',
   expect(times).toEqual([baselineMs, edited, baselineMs]);
 });
 
-it('gives every file exactly the time that it is to have', async () => {
+it('sets modification times to the exact millisecond', async () => {
   const path = join(root, 'stamped');
   writeFileSync(path, '');
   const start = Date.UTC(2025, 11, 21, 18);
@@ -219,23 +219,27 @@ it('gives every file exactly the time that it is to have', async () => {
   await checkTimesAreKept(root);
 });
 
-const AWAY = join(root, 'other-drive');
-putFiles(AWAY, { 'level.dat': 'elsewhere' });
+const OTHER_DRIVE = join(root, 'other-drive');
+putFiles(OTHER_DRIVE, { 'level.dat': 'elsewhere' });
 
 it.each<[string, (folder: string) => void, string]>([
   ['is missing', (folder) => rmSync(folder, { recursive: true }), 'is not there'],
-  ['has its world behind a link', (folder) => symlinkSync(AWAY, join(folder, 'world')), 'cannot be shared'],
+  [
+    'has its world behind a link',
+    (folder) => symlinkSync(OTHER_DRIVE, join(folder, 'world')),
+    'cannot be shared',
+  ],
   [
     'has its world in a folder that is never shared',
     (folder) => putFiles(folder, { 'server.properties': 'level-name=cache', 'cache/level.dat': '' }),
     'cannot be shared',
   ],
   [
-    'was left in the middle of a download',
+    'has an unfinished download',
     (folder) => putFiles(folder, { '.vezorivarive/download/journal.json': '{}' }),
     'was cut short',
   ],
-])('lists no folder that %s', async (name, spoil, message) => {
+])('refuses a folder that %s', async (name, spoil, message) => {
   const folder = join(root, name);
   putFiles(folder, { 'eula.txt': '' });
   spoil(folder);

@@ -2,10 +2,10 @@ import { FailureError } from '#node/failure';
 import { accountService, readAllPages, withSupabaseRetry } from '../backend';
 import { type CloudFileRow, type CloudWorld, readCloudWorld } from '../world-files';
 
-/** Somebody who uploads all the time cannot be waited for. */
-const MOST_READINGS = 5;
+/** A member who uploads continuously must not keep this loop running for ever. */
+const MAX_READS = 5;
 
-/** The rows of all versions of all files that are in the cloud. */
+/** The rows of all versions of all files in the cloud. */
 async function fetchRemoteFileIndex(cloudServerId: string): Promise<readonly CloudFileRow[]> {
   const client = await accountService();
   return readAllPages<CloudFileRow>((from, to) =>
@@ -31,8 +31,8 @@ async function fetchLastUploaded(cloudServerId: string): Promise<string | null> 
 }
 
 /**
- * The version that is in the cloud, undefined before the first upload. A late repeat of an old batch can set back the time
- * in the server's own row, so that the newest file counts too.
+ * The cloud's current version, undefined before the first upload. The newest file counts too, because a late repeat of an
+ * old batch can set back the time in the server's own row.
  */
 export async function fetchCloudVersion(cloudServerId: string): Promise<number | undefined> {
   const client = await accountService();
@@ -53,12 +53,12 @@ export async function fetchCloudVersion(cloudServerId: string): Promise<number |
 }
 
 /**
- * What the cloud holds now. It is read anew when an upload arrives in the middle: a file that slips from one page to the
- * next would count as deleted.
+ * Reads the files in the cloud, and reads them again when an upload finishes meanwhile: a file that moves from one page to
+ * another would count as deleted.
  */
 export async function fetchCloudWorld(cloudServerId: string): Promise<CloudWorld> {
   let before = await fetchLastUploaded(cloudServerId);
-  for (let reading = 1; reading <= MOST_READINGS; reading++) {
+  for (let reading = 1; reading <= MAX_READS; reading++) {
     const rows = await fetchRemoteFileIndex(cloudServerId);
     const after = await fetchLastUploaded(cloudServerId);
     if (after === before) return readCloudWorld(rows, after);
@@ -67,7 +67,7 @@ export async function fetchCloudWorld(cloudServerId: string): Promise<CloudWorld
   throw new FailureError('cloudKeepsChanging');
 }
 
-/** The batches that lie in the storage as one archive, by their times. */
+/** The times of the batches that the storage keeps as one archive. */
 export async function fetchDeltaZipBatchTimestampsMs(cloudServerId: string): Promise<ReadonlySet<number>> {
   const client = await accountService();
   const rows = await readAllPages<{ readonly last_uploaded: string }>((from, to) =>

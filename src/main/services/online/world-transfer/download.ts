@@ -15,39 +15,39 @@ import {
 } from '../world-files';
 import { fetchCloudWorld } from './cloud-index';
 import { fetchFiles } from './fetch-files';
-import { tellOutcome } from './notes';
+import { notifyOutcome } from './player-messages';
 import { cloudTransferDownloadPercent } from './progress-rules';
-import { type OwnEvents, reported } from './report';
 import { type SharedWorld, showVersion } from './shared-world';
+import { type OwnEvents, withTransferEvents } from './transfer-events';
 
-/** How often a download looks whether a backup of the folder is done. */
-const BACKUP_LOOK_MS = 250;
+/** How often a download checks whether a backup of the folder has finished. */
+const BACKUP_CHECK_MS = 250;
 
-/** The part of the progress that is reached when all files are fetched. The rest is for their way into the folder. */
+/** The share of the progress for fetching the files. The rest is for installing them in the folder. */
 const FETCHED_SHARE = 0.9;
 
 export interface DownloadOptions extends PlanOptions {
   readonly signal: AbortSignal;
   readonly ownEvents?: OwnEvents;
-  /** With an empty cloud there is nothing to do, instead of a failure: the owner's copy is the first. */
+  /** Accepts an empty cloud: the owner has not uploaded the first copy yet. */
   readonly allowIfNoUploadYet?: boolean;
-  /** Asked when play that was never sent would give way. Fails to keep the folder as it is. */
+  /** Called before world changes that were never uploaded are replaced. A rejection keeps the folder as it is. */
   readonly confirm: (unsent: readonly string[]) => Promise<unknown>;
 }
 
 export interface Downloaded extends Merged {
   /** Files that this system cannot store under their names. */
-  readonly leftOut: readonly string[];
+  readonly skippedFiles: readonly string[];
 }
 
 /**
- * Brings the copy on this computer to the version in the cloud, as a whole or not at all. Only for whoever has the role of
- * the host, and only one transfer of a world at a time.
+ * Updates the local copy to the cloud's version completely or not at all. The caller must have the host role, and run only
+ * one transfer of a world at a time.
  */
 export function downloadWorld(world: SharedWorld, options: DownloadOptions): Promise<Downloaded> {
   const { serverId, folder, note, isShared, cloudServerId } = world;
   const { signal, ownEvents, allowIfNoUploadYet = false, confirm, ...planOptions } = options;
-  return reported(world, 'download', { signal, ownEvents }, async (tell) => {
+  return withTransferEvents(world, 'download', { signal, ownEvents }, async (reportProgress) => {
     const list = async () => {
       await settleMerge(folder, note);
       if (!(await exists(folder))) return undefined;
@@ -57,23 +57,28 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
     };
     const [cloud, found] = await Promise.all([fetchCloudWorld(cloudServerId), list()]);
     if (!hasFiles(cloud)) {
-      if (allowIfNoUploadYet) return { leftOut: [] };
+      if (allowIfNoUploadYet) return { skippedFiles: [] };
       throw new FailureError('cloudEmpty');
     }
     await makeFolder(folder, { evenReserved: true });
     const local = found ?? (await listWorld(folder, isShared, { signal }));
     const lists = { cloud, local, note: await note.read(), isShared };
     const plan = await runInSteps(downloadSteps(lists, planOptions));
-    if (plan.hasPlay) await confirm(plan.unsent);
+    if (plan.hasWorldChanges) await confirm(plan.unsent);
 
     const total = plan.fetch.filter(({ isEmpty }) => !isEmpty).length;
     const onProgress = (done: number, archives: Parameters<typeof percentOf>[2]) =>
-      tell('downloading', done, total, Math.floor(FETCHED_SHARE * percentOf(total, done, archives)));
+      reportProgress(
+        'downloading',
+        done,
+        total,
+        Math.floor(FETCHED_SHARE * percentOf(total, done, archives)),
+      );
     let ready = 0;
     const onReady = () => {
       ready += 1;
       const share = FETCHED_SHARE + (1 - FETCHED_SHARE) * (ready / plan.fetch.length);
-      tell('downloading', total, total, Math.min(99, Math.floor(100 * share)));
+      reportProgress('downloading', total, total, Math.min(99, Math.floor(100 * share)));
     };
     if (total > 0) onProgress(0, []);
     const merged = await mergeWorld({
@@ -85,14 +90,14 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       onReady,
       fetch: async (into) => {
         const contents = await fetchFiles({ cloudServerId, files: plan.fetch, into, signal, onProgress });
-        // It would hold half of each version.
-        while (isBackupUnderWay(serverId)) await abortableSleep(BACKUP_LOOK_MS, signal);
+        // The backup would contain files of both versions.
+        while (isBackupUnderWay(serverId)) await abortableSleep(BACKUP_CHECK_MS, signal);
         return contents;
       },
     }).catch(withFullDriveName(folder));
     await showVersion(world);
-    const downloaded = { ...merged, leftOut: plan.leftOut };
-    await tellOutcome(world, 'download', downloaded);
+    const downloaded = { ...merged, skippedFiles: plan.skippedFiles };
+    await notifyOutcome(world, 'download', downloaded);
     return downloaded;
   });
 }

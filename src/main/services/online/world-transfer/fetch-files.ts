@@ -12,35 +12,35 @@ import { fetchFile, fetchObject, unpack } from './storage';
 import { isRefused, presignDownloadUrlMap } from './web-api';
 
 const AT_ONCE = 32;
-/** While one group of files is fetched, the addresses of the next are asked for. */
+/** While one group of files downloads, the addresses of the next group are requested. */
 const GROUPS_AT_ONCE = 2;
-/** Files of at most this compressed size are unpacked together, if there are many files. */
+/** In large downloads, files up to this compressed size are unpacked together. */
 const SMALL_FILE = 64 * 1024;
-/** Archives are large, and one after another fills the line as well. */
+/** Archives are large, so a few downloads use the whole bandwidth. */
 const ARCHIVES_AT_ONCE = 4;
-/** Addresses are good for two hours: they are asked for when their files have their turn. */
+/** Addresses expire after two hours, so they are requested in groups shortly before use. */
 const KEYS_AT_ONCE = 200;
 
 interface FetchJob {
   readonly cloudServerId: string;
   readonly files: readonly FetchedFile[];
-  /** An empty folder that nobody else uses. */
+  /** An empty folder for this download alone. */
   readonly into: string;
   readonly signal: AbortSignal;
   readonly onProgress: (done: number, archives: readonly ArchiveProgress[]) => void;
 }
 
 /**
- * Brings files of the cloud into a folder, but for empty ones. All of them, or it fails. Returns the hashes of those that
- * were not in an archive.
+ * Downloads all files except empty ones, and fails when any is missing. Returns the content hashes of files that were not
+ * in an archive.
  */
 export async function fetchFiles(job: FetchJob): Promise<ReadonlyMap<string, string>> {
-  const fetching = new Fetching(job);
-  await fetching.run();
-  return fetching.contents;
+  const fetcher = new FileFetcher(job);
+  await fetcher.run();
+  return fetcher.contents;
 }
 
-class Fetching {
+class FileFetcher {
   readonly contents = new Map<string, string>();
   readonly #archives = new Map<number, ArchiveProgress>();
   #thread: FileThread | undefined;
@@ -70,55 +70,55 @@ class Fetching {
     if (first) throw new FailureError('cloudFilesLost', { file: first.path });
   }
 
-  #tell(): void {
+  #reportProgress(): void {
     this.job.onProgress(this.#done, [...this.#archives.values()]);
   }
 
-  readonly #placeOf = (path: string) => join(this.job.into, path);
+  readonly #targetOf = (path: string) => join(this.job.into, path);
 
-  /** Answers the files that the storage does not have. */
+  /** Returns the files that the storage does not have. */
   async #fetchSingly(files: readonly FetchedFile[]): Promise<readonly FetchedFile[]> {
     const { cloudServerId, signal } = this.job;
     const missing: FetchedFile[] = [];
     const keyOf = ({ path, ms }: FetchedFile) => objectKeyOf(cloudServerId, path, ms);
     const smallSize = files.length > KEYS_AT_ONCE ? SMALL_FILE : 0;
     const groups = inGroups(files, KEYS_AT_ONCE);
-    await mapConcurrently(groups, GROUPS_AT_ONCE, signal, async (group, ofGroups) => {
-      const urls = await presignDownloadUrlMap(cloudServerId, group.map(keyOf), ofGroups);
+    await mapConcurrently(groups, GROUPS_AT_ONCE, signal, async (group, groupSignal) => {
+      const urls = await presignDownloadUrlMap(cloudServerId, group.map(keyOf), groupSignal);
       const small = new Map<string, Buffer>();
-      await mapConcurrently(group, AT_ONCE, ofGroups, async (file, shared) => {
+      await mapConcurrently(group, AT_ONCE, groupSignal, async (file, shared) => {
         const fetch = async (url: string) => {
-          const content = await fetchFile(url, this.#placeOf(file.path), shared, undefined, smallSize);
+          const content = await fetchFile(url, this.#targetOf(file.path), shared, undefined, smallSize);
           if (typeof content === 'string') this.contents.set(file.path, content);
           else if (content) small.set(file.path, content);
           return content !== undefined;
         };
-        if (!(await this.#fetch(keyOf(file), urls, shared, fetch))) {
+        if (!(await this.#fetchWithRenewal(keyOf(file), urls, shared, fetch))) {
           missing.push(file);
           return;
         }
         this.#done += 1;
-        this.#tell();
+        this.#reportProgress();
       });
-      if (small.size > 0) await this.#unpack(small, ofGroups);
+      if (small.size > 0) await this.#unpack(small, groupSignal);
     });
     return missing;
   }
 
-  /** Unpacks small files, which are not flushed to the disk yet. */
+  /** Does not flush the files to the disk. */
   async #unpack(small: ReadonlyMap<string, Buffer>, signal: AbortSignal): Promise<void> {
     this.#thread ??= new FileThread();
-    const files = [...small].map(([path, { length }]) => ({ size: length, to: this.#placeOf(path) }));
+    const files = [...small].map(([path, { length }]) => ({ size: length, to: this.#targetOf(path) }));
     const packed = Buffer.concat([...small.values()]);
     const [contents = []] = await this.#thread.run([{ kind: 'gunzip', packed, files }]);
     for (const [index, [path, content]] of [...small].entries()) {
-      const unpackHere = () => unpack(Readable.from([content]), this.#placeOf(path), signal);
+      const unpackHere = () => unpack(Readable.from([content]), this.#targetOf(path), signal);
       this.contents.set(path, contents[index] ?? (await unpackHere()));
     }
   }
 
-  /** On a slow line an address can expire before its turn comes, and is renewed once. */
-  async #fetch(
+  /** On a slow connection an address can expire before its use, and is renewed once. */
+  async #fetchWithRenewal(
     key: string,
     urls: ReadonlyMap<string, string>,
     signal: AbortSignal,
@@ -135,7 +135,7 @@ class Fetching {
     }
   }
 
-  /** Takes files out of the archives of their batches. Answers those that are in none. */
+  /** Extracts files from the archives of their batches. Returns the files that no archive contains. */
   async #fetchArchives(files: readonly FetchedFile[]): Promise<readonly FetchedFile[]> {
     const { cloudServerId, signal } = this.job;
     const left = new Set(files);
@@ -156,7 +156,7 @@ class Fetching {
     return [...left];
   }
 
-  /** Answers the files that were in the archive. */
+  /** Returns the files that the archive contained. */
   async #takeFromArchive(
     ms: number,
     wanted: readonly FetchedFile[],
@@ -166,11 +166,11 @@ class Fetching {
     const archive = `${this.job.into}.${ms}.zip`;
     const onProgress = (received: number, totalBytes: number) => {
       this.#archives.set(ms, { fileCount: wanted.length, received, totalBytes });
-      this.#tell();
+      this.#reportProgress();
     };
     const key = archiveKeyOf(this.job.cloudServerId, ms);
     const fetch = (url: string) => fetchObject(url, archive, signal, onProgress);
-    if (!(await this.#fetch(key, urls, signal, fetch))) return [];
+    if (!(await this.#fetchWithRenewal(key, urls, signal, fetch))) return [];
     const files = new Map(wanted.map((file) => [file.path, file]));
     const found = new Set<string>();
     await extractZip(archive, this.job.into, {
@@ -182,7 +182,7 @@ class Fetching {
     const taken = wanted.filter(({ path }) => found.has(path));
     this.#done += taken.length;
     this.#archives.delete(ms);
-    this.#tell();
+    this.#reportProgress();
     return taken;
   }
 }

@@ -3,18 +3,20 @@ import type { CloudTransferProgressEvent } from '#shared/types/contract/online/s
 const PAUSE_MS = 400;
 const STEP_PERCENT = 5;
 
-export type Sent = Pick<CloudTransferProgressEvent, 'phase' | 'done' | 'percent'> & { readonly at: number };
+export type SentEvent = Pick<CloudTransferProgressEvent, 'phase' | 'done' | 'percent'> & {
+  readonly at: number;
+};
 
-const UNCOUNTED = new Set<CloudTransferProgressEvent['phase']>(['starting', 'setup']);
-export const LAST = new Set<CloudTransferProgressEvent['phase']>(['complete', 'failed', 'cancelled']);
+const PHASES_WITHOUT_COUNT = new Set<CloudTransferProgressEvent['phase']>(['starting', 'setup']);
+export const FINAL_PHASES = new Set<CloudTransferProgressEvent['phase']>(['complete', 'failed', 'cancelled']);
 
-/** Whether the window can do without this event, after the last one that it got of the same transfer. */
+/** Whether to skip an event, because the window got a similar one of the same transfer a moment ago. */
 export function isSuperfluous(
   { phase, done, percent }: Pick<CloudTransferProgressEvent, 'phase' | 'done' | 'percent'>,
-  last: Sent | undefined,
+  last: SentEvent | undefined,
   now: number,
 ): boolean {
-  if (UNCOUNTED.has(phase) || LAST.has(phase)) return false;
+  if (PHASES_WITHOUT_COUNT.has(phase) || FINAL_PHASES.has(phase)) return false;
   if (!last || now - last.at >= PAUSE_MS || last.phase !== phase) return false;
   if (percent === undefined) return done === last.done;
   return percent < 100 && percent - (last.percent ?? -1) < STEP_PERCENT;
@@ -25,7 +27,7 @@ export function cloudTransferFilePercent(done: number, total: number): number | 
   return Math.min(100, Math.round((Math.max(0, Math.floor(done)) / total) * 100));
 }
 
-/** An archive on its way, which brings several files at once. */
+/** The download of an archive with several files. */
 export interface ArchiveProgress {
   readonly fileCount: number;
   readonly received: number;

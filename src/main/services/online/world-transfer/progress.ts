@@ -4,15 +4,15 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { sendToRenderer } from '../../app/broadcast';
 import { getServerRecord } from '../../servers/list';
 import { getSupabaseCache } from '../mirror';
-import { isSuperfluous, LAST, type Sent } from './progress-rules';
+import { FINAL_PHASES, isSuperfluous, type SentEvent } from './progress-rules';
 
-const lastSent = new Map<string, Sent>();
+const lastSent = new Map<string, SentEvent>();
 const listeners = new Listeners<[]>('Transfers');
 
-/** Hears of every step that a transfer makes. The returned function ends it. */
+/** Calls the listener for every progress event. The returned function removes the listener. */
 export const onTransferProgress = (listener: () => void): (() => void) => listeners.add(listener);
 
-/** Tells the window how far a transfer is, as often as a person can follow. */
+/** Sends progress to the window, but skips events that come too fast to be read. */
 export function broadcastCloudTransferProgress(event: CloudTransferProgressEvent): void {
   listeners.tell();
   if (event.notes) {
@@ -22,12 +22,12 @@ export function broadcastCloudTransferProgress(event: CloudTransferProgressEvent
   const key = `${event.supabaseServerId}:${event.direction}`;
   const at = performance.now();
   if (isSuperfluous(event, lastSent.get(key), at)) return;
-  if (LAST.has(event.phase)) lastSent.delete(key);
+  if (FINAL_PHASES.has(event.phase)) lastSent.delete(key);
   else lastSent.set(key, { at, phase: event.phase, done: event.done, percent: event.percent });
   sendToRenderer(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, event);
 }
 
-/** What a transfer is called: as the group knows the server, else as this computer does. */
+/** The shared name of the server, or else its local name. */
 export async function resolveCloudTransferServerName(
   cloudServerId: string,
   serverId?: string,
@@ -40,7 +40,7 @@ export async function resolveCloudTransferServerName(
   return own || 'Razez-Eziv server';
 }
 
-/** Tells what the first set-up or a restore does at the moment, or how it has ended. */
+/** Shows the current step or the result of a first set-up or a restore. */
 export async function broadcastMultihostSetupProgress({
   phase = 'setup',
   ...event

@@ -21,7 +21,7 @@ import { openHost, type TestHost } from '../invitations/testing/host';
 
 vi.setConfig({ testTimeout: 60_000 });
 
-/** Called once, when the database of a Bedrock world is about to be listed. */
+/** Called once before the database folder of a Bedrock world is listed. */
 let beforeListing: (() => void) | undefined;
 const readFolder = disk.readdir as (path: string, ...more: unknown[]) => Promise<unknown>;
 Object.assign(disk, {
@@ -76,7 +76,7 @@ const uploaded = () =>
       JSON.parse(body.toString()).uploaded_files.map((file: { filename: string }) => file.filename),
     );
 
-it('uploads a world while it is played, and what is played meanwhile the next time', async () => {
+it('uploads a world during play, and later changes with the next upload', async () => {
   const id = await addWorld();
   const folder = await mara.addServer('cove');
   const house = join(folder, 'world', 'house.txt');
@@ -113,13 +113,13 @@ it('uploads a world while it is played, and what is played meanwhile the next ti
   expect((await mara.list.getServerRecord('cove'))?.lastUploaded).toMatch(/^20.*\.\d{3}\+00:00$/);
 });
 
-it('copies a world again that was saved meanwhile', async () => {
-  const { whileWorldIsStill } = await import('./still-world');
+it('repeats the copy when the game saves meanwhile', async () => {
+  const { withPausedWorld } = await import('./paused-world');
   const { sendCommand } = await import('../../servers/live');
   const log = join((await mara.list.getServersPath('cove')) ?? '', 'logs', 'latest.log');
   const timesSaved = () => readFileSync(log, 'utf8').match(/Saved the game/g)?.length ?? 0;
   let copies = 0;
-  await whileWorldIsStill('cove', async () => {
+  await withPausedWorld('cove', async () => {
     if (++copies > 1) return;
     const before = timesSaved();
     await sendCommand('cove', 'save-all');
@@ -129,20 +129,20 @@ it('copies a world again that was saved meanwhile', async () => {
 });
 
 it('shares the pause of a game with a backup', async () => {
-  const { whileWorldIsStill } = await import('./still-world');
+  const { withPausedWorld } = await import('./paused-world');
   const { performBackup } = await import('../../servers/backups/archives');
   const log = join((await mara.list.getServersPath('cove')) ?? '', 'logs', 'latest.log');
   const timesEnabled = () => readFileSync(log, 'utf8').match(/saving is now enabled/g)?.length ?? 0;
   const before = timesEnabled();
-  await whileWorldIsStill('cove', async (still) => {
-    expect(still).toBeDefined();
+  await withPausedWorld('cove', async (paused) => {
+    expect(paused).toBeDefined();
     await performBackup('cove', 'manual');
     expect(timesEnabled()).toBe(before);
   });
   await vi.waitFor(() => expect(timesEnabled()).toBe(before + 1), 5000);
 });
 
-it('sends a Bedrock file again that grew between its save and its upload', async () => {
+it('uploads a Bedrock file again that grew between its save and its upload', async () => {
   const id = await addWorld();
   const folder = await mara.addServer('cave', { serverType: 'bedrock' }, { edition: 'bedrock' });
   await mara.runtime.startExistingServer('cave');

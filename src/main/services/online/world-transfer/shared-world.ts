@@ -8,7 +8,7 @@ import {
 
 /** The copy of a shared world on this computer. */
 export interface SharedWorld {
-  /** Of the local record. */
+  /** The id of the local server record. */
   readonly serverId: string;
   readonly cloudServerId: string;
   readonly folder: string;
@@ -16,7 +16,7 @@ export interface SharedWorld {
   readonly note: WorldNoteFile;
 }
 
-/** The record shows which version this copy is. The note decides: whatever interrupts this, it can be done again. */
+/** Copies the version from the note, which is authoritative, to the server record. Safe to repeat after an interruption. */
 export async function showVersion({ serverId, note }: Pick<SharedWorld, 'serverId' | 'note'>): Promise<void> {
   const { version } = await note.read();
   const lastUploaded = version === undefined ? MULTIHOST_NEVER_UPLOADED_SENTINEL : batchTimeOf(version);

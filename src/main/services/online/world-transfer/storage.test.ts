@@ -5,12 +5,12 @@ import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { StandIn } from '../../../../../sandbox/stand-in';
-import { contentHash } from '../world-files';
+import { createContentHash } from '../world-files';
 import { fetchFile, storeObject } from './storage';
 
 const folder = mkdtempSync(join(tmpdir(), 'storage-'));
 const content = randomBytes(3_000_000);
-const hash = contentHash().update(content).digest('base64url');
+const hash = createContentHash().update(content).digest('base64url');
 const stored: number[] = [];
 const storage = new StandIn('storage', {
   'PUT /file': ({ body }) => {
@@ -28,7 +28,7 @@ afterAll(async () => {
   rmSync(folder, { recursive: true });
 });
 
-it('sends a file again when nobody says a word, and lets a slow one take its time', async () => {
+it('repeats an inactive transfer, but not a slow one', async () => {
   const packed = join(folder, 'packed');
   writeFileSync(packed, content);
   const file = { objectName: 'file.gz', packed, size: content.length, sha1: '' };

@@ -13,19 +13,19 @@ import { FailureError } from '#node/failure';
 import { exchange, HttpError, openAnswer, request } from '#node/http';
 import { makeFolder } from '#node/paths';
 import { reliableRetry } from '#node/retry';
-import { contentHash } from '../world-files';
-import { Movement } from './movement';
-import type { PackedFile } from './pack';
-import { isRefused, refusalIn, type UploadPlace } from './web-api';
+import { createContentHash } from '../world-files';
+import type { PackedFile } from './pack-file';
+import { StallDetector } from './stall-detector';
+import { isRefused, refusalIn, type UploadTarget } from './web-api';
 
-/** A transfer may take as long as it wants, but not stand still for longer. */
+/** A transfer may take any time, but must not be inactive for longer than this. */
 const SILENCE_MS = 60_000;
-const MOST_SILENT_ATTEMPTS = 5;
+const MAX_SILENT_ATTEMPTS = 5;
 const CHUNK = 256 * 1024;
-/** Small enough for a slow line to take one every few seconds. */
+/** Small enough for a slow connection to send one every few seconds. */
 const PIECE = 64 * 1024;
 
-/** The file piece by piece, each of which shows that the connection is alive. */
+/** Reads a file in small pieces, because each sent piece shows that the connection is alive. */
 async function* contentOf(path: string, onPiece: (sent: number) => void): AsyncGenerator<Buffer> {
   const file = await open(path);
   try {
@@ -44,12 +44,12 @@ async function* contentOf(path: string, onPiece: (sent: number) => void): AsyncG
 interface StoreOptions {
   readonly signal: AbortSignal;
   readonly silenceMs?: number;
-  readonly movement?: Movement;
+  readonly stallDetector?: StallDetector;
 }
 
 async function put(
   { packed, size }: PackedFile,
-  { uploadUrl, headers = {} }: UploadPlace,
+  { uploadUrl, headers = {} }: UploadTarget,
   { signal, silenceMs = SILENCE_MS }: StoreOptions,
   onSent: (bytes: number) => void,
 ): Promise<void> {
@@ -86,39 +86,39 @@ async function put(
   });
 }
 
-const isSilence = (error: unknown): error is FailureError =>
+const isServiceTimeout = (error: unknown): error is FailureError =>
   error instanceof FailureError && error.failure.code === 'serviceSilent';
 
-/** Silence ends one attempt, not all of them. */
-const worthAnotherTry = (error: unknown): unknown =>
-  isSilence(error) ? Object.assign(new Error(error.message), { failure: error.failure }) : error;
+/** `reliableRetry` stops at a `TimeoutError`, but here a time-out must only end one attempt. */
+const asRetryableError = (error: unknown): unknown =>
+  isServiceTimeout(error) ? Object.assign(new Error(error.message), { failure: error.failure }) : error;
 
-/** Stores a file, however long the connection is away meanwhile. `renew` answers a new place when the old one expires. */
+/** Uploads a file, and keeps trying while the connection is down. `renew` requests a new address when the old one expires. */
 export async function storeObject(
   file: PackedFile,
-  place: UploadPlace,
-  renew: (signal: AbortSignal) => Promise<readonly UploadPlace[]>,
+  place: UploadTarget,
+  renew: (signal: AbortSignal) => Promise<readonly UploadTarget[]>,
   options: StoreOptions,
 ): Promise<void> {
-  const { signal, movement = new Movement() } = options;
+  const { signal, stallDetector = new StallDetector() } = options;
   let current = place;
-  let farthest = 0;
-  // What was sent in vain before is sent anew with each attempt.
+  let maxSent = 0;
+  // Each attempt starts from the beginning, and repeated bytes are no progress.
   const onSent = (bytes: number) => {
-    if (bytes <= farthest) return;
-    farthest = bytes;
-    movement.moved();
+    if (bytes <= maxSent) return;
+    maxSent = bytes;
+    stallDetector.recordProgress();
   };
   const attempt = async () => {
     try {
       await put(file, current, options, onSent);
     } catch (error) {
-      movement.failed(error);
+      stallDetector.recordError(error);
       if (isRefused(error)) [current = place] = await renew(signal);
-      throw worthAnotherTry(error);
+      throw asRetryableError(error);
     }
   };
-  await movement.carry(new URL(place.uploadUrl).host, () =>
+  await stallDetector.track(new URL(place.uploadUrl).host, () =>
     reliableRetry(attempt, {
       signal,
       maxRetries: 100,
@@ -128,7 +128,7 @@ export async function storeObject(
   );
 }
 
-/** Fetches one object. Answers false when the storage does not have it. */
+/** Returns false when the storage does not have the object. */
 export async function fetchObject(
   url: string,
   target: string,
@@ -142,20 +142,20 @@ export async function fetchObject(
         signal,
         firstByteMs: silenceMs,
         silenceMs,
-        isPassing: true, // it is unpacked at once
+        isPassing: true, // the file is unpacked at once
         onProgress: ({ received, total = 0 }) => onProgress?.(received, total),
       });
       return true;
     } catch (error) {
       if (refusalIn(error)?.status === 404) return false;
-      if (!isSilence(error) || attempt === MOST_SILENT_ATTEMPTS) throw error;
+      if (!isServiceTimeout(error) || attempt === MAX_SILENT_ATTEMPTS) throw error;
     }
   }
 }
 
-/** Unpacks a file. Returns the hash of its content. */
+/** Returns the content hash. */
 export async function unpack(packed: Readable, target: string, signal: AbortSignal): Promise<string> {
-  const hash = contentHash();
+  const hash = createContentHash();
   await pipeline(
     packed,
     createGunzip({ chunkSize: CHUNK }),
@@ -171,7 +171,7 @@ export async function unpack(packed: Readable, target: string, signal: AbortSign
   return hash.digest('base64url');
 }
 
-/** Unpacks a file while it arrives. Returns the hash of its content, or a small file as it is. */
+/** Unpacks a file during the download and returns its content hash, or returns a small file still compressed. */
 async function streamFile(
   url: string,
   target: string,
@@ -195,8 +195,8 @@ async function streamFile(
 }
 
 /**
- * Fetches a file, unpacks it and writes it to the disk. Returns the hash of its content; undefined when the storage does
- * not have the file. A file of at most `smallSize` may be returned as it was stored, and is not written then.
+ * Downloads and unpacks a file, flushes it to the disk and returns its content hash. Returns undefined when the storage does
+ * not have the file. A file of at most `smallSize` may be returned compressed instead, without being written.
  */
 export async function fetchFile(
   url: string,
@@ -207,13 +207,13 @@ export async function fetchFile(
 ): Promise<string | Buffer | undefined> {
   await makeFolder(dirname(target));
   const content = await receiveFile(url, target, signal, silenceMs, smallSize);
-  if (typeof content === 'string') await flushFile(target); // while others still arrive
+  if (typeof content === 'string') await flushFile(target); // in parallel with other downloads
   return content;
 }
 
 /**
- * When the connection breaks, the next attempt can go on where it broke: on a bad line a large file would never arrive
- * otherwise.
+ * After a broken connection the download continues where it stopped, because a large file might never finish otherwise on a
+ * bad connection.
  */
 async function receiveFile(
   url: string,
@@ -229,7 +229,7 @@ async function receiveFile(
     if (refusalIn(error)?.status === 404) return undefined;
     if (isRefused(error)) throw error;
   }
-  // No shared file has such a name. Any addition to its own could make that too long.
+  // A hash, because the file's own name with a suffix could be too long. No shared file has such a name.
   const name = createHash('sha1').update(basename(target)).digest('hex');
   const packed = join(dirname(target), `.vezorivarive-${name}.gz`);
   if (!(await fetchObject(url, packed, signal, undefined, silenceMs))) return undefined;

@@ -53,7 +53,7 @@ beforeEach(async () => {
     userIdOf(MARA),
     userIdOf(ILJA),
   ]);
-  await Promise.all([mara.enter(world), ilja.enter(world)]);
+  await Promise.all([mara.openWorld(world), ilja.openWorld(world)]);
   web.requests.length = 0;
 });
 afterEach(() => web.behave());
@@ -70,7 +70,7 @@ function write({ folder }: Computer, files: Readonly<Record<string, string | Buf
   }
 }
 
-/** Every file with its content and its time. */
+/** The content and the time of every file. */
 function read({ folder }: Computer): Readonly<Record<string, string>> {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>
     entry.isFile(),
@@ -101,7 +101,7 @@ const WORLD = {
   'plugins/own/config.yml': 'a: 1',
 };
 
-/** Both have the first version. */
+/** Gives both computers the first version. */
 async function share(): Promise<void> {
   write(mara, WORLD);
   await mara.upload();
@@ -109,28 +109,28 @@ async function share(): Promise<void> {
   web.requests.length = 0;
 }
 
-it('brings each change to the others, and nothing but changes', async () => {
+it('transfers all changes, and only changes', async () => {
   await share();
   expect(read(ilja)).toEqual(read(mara));
   expect(Object.keys(read(ilja))).toHaveLength(6);
 
   write(ilja, { 'world/level.dat': 'second', 'world/new/deep.dat': 'new' });
   rmSync(join(ilja.folder, 'world/empty.dat'));
-  expect(await ilja.upload()).toEqual({ hasChanges: true, leftOut: [] });
+  expect(await ilja.upload()).toEqual({ hasChanges: true, skippedFiles: [] });
   expect(sent()).toBe(2);
   await mara.download();
   expect(read(mara)).toEqual(read(ilja));
   expect(contents(mara)).toMatchObject({ 'world/level.dat': 'second', 'world/new/deep.dat': 'new' });
   expect(contents(mara)).not.toHaveProperty(['world/empty.dat']);
 
-  expect(await mara.upload()).toEqual({ hasChanges: false, leftOut: [] });
+  expect(await mara.upload()).toEqual({ hasChanges: false, skippedFiles: [] });
   const phases = ilja.events.filter(({ direction }) => direction === 'upload').map(({ phase }) => phase);
   expect([...new Set(phases)]).toEqual(['starting', 'compressing', 'uploading', 'complete']);
   const storage = web.requests.filter(({ path }) => path.startsWith('/objects/'));
   expect(storage.filter(({ headers }) => headers.authorization)).toEqual([]);
 });
 
-it('brings many small files, and one that is large only when it is unpacked', async () => {
+it('transfers many small files, and a small archive of a large file', async () => {
   const many = Array.from({ length: 900 }, (_, number) => [
     `world/data-${number % 9}/${number}`,
     `${number}`,
@@ -152,14 +152,14 @@ it('brings many small files, and one that is large only when it is unpacked', as
   expect(await mara.upload()).toMatchObject({ hasChanges: false });
 });
 
-it.runIf(canMount)('names the drive that is too small for a world', async () => {
+it.runIf(canMount)('names the drive that is too small for the world', async () => {
   write(mara, WORLD);
   await mara.upload();
   using _disk = smallDisk(ilja.folder, '200k');
   await expect(ilja.download()).rejects.toThrow(`The drive of ${ilja.folder} is full`);
 });
 
-it('notices files and worlds that have changed their names, though all have the same time', async () => {
+it('notices renamed files and worlds, although all files have the same time', async () => {
   write(mara, {
     ...WORLD,
     'world/playerdata/old.dat': 'diamonds',
@@ -188,7 +188,7 @@ it('notices files and worlds that have changed their names, though all have the 
   expect(read(ilja)).toEqual(read(mara));
   expect(contents(ilja)).toMatchObject({ 'world/level.dat': 'other', 'second/level.dat': 'first' });
 
-  // A copy with the same content and time is no change.
+  // A copy with the same content and time does not count as a change.
   const level = join(mara.folder, 'world/level.dat');
   const { mtimeMs } = statSync(level);
   copyFileSync(level, `${level}.copy`);
@@ -197,7 +197,7 @@ it('notices files and worlds that have changed their names, though all have the 
   expect(await mara.upload()).toMatchObject({ hasChanges: false });
 });
 
-it('does not take a new world in an empty folder for the one that is in the cloud', async () => {
+it('does not replace the shared world with a new one from an empty folder', async () => {
   write(mara, { 'world/castle.dat': 'a year' });
   await share();
   const drive = `${mara.folder}-drive`;
@@ -214,7 +214,7 @@ it('does not take a new world in an empty folder for the one that is in the clou
   expect(await mara.upload()).toMatchObject({ hasChanges: true });
 });
 
-it('deletes no file for others that a game is just saving', async () => {
+it('does not delete a file for other members while the game is saving it', async () => {
   const players = Array.from({ length: 40 }, (_, index) => `world/playerdata/${index}.dat`);
   write(mara, Object.fromEntries(players.map((path) => [path, 'diamonds'])));
   await share();
@@ -242,18 +242,21 @@ it('deletes no file for others that a game is just saving', async () => {
   expect(contents(ilja)).toEqual(contents(mara));
 });
 
-it.runIf(process.platform === 'linux')('names what cannot be sent, because its name is no text', async () => {
-  write(mara, WORLD);
-  const place = (name: string) => Buffer.from(join(mara.folder, name), 'latin1');
-  mkdirSync(place('world/H\xf6fe'));
-  for (const name of ['world/H\xf6fe/a.dat', 'world/H\xe4user.dat']) writeFileSync(place(name), 'old');
-  expect(await mara.upload()).toEqual({
-    hasChanges: true,
-    leftOut: ['world/H\ufffdfe/', 'world/H\ufffduser.dat'],
-  });
-});
+it.runIf(process.platform === 'linux')(
+  'reports files that cannot be uploaded, because their names are not valid text',
+  async () => {
+    write(mara, WORLD);
+    const place = (name: string) => Buffer.from(join(mara.folder, name), 'latin1');
+    mkdirSync(place('world/H\xf6fe'));
+    for (const name of ['world/H\xf6fe/a.dat', 'world/H\xe4user.dat']) writeFileSync(place(name), 'old');
+    expect(await mara.upload()).toEqual({
+      hasChanges: true,
+      skippedFiles: ['world/H\ufffdfe/', 'world/H\ufffduser.dat'],
+    });
+  },
+);
 
-it('fetches a world in spite of names in the cloud that cannot be stored', async () => {
+it('downloads a world although some names in the cloud cannot be stored', async () => {
   await share();
   const bad = ['world/level.dat/x', 'world', `world/${'w'.repeat(300)}`, `${'deep/'.repeat(1000)}x`];
   for (const name of bad) {
@@ -263,11 +266,11 @@ it('fetches a world in spite of names in the cloud that cannot be stored', async
       [world, name],
     );
   }
-  expect(await ilja.download()).toEqual({ leftOut: [...bad].sort() });
+  expect(await ilja.download()).toEqual({ skippedFiles: [...bad].sort() });
   expect(contents(ilja)).toEqual(contents(mara));
 });
 
-it('never replaces what others have sent meanwhile', async () => {
+it('never replaces a version that another member has uploaded meanwhile', async () => {
   await share();
   write(ilja, { 'world/level.dat': 'evening of Ilja' });
   write(mara, { 'world/level.dat': 'evening of Mara' });
@@ -280,13 +283,13 @@ it('never replaces what others have sent meanwhile', async () => {
 });
 
 it.each([
-  ['a storage that is busy', { route: 'PUT /objects/*', refuse: 503, times: 2 }],
-  ['a place that has expired', { route: 'PUT /objects/*', refuse: 403, times: 1 }],
+  ['a busy storage', { route: 'PUT /objects/*', refuse: 503, times: 2 }],
+  ['an expired upload address', { route: 'PUT /objects/*', refuse: 403, times: 1 }],
   ['a lost connection', { route: 'PUT /objects/*', refuse: 'connection', times: 2 }],
-  ['a stored file without an answer', { route: 'PUT /objects/*', unanswered: 'done', times: 1 }],
-  ['a web interface that fails', { route: 'POST /api/cloud/presign-upload', refuse: 500, times: 1 }],
-  ['a post without an answer', { route: 'POST /api/cloud/postsign-upload', unanswered: 'done', times: 1 }],
-] as const)('gets over %s', async (_, behaviour) => {
+  ['a stored file without a response', { route: 'PUT /objects/*', unanswered: 'done', times: 1 }],
+  ['an error of the web API', { route: 'POST /api/cloud/presign-upload', refuse: 500, times: 1 }],
+  ['a post without a response', { route: 'POST /api/cloud/postsign-upload', unanswered: 'done', times: 1 }],
+] as const)('uploads despite %s', async (_, behaviour) => {
   write(mara, WORLD);
   web.behave(behaviour);
   await mara.upload();
@@ -295,10 +298,10 @@ it.each([
 });
 
 it.each([
-  ['an address that has expired', { route: 'GET /objects/*', refuse: 403, times: 1 }],
-  ['a storage that is busy', { route: 'GET /objects/*', refuse: 503, times: 2 }],
-  ['a connection that breaks', { route: 'GET /objects/*', cutAfter: 20, times: 3 }],
-] as const)('fetches in spite of %s', async (_, behaviour) => {
+  ['an expired download address', { route: 'GET /objects/*', refuse: 403, times: 1 }],
+  ['a busy storage', { route: 'GET /objects/*', refuse: 503, times: 2 }],
+  ['a broken connection', { route: 'GET /objects/*', cutAfter: 20, times: 3 }],
+] as const)('downloads despite %s', async (_, behaviour) => {
   write(mara, WORLD);
   await mara.upload();
   web.behave(behaviour);
@@ -306,7 +309,7 @@ it.each([
   expect(read(ilja)).toEqual(read(mara));
 });
 
-it('settles a post without an answer before anything else', async () => {
+it('resolves a post without a response before the next upload', async () => {
   await share();
   write(mara, { 'world/level.dat': 'second' });
   for (const unanswered of ['done', 'late'] as const) {
@@ -324,7 +327,7 @@ it('settles a post without an answer before anything else', async () => {
   expect(contents(ilja)).toMatchObject({ 'world/level.dat': 'late' });
 });
 
-it('takes versions that lie in the storage as one archive', async () => {
+it('downloads versions that the storage keeps as one archive', async () => {
   write(mara, WORLD);
   await mara.upload();
   const [post] = web.requests.filter(({ path }) => path.endsWith('postsign-upload'));
@@ -355,7 +358,7 @@ const untilAsked = (name: string) =>
   vi.waitFor(() => expect(asked(name)).toBeGreaterThan(0), { timeout: 20_000, interval: 1 });
 
 it.each(['POST /api/cloud/presign-upload', 'PUT /objects/*', 'POST /api/cloud/postsign-upload'])(
-  'is whole after a crash or a cancellation at "%s"',
+  'keeps the cloud consistent after a crash or a cancellation at "%s"',
   async (route) => {
     await share();
     let newest = contents(ilja);
@@ -366,7 +369,7 @@ it.each(['POST /api/cloud/presign-upload', 'PUT /objects/*', 'POST /api/cloud/po
       const upload = mara.upload().catch((error: Error) => error.message);
       await untilAsked(route.replace(/^\w+ |\*/g, ''));
       await mara[end]();
-      expect(await upload).toBe(end === 'kill' ? 'It was killed' : 'Aborted');
+      expect(await upload).toBe(end === 'kill' ? 'The computer was killed' : 'Aborted');
       web.behave();
       if (end === 'kill') await mara.start();
       await ilja.download();
@@ -382,7 +385,7 @@ it.each(['POST /api/cloud/presign-upload', 'PUT /objects/*', 'POST /api/cloud/po
 );
 
 it.each(['POST /api/cloud/presign-download', 'GET /objects/*'])(
-  'leaves the folder as it was after a crash or a cancellation at "%s"',
+  'keeps the folder unchanged after a crash or a cancellation at "%s"',
   async (route) => {
     await share();
     const before = read(ilja);
@@ -394,7 +397,7 @@ it.each(['POST /api/cloud/presign-download', 'GET /objects/*'])(
       const download = ilja.download().catch((error: Error) => error.message);
       await untilAsked(route.replace(/^\w+ |\*/g, ''));
       await ilja[end]();
-      expect(await download).toBe(end === 'kill' ? 'It was killed' : 'Aborted');
+      expect(await download).toBe(end === 'kill' ? 'The computer was killed' : 'Aborted');
       expect(read(ilja)).toMatchObject(before);
       web.behave();
       if (end === 'kill') await ilja.start();

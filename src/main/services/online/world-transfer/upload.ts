@@ -25,7 +25,7 @@ import {
   notedWorld,
   noticeMovedFiles,
   objectNameOf,
-  postOf,
+  pendingPostFor,
   runInSteps,
   settleMerge,
   type UploadPlan,
@@ -33,62 +33,62 @@ import {
   withoutTunnelKey,
 } from '../world-files';
 import { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
-import { type GivesUp, Movement } from './movement';
-import { tellOutcome } from './notes';
-import { type PackedFile, packFile, type ReadFile } from './pack';
+import { type PackedFile, packFile, type ReadFile } from './pack-file';
+import { withPausedWorld } from './paused-world';
+import { recordAndPost, settlePost } from './pending-post';
+import { notifyOutcome } from './player-messages';
 import { cloudTransferFilePercent } from './progress-rules';
-import { reported, type Tell } from './report';
-import { noteAndPost, settlePost } from './settle-post';
 import { type SharedWorld, showVersion } from './shared-world';
-import { whileWorldIsStill } from './still-world';
+import { type ShouldGiveUp, StallDetector } from './stall-detector';
 import { storeObject } from './storage';
+import { type ReportProgress, withTransferEvents } from './transfer-events';
 import { type BatchPost, presignUploads } from './web-api';
 
 const AT_ONCE = 16;
-/** Places in the storage expire: they are asked for when their files have their turn. */
+/** Upload addresses expire, so they are requested in groups shortly before use. */
 const PLACES_AT_ONCE = 200;
-/** The storage takes longer to answer than to receive such a file, so more of them are sent at a time. */
-const SMALL_FILE = 64 * 1024;
+/** Small enough for a slow connection to send all parallel uploads within seconds. */
+const SMALL_FILE = 16 * 1024;
 const SMALL_AT_ONCE = 32;
-/** While one group of small files is sent, the places of the next are asked for. */
+/** While one group of small files is sent, the addresses of the next group are requested. */
 const SMALL_GROUPS_AT_ONCE = 2;
-const LOOKS_AT_ONCE = 64;
-const MOST_ATTEMPTS = 3;
+const CHECKS_AT_ONCE = 64;
+const MAX_ATTEMPTS = 3;
 
 export interface UploadOptions {
   readonly signal: AbortSignal;
-  /** Fails when somebody else has the role of the host now. Asked right before the new version counts. */
+  /** Rejects when another member has the host role now. Called right before the post of the new version. */
   readonly confirmRole: (signal: AbortSignal) => Promise<unknown>;
-  /** Aborted as soon as a start of the server waits for this upload: until then the server does not come up. */
+  /** Aborted when a start of the server waits for this upload, which then stops waiting for backups. */
   readonly startWaits?: AbortSignal;
-  /** Asked while nothing of it gets through to the storage any more. Otherwise it is tried on for long. */
-  readonly givesUp?: GivesUp;
+  /** Called while the upload is stalled. Without this option the upload keeps trying for a long time. */
+  readonly givesUp?: ShouldGiveUp;
 }
 
 export interface Uploaded {
   readonly hasChanges: boolean;
-  /** Files whose names mean something else on other systems. They stay here. */
-  readonly leftOut: readonly string[];
+  /** Files that were not uploaded, because other systems would read their names differently. */
+  readonly skippedFiles: readonly string[];
 }
 
 /**
- * Sends what has changed in a shared world since it was last the same as in the cloud, as one new version. Only for
- * whoever has the role of the host, and only one transfer of a world at a time.
+ * Uploads all changes since the last sync as one new version. The caller must have the host role, and run only one transfer
+ * of a world at a time.
  */
 export function uploadWorld(world: SharedWorld, options: UploadOptions): Promise<Uploaded> {
-  return reported(world, 'upload', options, async (tell) => {
-    const place = join(
+  return withTransferEvents(world, 'upload', options, async (reportProgress) => {
+    const workFolder = join(
       application.userDataDir,
       'vezorIvarive-uploads',
       encodeURIComponent(world.cloudServerId),
     );
-    await removeTree(place); // of a run that was cut short
+    await removeTree(workFolder); // left by an interrupted upload
     try {
-      const uploaded = await new Upload(world, options, tell, place).run();
-      await tellOutcome(world, 'upload', uploaded);
+      const uploaded = await new Upload(world, options, reportProgress, workFolder).run();
+      await notifyOutcome(world, 'upload', uploaded);
       return uploaded;
     } finally {
-      await removeTree(place).catch(() => {});
+      await removeTree(workFolder).catch(() => {});
       await showVersion(world).catch((error) =>
         console.error('[BACKUP] Failed to update lastUploaded:', error),
       );
@@ -96,18 +96,18 @@ export function uploadWorld(world: SharedWorld, options: UploadOptions): Promise
   });
 }
 
-/** What has changed, as it was at one moment. */
+/** A consistent state of the changed files. */
 interface Capture {
   readonly local: LocalWorld;
   readonly plan: UploadPlan;
-  /** Where these files lie: in copies while a game runs, which goes on playing. */
+  /** The folder with these files: the server folder, or a copy while a game is running. */
   readonly from: string;
 }
 
 /** Compressed files that are sent together. */
 interface Group {
   readonly files: readonly PackedFile[];
-  /** The file that has the contents of small ones, one after another. */
+  /** One file with the compressed contents of all `files` in order, for groups of small files. */
   readonly packed?: string;
 }
 
@@ -116,20 +116,20 @@ interface Packing {
   readonly onPacked: (group: Group, read: Iterable<readonly [path: string, file: ReadFile]>) => void;
 }
 
-/** Files were changed while they were read. */
-class Changed extends Error {}
+/** Files changed while they were being read. */
+class FilesChangedError extends Error {}
 
 class Upload {
-  readonly #movement = new Movement();
+  readonly #stallDetector = new StallDetector();
   readonly #packed: string;
 
   constructor(
     private readonly world: SharedWorld,
     private readonly options: UploadOptions,
-    private readonly tell: Tell,
-    private readonly place: string,
+    private readonly reportProgress: ReportProgress,
+    private readonly workFolder: string,
   ) {
-    this.#packed = join(place, 'packed');
+    this.#packed = join(workFolder, 'packed');
   }
 
   async run(): Promise<Uploaded> {
@@ -143,8 +143,8 @@ class Upload {
     const cloud = await this.#readCloud();
     const ms = nextBatchMs(cloud);
     const { local, plan } = await this.#send(cloud, ms);
-    const { leftOut } = local;
-    if (!hasChanges(plan)) return { hasChanges: false, leftOut };
+    const { skippedFiles } = local;
+    if (!hasChanges(plan)) return { hasChanges: false, skippedFiles };
 
     const body: BatchPost = {
       server_id: world.cloudServerId,
@@ -158,11 +158,11 @@ class Upload {
       throw new FailureError('sharedWorldMovedOn');
     }
     throwIfAborted(signal);
-    await noteAndPost(world, postOf(plan, ms, { ...body }), signal);
-    return { hasChanges: true, leftOut };
+    await recordAndPost(world, pendingPostFor(plan, ms, { ...body }), signal);
+    return { hasChanges: true, skippedFiles };
   }
 
-  /** While nobody else has uploaded, it is as noted here. The index of an old world has a hundred thousand rows. */
+  /** Uses the local record if the version is unchanged, because the index of an old world has a hundred thousand rows. */
   async #readCloud(): Promise<CloudWorld> {
     const { note, cloudServerId } = this.world;
     const noted = notedWorld(await note.read());
@@ -171,21 +171,21 @@ class Upload {
     return isKnown ? noted : fetchCloudWorld(cloudServerId);
   }
 
-  /** Brings what has changed into the storage. Begins anew when it changes meanwhile, as when a game starts. */
+  /** Sends the changed files to the storage. Starts again when files change meanwhile, for example when a game starts. */
   async #send(cloud: CloudWorld, ms: number): Promise<Capture> {
-    for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
+    for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
       const capture = await this.#capture(cloud);
       if (!hasChanges(capture.plan)) return capture;
       try {
         const read = await this.#sendCapture(capture, ms);
-        // Of a file that grew meanwhile less was sent than there is: then it does not count as sent.
+        // Records the size that was really read, so that a file that grew meanwhile still counts as changed.
         const send = new Map(
           [...capture.plan.send].map(([path, file]) => [path, { ...file, ...read.get(path) }]),
         );
         return { ...capture, plan: { ...capture.plan, send } };
       } catch (error) {
         const isGone = codeOf(error) === 'ENOENT' && capture.from === this.world.folder;
-        if (!isGone && !(error instanceof Changed)) throw error;
+        if (!isGone && !(error instanceof FilesChangedError)) throw error;
       }
     }
     throw new FailureError('worldKeepsChanging');
@@ -194,13 +194,13 @@ class Upload {
   #capture(cloud: CloudWorld): Promise<Capture> {
     const { folder, isShared, note, serverId } = this.world;
     const { signal } = this.options;
-    return whileWorldIsStill(serverId, async (still) => {
+    return withPausedWorld(serverId, async (paused) => {
       const noted = await note.read();
       const local = await listForUpload(folder, isShared, { signal, expected: noted.files });
       const plan = await runInSteps(uploadSteps({ cloud, local, note: noted, isShared }));
-      if (!still) return { local, plan, from: folder };
-      const from = join(this.place, 'still');
-      const copied = new Set(await still.copy([...plan.send.keys()], from, signal));
+      if (!paused) return { local, plan, from: folder };
+      const from = join(this.workFolder, 'still');
+      const copied = new Set(await paused.copy([...plan.send.keys()], from, signal));
       const isThere = ([path]: readonly [string, unknown]) => copied.has(path) || !plan.send.has(path);
       return {
         local: { ...local, files: new Map([...local.files].filter(isThere)) },
@@ -210,7 +210,7 @@ class Upload {
     });
   }
 
-  /** Sends the first files while others are still being compressed. Returns what was read of each. */
+  /** Sends the first files while others are still being compressed. Returns the read size and hash of each file. */
   async #sendCapture(capture: Capture, ms: number): Promise<ReadonlyMap<string, ReadFile>> {
     const read = new Map<string, ReadFile>();
     const total = capture.plan.send.size;
@@ -222,11 +222,12 @@ class Upload {
     const wake = () => {
       for (const resume of waiting.splice(0)) resume();
     };
-    const tell = () => {
+    const showProgress = () => {
       const [phase, done] = isPacked ? (['uploading', sent] as const) : (['compressing', read.size] as const);
       const percent = cloudTransferFilePercent(done, total);
-      // The last percent is for the post, which makes these files the new version.
-      if (percent !== undefined) this.tell(phase, done, total, isPacked ? Math.min(99, percent) : percent);
+      // The last percent is for the post of the new version.
+      if (percent !== undefined)
+        this.reportProgress(phase, done, total, isPacked ? Math.min(99, percent) : percent);
     };
 
     const pack = async (signal: AbortSignal) => {
@@ -234,12 +235,12 @@ class Upload {
         for (const [path, file] of files) read.set(path, file);
         if (group.packed) groups.push(group);
         else single.push(...group.files);
-        tell();
+        showProgress();
         wake();
       };
       await this.#pack(capture, { signal, onPacked });
       isPacked = true;
-      tell();
+      showProgress();
       wake();
     };
     const send = (next: () => Group | undefined) => async (signal: AbortSignal) => {
@@ -248,7 +249,7 @@ class Upload {
         if (group) {
           await this.#sendGroup(group, ms, signal, () => {
             sent += 1;
-            tell();
+            showProgress();
           });
         } else if (isPacked) return;
         else await abortable(new Promise<void>((resolve) => waiting.push(resolve)), signal);
@@ -260,12 +261,12 @@ class Upload {
       send(nextSingle),
       ...Array.from({ length: SMALL_GROUPS_AT_ONCE }, () => send(() => groups.shift())),
     ];
-    tell();
+    showProgress();
     const { signal, givesUp = () => false } = this.options;
     if (total === 0)
-      await presignUploads(this.world.cloudServerId, ms, [], signal); // begins the batch
+      await presignUploads(this.world.cloudServerId, ms, [], signal); // creates the batch
     else {
-      await this.#movement.watch(signal, givesUp, (watched) =>
+      await this.#stallDetector.watch(signal, givesUp, (watched) =>
         mapConcurrently(work, work.length, watched, (step, shared) => step(shared)),
       );
     }
@@ -274,7 +275,7 @@ class Upload {
 
   async #pack({ plan, from }: Capture, packing: Packing): Promise<void> {
     const { folder } = this.world;
-    await removeTree(this.#packed); // of an attempt that found changed files
+    await removeTree(this.#packed); // left by an attempt that found changed files
     await makeFolder(this.#packed);
     const isSmall = (path: string) => (plan.send.get(path)?.size ?? 0) <= SMALL_FILE && !holdsTunnelKey(path);
     const paths = [...plan.send.keys()];
@@ -287,8 +288,8 @@ class Upload {
     ];
     await mapConcurrently(work, work.length, packing.signal, (step) => step());
     if (from !== folder) return;
-    await mapConcurrently([...plan.send], LOOKS_AT_ONCE, packing.signal, async ([path, file]) => {
-      if (!isSameFile(await lookAt(folder, path), file)) throw new Changed(path);
+    await mapConcurrently([...plan.send], CHECKS_AT_ONCE, packing.signal, async ([path, file]) => {
+      if (!isSameFile(await lookAt(folder, path), file)) throw new FilesChangedError(path);
     });
   }
 
@@ -338,21 +339,21 @@ class Upload {
   async #sendGroup(group: Group, ms: number, signal: AbortSignal, onSent: () => void): Promise<void> {
     const { cloudServerId } = this.world;
     const service = services().webApi.replace(/^https?:\/\//, '');
-    const files = group.packed ? await takeApart(group.files, group.packed) : group.files;
+    const files = group.packed ? await splitPackedFile(group.files, group.packed) : group.files;
     const ask = () => presignUploads(cloudServerId, ms, files, signal);
-    const places = await this.#movement.carry(service, ask);
+    const places = await this.#stallDetector.track(service, ask);
     const width = group.packed ? SMALL_AT_ONCE : AT_ONCE;
     await mapConcurrently(places, width, signal, async ({ file, ...place }, shared) => {
       const renew = () => presignUploads(cloudServerId, ms, [file], shared);
-      await storeObject(file, place, renew, { signal: shared, movement: this.#movement });
+      await storeObject(file, place, renew, { signal: shared, stallDetector: this.#stallDetector });
       if (typeof file.packed === 'string') await rm(file.packed);
       onSent();
     });
   }
 }
 
-/** Reads the contents of small files out of the one that has them all, and deletes that. */
-async function takeApart(files: readonly PackedFile[], packed: string): Promise<readonly PackedFile[]> {
+/** Splits a common file into the contents of its small files, and deletes the common file. */
+async function splitPackedFile(files: readonly PackedFile[], packed: string): Promise<readonly PackedFile[]> {
   const content = await readFile(packed);
   await rm(packed);
   let end = 0;

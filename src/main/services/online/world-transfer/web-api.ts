@@ -4,59 +4,59 @@ import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 import { askWebApi, resolveAccessToken } from '../backend';
 import { batchTimeOf } from '../world-files';
-import type { PackedFile } from './pack';
+import type { PackedFile } from './pack-file';
 
-/** A batch of thousands of files takes the web interface its time. */
-const PATIENCE_MS = 60_000;
+/** The web API needs long for a batch of thousands of files. */
+const REQUEST_TIMEOUT_MS = 60_000;
 const DOWNLOAD_SECONDS = 7200;
 
-/** The answer of the web interface or of the storage that an error comes from, if there was one. */
+/** The HTTP error of the web API or the storage that caused an error, if any. */
 export function refusalIn(error: unknown): HttpError | undefined {
   if (error instanceof HttpError) return error;
   return error instanceof Error && error.cause !== undefined ? refusalIn(error.cause) : undefined;
 }
 
-/** Whether the other side has refused, and asking again is of no use. */
+/** Whether the service rejected the request, so that a retry is useless. */
 export function isRefused(error: unknown): boolean {
   const status = refusalIn(error)?.status ?? 0;
   return status >= 400 && status < 500 && ![408, 425, 429].includes(status);
 }
 
-async function ask(
+async function postToCloudApi(
   name: string,
   body: object,
   signal: AbortSignal,
   headers?: Readonly<Record<string, string>>,
 ) {
   if (!(await resolveAccessToken())) throw new FailureError('cloudNeedsSignIn');
-  const request = { method: 'POST', what: name, body, headers, signal, timeoutMs: PATIENCE_MS };
+  const request = { method: 'POST', what: name, body, headers, signal, timeoutMs: REQUEST_TIMEOUT_MS };
   return reliableRetry(() => askWebApi(`/api/cloud/${name}`, request), {
     signal,
     shouldRetry: (error) => !isRefused(error),
   });
 }
 
-/** Where one object is to be sent. */
-export interface UploadPlace {
+/** The address for the upload of one object. */
+export interface UploadTarget {
   readonly uploadUrl: string;
   readonly headers?: Readonly<Record<string, string>>;
 }
 
-/** Asks for the places of these files in a batch, and answers them in the same order. */
+/** Requests upload addresses for files of a batch. Returns them in the same order. */
 export async function presignUploads(
   cloudServerId: string,
   batchMs: number,
   files: readonly PackedFile[],
   signal: AbortSignal,
-): Promise<readonly (UploadPlace & { readonly file: PackedFile })[]> {
+): Promise<readonly (UploadTarget & { readonly file: PackedFile })[]> {
   const { presignKey } = services();
   const body = {
     server_id: cloudServerId,
     files: files.map(({ objectName, size, sha1 }) => ({ filename: objectName, size, checksum: sha1 })),
     timestamp: batchTimeOf(batchMs),
   };
-  const answer = await ask('presign-upload', body, signal, { 'x-quorl-presign-key': presignKey });
-  const { uploads = [] } = (answer ?? {}) as { readonly uploads?: readonly Partial<UploadPlace>[] };
+  const answer = await postToCloudApi('presign-upload', body, signal, { 'x-quorl-presign-key': presignKey });
+  const { uploads = [] } = (answer ?? {}) as { readonly uploads?: readonly Partial<UploadTarget>[] };
   if (!Array.isArray(uploads) || uploads.length < files.length) {
     throw new Error('Presign response missing or incomplete uploads');
   }
@@ -67,7 +67,7 @@ export async function presignUploads(
   });
 }
 
-/** What makes the files of a batch the newest version of the world. */
+/** The request that makes a batch the newest version of the world. */
 export interface BatchPost {
   readonly server_id: string;
   readonly timestamp: string;
@@ -77,26 +77,26 @@ export interface BatchPost {
 }
 
 export async function postBatch(post: BatchPost, signal: AbortSignal): Promise<void> {
-  await ask('postsign-upload', post, signal);
+  await postToCloudApi('postsign-upload', post, signal);
 }
 
 export async function deleteBackup(entry: object, signal: AbortSignal): Promise<void> {
-  await ask('delete-backup', entry, signal);
+  await postToCloudApi('delete-backup', entry, signal);
 }
 
-/** Makes the world what it was when a backup was made, for everybody. */
+/** Restores a backup of the world for all members. */
 export async function rollBackWorld(body: object, signal: AbortSignal): Promise<void> {
-  await ask('rollback-server', body, signal);
+  await postToCloudApi('rollback-server', body, signal);
 }
 
-/** Where stored objects can be fetched, by their keys. Those that are not there are missing. */
+/** Download addresses by key. Objects that the storage does not have are missing. */
 export async function presignDownloadUrlMap(
   cloudServerId: string,
   keys: readonly string[],
   signal: AbortSignal,
 ): Promise<ReadonlyMap<string, string>> {
   const body = { server_id: cloudServerId, keys, expiresInSeconds: DOWNLOAD_SECONDS };
-  const answer = await ask('presign-download', body, signal);
+  const answer = await postToCloudApi('presign-download', body, signal);
   const { urls } = (answer ?? {}) as {
     readonly urls?: readonly { readonly key?: string; readonly url?: string }[];
   };

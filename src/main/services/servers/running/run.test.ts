@@ -140,7 +140,15 @@ it('sends settings to the game that newer versions read as game rules', async ()
   const { updateServerProperties } = await import('../properties');
   await updateServerProperties({ id: 'ruled', serverPath }, { pvp: true });
   await vi.waitFor(() => expect(log('ruled')).toContain('gamerule pvp true'), 20_000);
-  expect(log('ruled').split('gamerule').length - 1).toBe(3);
+  const sent = () => log('ruled').split('gamerule').length - 1;
+  expect(sent()).toBe(3);
+  await stopExistingServer('ruled');
+
+  // Operators may have changed them in the game since.
+  await updateServerProperties({ id: 'ruled', serverPath }, { 'enable-command-block': false });
+  await startExistingServer('ruled');
+  await vi.waitFor(() => expect(log('ruled')).toContain('gamerule command_blocks_work false'), 20_000);
+  expect(log('ruled')).not.toContain('gamerule pvp true');
   await stopExistingServer('ruled');
 });
 

@@ -3,16 +3,17 @@ import { basename, dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import { gunzip, gzip } from 'node:zlib';
 import { throwIfAborted } from '#node/cancellation';
-import { codeOf, messageOf } from '#node/errors';
+import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { isFileLocked } from '#node/file-lock';
-import { isWithin } from '#node/paths';
+import { exists } from '#node/paths';
 import { replaceFileWith } from '#node/safe-file';
-import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
+import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { StoredServer } from '#shared/types/server-record';
 import { readServerProperties } from '../properties';
 import { BEDROCK_LEVEL_DAT_MAPPINGS, changesFor, LEVEL_DAT_MAPPINGS } from './mappings';
 import { changeTags, type TagChange } from './tag-edit';
+import { changedGameRules, GAME_RULES, saveAppliedRules, worldFolderIn } from './world-folder';
 
 export { followGameRules } from './game-rules';
 
@@ -70,12 +71,7 @@ async function rewriteLevel(
   { lock, rewrite }: Edition,
   signal?: AbortSignal,
 ): Promise<boolean> {
-  const before = await readFile(file).catch((error) => {
-    if (codeOf(error) === 'ENOENT' || codeOf(error) === 'ENOTDIR') return undefined;
-    throw error;
-  });
-  if (!before) return false; // the world does not exist before the first start
-  const changed = await rewrite(before, changes);
+  const changed = await rewrite(await readFile(file), changes);
   if (!changed) return false;
   await replaceFileWith(file, async (aside) => {
     await aside.writeFile(changed);
@@ -98,13 +94,21 @@ export async function mapServerPropertiesToLevelDat(
   const edition = serverType === 'bedrock' ? BEDROCK : JAVA;
   const properties = parseServerPropertiesRobust(await readServerProperties(serverPath));
   const worlds = join(serverPath, edition.worlds);
-  const world = join(worlds, levelNameOf(properties));
-  // The world name is untrusted input and must not lead outside the server's folder.
-  if (world === worlds || !isWithin(world, worlds)) return false;
-  const changes = changesFor(edition.mappings, properties.properties);
-  if (changes.length === 0) return false;
+  const world = worldFolderIn(worlds, properties);
+  if (!world) return false;
+  // Java games get their rules as commands.
+  const rules = edition === BEDROCK ? await changedGameRules(world, properties) : {};
+  const settings = Object.entries(properties.properties).filter(
+    ([key]) => key in rules || !GAME_RULES.includes(key),
+  );
+  const changes = changesFor(edition.mappings, Object.fromEntries(settings));
+  const level = join(world, 'level.dat');
+  // The world does not exist before the first start.
+  if (changes.length === 0 || !(await exists(level))) return false;
   try {
-    return await rewriteLevel(join(world, 'level.dat'), changes, edition, signal);
+    const hasChanged = await rewriteLevel(level, changes, edition, signal);
+    await saveAppliedRules(world, rules);
+    return hasChanged;
   } catch (cause) {
     throwIfAborted(signal);
     const values = { server: name, world: basename(world), detail: messageOf(cause) };

@@ -5,7 +5,6 @@ interface LevelDatMapping {
   readonly levelKeyPath: readonly string[];
   readonly propKey: string;
   readonly valueTransform: (value: PropertyValue) => number | string;
-  readonly isForPresent?: boolean;
 }
 
 const DIFFICULTIES: readonly string[] = ['peaceful', 'easy', 'normal', 'hard'];
@@ -28,12 +27,6 @@ const row = (
   valueTransform: LevelDatMapping['valueTransform'],
 ): LevelDatMapping => ({ levelKeyPath: path.split('/'), propKey, valueTransform });
 
-/** A game rule since 1.21.9, saved as text. Older versions ignore it. */
-const rule = (name: string, propKey: string): LevelDatMapping => ({
-  ...row(`Data/GameRules/${name}`, propKey, (value) => (flag(value) ? 'true' : 'false')),
-  isForPresent: true,
-});
-
 /** Includes the old and the new place of the difficulty, which moved in 26.1; each version ignores the other one. */
 export const LEVEL_DAT_MAPPINGS: readonly LevelDatMapping[] = [
   row('Data/hardcore', 'hardcore', flag),
@@ -44,8 +37,6 @@ export const LEVEL_DAT_MAPPINGS: readonly LevelDatMapping[] = [
   row('Data/difficulty_settings/difficulty', 'difficulty', difficultyName),
   row('Data/DifficultyLocked', 'difficulty-lock', flag),
   row('Data/difficulty_settings/locked', 'difficulty-lock', flag),
-  rule('pvp', 'pvp'),
-  rule('commandBlocksEnabled', 'enable-command-block'),
 ];
 
 export const BEDROCK_LEVEL_DAT_MAPPINGS: readonly LevelDatMapping[] = [
@@ -69,7 +60,7 @@ export const changesFor = (
   mappings: readonly LevelDatMapping[],
   properties: ParsedServerProperties['properties'],
 ): readonly TagChange[] =>
-  mappings.flatMap(({ levelKeyPath, propKey, valueTransform, isForPresent }) => {
+  mappings.flatMap(({ levelKeyPath, propKey, valueTransform }) => {
     const value = properties[propKey];
-    return value === undefined ? [] : [{ path: levelKeyPath, value: valueTransform(value), isForPresent }];
+    return value === undefined ? [] : [{ path: levelKeyPath, value: valueTransform(value) }];
   });

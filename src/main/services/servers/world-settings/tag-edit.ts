@@ -9,8 +9,6 @@ export interface TagChange {
   /** Names from the root compound to the value. Missing compounds are created. */
   readonly path: readonly string[];
   readonly value: number | string;
-  /** Changes only an existing value. */
-  readonly isForPresent?: boolean;
 }
 
 function textBytes(text: string, isLittle: boolean): Buffer {
@@ -45,7 +43,7 @@ function newTag([name = '', ...inner]: readonly string[], value: number | string
 /**
  * Returns the document with the changed value, or the same object if the value is already set or has another type.
  */
-function changeTag(bytes: Buffer, { path, value, isForPresent }: TagChange, isLittle: boolean): Buffer {
+function changeTag(bytes: Buffer, { path, value }: TagChange, isLittle: boolean): Buffer {
   const reader = new TagReader(bytes, isLittle);
   const replaced = (start: number, end: number, by: Buffer) =>
     Buffer.concat([bytes.subarray(0, start), by, bytes.subarray(end)]);
@@ -53,7 +51,6 @@ function changeTag(bytes: Buffer, { path, value, isForPresent }: TagChange, isLi
   for (const [index, name] of path.entries()) {
     const tag = reader.find(compound, name);
     if (!tag) {
-      if (isForPresent) return bytes;
       const end = reader.endMarkOf(compound);
       return replaced(end, end, newTag(path.slice(index), value, isLittle));
     }

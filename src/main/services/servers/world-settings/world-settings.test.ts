@@ -39,7 +39,7 @@ it('copies changed settings to a Java world once', async () => {
       GameType: 1,
       allowCommands: 0,
       Version: { Name: '1.20.4', Id: 3700 },
-      GameRules: { pvp: 'false' }, // the only game rule in this version
+      GameRules: { pvp: 'true' }, // operators change it in the game
       hardcore: 0,
       IsHardcore: 0,
       Difficulty: 3,
@@ -58,8 +58,9 @@ it('copies changed settings to a Bedrock world', async () => {
   const rest = 'unknown bytes';
   writeFileSync(join(world, 'level.dat'), Buffer.concat([levelOf('worlds/Castle'), Buffer.from(rest)]));
   const properties = 'level-name=Castle\ndifficulty=2\nallow-flight=true\nenable-command-block=false\n';
+  const bedrock = () => mapServerPropertiesToLevelDat({ name: 'B', serverPath, serverType: 'bedrock' });
   putFiles(serverPath, { 'server.properties': properties });
-  expect(await mapServerPropertiesToLevelDat({ name: 'B', serverPath, serverType: 'bedrock' })).toBe(true);
+  expect(await bedrock()).toBe(true);
   const file = levelOf('worlds/Castle');
   const end = 8 + file.readInt32LE(4);
   expect(file.readInt32LE(0)).toBe(10);
@@ -72,6 +73,16 @@ it('copies changed settings to a Bedrock world', async () => {
     abilities: { mayfly: 1 },
     commandblocksenabled: 0,
   });
+
+  // An operator changes the rule in the game, and the user later in the application.
+  const rule = () => simple(levelOf('worlds/Castle').subarray(8, end), 'little').commandblocksenabled;
+  const inGame = changeTags(file.subarray(8, end), [{ path: ['commandblocksenabled'], value: 1 }], true);
+  writeFileSync(join(world, 'level.dat'), Buffer.concat([file.subarray(0, 8), inGame]));
+  expect([await bedrock(), rule()]).toEqual([false, 1]);
+  putFiles(serverPath, { 'server.properties': properties.replace('block=false', 'block=true') });
+  expect([await bedrock(), rule()]).toEqual([false, 1]);
+  putFiles(serverPath, { 'server.properties': properties });
+  expect([await bedrock(), rule()]).toEqual([true, 0]);
 });
 
 it.each([

@@ -41,17 +41,17 @@ export async function chooseWithPortal(
   // The answer is a separate signal, which may arrive before the call returns.
   const path = `${PORTAL.path}/request/${bus.name.slice(1).replaceAll('.', '_')}/${token}`;
   let answer: (body: readonly unknown[]) => void = () => {};
-  let gone = () => {};
+  let handleEnd = () => {};
   const answered = new Promise<readonly unknown[]>((resolve, reject) => {
     answer = resolve;
-    gone = () => reject(new Error('The file dialog has ended without an answer'));
+    handleEnd = () => reject(new Error('The file dialog has ended without an answer'));
   });
   answered.catch(() => {}); // it may be rejected before the code below awaits it
-  whenAborted(bus.ended, gone);
+  whenAborted(bus.ended, handleEnd);
   const stops = [
     await bus.onSignal({ ...REQUEST, member: 'Response' }, (body, from) => from === path && answer(body)),
     await bus.watchOwner(PORTAL.name, (owner) => {
-      if (!owner) gone();
+      if (!owner) handleEnd();
     }),
   ];
   try {

@@ -23,7 +23,7 @@ function combineLockSources(listener: (event: PowerEvent) => void): ReportLock {
 }
 
 /** Most desktops store the lock state in the user's login session. */
-async function followSession(bus: BusConnection, tell: ReportLock): Promise<void> {
+async function followSession(bus: BusConnection, reportLock: ReportLock): Promise<void> {
   const user = {
     name: LOGIN.name,
     path: '/org/freedesktop/login1/user/self',
@@ -38,16 +38,16 @@ async function followSession(bus: BusConnection, tell: ReportLock): Promise<void
   };
   await bus.onSignal(changes, ([, changed], changedPath) => {
     const { LockedHint: hint } = changed as { readonly LockedHint?: { readonly value: unknown } };
-    if (changedPath === path && hint) tell('session', hint.value === true);
+    if (changedPath === path && hint) reportLock('session', hint.value === true);
   });
-  tell('session', (await bus.getProperty(session, 'LockedHint')) === true);
+  reportLock('session', (await bus.getProperty(session, 'LockedHint')) === true);
 }
 
-async function followScreenSaver(bus: BusConnection, tell: ReportLock): Promise<void> {
+async function followScreenSaver(bus: BusConnection, reportLock: ReportLock): Promise<void> {
   const changes = { name: SCREEN_SAVER, interface: SCREEN_SAVER, member: 'ActiveChanged' };
-  await bus.onSignal(changes, ([isActive]) => tell(SCREEN_SAVER, isActive === true));
+  await bus.onSignal(changes, ([isActive]) => reportLock(SCREEN_SAVER, isActive === true));
   // When the screen saver has ended, it no longer locks the screen.
-  await bus.watchOwner(SCREEN_SAVER, (owner) => owner || tell(SCREEN_SAVER, false));
+  await bus.watchOwner(SCREEN_SAVER, (owner) => owner || reportLock(SCREEN_SAVER, false));
 }
 
 const logUnavailable = (what: string) => (error: unknown) =>
@@ -55,7 +55,7 @@ const logUnavailable = (what: string) => (error: unknown) =>
 
 /** Calls the listener with sleep, shutdown and lock events, as far as the system reports them. */
 export function onPower(listener: (event: PowerEvent) => void, signal: AbortSignal): void {
-  const tellLock = combineLockSources(listener);
+  const reportLock = combineLockSources(listener);
   keepOnBus(
     systemBus,
     async (bus) => {
@@ -65,11 +65,11 @@ export function onPower(listener: (event: PowerEvent) => void, signal: AbortSign
       await bus.onSignal({ ...LOGIN, member: 'PrepareForShutdown' }, ([begins]) =>
         react(() => begins && listener('shutdown')),
       );
-      followSession(bus, tellLock).catch(logUnavailable('the lock of the session'));
+      followSession(bus, reportLock).catch(logUnavailable('the lock of the session'));
     },
     signal,
   ).catch(logUnavailable('sleep and wake-up'));
-  keepOnBus(sessionBus, (bus) => followScreenSaver(bus, tellLock), signal).catch(
+  keepOnBus(sessionBus, (bus) => followScreenSaver(bus, reportLock), signal).catch(
     logUnavailable('the screen saver'),
   );
 }

@@ -44,6 +44,7 @@ export function JoinServerButton(props: Props) {
       variant={variant}
       reason={obstacle && t(obstacle)}
       aria-label={label}
+      aria-description={server?.server_name}
       className={className}
       onClick={() => void join()}
     >

@@ -74,7 +74,7 @@ export function Button({
       aria-busy={loading || undefined}
       aria-disabled={loading || isOff || undefined}
       className={cx(
-        'relative inline-flex shrink-0 items-center justify-center rounded-lg font-medium whitespace-nowrap transition-colors',
+        'relative inline-flex shrink-0 items-center justify-center rounded-lg font-medium whitespace-nowrap transition-colors forced-colors:border',
         isOff && 'opacity-45',
         disabled && 'pointer-events-none',
         height,

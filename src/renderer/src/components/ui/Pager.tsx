@@ -37,6 +37,7 @@ export function Pager({ page, pageCount, onPageChange, className }: Props) {
           key={number}
           size="small"
           variant={number === page ? 'soft' : 'quiet'}
+          aria-label={t('common.pagination.page', { number })}
           aria-current={number === page ? 'page' : undefined}
           onClick={() => onPageChange(number)}
           className="min-w-7 px-1.5 tabular-nums"

@@ -1,5 +1,5 @@
-import { Tooltip as Radix } from 'radix-ui';
-import { type ReactElement, type ReactNode, useState } from 'react';
+import { Tooltip as Radix, Slot } from 'radix-ui';
+import { type AriaAttributes, type ReactElement, type ReactNode, useState } from 'react';
 import { useLayer } from './layer-context';
 
 interface Props {
@@ -9,19 +9,30 @@ interface Props {
   /** Also opens on a click, for elements that have no other action. */
   readonly opensOnPress?: boolean;
   /** One focusable element. */
-  readonly children: ReactElement;
+  readonly children: ReactElement<AriaAttributes>;
 }
+
+interface DescribedProps extends Slot.SlotProps {
+  readonly byTooltip: boolean;
+}
+
+/** Passes the trigger's properties on to the element, the reference to the tooltip only if it is wanted. */
+const Described = ({ byTooltip, 'aria-describedby': tooltip, ...rest }: DescribedProps) => (
+  <Slot.Root {...rest} aria-describedby={byTooltip ? tooltip : undefined} />
+);
 
 export function Tooltip({ text, side = 'top', opensOnPress, children }: Props) {
   const layer = useLayer();
   const [isOpen, setIsOpen] = useState(false);
+  const { 'aria-label': name, 'aria-description': description } = children.props;
+  // The tooltip's text would replace the element's own description.
+  const isTold = text === name || description !== undefined;
   return (
     <Radix.Root open={isOpen && Boolean(text)} onOpenChange={setIsOpen}>
       <Radix.Trigger
         asChild
         // Only keyboard users need the tooltip on focus. A closing dialog, menu or window also returns the
-        // focus, but then
-        // the event names no previous element.
+        // focus, but then the event names no previous element.
         onFocus={(event) => {
           const isKeyboardMove =
             event.relatedTarget !== null && event.currentTarget.matches(':focus-visible');
@@ -33,7 +44,7 @@ export function Tooltip({ text, side = 'top', opensOnPress, children }: Props) {
           setIsOpen(true);
         }}
       >
-        {children}
+        <Described byTooltip={!isTold}>{children}</Described>
       </Radix.Trigger>
       <Radix.Portal>
         <Radix.Content

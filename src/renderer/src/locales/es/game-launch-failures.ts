@@ -6,6 +6,8 @@ export const esGameLaunchFailures: Translated<typeof GAME_LAUNCH_FAILURES> = {
     'No se encuentra el programa PortableMC en: {{path}}\nForma parte de VezorIvarive. Comprueba si un antivirus lo ha retirado e instala VezorIvarive de nuevo.',
   launcherUnsupported: 'Sistema no compatible: {{platform}}. Los compatibles son: win32, darwin, linux.',
   launcherAccountNotWritten: 'No se pudo escribir el archivo de cuentas de PortableMC: {{detail}}',
+  launcherEndedSilently:
+    'El programa que inicia Minecraft terminó sin ningún mensaje (código de salida {{exitCode}}). Vuelve a entrar. Si no ayuda, instala VezorIvarive de nuevo.',
   gameNotLaunched:
     'No se pudo descargar o iniciar Minecraft. Comprueba tu conexión a internet y vuelve a entrar.\n{{detail}}',
   playerBanned: 'Estás expulsado de este servidor.',

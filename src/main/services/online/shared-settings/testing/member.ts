@@ -8,7 +8,7 @@ import type { Account } from '../../account';
 
 const argv = [...process.argv];
 
-/** The computer of one member, with an application of its own. */
+/** One member's computer with its own application. */
 export async function openMember(cloud: HostedBackend, name: string) {
   process.argv = [...argv];
   const stage = await stageServers();
@@ -41,7 +41,7 @@ export async function openMember(cloud: HostedBackend, name: string) {
     client,
     mirror,
     settings,
-    /** Takes part in the shared settings until `goOffline`. */
+    /** Syncs the shared settings until `goOffline`. */
     async goOnline(): Promise<void> {
       running = new AbortController();
       const { signal } = running;

@@ -1,4 +1,4 @@
-/* One computer of a group, as a program of its own that can be killed at any moment. It does what its parent says. */
+/* One member's computer as a separate process that tests can kill at any moment. The parent process sends the commands. */
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { application } from '../../../../application';
 import type { ShellWindow } from '../../../../shell';
@@ -23,7 +23,7 @@ setBroadcastRendererWindow({
   post: (said: object) => tell({ said }),
 } as Partial<ShellWindow> as ShellWindow);
 
-/** The record has the id that the server has in the cloud. */
+/** The local record has the same id as the server in the cloud. */
 const worldOf = (id: string, folder: string): SharedWorld => ({
   serverId: id,
   cloudServerId: id,
@@ -32,7 +32,7 @@ const worldOf = (id: string, folder: string): SharedWorld => ({
   note: notes.of(id),
 });
 
-const orders = {
+const commands = {
   async signIn(email: string) {
     const client = await backendClient();
     await client?.auth.signInWithPassword({ email, password: 'secret' });
@@ -64,13 +64,13 @@ const orders = {
     running.abort();
     running = new AbortController();
   },
-  /** The most that it took since it was asked last, in megabytes. */
+  /** The peak memory since the last call, in megabytes. */
   async memory() {
     const most = mostMemory;
     mostMemory = process.memoryUsage.rss() / 1024 ** 2;
     return most;
   },
-  /** The longest time since the last call in which this process did nothing else, in milliseconds. */
+  /** The longest time since the last call for which the event loop was blocked, in milliseconds. */
   async pause() {
     const longest = pauses.max / 1e6;
     pauses.reset();
@@ -84,9 +84,9 @@ setInterval(() => {
 
 process.on(
   'message',
-  async ({ id, name, args }: { id: number; name: keyof typeof orders; args: readonly string[] }) => {
+  async ({ id, name, args }: { id: number; name: keyof typeof commands; args: readonly string[] }) => {
     try {
-      const order = orders[name] as (...args: readonly string[]) => Promise<unknown>;
+      const order = commands[name] as (...args: readonly string[]) => Promise<unknown>;
       tell({ id, answer: (await order(...args)) ?? null });
     } catch (error) {
       tell({ id, failure: error instanceof Error ? error.message : String(error) });

@@ -5,9 +5,9 @@ import { join, resolve } from 'node:path';
 import { build } from 'esbuild';
 import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 
-/** Builds the program of a computer, and answers where it is. Whoever asks removes it. */
+/** Builds the program for `Computer` and returns its path. The caller deletes the file. */
 export async function buildComputer(): Promise<string> {
-  const outfile = resolve('dist/tools', `computer-${process.pid}.mjs`); // from there it finds the libraries
+  const outfile = resolve('dist/tools', `computer-${process.pid}.mjs`); // from there the program finds node_modules
   await build({
     bundle: true,
     platform: 'node',
@@ -28,55 +28,55 @@ interface Message {
   readonly said?: { readonly channel?: string; readonly args?: readonly unknown[] };
 }
 
-/** A computer on which somebody is signed in, and has a copy of one world after the other. */
+/** The computer of a signed-in member, for tests with one world after the other. */
 export class Computer {
   folder = '';
   events: CloudTransferProgressEvent[] = [];
-  /** Called when an upload asks for the role of the host once more; it goes on after the answer. */
+  /** Called when an upload confirms the host role. The upload waits for the result. */
   onRoleAsked: () => unknown = () => {};
   #world = '';
   #process: ChildProcess | undefined;
-  #last = 0;
+  #lastId = 0;
 
   constructor(
     private readonly program: string,
-    private readonly place: string,
+    private readonly folderOfComputer: string,
     private readonly email: string,
   ) {}
 
-  /** Also after it was killed: its disk is as it was. */
+  /** Can start again after `kill`, with the same files. */
   async start(): Promise<this> {
-    const child = fork(this.program, [`--user-data=${join(this.place, 'user-data')}`]);
+    const child = fork(this.program, [`--user-data=${join(this.folderOfComputer, 'user-data')}`]);
     this.#process = child;
     child.on('message', ({ asksForRole, said }: Message) => {
       if (said?.channel === 'cloud-transfer-progress') this.events.push(said.args?.[0] as never);
       if (asksForRole) void this.#giveRole();
     });
     await once(child, 'message');
-    await this.#order('signIn', this.email);
+    await this.#run('signIn', this.email);
     return this;
   }
 
-  /** From now on it is about this world, of which there is an empty folder. */
-  async enter(world: string): Promise<void> {
+  /** Switches to another world, with an empty server folder. */
+  async openWorld(world: string): Promise<void> {
     this.#world = world;
-    this.folder = join(this.place, world);
+    this.folder = join(this.folderOfComputer, world);
     this.events = [];
     this.onRoleAsked = () => {};
     mkdirSync(this.folder, { recursive: true });
-    await this.#order('addServer', world, this.folder);
+    await this.#run('addServer', world, this.folder);
   }
 
   async #giveRole(): Promise<void> {
     await Promise.resolve(this.onRoleAsked()).catch(() => {});
-    await this.#order('giveRole').catch(() => {});
+    await this.#run('giveRole').catch(() => {});
   }
 
-  #order<Answer>(name: string, ...args: readonly unknown[]): Promise<Answer> {
+  #run<Answer>(name: string, ...args: readonly unknown[]): Promise<Answer> {
     const child = this.#process;
-    const id = ++this.#last;
+    const id = ++this.#lastId;
     return new Promise((resolve, reject) => {
-      const ended = () => reject(new Error('It was killed'));
+      const ended = () => reject(new Error('The computer was killed'));
       if (!child?.connected) return ended();
       const hear = (message: Message) => {
         if (message.id !== id) return;
@@ -89,11 +89,11 @@ export class Computer {
     });
   }
 
-  upload = () => this.#order<{ readonly hasChanges: boolean }>('upload', this.#world, this.folder);
-  download = (options?: object) => this.#order('download', this.#world, this.folder, options);
-  cancel = () => this.#order('cancel');
-  memory = () => this.#order<number>('memory');
-  pause = () => this.#order<number>('pause');
+  upload = () => this.#run<{ readonly hasChanges: boolean }>('upload', this.#world, this.folder);
+  download = (options?: object) => this.#run('download', this.#world, this.folder, options);
+  cancel = () => this.#run('cancel');
+  memory = () => this.#run<number>('memory');
+  pause = () => this.#run<number>('pause');
 
   async kill(): Promise<void> {
     const child = this.#process;

@@ -29,17 +29,19 @@ const versionsText = (versions: readonly string[]): string => {
 
 /** A project in the search results. */
 export function ResultCard({ project, size = 'normal', mark, busy, label, locked, onOpen }: Props) {
-  const { language } = useTranslation();
+  const { t, language } = useTranslation('dashboard');
   const { name, source, summary, iconUrl, author, downloads, followers, gameVersions, loaders } = project;
   const isLarge = size === 'large';
   const downloadCount = (
     <span key="downloads">
-      <Download aria-hidden /> {downloads.toLocaleString(language)}
+      <Download aria-hidden /> {downloads.toLocaleString(language)}{' '}
+      <span className="sr-only">{t('dashboard.mods.modSearchDialog.downloads')}</span>
     </span>
   );
   const followerCount = followers !== undefined && (
     <span key="followers">
-      <Users aria-hidden /> {followers.toLocaleString(language)}
+      <Users aria-hidden /> {followers.toLocaleString(language)}{' '}
+      <span className="sr-only">{t('dashboard.mods.modSearchDialog.followers')}</span>
     </span>
   );
   return (

@@ -51,8 +51,8 @@ export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
           <>
             <span aria-hidden className="h-4 border-l border-line-strong" />
             <Tooltip text={toggleText} side="bottom">
-              <Popover.Trigger asChild>
-                <Button variant="quiet" size="small" className="h-6 px-1.5" aria-label={toggleText}>
+              <Popover.Trigger asChild aria-label={toggleText}>
+                <Button variant="quiet" size="small" className="h-6 px-1.5">
                   +{addresses.length - 1}
                   {isOpen ? <ChevronUp aria-hidden /> : <ChevronDown aria-hidden />}
                 </Button>

@@ -6,6 +6,7 @@ import { useBusy } from '../../../hooks/useBusy';
 import { useTranslation } from '../../../locales/useTranslation';
 import { IconButton } from '../../ui/IconButton';
 import { Input } from '../../ui/Input';
+import { addressText } from '../links/tunnel-address';
 import { copyText } from './copy-text';
 import { readPort } from './tunnel-rows';
 import { changeLocalPort } from './tunnel-work';
@@ -60,6 +61,7 @@ export function LocalPort({ tunnel }: { readonly tunnel: TunnelInfo }) {
       {localPort ? (
         <button
           type="button"
+          aria-label={`${t('tunnels.table.localPort')} ${localPort}`}
           title={t('tunnels.row.copyLocalPort')}
           onClick={() => void copyText(String(localPort), 'localPort')}
           className="rounded-sm underline-offset-2 hover:underline"
@@ -72,6 +74,7 @@ export function LocalPort({ tunnel }: { readonly tunnel: TunnelInfo }) {
       <IconButton
         size="small"
         label={t('tunnels.row.editLocalPort')}
+        aria-description={addressText(tunnel)}
         className="-mr-2 not-group-hover:not-group-focus-within:opacity-0 focus-visible:opacity-100"
         onClick={() => setDraft(localPort ? String(localPort) : '')}
       >

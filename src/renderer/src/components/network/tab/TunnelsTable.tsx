@@ -38,6 +38,10 @@ const MAIN_COLUMNS = [
   ['mainBedrock', 'tunnels.table.mainBedrock'],
 ] as const;
 
+/** The accessible name of a control that each row has. */
+const withAddress = (label: string, tunnel: TunnelInfo | undefined): string =>
+  [label, tunnel && addressText(tunnel)].filter(Boolean).join(': ');
+
 /** Below this width, each row shows its column titles beside the values. */
 const NARROW = 840;
 
@@ -55,7 +59,7 @@ export function TunnelsTable({ server, rows, unused, onAsk, onLink }: Props) {
     mainFlagOf(tunnel.tunnelType, server) === flag && (
       <span className="inline-flex align-middle">
         <Checkbox
-          label={label}
+          label={withAddress(label, tunnel)}
           checked={link[flag] === true}
           onCheckedChange={(isMain) => void setMainTunnel(server.id, link.tunnelId, flag, isMain)}
         />
@@ -199,7 +203,12 @@ export function TunnelsTable({ server, rows, unused, onAsk, onLink }: Props) {
               <span className="w-27 shrink-0">{typeOf(tunnel)}</span>
               <span className="min-w-0 flex-1 truncate font-mono">{addressText(tunnel)}</span>
               <span className="shrink-0">{t('tunnels.typeDialog.table.noServerLinked')}</span>
-              <Button variant="soft" size="small" onClick={() => onLink(tunnel)}>
+              <Button
+                variant="soft"
+                size="small"
+                aria-description={addressText(tunnel)}
+                onClick={() => onLink(tunnel)}
+              >
                 <Link aria-hidden />
                 {t('tunnels.typeDialog.linkTunnel')}
               </Button>
@@ -231,7 +240,7 @@ function EnableSwitch({ tunnel, label }: SwitchProps) {
   return (
     <span className="inline-flex align-middle">
       <Switch
-        label={label}
+        label={withAddress(label, tunnel)}
         disabled={!tunnel}
         checked={tunnel ? (wanted ?? isOn) : true}
         onCheckedChange={(next) => void change(next)}

@@ -92,10 +92,10 @@ export function DeleteTunnelDialog(props: TunnelProps) {
       }
     >
       <dl className="selectable rounded-lg border bg-surface p-3 text-xs">
-        <dt className="text-muted">{t('tunnels.delete.tunnelId')}</dt>
-        <dd className="font-mono wrap-anywhere">{tunnel.tunnelId}</dd>
-        <dt className="mt-2 text-muted">{t('tunnels.delete.address')}</dt>
+        <dt className="text-muted">{t('tunnels.delete.address')}</dt>
         <dd className="font-mono wrap-anywhere">{addressText(tunnel)}</dd>
+        <dt className="mt-2 text-muted">{t('tunnels.delete.tunnelId')}</dt>
+        <dd className="font-mono wrap-anywhere">{tunnel.tunnelId}</dd>
       </dl>
     </Dialog>
   );

@@ -6,11 +6,13 @@ import type { PlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
+import { announce } from '../../../lib/announce';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { t } from '../../../locales/i18n';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { changeLinks } from '../links/change-links';
+import { addressText } from '../links/tunnel-address';
 import {
   cancelTunnelCreation,
   createTunnel,
@@ -59,7 +61,12 @@ export async function addTunnel(
     if (!isWanted(id)) return false;
     const answer = await createTunnel({ ...options, serverId, tunnelType, localPort, creationId: id });
     if (!answer.success) throw answer;
-    if (isWanted(id)) return true;
+    if (isWanted(id)) {
+      const { assignedDomain: domain, staticIp4: ipv4, portStart } = answer.data;
+      const address = addressText({ tunnelType, domain, ipv4, portStart });
+      if (address) announce(`${t('dashboard:tunnels.table.publicAddress')}: ${address}`);
+      return true;
+    }
     const removal = await deleteTunnel(answer.data.tunnelId);
     if (!removal.success) toastFailure(t('dashboard:tunnels.toasts.failedToCancelCreation'), removal);
   } catch (problem) {

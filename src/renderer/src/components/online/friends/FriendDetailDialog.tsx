@@ -201,6 +201,7 @@ function ServerListItem(props: ItemProps) {
         </div>
         <IconButton
           label={t(isPinned ? 'friendDetail.unpinFromQuickplay' : 'friendDetail.pinToQuickplay')}
+          aria-description={server.server_name}
           loading={isPinning}
           onClick={onTogglePin}
         >
@@ -208,6 +209,7 @@ function ServerListItem(props: ItemProps) {
         </IconButton>
         <IconButton
           label={t(isExpanded ? 'friendDetail.hideDetails' : 'friendDetail.showDetails')}
+          aria-description={server.server_name}
           aria-expanded={isExpanded}
           onClick={onToggleExpanded}
         >

@@ -79,6 +79,7 @@ export const ServerRow = memo(function ServerRow(props: Props) {
       >
         <IconButton
           label={t(isPinned ? 'publicServers.unpinFromQuickplay' : 'publicServers.pinToQuickplay')}
+          aria-description={server.server_name}
           aria-pressed={isPinned}
           loading={isPinning}
           onClick={() => onTogglePin(server)}

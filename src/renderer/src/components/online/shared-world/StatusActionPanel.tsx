@@ -49,6 +49,18 @@ const SENTENCES = {
   uploadRequired: 'multiHost.statusAction.descUploadRequired',
 } as const;
 
+/** The work of a host, as the members' applications name it in the cloud. */
+const ACTIONS = {
+  idle: 'multiHost.statusAction.idle',
+  hosting: 'multiHost.statusAction.hosting',
+  uploading: 'multiHost.statusAction.uploading',
+  downloading: 'multiHost.statusAction.downloading',
+  'restoring backup': 'multiHost.statusAction.restoringBackup',
+  'deleting backup': 'multiHost.statusAction.deletingBackup',
+} as const;
+
+const isKnownAction = (action: string): action is keyof typeof ACTIONS => Object.hasOwn(ACTIONS, action);
+
 /** Who hosts the world, and which of the copies here and in the cloud is newer. */
 export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation('dashboard');
@@ -59,6 +71,7 @@ export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
   const holderName = useSupabaseCacheStore(({ snapshot }) => usernameOf(holder?.id ?? '', snapshot));
   const ownerName = useSupabaseCacheStore(({ snapshot }) => usernameOf(owner, snapshot));
 
+  const actionText = (action: string) => (isKnownAction(action) ? t(ACTIONS[action]) : action);
   const sentence = (): string => {
     if (status === 'claimed') {
       const unknownName = holder?.isCurrentUser
@@ -66,7 +79,7 @@ export function StatusActionPanel({ world }: { readonly world: SharedWorld }) {
         : 'multiHost.statusAction.anotherUser';
       return t('multiHost.statusAction.descClaimed', {
         username: holderName || t(unknownName),
-        action: holder?.action || t('multiHost.statusAction.idle'),
+        action: actionText(holder?.action || 'idle'),
       });
     }
     if (worldState.uploadWaits) return t('multiHost.statusAction.descUploadWaits');

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { announce } from '../../../lib/announce';
 import { toastFailure } from '../../../lib/failure-text';
 import { isScreenCovered } from '../../../lib/open-layer';
 import { ROUTES } from '../../../lib/routes';
@@ -66,6 +67,7 @@ export function useQuickCreate(): QuickCreate {
       setIsPreparing(false);
       if (!choice) return;
       const finished = useServerStartupStore.getState().startServerSetup(config, choice.selection);
+      announce(`${config.serverName}: ${t('localServers.installing')}`);
       const { getInstallingServers } = useServerStartupStore.getState();
       const wasAlone = getInstallingServers().length === 1;
       const serverId = await finished;

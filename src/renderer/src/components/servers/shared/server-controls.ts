@@ -82,6 +82,10 @@ const usePendingControls = create<ReadonlyMap<string, ServerControl>>()(() => ne
 export const usePendingControl = (serverId: string): ServerControl | undefined =>
   usePendingControls((pending) => pending.get(serverId));
 
+/** Whether the user has just asked for the end of the server's run. */
+export const isAskedToStop = (serverId: string): boolean =>
+  ['cancel', 'stop', 'restart', 'kill'].includes(usePendingControls.getState().get(serverId) ?? '');
+
 /** The latest request for each server, and its time. */
 const latest = new Map<string, { readonly request: symbol; readonly at: number }>();
 

@@ -34,6 +34,7 @@ export const words = {
   },
   pagination: {
     pagination: 'Pagination',
+    page: 'Page {{number}}',
     previousAria: 'Go to previous page',
     nextAria: 'Go to next page',
     next: 'Next',

@@ -44,6 +44,8 @@ export const mods = {
       addModsTitle: 'Add {{loader}} {{side}} Mods',
       sideClient: 'Client',
       sideServer: 'Server',
+      downloads: 'downloads',
+      followers: 'followers',
       cfManualToastTitle: 'Opening CurseForge to download',
       cfManualToastDesc:
         'CurseForge did not give a direct file link, so we open their page and save the file when the download starts. That can take a few seconds—keep the window open until it completes.',

@@ -180,6 +180,11 @@ export const multiHost = {
       anotherUser: 'Another user',
       someone: 'Someone',
       idle: 'idle',
+      hosting: 'hosting',
+      uploading: 'uploading',
+      downloading: 'downloading',
+      restoringBackup: 'restoring backup',
+      deletingBackup: 'deleting backup',
       descClaimed: '{{username}} is using this server. Currently: {{action}}.',
       descWaitingOwnerNamed:
         'The server owner ({{ownerName}}) has not uploaded this server to the cloud yet. You can download and host once they upload.',

@@ -37,6 +37,7 @@ export const words: Translated<typeof english> = {
   },
   pagination: {
     pagination: 'Paginación',
+    page: 'Página {{number}}',
     previousAria: 'Ir a la página anterior',
     nextAria: 'Ir a la página siguiente',
     next: 'Siguiente',

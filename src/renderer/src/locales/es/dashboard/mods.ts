@@ -48,6 +48,8 @@ export const mods: Translated<typeof english> = {
       addModsTitle: 'Añadir mods de {{side}} de {{loader}}',
       sideClient: 'cliente',
       sideServer: 'servidor',
+      downloads: 'descargas',
+      followers: 'seguidores',
       cfManualToastTitle: 'Abriendo CurseForge para descargar',
       cfManualToastDesc:
         'CurseForge no proporcionó un enlace directo al archivo, por lo que abriremos su página y guardaremos el archivo al iniciar la descarga. Esto puede tardar unos segundos; mantenga la ventana abierta hasta que finalice.',

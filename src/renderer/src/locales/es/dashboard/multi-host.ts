@@ -194,6 +194,11 @@ export const multiHost: Translated<typeof english> = {
       anotherUser: 'Otro usuario',
       someone: 'Alguien',
       idle: 'inactivo',
+      hosting: 'alojando la partida',
+      uploading: 'subiendo el mundo',
+      downloading: 'descargando el mundo',
+      restoringBackup: 'restaurando una copia de seguridad',
+      deletingBackup: 'eliminando una copia de seguridad',
       descClaimed: '{{username}} está utilizando este servidor. Actualmente: {{action}}.',
       descWaitingOwnerNamed:
         'El propietario del servidor ({{ownerName}}) aún no ha subido este servidor a la nube. Podrás descargar y alojar una vez que lo suba.',

@@ -1,3 +1,4 @@
+import { useRef } from 'react';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { EmptyState } from '../../../ui/EmptyState';
 import { LoadingState } from '../../../ui/LoadingState';
@@ -20,6 +21,7 @@ interface Props {
 export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, places, onAction }: Props) {
   const { t } = useTranslation('dashboard');
   const { log, search, commandInput, commandLine, selectedFile } = console;
+  const standIn = useRef<Element>(null);
   const isFiltered = console.filter !== 'all' || !!search;
 
   return (
@@ -47,7 +49,9 @@ export function ConsoleBody({ console, isBehind = false, hasInsightsExpanded, pl
           title={t(isFiltered ? 'logs.noMatchingEntries' : 'logs.noOutputRecorded')}
         />
       )}
-      {commandLine && !isBehind && <ConsoleCommandBar inputRef={commandInput} {...commandLine} />}
+      {commandLine && !isBehind && (
+        <ConsoleCommandBar inputRef={commandInput} standIn={standIn} {...commandLine} />
+      )}
     </>
   );
 }

@@ -7,17 +7,17 @@ import type { SharedWorld } from './shared-world';
 
 type Phase = CloudTransferProgressEvent['phase'];
 
-export type Tell = (phase: Phase, done: number, total: number, percent?: number) => void;
+export type ReportProgress = (phase: Phase, done: number, total: number, percent?: number) => void;
 
-/** Which events a caller sends itself: the end of a success, or everything but the progress. */
+/** Which events the caller sends itself: none, the successful end, or everything except the progress. */
 export type OwnEvents = 'none' | 'complete' | 'allButProgress';
 
-/** Does a transfer, and tells the window how it goes and how it ends. */
-export async function reported<Result>(
+/** Runs a transfer, and sends its start, progress and end to the window. */
+export async function withTransferEvents<Result>(
   { serverId, cloudServerId }: SharedWorld,
   direction: CloudTransferProgressEvent['direction'],
   { signal, ownEvents = 'none' }: { readonly signal: AbortSignal; readonly ownEvents?: OwnEvents },
-  work: (tell: Tell) => Promise<Result>,
+  work: (reportProgress: ReportProgress) => Promise<Result>,
 ): Promise<Result> {
   throwIfAborted(signal);
   const base = {
@@ -27,14 +27,15 @@ export async function reported<Result>(
     serverName: await resolveCloudTransferServerName(cloudServerId, serverId),
   };
   let counts = { done: 0, total: 0 };
-  const tell: Tell = (phase, done, total, percent) => {
+  const reportProgress: ReportProgress = (phase, done, total, percent) => {
     counts = { done, total };
     broadcastCloudTransferProgress({ ...base, ...counts, phase, percent });
   };
-  if (ownEvents !== 'allButProgress') tell('starting', 0, 0);
+  if (ownEvents !== 'allButProgress') reportProgress('starting', 0, 0);
   try {
-    const result = await work(tell);
-    if (ownEvents === 'none') tell('complete', counts.total, counts.total, counts.total ? 100 : undefined);
+    const result = await work(reportProgress);
+    if (ownEvents === 'none')
+      reportProgress('complete', counts.total, counts.total, counts.total ? 100 : undefined);
     return result;
   } catch (error) {
     if (ownEvents !== 'allButProgress') {

@@ -9,10 +9,10 @@ import { removeTree } from '#node/folders/remove';
 import { isThere, lstatIfExists, walkTree } from '#node/folders/tree';
 import { makeFolder } from '#node/paths';
 import { renameWhenFree } from '#node/safe-file';
-import { forEachFile } from './each-file';
-import { lookAt, MERGE_JOURNAL, MERGE_PLACE } from './local-world';
-import { isPlainPath } from './names';
-import type { WorldNoteFile } from './note';
+import { forEachFile } from './for-each-file';
+import { lookAt, MERGE_FOLDER, MERGE_JOURNAL } from './local-world';
+import { isSafePath } from './names';
+import type { WorldNoteFile } from './world-note';
 
 interface Journal {
   readonly id: string;
@@ -22,17 +22,17 @@ interface Journal {
   readonly folders: readonly string[];
 }
 
-export const placesOf = (folder: string) => {
-  const work = join(folder, MERGE_PLACE);
+export const mergePathsOf = (folder: string) => {
+  const work = join(folder, MERGE_FOLDER);
   return { work, incoming: join(work, 'new'), old: join(work, 'old'), journal: join(folder, MERGE_JOURNAL) };
 };
 
-/** Undefined for a journal that a failing disk has damaged. */
+/** Undefined for a damaged journal. */
 function parseJournal(text: string): Journal | undefined {
   try {
     const { id, brought, replaced, folders } = Object(JSON.parse(text));
     const isWhole = [brought, replaced, folders].every(
-      (paths) => Array.isArray(paths) && paths.every((path) => typeof path === 'string' && isPlainPath(path)),
+      (paths) => Array.isArray(paths) && paths.every((path) => typeof path === 'string' && isSafePath(path)),
     );
     return isWhole && typeof id === 'string' ? { id, brought, replaced, folders } : undefined;
   } catch {
@@ -40,24 +40,24 @@ function parseJournal(text: string): Journal | undefined {
   }
 }
 
-/** Finishes or takes back what was cut short. Nobody may use the folder before. */
+/** Finishes or rolls back an interrupted download. Must run before anything else uses the folder. */
 export async function settleMerge(folder: string, note: WorldNoteFile): Promise<void> {
-  const { work, journal } = placesOf(folder);
+  const { work, journal } = mergePathsOf(folder);
   if (!(await isThere(work))) return;
   if (await isThere(journal)) {
-    const begun = parseJournal(await readFile(journal, 'utf8'));
-    if (!begun) await recover(folder, note);
-    else if ((await note.read()).merge !== begun.id) await undo(folder, begun);
-    // Before the rest, without which it would mean something else.
-    await (begun ? rm(journal) : renameWhenFree(journal, `${work}-journal.damaged-${Date.now()}`));
+    const started = parseJournal(await readFile(journal, 'utf8'));
+    if (!started) await restoreWithoutJournal(folder, note);
+    else if ((await note.read()).merge !== started.id) await undoMerge(folder, started);
+    // The journal goes first: without the files in the work folder it would describe a wrong state.
+    await (started ? rm(journal) : renameWhenFree(journal, `${work}-journal.damaged-${Date.now()}`));
     await flushFolder(work);
   }
   await removeTree(work);
 }
 
-/** Can itself be cut short: each step looks at what was moved, never at what was meant. */
-async function undo(folder: string, { brought, replaced, folders }: Journal): Promise<void> {
-  const { incoming, old } = placesOf(folder);
+/** Can be interrupted and repeated, because each step checks which files were really moved. */
+async function undoMerge(folder: string, { brought, replaced, folders }: Journal): Promise<void> {
+  const { incoming, old } = mergePathsOf(folder);
   await forEachFile(brought, async (path) => {
     if (!(await isThere(join(incoming, path))) && (await isThere(join(folder, path)))) {
       await move(join(folder, path), join(incoming, path), join(folder, path));
@@ -75,12 +75,14 @@ async function undo(folder: string, { brought, replaced, folders }: Journal): Pr
 }
 
 /**
- * Puts the old files back without a journal. Which new ones lie between them is not known any more, and so the next start
- * has to compare everything with the cloud.
+ * Moves the old files back without a journal. New files may remain between them, so the next start has to compare
+ * everything with the cloud.
  */
-async function recover(folder: string, note: WorldNoteFile): Promise<void> {
-  const { work, old } = placesOf(folder);
-  console.error(`[Files] The journal of a download into ${folder} is damaged. The world is fetched anew.`);
+async function restoreWithoutJournal(folder: string, note: WorldNoteFile): Promise<void> {
+  const { work, old } = mergePathsOf(folder);
+  console.error(
+    `[Files] The journal of a download into ${folder} is damaged. The next start downloads the world again.`,
+  );
   const { files = {} } = await note.update((stored) => ({
     ...stored,
     version: undefined,
@@ -92,7 +94,7 @@ async function recover(folder: string, note: WorldNoteFile): Promise<void> {
   }
   for (const path of replaced) {
     const found = await lookAt(folder, path);
-    // The download was finished, and noted.
+    // The download was finished and recorded.
     if (found && found.ms === files[path] && (await lookAt(old, path))?.ms !== found.ms) return;
   }
   const aside = join(work, 'aside');
@@ -118,7 +120,7 @@ export async function move(from: string, to: string, path: string): Promise<void
   }
 }
 
-/** Moves files to the same paths in another folder. `folder`: the one that an error names. */
+/** Moves files to the same paths in another folder. `folder`: the server folder, for error messages. */
 export async function moveAll(
   paths: readonly string[],
   from: string,
@@ -135,7 +137,7 @@ export async function moveAll(
   await begin().finally(() => files.end());
 }
 
-/** The folders that hold some files, each after those above it. The server's own is the first. */
+/** All parent folders of some files, parents first, starting with the server folder. */
 export function foldersOf(paths: Iterable<string>): string[] {
   const folders = new Set(['.']);
   const add = (folder: string) => {

@@ -3,16 +3,16 @@ import { join } from 'node:path';
 import { seconds } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { forEachFile } from './each-file';
-import { isKnownFile } from './file-content';
+import { hasKnownContent } from './file-content';
+import { forEachFile } from './for-each-file';
 import { isSameFile, type KnownFile, type KnownFiles, lookAt } from './local-world';
 
-/** Gives a file its version. Every time that is compared later is written here. */
+/** Sets the modification time of a file, which is its version. */
 export const stamp = (path: string, ms: number): Promise<void> => utimes(path, seconds(ms), seconds(ms));
 
 /**
- * Gives files the version under which the cloud has them, but only those that nobody has changed since they were read:
- * the others count as changed, and go with the next upload. Returns what has that version now.
+ * Gives uploaded files the version that the cloud has. Files that changed since they were read keep another time, and the
+ * next upload sends them. Returns the files that have this version now.
  */
 export async function stampUnchanged(
   folder: string,
@@ -24,11 +24,14 @@ export async function stampUnchanged(
     const found = await lookAt(folder, path);
     const isUnchanged =
       found !== undefined &&
-      (file.content === undefined ? isSameFile(found, file) : await isKnownFile(folder, path, found, file));
-    // Saved in that very millisecond, a changed file would look like the one that was sent.
+      (file.content === undefined
+        ? isSameFile(found, file)
+        : await hasKnownContent(folder, path, found, file));
+    // A changed file saved in exactly this millisecond would look like the uploaded one.
     if (!isUnchanged && found?.ms !== ms) return;
     await stamp(join(folder, path), isUnchanged ? ms : ms + 1).catch((error) => {
-      if (codeOf(error) !== 'ENOENT') console.warn(`[Files] ${path} keeps its time:`, messageOf(error));
+      if (codeOf(error) !== 'ENOENT')
+        console.warn(`[Files] ${path} keeps its old modification time:`, messageOf(error));
     });
     const now = isUnchanged ? await lookAt(folder, path) : undefined;
     if (now?.ms === ms) stamped[path] = { ...now, content: file.content };
@@ -36,7 +39,7 @@ export async function stampUnchanged(
   return stamped;
 }
 
-/** Some drives round the times of files, and every file would look changed there. Asked before a folder is shared. */
+/** Fails for a drive that rounds modification times, because every file would look changed there. */
 export async function checkTimesAreKept(folder: string): Promise<void> {
   const place = await mkdtemp(join(folder, '.vezorivarive-times-')).catch((cause) => {
     throw codeOf(cause) === 'ENOENT' ? new FailureError('folderMissing', { folder }, { cause }) : cause;

@@ -2,25 +2,25 @@ import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream } from 'node:fs';
 import { pipeline } from 'node:stream/promises';
 import { createGzip } from 'node:zlib';
-import { contentHash, type KnownFile } from '../world-files';
+import { createContentHash, type KnownFile } from '../world-files';
 
-/** A file on its way into the cloud. */
+/** A compressed file, ready for the upload. */
 export interface PackedFile {
   readonly objectName: string;
   /** The path of the compressed file, or its content. */
   readonly packed: string | Buffer;
-  /** Of the compressed file. */
+  /** The size of the compressed file. */
   readonly size: number;
   readonly sha1: string;
 }
 
-/** Formats that are compressed inside: the highest level takes three times as long, for one byte in a hundred. */
-const DENSE = /\.(?:mca|mcc|jar|zip|gz|png|ogg|ldb|mcpack|mcaddon)$/i;
+/** Already compressed formats: the highest level would take three times as long to save one percent. */
+const COMPRESSED_FORMATS = /\.(?:mca|mcc|jar|zip|gz|png|ogg|ldb|mcpack|mcaddon)$/i;
 
-/** What was read of a file: its length and the hash of its content. */
+/** The length and the content hash of a file as it was read. */
 export type ReadFile = Required<Pick<KnownFile, 'size' | 'content'>>;
 
-/** Compresses a file, piece by piece. `change`: what others get in the place of a small file. */
+/** `change`: edits the content before other members get it. Only for small files, which are read as a whole. */
 export async function packFile(
   source: string,
   target: string,
@@ -28,7 +28,7 @@ export async function packFile(
   change?: (content: Buffer) => Buffer,
 ): Promise<Pick<PackedFile, 'size' | 'sha1'> & { readonly read: ReadFile }> {
   const hash = createHash('sha1');
-  const content = contentHash();
+  const content = createContentHash();
   let size = 0;
   let length = 0;
   await pipeline(
@@ -46,7 +46,7 @@ export async function packFile(
       for await (const chunk of chunks) all.push(chunk);
       yield change(Buffer.concat(all));
     },
-    createGzip({ level: DENSE.test(source) ? 1 : 9, chunkSize: 256 * 1024 }),
+    createGzip({ level: COMPRESSED_FORMATS.test(source) ? 1 : 9, chunkSize: 256 * 1024 }),
     async function* measure(chunks: AsyncIterable<Buffer>) {
       for await (const chunk of chunks) {
         hash.update(chunk);

@@ -4,53 +4,53 @@ import { JsonFile } from '#node/json-file';
 import { parseInSteps, stringifyInSteps } from './large-json';
 import type { KnownFile, KnownFiles, Versions } from './local-world';
 
-/** A batch that was posted, until its answer is known. */
-export interface NotedPost {
-  /** The instant of the batch. */
+/** A posted batch whose response is not known yet. */
+export interface PendingPost {
+  /** The time of the batch. */
   readonly ms: number;
   /** The whole request, to post it again as it was. */
   readonly body: Readonly<Record<string, unknown>>;
-  /** What was sent, as it was when it was read. */
+  /** The uploaded files as they were when they were read. */
   readonly sent: Readonly<Record<string, KnownFile>>;
-  /** What the note says of the files once the post has arrived. */
+  /** The file versions to record once the post has succeeded. */
   readonly files: Versions;
 }
 
-/** A backup that was asked for, until it is known whether the world is that version now. */
-export interface NotedRestore {
-  /** The version that gives way. */
+/** A requested restore of a cloud backup whose result is not known yet. */
+export interface PendingRestore {
+  /** The version that the restore replaces. */
   readonly from?: number;
   /** The whole request, to send it again as it was. */
   readonly body: Readonly<Record<string, unknown>>;
 }
 
-/** What this computer knows of its copy of a shared world. Written as a whole, so that it never holds half of a transfer. */
+/** What this computer records about its copy of a shared world. One atomic write keeps the fields consistent. */
 export interface WorldNote {
-  /** The version of the cloud from which this copy has grown. Absent: the next start must download. */
+  /** The cloud version that this copy is based on. Absent: the next start must download. */
   readonly version?: number;
-  /** The files that this copy has in common with that version. Whatever has another time now was never sent. */
+  /** The files that this copy shares with that version. A file with another time has local changes. */
   readonly files?: Versions;
-  /** What else tells these files from others that have the same time. */
+  /** Metadata and hashes that tell these files from others with the same time. */
   readonly known?: KnownFiles;
-  /** The user wants the copy here to replace the one in the cloud, however different it is. */
+  /** The user chose to replace the cloud's copy with this one, however different they are. */
   readonly isChosen?: boolean;
-  /** The world of the group begins with this copy, which has never arrived in the cloud yet. */
+  /** This copy is the first version of the shared world, and has not been uploaded yet. */
   readonly isFirst?: boolean;
-  /** A backup of this computer was restored: the next upload may replace a newer version with an older one. */
+  /** The user restored a local backup: the next upload may replace a newer version with an older one. */
   readonly isRestored?: boolean;
-  /** The copy of the folder that a cloud restore has made, until the user was told where it lies. */
+  /** The folder copy from before a cloud restore, until the user has been told its path. */
   readonly safetyCopy?: string;
-  /** Files that were made on this computer when it joined, and that nobody needs to get. */
+  /** Files that the preparation created on this computer, and that other members do not need. */
   readonly made?: Versions;
-  readonly post?: NotedPost;
-  readonly restore?: NotedRestore;
-  /** No key of another member's tunnel is left in this copy. */
+  readonly post?: PendingPost;
+  readonly restore?: PendingRestore;
+  /** This copy contains no tunnel key of another member. */
   readonly hasOwnKeys?: boolean;
-  /** When the cloud was last asked to delete the world, as long as nobody knows whether it will. */
+  /** When this computer last asked the cloud to delete the world, while the result is unknown. */
   readonly endAskedAt?: number;
-  /** "claimed": this installation may have the role of the host. "ready": it has, and its copy is the newest. */
+  /** "claimed": this installation may have the host role. "ready": it has the role, and its copy is the newest. */
   readonly role?: 'claimed' | 'ready';
-  /** The last download that was finished: whatever a journal in the folder says, it is not undone. */
+  /** The journal id of the last finished download, which must not be rolled back. */
   readonly merge?: string;
 }
 
@@ -65,7 +65,7 @@ export class WorldNotes {
 
   constructor(private readonly userDataDir: string) {}
 
-  /** The note of a server, by the id of its record. */
+  /** `serverId`: the id of the local server record. */
   of(serverId: string): WorldNoteFile {
     const known = this.#files.get(serverId);
     if (known) return known;
@@ -79,7 +79,7 @@ export class WorldNotes {
     return file;
   }
 
-  /** The server is gone, or its world is shared no longer. */
+  /** For a server that was deleted or is no longer shared. */
   async forget(serverId: string): Promise<void> {
     this.#files.delete(serverId);
     await rm(this.#pathOf(serverId), { force: true });

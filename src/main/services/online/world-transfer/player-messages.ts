@@ -5,21 +5,21 @@ import type { Merged } from '../world-files';
 import { broadcastCloudTransferProgress, resolveCloudTransferServerName } from './progress';
 import type { SharedWorld } from './shared-world';
 
-type About = Pick<CloudTransferProgressEvent, 'direction' | 'phase'>;
+type TransferStep = Pick<CloudTransferProgressEvent, 'direction' | 'phase'>;
 
-/** What was told before any page could hear it: an account can be there sooner than the window. */
-let early: CloudTransferProgressEvent[] | undefined = [];
+/** Events from before the window was ready. Undefined from then on. */
+let pendingEvents: CloudTransferProgressEvent[] | undefined = [];
 
-/** The first page listens. */
-export function sendEarlyNotes(): void {
-  for (const event of early ?? []) broadcastCloudTransferProgress(event);
-  early = undefined;
+/** Called when the page in the window listens for events. */
+export function sendPendingNotes(): void {
+  for (const event of pendingEvents ?? []) broadcastCloudTransferProgress(event);
+  pendingEvents = undefined;
 }
 
-/** Tells the player something about a shared world: in the window at once, and in the console, where it stays. */
+/** Shows messages about a shared world in the window, and in the server's console, where they stay readable. */
 export async function tellPlayer(
   { serverId, cloudServerId }: Pick<SharedWorld, 'serverId' | 'cloudServerId'>,
-  about: About,
+  about: TransferStep,
   notes: readonly Failure[],
 ): Promise<void> {
   for (const note of notes) showWarningInConsole(serverId, note);
@@ -32,36 +32,38 @@ export async function tellPlayer(
     total: 0,
     notes,
   };
-  early?.push(event);
+  pendingEvents?.push(event);
   broadcastCloudTransferProgress(event);
 }
 
-/** So many names are enough to find the others. */
-const NAMED = 5;
+/** A message names only this many files, to stay readable. */
+const MAX_NAMED_FILES = 5;
 
-/** An upload every few minutes would say the same. */
-const told = new Set<string>();
+/** Prevents the same message after every automatic upload. */
+const sentNotes = new Set<string>();
 
 interface Outcome extends Merged {
-  readonly leftOut: readonly string[];
+  readonly skippedFiles: readonly string[];
 }
 
-/** Tells the player what a transfer that has worked left behind. */
-export async function tellOutcome(
+/** After a successful transfer, tells the player about skipped files and kept copies. */
+export async function notifyOutcome(
   world: SharedWorld,
   direction: 'upload' | 'download',
-  { setAside, leftOut }: Outcome,
+  { unsentCopy, skippedFiles }: Outcome,
 ): Promise<void> {
   const notes: Failure[] = [];
-  if (setAside) notes.push({ code: 'unsentPlayKept', values: { folder: setAside } });
-  if (leftOut.length > 0) {
-    const files = leftOut.slice(0, NAMED).join(', ') + (leftOut.length > NAMED ? ', …' : '');
+  if (unsentCopy) notes.push({ code: 'unsentPlayKept', values: { folder: unsentCopy } });
+  if (skippedFiles.length > 0) {
+    const files =
+      skippedFiles.slice(0, MAX_NAMED_FILES).join(', ') +
+      (skippedFiles.length > MAX_NAMED_FILES ? ', …' : '');
     const code = direction === 'upload' ? 'sharedFilesNotSent' : 'sharedFilesNotStored';
     notes.push({ code, values: { files } });
   }
   const keyOf = (note: Failure) => `${world.serverId} ${JSON.stringify(note)}`;
-  const fresh = notes.filter((note) => !told.has(keyOf(note)));
+  const fresh = notes.filter((note) => !sentNotes.has(keyOf(note)));
   if (fresh.length === 0) return;
-  for (const note of fresh) told.add(keyOf(note));
+  for (const note of fresh) sentNotes.add(keyOf(note));
   await tellPlayer(world, { direction, phase: direction === 'upload' ? 'uploading' : 'downloading' }, fresh);
 }

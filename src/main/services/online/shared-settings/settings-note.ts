@@ -2,9 +2,9 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { JsonFile } from '#node/json-file';
 import { application } from '../../../application';
-import type { Said } from './rule';
+import type { SettingValues } from './compare-settings';
 
-/** What this computer and the backend have last agreed on, by the document that it stands in. */
+/** The last values that this computer and the backend had in common, by document. */
 type Note = Readonly<Record<string, readonly (readonly [string, string])[]>>;
 
 const parse = (read: unknown): Note | undefined =>
@@ -12,7 +12,7 @@ const parse = (read: unknown): Note | undefined =>
     ? (read as Note)
     : undefined;
 
-/** Lasts from run to run: a change that was made while nobody could be told of it is still recognised as one. */
+/** Stored on disk, so that changes made while the application was offline or closed are recognised later. */
 export class SettingsNote {
   readonly #file: JsonFile<Note>;
 
@@ -21,21 +21,21 @@ export class SettingsNote {
     this.#file = new JsonFile<Note>(path, { parse, initial: () => ({}), mode: 0o600 });
   }
 
-  /** Undefined while the two have never been compared. */
-  async read(document: string): Promise<Said | undefined> {
-    const said = (await this.#file.read())[document];
-    return said && new Map(said);
+  /** Undefined before the first comparison. */
+  async read(document: string): Promise<SettingValues | undefined> {
+    const values = (await this.#file.read())[document];
+    return values && new Map(values);
   }
 
-  async write(document: string, said: Said): Promise<void> {
-    const entries = [...said].sort(([one], [other]) => (one < other ? -1 : 1));
+  async write(document: string, values: SettingValues): Promise<void> {
+    const entries = [...values].sort(([one], [other]) => (one < other ? -1 : 1));
     const stored = (await this.#file.read())[document];
     if (JSON.stringify(entries) === JSON.stringify(stored)) return;
     await this.#file.update((note) => ({ ...note, [document]: entries }));
   }
 
-  /** As if this computer had just joined: the two have agreed on nothing. */
-  async startAnew(documents: readonly string[]): Promise<void> {
+  /** Forgets all common values, as on a computer that has just joined. */
+  async reset(documents: readonly string[]): Promise<void> {
     const note = Object.fromEntries(documents.map((document) => [document, []]));
     if (JSON.stringify(await this.#file.read()) !== JSON.stringify(note)) await this.#file.write(note);
   }

@@ -14,18 +14,18 @@ import {
   WorldNotes,
 } from '.';
 
-/** What lies at this path is held by another program, or on a drive that fails. */
-let held: string | undefined;
+/** A path that another program has locked, or that is on a failing drive. */
+let lockedPath: string | undefined;
 let isReadable = false;
 afterEach(() => {
-  held = undefined;
+  lockedPath = undefined;
   isReadable = false;
 });
 for (const name of ['readdir', 'lstat', 'rename'] as const) {
   const original = files[name] as (path: string, ...more: unknown[]) => Promise<unknown>;
   Object.assign(files, {
     [name]: (path: string, ...more: unknown[]) =>
-      path === held && (name === 'rename' || !isReadable)
+      path === lockedPath && (name === 'rename' || !isReadable)
         ? Promise.reject(Object.assign(new Error(`${name} refused`), { code: 'EACCES' }))
         : original(path, ...more),
   });
@@ -37,18 +37,18 @@ afterAll(() => rmSync(root, { recursive: true, force: true }));
 const isShared = sharedFilesOf({ serverType: 'paper' });
 
 it.each(['world/region', 'world/level.dat'])(
-  'takes nothing for deleted when %s cannot be read',
+  'does not treat files as deleted when %s cannot be read',
   async (path) => {
     const folder = join(root, 'unreadable');
     putFiles(folder, { 'world/level.dat': '', 'world/region/r.0.0.mca': '' });
-    held = join(folder, path);
+    lockedPath = join(folder, path);
     await expect(listWorld(folder, isShared)).rejects.toMatchObject({
-      failure: { code: 'sharedFileUnreadable', values: { path: held } },
+      failure: { code: 'sharedFileUnreadable', values: { path: lockedPath } },
     });
   },
 );
 
-it('takes nothing for deleted that a game is just saving', async () => {
+it('does not treat a file as deleted while the game is saving it', async () => {
   const folder = join(root, 'saving');
   putFiles(folder, { 'world/level.dat_old': 'old' });
   const listing = listForUpload(folder, isShared, {
@@ -66,13 +66,13 @@ interface Trouble {
 const CASES: Readonly<Record<string, Trouble>> = {
   sharedFileBusy: {
     meanwhile: (folder) => {
-      held = join(folder, 'world/region/r.0.0.mca');
+      lockedPath = join(folder, 'world/region/r.0.0.mca');
       isReadable = true;
     },
   },
   sharedFileNotFetched: { meanwhile: (_folder, target) => rmSync(join(target, 'world/level.dat')) },
   sharedFolderChanged: { meanwhile: (folder) => putFiles(folder, { 'world/level.dat': 'played just now' }) },
-  // Whoever can write to the cloud must not reach anything outside the folder.
+  // Other members choose the paths, which must not lead out of the folder.
   sharedPathBlocked: {
     before: (folder) => {
       putFiles(root, { 'outside/mine.txt': 'mine' });

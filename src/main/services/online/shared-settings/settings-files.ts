@@ -7,19 +7,19 @@ import {
   withoutServerProperties,
   writtenValueOf,
 } from '#shared/rules/server-properties';
-import { NOTHING_SAID, type Said } from './rule';
+import { NO_VALUES, type SettingValues } from './compare-settings';
 
 /** How the text of a shared file is read and changed. */
 interface TextForm {
-  /** Undefined for a text that makes no sense, such as one that is only half written. */
-  readonly read: (text: string) => Said | undefined;
-  /** Makes `into` say of the named things what `from` says. Everything else in it stays as it is written. */
-  readonly take: (from: string, into: string, names: ReadonlySet<string>) => string;
+  /** Undefined for an invalid text, such as a half-written file. */
+  readonly read: (text: string) => SettingValues | undefined;
+  /** Copies the named entries of `from` to `into`, and removes those that `from` lacks. All other text stays unchanged. */
+  readonly copyEntries: (from: string, into: string, names: ReadonlySet<string>) => string;
 }
 
 const isShared = (key: string): boolean => key !== '' && !isOfOneComputer(key);
 
-/** Without the lines that nobody else gets. */
+/** Removes the properties that belong to one computer alone. */
 function withoutOwnProperties(present: ParsedServerProperties): ParsedServerProperties {
   return withoutServerProperties(present, Object.keys(present.properties).filter(isOfOneComputer));
 }
@@ -29,7 +29,7 @@ export function takeProperties(
   into: ParsedServerProperties,
   names: ReadonlySet<string>,
 ): ParsedServerProperties {
-  // Of a key that stands there twice, the later line counts.
+  // If a key occurs twice, the later line counts.
   const given = new Map(
     from.lines.flatMap((line) =>
       line.type === 'property' && names.has(line.key) && isShared(line.key) ? [[line.key, line]] : [],
@@ -53,17 +53,17 @@ export function takeProperties(
 
 const PROPERTIES: TextForm = {
   read(text) {
-    const said = new Map<string, string>();
+    const values = new Map<string, string>();
     for (const line of parseServerPropertiesRobust(text).lines) {
       if (line.type !== 'property' || !isShared(line.key)) continue;
       const { key, value } = line;
       // A world called "1.20" is not the world "1.2".
       const isNumber = typeof value === 'number';
-      said.set(key, isNumber ? writtenValueOf(line).trim() : String(value));
+      values.set(key, isNumber ? writtenValueOf(line).trim() : String(value));
     }
-    return said.size > 0 ? said : undefined;
+    return values.size > 0 ? values : undefined;
   },
-  take(from, into, names) {
+  copyEntries(from, into, names) {
     const [source, target] = [from, into].map(parseServerPropertiesRobust) as [
       ParsedServerProperties,
       ParsedServerProperties,
@@ -75,8 +75,8 @@ const PROPERTIES: TextForm = {
 type Row = Readonly<Record<string, unknown>>;
 
 /**
- * Players are known by their names, as the game's own commands know them: the id of one depends on how a server asks
- * who somebody is, and some rows get it later.
+ * Players are identified by name, as in the game's own commands: a player's id depends on the login settings of the server,
+ * and some rows get their id later.
  */
 function nameOfRow(value: unknown): string | undefined {
   if (typeof value !== 'object' || value === null) return undefined;
@@ -103,17 +103,17 @@ export const rowsByName = (text: string): ReadonlyMap<string, Row> =>
     }),
   );
 
-/** `unshared`: fields that are not worth telling anybody, or not the same on two computers. */
+/** `unshared`: fields that are irrelevant to other members, or differ between computers. */
 const listForm = (...unshared: readonly string[]): TextForm => ({
   read(text) {
     if (!readRows(text)) return undefined;
-    const said = [...rowsByName(text)].map(([name, row]): readonly [string, string] => {
+    const values = [...rowsByName(text)].map(([name, row]): readonly [string, string] => {
       const fields = Object.entries(row).filter(([field]) => !unshared.includes(field));
       return [name, JSON.stringify(fields.sort(([one], [other]) => (one < other ? -1 : 1)))];
     });
-    return new Map(said);
+    return new Map(values);
   },
-  take(from, into, names) {
+  copyEntries(from, into, names) {
     const given = [...rowsByName(from)].flatMap(([name, row]) => (names.has(name) ? [row] : []));
     return editJsonList(readRows(into) ? into.replace(/^\uFEFF/, '') : '[]', {
       removes: (row) => names.has(nameOfRow(row) ?? ''),
@@ -134,14 +134,14 @@ const file = (javaFile: string, form: TextForm, bedrockFile = javaFile): SharedF
   form,
 });
 
-/** The files that the members of a shared server have in common, by the keys of their rows. */
+/** The settings files that members share, by the keys of their rows. */
 export const SERVER_CONFIG_FILES = {
   'server.properties': file('server.properties', PROPERTIES),
   'ops.json': file('ops.json', listForm(), 'permissions.json'),
   'whitelist.json': file('whitelist.json', listForm(), 'allowlist.json'),
   'banned-players.json': file('banned-players.json', listForm()),
   'banned-ips.json': file('banned-ips.json', listForm()),
-  // The game moves the date with each visit.
+  // The game changes this date at each visit of the player.
   'usercache.json': file('usercache.json', listForm('expiresOn')),
   'scheduled-tasks.json': file(
     'vezorivarive/scheduled-tasks.json',
@@ -155,7 +155,7 @@ export const CONFIG_KEYS = Object.keys(SERVER_CONFIG_FILES) as readonly ConfigKe
 export const fileOf = (key: ConfigKey, isBedrock: boolean): string =>
   SERVER_CONFIG_FILES[key][isBedrock ? 'bedrockFile' : 'javaFile'];
 
-/** What others may get of a file. Undefined for one that makes no sense. */
+/** The part of a file that other members may get. Undefined for an invalid file. */
 export function shareableText(key: ConfigKey, text: string): string | undefined {
   if (!SERVER_CONFIG_FILES[key].form.read(text)) return undefined;
   if (key !== 'server.properties') return text.trim();
@@ -163,9 +163,9 @@ export function shareableText(key: ConfigKey, text: string): string | undefined 
   return serializeServerPropertiesRobust(shared).replaceAll('\r\n', '\n').trim();
 }
 
-/** What a row says. One that was never filled says nothing yet. */
-export function rowSays(key: ConfigKey, text: string): Said | undefined {
-  return text.trim() === '' ? NOTHING_SAID : SERVER_CONFIG_FILES[key].form.read(text);
+/** An empty row has no values yet. Undefined for an invalid text. */
+export function valuesOfRow(key: ConfigKey, text: string): SettingValues | undefined {
+  return text.trim() === '' ? NO_VALUES : SERVER_CONFIG_FILES[key].form.read(text);
 }
 
 /** `property_value` as text: other clients may have stored it as JSON. */

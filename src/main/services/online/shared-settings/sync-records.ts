@@ -11,21 +11,21 @@ import { backendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { getSupabaseCache, mergeFetchedDataIntoCache } from '../mirror';
 import { publishServers } from '../server-rows';
+import { agreedValues, compare, NO_VALUES } from './compare-settings';
 import type { LinkedServer } from './local-files';
-import { SettingsNote } from './notes';
 import {
   buildMultihostPrepareMetadataFromLocalServer,
   changeOfMetadata,
   encodeMultihostPrepareMetadata,
-  saidBy,
+  metadataValues,
 } from './prepare-metadata';
-import { agreement, compare, NOTHING_SAID } from './rule';
-import { changesOfRow, type Here, MIRRORED_COLUMNS } from './shared-record';
+import { SettingsNote } from './settings-note';
+import { changesOfRow, type LocalSettings, MIRRORED_COLUMNS } from './shared-record';
 
-/** The role of the host changes the same row. */
-const MOST_ATTEMPTS = 10;
-/** Mods may be large; whatever is missing is fetched before the next start. */
-const LONGEST_CONTENT_MS = 10 * 60_000;
+/** Hosts change the same row, so a write may need several attempts. */
+const MAX_ATTEMPTS = 10;
+/** Mods may be large. The next start of the server downloads the missing ones. */
+const CONTENT_TIMEOUT_MS = 10 * 60_000;
 
 async function readRow<Row>(table: string, cloudServerId: string): Promise<Row | undefined> {
   const client = await backendClient();
@@ -35,26 +35,32 @@ async function readRow<Row>(table: string, cloudServerId: string): Promise<Row |
   return data ?? undefined;
 }
 
-async function lookHere({ id, serverPath }: LinkedServer, server: ServerRecord): Promise<Here> {
+async function readLocalSettings(
+  { id, serverPath }: LinkedServer,
+  server: ServerRecord,
+): Promise<LocalSettings> {
   const text = await readServerProperties(serverPath).catch(() => '');
   return {
     server: { ...server, id },
     properties: text.trim() === '' ? undefined : parseServerPropertiesRobust(text).properties,
-    shownName: (name) => contentFilter.sanitizeServerName(name),
+    publicName: (name) => contentFilter.sanitizeServerName(name),
   };
 }
 
-/** Brings the mods and plugins of a folder in line with a changed record, while the player does something else. */
+/** Updates mods and plugins in the background after a change of the record. */
 async function syncManagedContent(serverId: string): Promise<void> {
   try {
     const server = await getServerRecord(serverId);
     if (!server || server.multihostSetupPending) return;
     await checkFolderTakesChanges(server);
     const service = await getOrSpawnMcConnectionForServerId(serverId);
-    const signal = AbortSignal.timeout(LONGEST_CONTENT_MS);
-    await syncFolder(service, server, { signal, outsideMs: LONGEST_CONTENT_MS });
+    const signal = AbortSignal.timeout(CONTENT_TIMEOUT_MS);
+    await syncFolder(service, server, { signal, outsideMs: CONTENT_TIMEOUT_MS });
   } catch (error) {
-    console.warn('[Shared settings] The mods wait for the next start:', messageOf(error));
+    console.warn(
+      '[Shared settings] Could not update the mods, the next start tries again:',
+      messageOf(error),
+    );
   }
 }
 
@@ -71,23 +77,23 @@ async function changeRecord(server: LinkedServer, change: ServerChange): Promise
   }
 }
 
-/** Takes over what the owner says of the server in its row. */
-export async function bringRecord(server: LinkedServer, userId: string): Promise<void> {
+/** Applies the owner's changes in the row of the server to the local record. */
+export async function syncRecord(server: LinkedServer, userId: string): Promise<void> {
   if (server.serverType === 'bedrock') return;
   const cloudServerId = server.supabaseLocalServerId;
   const note = new SettingsNote(server.id);
   const compareWith = async (row: CloudServerRow) => {
     const record = await getServerRecord(server.id);
     if (!record) return undefined;
-    const here = await lookHere(server, record);
-    return changesOfRow({ ...row }, (await note.read('record')) ?? NOTHING_SAID, here, row.owner === userId);
+    const here = await readLocalSettings(server, record);
+    return changesOfRow({ ...row }, (await note.read('record')) ?? NO_VALUES, here, row.owner === userId);
   };
   const isEmpty = (changes: object) => Object.keys(changes).length === 0;
 
   let row = getSupabaseCache().servers.find(({ id }) => id === cloudServerId);
   let found = row && (await compareWith(row));
   if (row?.owner === userId && found && !(isEmpty(found.record) && isEmpty(found.properties))) {
-    // It may be the echo of what was changed here a moment ago: first the backend learns the rest.
+    // The row may be older than the owner's latest local changes, which must be published first.
     await publishServers();
     row = await readRow<CloudServerRow>('servers', cloudServerId);
     found = row && (await compareWith(row));
@@ -95,16 +101,16 @@ export async function bringRecord(server: LinkedServer, userId: string): Promise
   if (!found) return;
   if (!isEmpty(found.properties)) await updateServerProperties(server, found.properties);
   await changeRecord(server, found.record);
-  await note.write('record', found.said);
+  await note.write('record', found.rowValues);
 }
 
-/** What a change of the row has to touch to concern this computer. */
-export const concernsRecord = (row: object): string =>
+/** The part of a row that matters here. Changes of other columns need no comparison. */
+export const mirroredPartOf = (row: object): string =>
   JSON.stringify(MIRRORED_COLUMNS.map((column) => (row as Readonly<Record<string, unknown>>)[column]));
 
 const METADATA = 'metadata';
 
-/** Answers whether it was written: others may have changed the row since it was read. */
+/** Returns false when another member has changed the row since it was read. */
 async function writeMetadata(row: MultihostServerRow, metadata: readonly string[]): Promise<boolean> {
   const client = await backendClient();
   if (!client) return false;
@@ -119,9 +125,9 @@ async function writeMetadata(row: MultihostServerRow, metadata: readonly string[
   return Boolean(data?.length);
 }
 
-/** Writes down something about a shared world that every member can read. */
+/** Stores a value about a shared world for all members. */
 export async function noteInMetadata(cloudServerId: string, key: string, value: string): Promise<void> {
-  for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
+  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     const row = await readRow<MultihostServerRow>('multihost_servers', cloudServerId);
     if (!row) return;
     const metadata = new Map(parseMultihostPrepareMetadata(row.metadata)).set(key, value);
@@ -130,18 +136,18 @@ export async function noteInMetadata(cloudServerId: string, key: string, value: 
   throw new Error(`The metadata of ${cloudServerId} keeps changing`);
 }
 
-/** Makes the record and the metadata of the shared world say the same of how its folder is prepared. */
-export async function bringMetadata(server: LinkedServer): Promise<void> {
+/** Syncs the details for preparing the folder between the local record and the shared metadata. */
+export async function syncMetadata(server: LinkedServer): Promise<void> {
   const cloudServerId = server.supabaseLocalServerId;
   const note = new SettingsNote(server.id);
   let row = getSupabaseCache().multihost_servers.find(({ id }) => id === cloudServerId);
-  for (let attempt = 1; row && attempt <= MOST_ATTEMPTS; attempt++) {
+  for (let attempt = 1; row && attempt <= MAX_ATTEMPTS; attempt++) {
     const record = await getServerRecord(server.id);
     if (!record) return;
     const here = buildMultihostPrepareMetadataFromLocalServer(record);
     const there = parseMultihostPrepareMetadata(row.metadata);
-    const agreed = (await note.read(METADATA)) ?? NOTHING_SAID;
-    const { push, apply } = compare(agreed, saidBy(here), saidBy(there));
+    const agreed = (await note.read(METADATA)) ?? NO_VALUES;
+    const { push, apply } = compare(agreed, metadataValues(here), metadataValues(there));
     if (push.size && !record.multihostSetupPending) {
       const wanted = new Map(there);
       for (const key of push) {
@@ -152,12 +158,15 @@ export async function bringMetadata(server: LinkedServer): Promise<void> {
         row = await readRow<MultihostServerRow>('multihost_servers', cloudServerId);
         continue;
       }
-      await note.write(METADATA, agreement(agreed, saidBy(here), saidBy(wanted)));
+      await note.write(METADATA, agreedValues(agreed, metadataValues(here), metadataValues(wanted)));
     }
     await changeRecord(server, changeOfMetadata(there, apply, record));
     const changed = await getServerRecord(server.id);
     if (!changed || changed.multihostSetupPending) return;
-    const now = saidBy(buildMultihostPrepareMetadataFromLocalServer(changed));
-    return note.write(METADATA, agreement((await note.read(METADATA)) ?? agreed, now, saidBy(there)));
+    const now = metadataValues(buildMultihostPrepareMetadataFromLocalServer(changed));
+    return note.write(
+      METADATA,
+      agreedValues((await note.read(METADATA)) ?? agreed, now, metadataValues(there)),
+    );
   }
 }

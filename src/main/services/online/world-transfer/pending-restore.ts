@@ -1,55 +1,56 @@
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
-import type { NotedRestore } from '../world-files';
+import type { PendingRestore } from '../world-files';
 import { fetchCloudVersion } from './cloud-index';
-import { tellPlayer } from './notes';
+import { tellPlayer } from './player-messages';
 import type { SharedWorld } from './shared-world';
 import { isRefused, refusalIn, rollBackWorld } from './web-api';
 
 /*
- * A request to restore a backup can arrive late, and would then undo whatever was played since. So it is noted before it
- * is sent, and nothing else is done with the world before it is known what became of it, or it is given up.
+ * A request to restore a backup can arrive late, and would then undo newer progress. So this computer records the request
+ * before sending it, and does nothing else with the world until the result is known or the request is abandoned.
  */
 
-/** Some gateways never pass an answer on. Nobody else can host until then. */
+/** Some gateways never forward the response, and no other member can host while this computer waits. */
 const GIVE_UP_MS = 60_000;
 
-/** Also when the clock was set back meanwhile. */
-const isLongAgo = ({ body }: NotedRestore): boolean =>
+/** Works even if the clock was set back meanwhile. */
+const isLongAgo = ({ body }: PendingRestore): boolean =>
   !(Math.abs(Date.now() - Date.parse(String(body.rollback_time))) < GIVE_UP_MS);
 
-const strike = ({ note }: SharedWorld) => note.update((stored) => ({ ...stored, restore: undefined }));
+const clearPendingRestore = ({ note }: SharedWorld) =>
+  note.update((stored) => ({ ...stored, restore: undefined }));
 
-/** Notes a restore and asks for it. Whatever becomes of it, the next start fetches what the cloud has then. */
+/** Requests a restore. Whatever its result, the next start downloads the cloud's version. */
 export async function noteAndRestore(
   world: SharedWorld,
-  restore: NotedRestore,
+  restore: PendingRestore,
   signal: AbortSignal,
 ): Promise<void> {
   await world.note.update((stored) => ({ ...stored, version: undefined, restore }));
-  await send(world, restore, signal);
+  await sendRestore(world, restore, signal);
 }
 
-async function send(world: SharedWorld, restore: NotedRestore, signal: AbortSignal): Promise<void> {
+async function sendRestore(world: SharedWorld, restore: PendingRestore, signal: AbortSignal): Promise<void> {
   try {
     await rollBackWorld(restore.body, signal);
   } catch (error) {
     throwIfAborted(signal);
-    // Some backups can never be restored. Nobody would host again if that were tried for ever.
+    // Some backups can never be restored, and endless attempts would keep all members from hosting.
     const hasFailed = isRefused(error) || refusalIn(error)?.status === 500;
     const failure = hasFailed ? error : await outcomeOf(world, restore, error);
-    if (knownFailureOf(failure)?.code !== 'restoreWaits') await strike(world);
+    if (knownFailureOf(failure)?.code !== 'restoreWaits') await clearPendingRestore(world);
     if (failure) throw failure;
     return;
   }
-  await strike(world);
+  await clearPendingRestore(world);
 }
 
-/** What became of a restore without an answer, by the version that the world has now. Nothing when it was done. */
+/** Checks by the cloud's version whether a restore without a response has worked. Undefined if it has. */
 async function outcomeOf(
   { cloudServerId }: SharedWorld,
-  restore: NotedRestore,
+  restore: PendingRestore,
   cause: unknown,
 ): Promise<FailureError | undefined> {
   const values = { detail: messageOf(cause) };
@@ -62,21 +63,21 @@ async function outcomeOf(
   return isLongAgo(restore) ? new FailureError('restoreGivenUp', values, { cause }) : waits;
 }
 
-/** Asks again for a restore without an answer, unless the cloud has another version since. Only for the host. */
-export async function settleRestore(world: SharedWorld, signal: AbortSignal): Promise<void> {
+/** Repeats a restore without a response, unless the cloud's version has changed. The caller must have the host role. */
+export async function resolvePendingRestore(world: SharedWorld, signal: AbortSignal): Promise<void> {
   const { restore } = await world.note.read();
   if (!restore) return;
   if ((await fetchCloudVersion(world.cloudServerId)) !== restore.from) {
-    await strike(world);
+    await clearPendingRestore(world);
     return;
   }
   try {
-    await send(world, restore, signal);
+    await sendRestore(world, restore, signal);
   } catch (error) {
     throwIfAborted(signal);
     const failure = knownFailureOf(error) ?? { code: 'restoreGivenUp', values: { detail: messageOf(error) } };
     if (failure.code === 'restoreWaits') throw error;
-    // Whoever waits here wants something else.
+    // The caller is doing something else, which this failure must not stop.
     await tellPlayer(world, { direction: 'upload', phase: 'failed' }, [failure]);
   }
 }

@@ -2,30 +2,30 @@ import { messageOf } from '#node/errors';
 import type { BackendRow } from '#shared/types/contract/online/data';
 import { backendClient, withSupabaseRetry } from '../backend';
 
-/** One settings file of a shared server, or its list of players online. */
+/** One settings file of a shared server, or its list of online players. */
 interface PropertiesRow {
   readonly server_id: string;
   readonly property_key: string;
   readonly property_value: unknown;
-  /** Written by the backend at each change. */
+  /** The backend sets this time at each change. */
   readonly updated_at: string;
 }
 
-/** Whether the backend has written one row after the other. It counts in smaller parts than a `Date`. */
+/** The backend's times are more precise than a `Date`, so equal dates are compared as texts. */
 export const isNewer = (one: string, other: string): boolean =>
   Date.parse(one) === Date.parse(other) ? one > other : Date.parse(one) > Date.parse(other);
 
-const isWhole = (row: BackendRow): boolean =>
+const isCompleteRow = (row: BackendRow): boolean =>
   ['server_id', 'property_key', 'updated_at'].every((column) => typeof row[column] === 'string') &&
   row.property_value !== undefined;
 
-/** The newest rows that were heard of. What comes late changes nothing. */
+/** The newest known rows. Late events with older rows are ignored. */
 export class PropertiesRows {
   readonly #rows = new Map<string, Map<string, PropertiesRow>>();
 
-  /** Answers false for a change that does not carry its text: the row has to be read. */
-  take(given: BackendRow): boolean {
-    if (!isWhole(given)) return false;
+  /** Returns false for an incomplete row, which the caller has to read from the backend. */
+  store(given: BackendRow): boolean {
+    if (!isCompleteRow(given)) return false;
     const row = given as unknown as PropertiesRow;
     const ofServer = this.#rows.get(row.server_id) ?? new Map<string, PropertiesRow>();
     this.#rows.set(row.server_id, ofServer);
@@ -41,18 +41,18 @@ export class PropertiesRows {
     this.#rows.delete(cloudServerId);
   }
 
-  /** Answers how many there are: none for somebody who does not belong to the server. */
+  /** Returns the number of rows, which is 0 when the user is no member of the server. */
   async read(cloudServerId: string): Promise<number> {
     const client = await backendClient();
     if (!client) return 0;
     const { data } = await withSupabaseRetry(() =>
       client.from('properties').select('*').eq('server_id', cloudServerId),
     );
-    for (const row of data ?? []) this.take(row);
+    for (const row of data ?? []) this.store(row);
     return data?.length ?? 0;
   }
 
-  /** Replaces the text of a row, unless somebody else has done so since. Answers whether it did. */
+  /** Returns false, and changes nothing, when another member has changed the row meanwhile. */
   async write(row: PropertiesRow, property_value: string): Promise<boolean> {
     const client = await backendClient();
     if (!client) return false;
@@ -64,14 +64,14 @@ export class PropertiesRows {
         .match({ server_id, property_key, updated_at })
         .select('*'),
     );
-    for (const written of data ?? []) this.take(written);
+    for (const written of data ?? []) this.store(written);
     return Boolean(data?.length);
   }
 }
 
 export const ONLINE_PLAYERS_PROPERTY_KEY = 'online_players.json';
 
-/** Shows the members who is on a server that runs here. Answers whether they know. */
+/** Publishes the online players of a server on this computer. Returns whether that worked. */
 export async function pushOnlinePlayers(cloudServerId: string, players: readonly string[]): Promise<boolean> {
   try {
     const client = await backendClient();
@@ -82,12 +82,12 @@ export async function pushOnlinePlayers(cloudServerId: string, players: readonly
     if (answer?.error) throw answer.error;
     return true;
   } catch (error) {
-    console.warn('[propertiesSync] The players online were not told:', messageOf(error));
+    console.warn('[propertiesSync] Could not publish the online players:', messageOf(error));
     return false;
   }
 }
 
-/** Nothing for a value that is no list of names. */
+/** Undefined for a value that is not a list of names. */
 export function onlinePlayersIn(value: unknown): readonly string[] | undefined {
   if (value === null || value === '') return [];
   try {

@@ -9,53 +9,53 @@ import { makeFolder } from '#node/paths';
 import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
 import { askService, getMcConnectionForServerId } from '../../servers/control-service';
 
-/** The service lets the game go on after a minute without a word. */
+/** The control service resumes the game after a minute without a renewal. */
 const RENEWAL_MS = 20_000;
 
-export interface StillWorld {
-  /** Copies files to another folder as the game has saved them, and answers those that are there. */
+export interface PausedWorld {
+  /** Copies the saved state of files to another folder. Returns the copied paths, without files deleted meanwhile. */
   readonly copy: (paths: readonly string[], to: string, signal: AbortSignal) => Promise<readonly string[]>;
 }
 
-const MOST_ATTEMPTS = 3;
+const MAX_ATTEMPTS = 3;
 
 /**
- * Does short work while a running game has saved its world and holds still, and does it again when the game has written
- * meanwhile, as it does when it stops. Without a game there is nothing to copy: what lies in the folder stays as it is.
+ * Runs short work while a running game has saved its world and pauses writing. Repeats the work when the game has written
+ * anyway, as it does when it stops. Without a running game, `work` gets undefined and can use the folder directly.
  */
-export async function whileWorldIsStill<Result>(
+export async function withPausedWorld<Result>(
   serverId: string,
-  work: (still: StillWorld | undefined) => Promise<Result>,
+  work: (paused: PausedWorld | undefined) => Promise<Result>,
 ): Promise<Result> {
-  for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
-    const { result, wasStill } = await holdingStill(serverId, work);
+  for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
+    const { result, wasStill } = await tryWithPausedWorld(serverId, work);
     if (wasStill) return result;
   }
   throw new FailureError('worldKeepsChanging');
 }
 
-async function holdingStill<Result>(
+async function tryWithPausedWorld<Result>(
   serverId: string,
-  work: (still: StillWorld | undefined) => Promise<Result>,
+  work: (paused: PausedWorld | undefined) => Promise<Result>,
 ): Promise<{ readonly result: Result; readonly wasStill: boolean }> {
   const service = await getMcConnectionForServerId(serverId);
   if (!service) return { result: await work(undefined), wasStill: true };
-  const hold = () => askService(service, 'POST /backups/hold');
-  const { isHeld, savedLengths } = await hold();
+  const pauseGame = () => askService(service, 'POST /backups/hold');
+  const { isHeld, savedLengths } = await pauseGame();
   if (!isHeld) return { result: await work(undefined), wasStill: true };
-  const renewal = setInterval(() => void hold().catch(() => {}), RENEWAL_MS);
-  // A service that does not hear this lets the game go on by itself.
-  const release = () => askService(service, 'DELETE /backups/hold').catch(() => ({ wasStill: false }));
+  const renewal = setInterval(() => void pauseGame().catch(() => {}), RENEWAL_MS);
+  // If this request fails, the control service resumes the game by itself.
+  const resumeGame = () => askService(service, 'DELETE /backups/hold').catch(() => ({ wasStill: false }));
   try {
     const lengths = savedLengths && new Map(Object.entries(savedLengths));
     const result = await work({
       copy: (paths, to, signal) => copyAsSaved(service.serverPath, paths, to, lengths, signal),
     });
     clearInterval(renewal);
-    return { result, ...(await release()) };
+    return { result, ...(await resumeGame()) };
   } catch (error) {
     clearInterval(renewal);
-    await release();
+    await resumeGame();
     throw error;
   }
 }
@@ -73,7 +73,7 @@ async function copyAsSaved(
     try {
       await copyFile(join(from, path), target, constants.COPYFILE_FICLONE);
     } catch (error) {
-      if (codeOf(error) === 'ENOENT') return; // plugins delete what they need no longer
+      if (codeOf(error) === 'ENOENT') return; // plugins may delete files at any time
       throw error;
     }
     if (length !== Number.POSITIVE_INFINITY) await truncate(target, length);

@@ -15,7 +15,7 @@ import {
   WorldNotes,
 } from '.';
 
-/** The application is killed before its change to the disk of this number: from then on nothing changes any more. */
+/** Simulates a crash: from this file system change on, no call has an effect or returns. */
 let changesLeft = Number.POSITIVE_INFINITY;
 let onKill = () => {};
 
@@ -72,7 +72,7 @@ const VERSION = BATCH - 1000;
 
 let runs = 0;
 
-/** Downloads up to the given change, and returns what the next start of the application finds and settles. */
+/** Downloads until a crash at the given change. Returns the state after the recovery at the next start. */
 async function run(changes = Number.POSITIVE_INFINITY, damage?: string) {
   const home = join(root, String(++runs));
   const folder = join(home, 'castle');
@@ -112,14 +112,14 @@ async function run(changes = Number.POSITIVE_INFINITY, damage?: string) {
   };
   changesLeft = changes;
   await Promise.race([mergeWorld({ lists, plan, note, fetch }), killed]);
-  if (isCut) await sleep(15); // what was under way side by side has come to its end too
+  if (isCut) await sleep(15); // lets parallel operations finish
   changesLeft = Number.POSITIVE_INFINITY;
 
   const next = new WorldNotes(home).of('server-1');
   const journal = join(folder, '.vezorivarive/download/journal.json');
   const isDamaged = damage !== undefined && existsSync(journal);
   if (isDamaged) putFiles(folder, { '.vezorivarive/download/journal.json': damage });
-  // The first attempt to settle it may be cut short as well.
+  // In every second run, the first recovery crashes too.
   if (isCut && changes % 2) {
     changesLeft = 1 + (changes % 11);
     const again = new Promise<void>((resolve) => {
@@ -147,7 +147,7 @@ async function run(changes = Number.POSITIVE_INFINITY, damage?: string) {
   };
 }
 
-it('changes a folder as a whole or not at all, wherever the application is killed', async () => {
+it('installs a download completely or not at all, even if the application is killed', async () => {
   const { found: before } = await run(1);
   const { found: after, copies } = await run();
   const textsOf = (found: Readonly<Record<string, string>>) =>
@@ -172,14 +172,14 @@ it('changes a folder as a whole or not at all, wherever the application is kille
     isCut = outcome.isCut;
     expect([before, after], `before change ${changes}`).toContainEqual(outcome.found);
     expect(outcome.isClean).toBe(true);
-    // Play that was never sent is in the folder, or in a whole copy beside it.
+    // World changes that were never uploaded are in the folder, or in a complete copy beside it.
     if (outcome.found.version === BATCH) expect(outcome.copies).toEqual(copies);
     ends.add(outcome.found.version);
   }
   expect([...ends]).toEqual([VERSION, BATCH]);
 }, 120_000);
 
-it('gets over a damaged journal: the next download brings the whole version', async () => {
+it('recovers from a damaged journal: the next download restores the complete version', async () => {
   const { found: after } = await run();
   let damaged = 0;
   for (let changes = 2, isCut = true; isCut; changes++) {
