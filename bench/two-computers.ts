@@ -100,7 +100,7 @@ export async function withTwoComputers<Result>(
       id,
       ...EMAILS.map(userIdOf),
     ]);
-    await Promise.all([mara.enter(id), ilja.enter(id)]);
+    await Promise.all([mara.openWorld(id), ilja.openWorld(id)]);
     return await work({ mara, ilja, runBareScript: bare.run });
   } finally {
     await Promise.all([mara.kill(), ilja.kill(), bare.end()]);

@@ -191,9 +191,14 @@ it('announces the state of a server, and keeps the place when the focused contro
         : (element?.getAttribute('aria-label') ?? element?.textContent);
     });
   const said = (text: string) =>
-    page.locator('[aria-live=polite]').getByText(text, { exact: true }).last().waitFor();
+    page.locator('[aria-live=polite]').getByText(text, { exact: true }).waitFor();
 
   await button('Home').press('Enter');
+  await button('Accept').press('Enter');
+  await button('Accept Request').press('Enter');
+  await page.getByText('You are now friends with Oleg').waitFor();
+  await expect.poll(focused).toMatch(/Ilja|Oleg/); // still in the friends panel
+
   await button('Cogs & Steam').press('Enter');
   await expect.poll(focused).toBe('Cogs & Steam'); // the heading of the server's dashboard
   await button('Start').press('Enter');
@@ -202,10 +207,11 @@ it('announces the state of a server, and keeps the place when the focused contro
   await page.getByPlaceholder('Type a command...').fill('stop');
   await keyboard.press('Enter');
   await expect.poll(focused).toBe('latest.log'); // the log, because the command box is gone
-  await page.evaluate(() => window.hostBridge.ipc.invoke('START_EXISTING_SERVER', { serverId: 'server-1' }));
+  await said('Cogs & Steam: offline');
+  await keyboard.press('Control+Enter'); // starts the server
   await expect.poll(focused).toBe('Type a command...');
   await button('Stop').press('Enter');
-  await said('Cogs & Steam: offline');
+  await button('Start').waitFor();
 
   await button('Backups').press('Enter');
   const deletions = page.getByRole('button', { name: 'Delete Backup', exact: true });
@@ -214,6 +220,11 @@ it('announces the state of a server, and keeps the place when the focused contro
     await expect.poll(() => deletions.count()).toBe(count);
     await expect.poll(focused).toBe('Backup Server Now'); // the button was disabled meanwhile
   }
+  await button('Restore Backup').focus();
+  await keyboard.press('Tab');
+  await page.getByRole('tooltip', { name: 'Delete Backup' }).waitFor();
+  // The tooltip must not replace the description, which names the backup.
+  expect(await deletions.last().getAttribute('aria-describedby')).toBe(null);
   for (const next of ['Restore Backup', 'Backup History']) {
     await deletions.first().press('Enter');
     const question = page.getByRole('dialog');
@@ -238,5 +249,6 @@ it('announces the state of a server, and keeps the place when the focused contro
   await button('Delete Server').press('Enter');
   await page.getByRole('dialog').getByRole('textbox').fill('delete');
   await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).press('Enter');
+  await heading('Servers').waitFor();
   await expect.poll(focused).toBe('Servers');
 });

@@ -444,13 +444,16 @@ it('joins a server on this computer by its local address while it is running, wi
   expect(existsSync(join(away.cwd, 'mods/wheel.jar'))).toBe(true);
   await host.runtime.startExistingServer('mill');
   await vi.waitFor(() => expect(host.runtime.getCachedServerStatus('mill')?.version).toBe('1.20.4'));
+  // The start takes another port when a program has the wanted one.
+  const used = host.runtime.getCachedServerStatus('mill')?.ports?.java;
+  expect(used).toBeGreaterThanOrEqual(port);
   // The running server still uses the old port.
   const { updateServerProperties } = await import('../services/servers/properties');
-  await updateServerProperties({ id: 'mill', serverPath }, { 'server-port': port + 1 });
+  await updateServerProperties({ id: 'mill', serverPath }, { 'server-port': port - 1 });
   const { args } = await joined();
   expect(optionOf(args, 'start')).toBe('fabric:1.20.4');
   expect(optionOf(args, '--join-server')).toBe('127.0.0.1');
-  expect(optionOf(args, '--join-server-port')).toBe(String(port));
+  expect(optionOf(args, '--join-server-port')).toBe(String(used));
 }, 90_000);
 
 it.each<[string, ClientLaunchOptions, string]>([

@@ -40,36 +40,36 @@ const dismiss = (id: string, email: string) =>
     id,
     userIdOf(email),
   ]);
-const isOffline = (host: Host, serverId: string) =>
+const waitUntilOffline = (host: Host, serverId: string) =>
   vi.waitFor(() => expect(host.runtime.getCachedServerStatus(serverId)?.status).toBe('offline'), {
     timeout: 40_000,
   });
-/** The first upload may still go on while the game runs. */
-const isHostedBy = (email: string, id: string) =>
+/** Also waits for the first upload, which can end while the game already runs. */
+const waitUntilHostedBy = (email: string, id: string) =>
   vi.waitFor(
     async () => expect(await worldOf(id)).toMatchObject({ host: userIdOf(email), last: expect.any(Date) }),
     { timeout: 30_000 },
   );
-/** Where the window was told that replaced files are kept. */
-const keptBy = (host: Host) =>
+/** The folders of replaced files that the window was told about. */
+const keptFoldersOf = (host: Host) =>
   host.page
     .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
     .flatMap(({ notes = [] }) => notes)
     .flatMap((note) => (note.code === 'unsentPlayKept' ? String(note.values.folder) : []));
 
-const isUnlinked = (host: Host, serverId: string) =>
+const waitUntilUnlinked = (host: Host, serverId: string) =>
   vi.waitFor(
     async () => expect((await host.list.getServerRecord(serverId))?.supabaseUserId).toBeUndefined(),
     { timeout: 20_000 },
   );
-/** How the window was told that sharing has ended. */
-const endsToldTo = (host: Host) =>
+/** The codes of the messages to the window about the end of sharing. */
+const endMessagesOf = (host: Host) =>
   host.page
     .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
     .flatMap(({ notes = [] }) => notes)
     .flatMap(({ code }) => (code === 'notSharedWithYou' || code === 'sharedNeverFetched' ? code : []));
 
-it('a server that is shared while it runs gives its world back when it stops', async () => {
+it('a server that is shared while it runs uploads its world and releases the host role when it stops', async () => {
   const mara = await openHost(MARA);
   await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
   expect(await mara.start('cove')).toMatchObject(works);
@@ -77,10 +77,10 @@ it('a server that is shared while it runs gives its world back when it stops', a
   expect(await linkOf(mara, 'cove')).toMatchObject({ success: false, failure: { code: 'folderMissing' } });
   renameSync(join(mara.folder, 'away'), join(mara.folder, 'cove'));
   const { id } = (await linkOf(mara, 'cove')).data;
-  await isHostedBy(MARA, id);
+  await waitUntilHostedBy(MARA, id);
   write(mara, 'played after sharing');
   await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
-  // The last upload is told before it begins.
+  // The window hears of the last upload before it begins.
   expect(await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' })).toMatchObject({
     hostAction: 'uploading',
   });
@@ -95,7 +95,7 @@ it('a server that is shared while it runs gives its world back when it stops', a
 
   const ilja = await openHost(ILJA);
   await invite(id, ILJA);
-  // Two presses, with two folders: one copy.
+  // Two requests with different folders create only one copy.
   const answers = await Promise.all([addLocally(ilja, id), addLocally(ilja, id, 'second')]);
   expect(answers).toEqual([
     { success: true, serverId: expect.any(String) },
@@ -108,7 +108,7 @@ it('a server that is shared while it runs gives its world back when it stops', a
   await mara.stop('cove');
 });
 
-it('a server that is started right after it was shared does not wait in vain for its own first upload', async () => {
+it('a server that is started right after it was shared is not blocked by its own first upload', async () => {
   const mara = await openHost(MARA);
   await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
   expect(await mara.start('cove')).toMatchObject(works);
@@ -117,11 +117,11 @@ it('a server that is started right after it was shared does not wait in vain for
   const begun = Date.now();
   expect(await mara.start('cove')).toMatchObject(works);
   expect(Date.now() - begun).toBeLessThan(20_000);
-  await isHostedBy(MARA, id);
+  await waitUntilHostedBy(MARA, id);
   await mara.stop('cove');
 });
 
-it('whoever deletes the own copy, or leaves, takes nothing along that was played', async () => {
+it('a member who deletes a copy or leaves the group uploads the latest changes first', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await ilja.start(serverId)).toMatchObject(works);
   write(ilja, 'an evening of Ilja');
@@ -143,18 +143,18 @@ it('whoever deletes the own copy, or leaves, takes nothing along that was played
   write(ilja, 'the last evening of Ilja');
   const leave = () => ilja.ask('cloud-remove-server-user', { serverId: id, username: userIdOf(ILJA) });
   expect(await Promise.all([leave(), leave()])).toEqual([works, works]);
-  await isUnlinked(ilja, again.serverId);
-  expect(endsToldTo(ilja)).toEqual([]);
+  await waitUntilUnlinked(ilja, again.serverId);
+  expect(endMessagesOf(ilja)).toEqual([]);
   expect(await worldOf(id)).toMatchObject({ host: null });
   expect(ilja.runtime.getCachedServerStatus(again.serverId)?.status).toBe('offline');
-  // Everything has arrived, and nobody else needs the copy.
+  // All changes are uploaded, so the copy can be deleted.
   expect(await ilja.list.removeServerByIdMain(again.serverId)).toEqual(works);
   expect(await mara.start('cove')).toMatchObject(works);
   expect(read(mara)).toBe('the last evening of Ilja');
   await mara.stop('cove');
 });
 
-it('whoever takes the server off the list of those that were joined leaves in the same way', async () => {
+it('a member who removes the server from the list of joined servers uploads the latest changes first', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const { registerInvitationHandlers } = await import('../services/online/invitations'); // of Ilja's host
   registerInvitationHandlers();
@@ -167,7 +167,7 @@ it('whoever takes the server off the list of those that were joined leaves in th
   await mara.stop('cove');
 });
 
-it('deletes no copy with play that is nowhere else: it is sent first, also where uploads are switched off', async () => {
+it('a copy with unsent changes is uploaded before it is deleted, also when automatic uploads are off', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const off = { cloudServerId: id, auto_upload_while_hosting: false, auto_upload_on_stop: false };
   expect(await mara.ask('update-multihost-auto-upload-settings', off)).toMatchObject(works);
@@ -184,7 +184,7 @@ it('deletes no copy with play that is nowhere else: it is sent first, also where
   expect(read(mara)).toBe('an evening of Ilja');
   await mara.stop('cove');
 
-  // Both have played on from the same version.
+  // Both members have played from the same version.
   const again = await addLocally(ilja, id);
   expect(await ilja.start(again.serverId)).toMatchObject(works);
   write(ilja, 'Ilja alone');
@@ -198,21 +198,21 @@ it('deletes no copy with play that is nowhere else: it is sent first, also where
     success: false,
     failure: { code: 'unsentPlayHere' },
   });
-  // Nobody knows any more what was sent.
+  // Without the note, the application cannot tell what was uploaded.
   writeFileSync(join(ilja.folder, `user-data/shared-worlds/${again.serverId}.json`), '{"vers');
   expect(await ilja.list.removeServerByIdMain(again.serverId)).toMatchObject({
     success: false,
     failure: { code: 'unsentPlayHere' },
   });
   expect(read(ilja)).toBe('Ilja alone');
-  // The way on that the player is told.
+  // The solution that the message suggests.
   expect(await ilja.start(again.serverId, { downloadBeforeStart: true })).toMatchObject(works);
   expect(read(ilja)).toBe('Mara alone');
   await ilja.stop(again.serverId);
-  const [folder = ''] = keptBy(ilja);
+  const [folder = ''] = keptFoldersOf(ilja);
   expect(readFileSync(join(folder, 'world/diary.txt'), 'utf8')).toBe('Ilja alone');
 
-  // A second world beside the first one, which everybody has.
+  // A second world beside the first one, which all members have.
   expect(await ilja.ask('BACKUP_WORLD_RUN', { serverId: again.serverId })).toMatchObject(works);
   await ilja.settled();
   const relation = async () =>
@@ -228,13 +228,13 @@ it('deletes no copy with play that is nowhere else: it is sent first, also where
   await mara.stop('cove');
 });
 
-it('a member who is removed stops playing the world of the group, and can share the own copy', async () => {
+it('the game of a removed member stops, and the member can share the remaining copy', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await ilja.start(serverId)).toMatchObject(works);
   write(ilja, 'never sent');
   await ilja.ask('APP_IDLE_STATUS', { idle: true }); // he looks at the game, not at the window
   await dismiss(id, ILJA);
-  await isOffline(ilja, serverId);
+  await waitUntilOffline(ilja, serverId);
   await ilja.ask('APP_IDLE_STATUS', { idle: false });
   expect(JSON.stringify(ilja.runtime.getLogCacheForServer(serverId))).toContain(
     'not shared with you any more',
@@ -259,10 +259,10 @@ it('a member who is removed stops playing the world of the group, and can share 
     expect(added).toMatchObject(works);
     await meanwhile(added.serverId);
     await dismiss(id, ILJA);
-    await isUnlinked(ilja, added.serverId);
+    await waitUntilUnlinked(ilja, added.serverId);
     return added.serverId;
   };
-  // Lost before the first start: what has come here can be played, and an empty folder says so.
+  // Removed before the first start: downloaded files can be played, and an empty folder fails with a clear message.
   const restored = await addAndLose('restored', async (added) => {
     await mara.ask('CREATE_BACKUP_ENTRY', { serverId: 'cove', server_id: id, name: 'Kept' });
     const [kept] = await cloud.query<{ readonly time: string }>(
@@ -276,7 +276,7 @@ it('a member who is removed stops playing the world of the group, and can share 
   });
   expect(await ilja.start(restored)).toMatchObject(works);
   await ilja.stop(restored);
-  // Lost while the copy is being deleted: what was played there is nowhere else.
+  // Removed while the copy is being deleted: its unsent changes exist only there.
   let removal: Promise<unknown> | undefined;
   const played = await addAndLose('played', async (added) => {
     expect(await ilja.start(added)).toMatchObject(works);
@@ -288,22 +288,22 @@ it('a member who is removed stops playing the world of the group, and can share 
   web.behave();
   expect(readFileSync(join(ilja.folder, 'played/world/diary.txt'), 'utf8')).toBe('never sent');
   expect(await ilja.list.removeServerByIdMain(played)).toEqual(works);
-  // Removed while nobody was signed in here.
+  // Removed while no user was signed in on this computer.
   const empty = await addAndLose('empty', async () => {
     expect(await ilja.ask('auth-sign-out')).toMatchObject(works);
     await dismiss(id, ILJA);
     await ilja.signIn(ILJA);
   });
   await vi.waitFor(() =>
-    expect(endsToldTo(ilja)).toEqual([...Array(3).fill('notSharedWithYou'), 'sharedNeverFetched']),
+    expect(endMessagesOf(ilja)).toEqual([...Array(3).fill('notSharedWithYou'), 'sharedNeverFetched']),
   );
   const never = { success: false, failure: { code: 'sharedNeverFetched' } };
   expect(await ilja.start(empty)).toMatchObject(never);
-  // The rows of an account that has just signed in take a moment.
+  // The rows of a newly signed-in account take a moment to load.
   await vi.waitFor(async () => expect(await linkOf(ilja, empty)).toMatchObject(never), { timeout: 20_000 });
 });
 
-it('a game ends when another computer of the account has taken over, whether anybody tells of it or not', async () => {
+it('a game stops when another computer of the account has taken over, with or without a live message', async () => {
   const { id, mara } = await shareCove();
   const setHolder = (user: string | null, install: string | null) =>
     cloud.query('update multihost_servers set host_user_id = $2, host_install_id = $3 where id = $1', [
@@ -318,7 +318,7 @@ it('a game ends when another computer of the account has taken over, whether any
     }
     expect(await mara.start('cove')).toMatchObject(works);
     await setHolder(userIdOf(MARA), 'laptop');
-    await isOffline(mara, 'cove');
+    await waitUntilOffline(mara, 'cove');
     cloud.live.wishes.refusal = undefined;
     await mara.settled();
     expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA) });
@@ -326,7 +326,7 @@ it('a game ends when another computer of the account has taken over, whether any
   }
 });
 
-it('a backup comes back with its settings, also before the first start, and names every copy that it leaves', async () => {
+it('a restored backup includes its settings, also before the first start, and reports each safety copy', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const properties = join(mara.folder, 'cove/server.properties');
   const motdOf = (folder: string) =>
@@ -369,12 +369,12 @@ it('a backup comes back with its settings, also before the first start, and name
   expect(await mara.start('cove', { downloadBeforeStart: true })).toMatchObject(works);
   expect(read(mara)).toBe('a newer evening');
   await mara.stop('cove');
-  const [folder = ''] = keptBy(mara);
+  const [folder = ''] = keptFoldersOf(mara);
   expect(readFileSync(join(folder, 'world/diary.txt'), 'utf8')).toBe('edited by hand');
   expect(JSON.stringify(mara.runtime.getLogCacheForServer('cove'))).toContain(folder);
 });
 
-it('whoever ends the sharing for everybody has the newest version first', async () => {
+it('an owner who ends sharing for all members downloads the newest version first', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const unlink = () => mara.ask('UNLINK_SERVER_FULL', { cloudServerId: id, localServerId: 'cove' });
   const fails = async (code: string) => {
@@ -396,7 +396,7 @@ it('whoever ends the sharing for everybody has the newest version first', async 
   web.behave();
   expect(await worldOf(id)).toMatchObject({ last: expect.any(Date) });
 
-  // The own copy is gone, and a new one was never started.
+  // The owner's copy was deleted, and the new one was never started.
   expect(await mara.list.removeServerByIdMain('cove')).toEqual(works);
   await fails('sharedNotHere');
   const again = await addLocally(mara, id, 'cove');
@@ -405,5 +405,5 @@ it('whoever ends the sharing for everybody has the newest version first', async 
   expect(read(mara)).toBe('an evening of Ilja');
   expect(await mara.start(again.serverId)).toMatchObject(works);
   await mara.stop(again.serverId);
-  expect(endsToldTo(mara)).toEqual([]);
+  expect(endMessagesOf(mara)).toEqual([]);
 });

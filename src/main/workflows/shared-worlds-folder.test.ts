@@ -18,7 +18,7 @@ const isPacking = ({ page }: Host) =>
     { timeout: 20_000, interval: 10 },
   );
 
-it('what the application itself changes in a copy is no play, and a moved folder still sends its evening', async () => {
+it('files that the application changes do not count as played, and a moved folder still uploads its changes', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await ilja.start(serverId)).toMatchObject(works);
   await ilja.stop(serverId);
@@ -57,7 +57,7 @@ it('what the application itself changes in a copy is no play, and a moved folder
   expect(await ilja.start(serverId)).toMatchObject(works);
   expect(read(ilja)).toBe('another evening of Mara');
 
-  // The owner has no copy any more, and gives the group up while a member plays.
+  // The owner, who no longer has a copy, tries to end the group while a member plays.
   expect(await mara.list.removeServerByIdMain('cove')).toMatchObject(works);
   const giveUp = () => mara.ask(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, { serverId: id });
   expect(await giveUp()).toMatchObject({ success: false, failure: { code: 'hostedElsewhere' } });

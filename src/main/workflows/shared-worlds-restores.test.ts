@@ -19,14 +19,14 @@ const backupsOf = (id: string) =>
     [id],
   );
 
-it('a member who restores a local backup leaves the newest version to the group as a cloud backup', async () => {
+it('when a member restores a local backup, the newest version is saved as a cloud backup', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   await play(ilja, serverId, 'the first evening');
   const { path } = JSON.parse(await ilja.ask(IPC_CHANNELS.CREATE_BACKUP, serverId, 'manual', 5));
   await play(mara, 'cove', 'an evening of Mara');
   expect(await ilja.start(serverId)).toMatchObject(works);
   write(ilja, 'an evening of Mara and one of Ilja');
-  // The server runs, and its last evening was never sent.
+  // The server runs, and its latest changes were not uploaded.
   expect(await ilja.ask(IPC_CHANNELS.RESTORE_BACKUP, path, serverId, false)).toMatchObject(works);
   expect(read(ilja)).toBe('the first evening');
   await vi.waitFor(() => expect(ilja.runtime.getCachedServerStatus(serverId)?.status).toBe('online'), {
@@ -45,7 +45,7 @@ it('a member who restores a local backup leaves the newest version to the group 
   expect(read(mara)).toBe('an evening of Mara and one of Ilja');
 });
 
-it('a cloud restore that fails halfway tells the user where the folder is as it was before', async () => {
+it('a cloud restore that fails halfway tells the user where the safety copy of the folder is', async () => {
   const { id, mara } = await shareCove();
   const place = { serverId: 'cove', server_id: id };
   expect(await mara.ask('CREATE_BACKUP_ENTRY', { ...place, cloudOnly: true })).toEqual(works);
@@ -63,7 +63,7 @@ it('a cloud restore that fails halfway tells the user where the folder is as it 
   expect(readFileSync(join(note?.values.folder ?? '', 'world/diary.txt'), 'utf8')).toBe('an evening of Mara');
 });
 
-it('an owner who has restored a local backup cannot end the group before the newest version is settled', async () => {
+it('an owner who has restored a local backup cannot end the group before choosing which version to keep', async () => {
   const { id, mara } = await shareCove();
   const { path } = JSON.parse(await mara.ask(IPC_CHANNELS.CREATE_BACKUP, 'cove', 'manual', 5));
   await play(mara, 'cove', 'an evening of Mara');

@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest';
 import { userIdOf } from '../../../sandbox/backend';
 import { cloud, type Host, MARA, read, shareCove, web, worldOf, write } from './testing/shared-hosts';
 
-/* What has begun for a whole group, and goes on after others have taken over, or after its answer was lost. */
+/* Deletions and restores that continue after another computer has become the host, or whose answer is lost. */
 
 const works = { success: true };
 const fails = (code: string) => ({ success: false, failure: { code } });
@@ -17,7 +17,7 @@ async function play(host: Host, serverId: string, text: string) {
   await host.stop(serverId);
 }
 
-/** The role goes to another computer of the account, as from one that was asleep, or to nobody. */
+/** Gives the host role to another computer of the account, or releases it. */
 const moveRole = (id: string, install: string | null) =>
   cloud.query(
     `update multihost_servers set host_install_id = $2::text, host_user_id = case when $2::text is null then null else $3::uuid end
@@ -25,8 +25,13 @@ const moveRole = (id: string, install: string | null) =>
     [id, install, userIdOf(MARA)],
   );
 
-/** Holds up the answers on a route, until whoever has asked there first has waited long enough for others to go on. */
-async function heldUp(standIn: typeof cloud | typeof web, route: string, delayMs: number, path: string) {
+/** Delays the answers of a route. The returned function waits for the first request and then ends the delay. */
+async function delayAnswers(
+  standIn: typeof cloud | typeof web,
+  route: string,
+  delayMs: number,
+  path: string,
+) {
   const before = standIn.requests.length;
   standIn.behave({ route, delayMs });
   return async () => {
@@ -36,7 +41,7 @@ async function heldUp(standIn: typeof cloud | typeof web, route: string, delayMs
   };
 }
 
-/** As after so much sleep. */
+/** Moves the clock forward, as if the computer had been asleep. */
 function setClock(laterMs: number) {
   const now = Date.now.bind(Date);
   return vi.spyOn(Date, 'now').mockImplementation(() => now() + laterMs);
@@ -52,10 +57,10 @@ async function keepBackup(mara: Host, id: string) {
   return { ...entry, backup_time: kept?.time };
 }
 
-it('the cloud is emptied only by whoever still has the role, and with its newest version', async () => {
+it('only the current host can delete the world from the cloud, after downloading the newest version', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   await play(ilja, serverId, 'an evening of Ilja');
-  const reached = await heldUp(web, 'GET /objects/*', 12_000, '/objects/');
+  const reached = await delayAnswers(web, 'GET /objects/*', 12_000, '/objects/');
   const answer = unlink(mara, id);
   await reached();
   await moveRole(id, null);
@@ -66,7 +71,7 @@ it('the cloud is emptied only by whoever still has the role, and with its newest
   expect(read(mara)).toBe('the last evening of Ilja');
 });
 
-it('nobody else plays while the world may still be deleted by a request without an answer', async () => {
+it('no other member can play while an unanswered request may still delete the world', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   await play(ilja, serverId, 'an evening of Ilja');
   web.behave({ route: 'DELETE /api/cloud/delete-server', unanswered: 'late' });
@@ -81,7 +86,7 @@ it('nobody else plays while the world may still be deleted by a request without 
   expect(await unlink(mara, id)).toEqual(works);
 });
 
-it('others play on at once after a refusal to delete the world, and after a silence once it has lasted', async () => {
+it('other members can play at once after a refused deletion, and after a time limit if it was not answered', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const route = 'DELETE /api/cloud/delete-server';
   web.behave({ route, refuse: 403 });
@@ -99,7 +104,7 @@ it('others play on at once after a refusal to delete the world, and after a sile
   clock.mockRestore();
   await play(ilja, serverId, 'another evening of Ilja');
 
-  // The owner may never start the application again.
+  // The host role must not depend on the owner starting the application again.
   web.behave({ route, unanswered: 'late' });
   expect(await unlink(mara, id)).toMatchObject(fails('unlinkUnanswered'));
   web.behave();
@@ -107,13 +112,13 @@ it('others play on at once after a refusal to delete the world, and after a sile
   await play(ilja, serverId, 'the last evening of Ilja');
 });
 
-it('whoever has lost the role neither restores a backup nor starts a game', async () => {
+it('a computer that has lost the host role can neither restore a backup nor start a game', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const entry = await keepBackup(mara, id);
   await mara.settled();
   await play(ilja, serverId, 'an evening of Ilja');
   const before = await worldOf(id);
-  const kept = await heldUp(cloud, 'POST /rest/v1/rpc/:name', 3000, 'create_backup');
+  const kept = await delayAnswers(cloud, 'POST /rest/v1/rpc/:name', 3000, 'create_backup');
   const restored = mara.ask('RESTORE_BACKUP_ENTRY', entry);
   await kept();
   await moveRole(id, 'laptop');
@@ -122,7 +127,7 @@ it('whoever has lost the role neither restores a backup nor starts a game', asyn
   expect(readdirSync(mara.folder).filter((name) => name.includes('pre_cloud_restore'))).toEqual([]);
 
   await moveRole(id, null);
-  const fetched = await heldUp(web, 'GET /objects/*', 3000, '/objects/');
+  const fetched = await delayAnswers(web, 'GET /objects/*', 3000, '/objects/');
   const started = mara.start('cove');
   await fetched();
   await moveRole(id, 'laptop');
@@ -132,14 +137,14 @@ it('whoever has lost the role neither restores a backup nor starts a game', asyn
   await moveRole(id, null);
 });
 
-it('a restore ends before the group does, and two presses end it once', async () => {
+it('a running restore ends before the group is deleted, and two requests delete it once', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   write(mara, 'the first evening');
   expect(await mara.ask('BACKUP_WORLD_RUN', { serverId: 'cove' })).toMatchObject(works);
   const entry = await keepBackup(mara, id);
   await mara.settled();
   await play(ilja, serverId, 'an evening of Ilja');
-  const asked = await heldUp(web, 'POST /api/cloud/rollback-server', 2000, 'rollback-server');
+  const asked = await delayAnswers(web, 'POST /api/cloud/rollback-server', 2000, 'rollback-server');
   const restored = mara.ask<{ readonly preRestoreSafetyPath: string }>('RESTORE_BACKUP_ENTRY', entry);
   await asked();
   expect(await Promise.all([unlink(mara, id), unlink(mara, id)])).toEqual([works, works]);
@@ -149,7 +154,7 @@ it('a restore ends before the group does, and two presses end it once', async ()
 });
 
 it.each(['region', 'level.dat'])(
-  'what has gone from the newest copy comes back before the cloud is emptied: %s',
+  'missing files of the newest copy are downloaded before the world is deleted from the cloud: %s',
   async (gone) => {
     const { id, mara } = await shareCove();
     const world = join(mara.folder, 'cove/world');

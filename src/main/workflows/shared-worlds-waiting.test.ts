@@ -19,18 +19,18 @@ import {
 } from './testing/shared-hosts';
 
 const works = { success: true };
-const toldBy = ({ page }: Host) =>
+const messagesOf = ({ page }: Host) =>
   page
     .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
     .flatMap(({ notes = [] }) => notes.map(({ code }) => code));
 
-it('an evening that cannot be sent is told, shown as newer here, and sent when the backend answers again', async () => {
+it('the user is told about a failed upload, and it is retried when the backend answers again', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await mara.start('cove')).toMatchObject(works);
   write(mara, 'an evening without a network');
   await cloud.stop();
   await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
-  await vi.waitFor(() => expect(toldBy(mara)).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
+  await vi.waitFor(() => expect(messagesOf(mara)).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
   expect(await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' })).toMatchObject({
     syncRelation: 'local_ahead',
     uploadWaits: true,
@@ -38,7 +38,7 @@ it('an evening that cannot be sent is told, shown as newer here, and sent when t
   });
   expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA) });
 
-  // A restore that cannot begin changes nothing about that.
+  // A restore that cannot begin does not change this state.
   const entry = { serverId: 'cove', server_id: id, backup_time: new Date().toISOString() };
   expect(await mara.ask('RESTORE_BACKUP_ENTRY', entry)).toMatchObject({ success: false });
   await cloud.start();
@@ -52,13 +52,13 @@ it('an evening that cannot be sent is told, shown as newer here, and sent when t
   await ilja.stop(serverId);
 });
 
-it('nobody waits for long for a storage that takes nothing', async () => {
+it('users do not wait long for a storage that accepts no files', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await mara.start('cove')).toMatchObject(works);
   write(mara, 'an evening');
   web.behave({ route: 'PUT /objects/*', refuse: 503 });
   await mara.runtime.stopExistingServer('cove', { waitForFullState: true });
-  await vi.waitFor(() => expect(toldBy(mara)).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
+  await vi.waitFor(() => expect(messagesOf(mara)).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
   const begunAt = performance.now();
   expect(await mara.list.removeServerByIdMain('cove')).toMatchObject({
     success: false,
@@ -75,7 +75,7 @@ it('nobody waits for long for a storage that takes nothing', async () => {
 });
 
 it.each(['stopped', 'running', 'signed out'])(
-  'sends the first version as soon as it can: %s',
+  'uploads the first version as soon as possible: %s',
   async (state) => {
     const mara = await openHost(MARA);
     await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
@@ -84,7 +84,7 @@ it.each(['stopped', 'running', 'signed out'])(
     cloud.behave({ route: 'PATCH /rest/v1/:name', refuse: 'connection' });
     const linked = await mara.ask<{ data: { id: string } }>('LINK_SERVER_FULL', { localServerId: 'cove' });
     expect(linked).toMatchObject(works);
-    await vi.waitFor(() => expect(toldBy(mara)).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
+    await vi.waitFor(() => expect(messagesOf(mara)).toEqual(['sharedPlayWaits']), { timeout: 40_000 });
     if (state === 'signed out') await mara.ask('AUTH_SIGN_OUT');
     cloud.behave();
     if (state === 'signed out') await mara.signIn(MARA);
@@ -98,7 +98,7 @@ it.each(['stopped', 'running', 'signed out'])(
   },
 );
 
-it('keeps the version that a new world replaces once, however often its upload fails', async () => {
+it('a version replaced by a new world is saved as one backup, however often the upload fails', async () => {
   const { id, mara } = await shareCove();
   renameSync(join(mara.folder, 'cove/world'), join(mara.folder, 'old-world'));
   mkdirSync(join(mara.folder, 'cove/world'));
@@ -116,13 +116,13 @@ it.each([
   ['whose cloud stays full', 'cloud-remove-server-user'],
   ['whose cloud stays full', 'external-server-leave'],
   ['without a note of what was sent', 'cloud-remove-server-user'],
-])('a member can leave a group %s, and keeps what was played last: %s', async (trouble, channel) => {
+])('a member can leave a group %s, and keeps the latest changes: %s', async (problem, channel) => {
   const { id, ilja, serverId } = await shareCove();
   const { registerInvitationHandlers } = await import('../services/online/invitations'); // of Ilja's host
   registerInvitationHandlers();
   expect(await ilja.start(serverId)).toMatchObject(works);
   write(ilja, 'an evening that is nowhere else');
-  if (trouble === 'whose cloud stays full') {
+  if (problem === 'whose cloud stays full') {
     web.behave({ route: 'PUT /objects/*', refuse: 403 });
   } else {
     await ilja.runtime.stopExistingServer(serverId, { waitForFullState: true });
@@ -133,11 +133,11 @@ it.each([
   expect(await ilja.ask(channel, member)).toMatchObject(isAsked);
   expect(await ilja.ask(channel, { ...member, keepsLastPlay: true })).toEqual(works);
   expect(read(ilja)).toBe('an evening that is nowhere else');
-  // Nobody is asked about a membership that has ended already.
+  // The user is not asked when the membership has already ended.
   expect(await ilja.ask(channel, member)).toEqual(works);
 });
 
-it('a restore whose answer never comes is done, or given up: others can host again', async () => {
+it('an unanswered restore is completed or given up, and other members can host again', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const entry = { serverId: 'cove', server_id: id };
   const evening = async (text: string) => {
@@ -172,7 +172,7 @@ it('a restore whose answer never comes is done, or given up: others can host aga
   } finally {
     later.mockRestore();
   }
-  expect(toldBy(mara)).toContain('restoreGivenUp');
+  expect(messagesOf(mara)).toContain('restoreGivenUp');
   expect(await mara.start('cove')).toMatchObject(works);
   expect(read(mara)).toBe('the third evening');
   await mara.stop('cove');
@@ -184,7 +184,7 @@ it('of several backups of one version, only the chosen one is deleted', async ()
   const { id, mara } = await shareCove();
   const name = (name: string, cloudOnly?: boolean) =>
     mara.ask('CREATE_BACKUP_ENTRY', { serverId: 'cove', server_id: id, name, cloudOnly });
-  // Neither a lost answer nor a second press makes a second one.
+  // Neither a lost answer nor a second request creates a second backup.
   cloud.behave({ route: 'POST /rest/v1/rpc/:name', unanswered: 'done', times: 1 });
   await name('A', true);
   await Promise.all([name('B'), name('B')]);

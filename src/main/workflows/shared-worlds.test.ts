@@ -17,7 +17,7 @@ import {
   write,
 } from './testing/shared-hosts';
 
-it('a group plays one world in turns', async () => {
+it('the members of a group host one world in turns', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await ilja.start(serverId)).toMatchObject({ success: true });
   expect(await worldOf(id)).toMatchObject({ host: userIdOf(ILJA) });
@@ -29,7 +29,7 @@ it('a group plays one world in turns', async () => {
   expect(await mara.start('cove')).toMatchObject({ success: true });
   expect(read(mara)).toBe('an evening of Ilja');
 
-  // Whoever signs out gives the world back first.
+  // Signing out releases the host role first.
   write(mara, 'an evening of Mara');
   expect(await mara.ask('auth-sign-out')).toMatchObject({ success: true });
   expect(await worldOf(id)).toMatchObject({ host: null });
@@ -41,7 +41,7 @@ it('a group plays one world in turns', async () => {
   expect(await ilja.start(serverId)).toMatchObject({ success: true });
   expect(read(ilja)).toBe('an evening of Mara');
 
-  // So does a member whose place another account takes.
+  // So does signing in with another account.
   write(ilja, 'another evening of Ilja');
   expect(await ilja.signIn('nina@example.org')).toMatchObject({ success: true });
   expect(await worldOf(id)).toMatchObject({ host: null });
@@ -49,13 +49,13 @@ it('a group plays one world in turns', async () => {
   expect(await mara.start('cove')).toMatchObject({ success: true });
   expect(read(mara)).toBe('another evening of Ilja');
   await mara.stop('cove');
-  // The start without a user has kept nobody from hosting.
+  // A start without a signed-in user did not claim the host role.
   expect(JSON.stringify(mara.page.heard(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS))).not.toContain(
     'hostRoleWaits',
   );
 });
 
-it('friends read where the world is played, and how many are on it, whoever hosts it', async () => {
+it('friends see the address and the number of players, no matter which member hosts', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const giveAddress = ({ list }: typeof mara, server: string, server_url: string) =>
     list.updateServerInList(server, { server_url, tunnels: [{ tunnelId: server_url, mainJava: true }] });
@@ -71,13 +71,13 @@ it('friends read where the world is played, and how many are on it, whoever host
     );
   await isShown('offline', 'mara.test', 0);
   expect(await ilja.start(serverId)).toMatchObject({ success: true });
-  // The owner's address leads to a computer on which nothing runs.
+  // No server runs at the owner's address.
   await isShown('online', null, 0);
   await giveAddress(ilja, serverId, 'ilja.test');
   await isShown('online', 'ilja.test', 0);
   await ilja.runtime.sendCommand(serverId, 'join Ann');
   await isShown('online', 'ilja.test', 1);
-  // Players need the mods that run, also while the owner is away.
+  // Players need the mods of the running server, also while the owner is offline.
   await mara.ask('auth-sign-out');
   const lantern = { type: 'mod', source: 'local', id: 'lantern', name: 'Lantern', fileName: 'lantern.jar' };
   mkdirSync(join(ilja.folder, 'cove/mods'));
@@ -104,7 +104,7 @@ it('friends read where the world is played, and how many are on it, whoever host
   await mara.stop('cove');
 });
 
-it('play that was never sent gives way only to somebody who was asked, and can be had again', async () => {
+it('unsent changes are replaced only after the player has agreed, and can be restored', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   expect(await ilja.start(serverId)).toMatchObject({ success: true });
   write(ilja, 'first');
@@ -136,7 +136,7 @@ it('play that was never sent gives way only to somebody who was asked, and can b
   });
   await mara.settled();
 
-  // What Ilja had played is a backup now.
+  // Ilja's changes are a backup now.
   const [kept] = await cloud.query<{ time: string }>(
     'select to_json("timestamp")#>>\'{}\' as time from backups where server_id = $1',
     [id],
@@ -149,7 +149,7 @@ it('play that was never sent gives way only to somebody who was asked, and can b
   expect(read(mara)).toBe('second');
   await mara.stop('cove');
 
-  // A member who removes the own copy leaves the world to the others; its owner ends the sharing for everybody.
+  // A member who removes a copy does not affect the others; the owner ends sharing for all members.
   expect(await ilja.list.removeServerByIdMain(serverId)).toMatchObject({ success: true });
   expect(await worldOf(id)).toMatchObject({ host: null });
   expect(await mara.ask('UNLINK_SERVER_FULL', { cloudServerId: id, localServerId: 'cove' })).toEqual({
@@ -160,7 +160,7 @@ it('play that was never sent gives way only to somebody who was asked, and can b
   expect(read(mara)).toBe('second');
 });
 
-it('a player who begins the world anew is asked, and the one that gives way can be had again', async () => {
+it('a player who has replaced the world is asked which one to keep, and the other one can be restored', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const world = join(mara.folder, 'cove/world');
   const start = (downloadBeforeStart?: boolean) => mara.start('cove', { downloadBeforeStart });
@@ -200,7 +200,7 @@ it('a player who begins the world anew is asked, and the one that gives way can 
   expect(await ilja.ask('RESTORE_BACKUP_ENTRY', restore)).toMatchObject(works);
   expect(read(ilja)).toBe('a year');
 
-  // What the restore has undone is thrown away, and no other member is asked about it.
+  // The version that the restore has undone is deleted, and no other member is asked about it.
   const [undone] = await cloud.query<CloudBackupEntry>(
     `select id, server_id, to_json("timestamp")#>>'{}' as timestamp from backups
       where server_id = $1 and name = 'Before restoring a backup'`,
@@ -213,7 +213,7 @@ it('a player who begins the world anew is asked, and the one that gives way can 
   await mara.stop('cove');
 });
 
-it('a drive that is away, and a restore from an old copy, cost nobody the world', async () => {
+it('neither a disconnected drive nor a restore from an old copy loses the world', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const cove = join(mara.folder, 'cove');
   expect(await mara.start('cove')).toMatchObject({ success: true });
@@ -262,10 +262,10 @@ it('a drive that is away, and a restore from an old copy, cost nobody the world'
   expect(read(mara)).toBe('an evening of Ilja');
   await mara.settled();
 
-  // A request that is on its way for long undoes nothing that is played since.
+  // A late request does not undo newer changes.
   web.behave({ route: 'POST /api/cloud/rollback-server', unanswered: 'late' });
   expect(await restore(first?.time)).toMatchObject({ success: false, failure: { code: 'restoreWaits' } });
-  // The version that gives way was kept before.
+  // The replaced version was saved as a backup before.
   const times = (await backups()).map(({ time }) => time);
   expect(times).toEqual([...new Set(times)]);
   expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'hostedElsewhere' } });
@@ -279,7 +279,7 @@ it('a drive that is away, and a restore from an old copy, cost nobody the world'
   expect(await ilja.start(serverId)).toMatchObject({ success: true });
   expect(read(ilja)).toBe('a newer evening');
   await ilja.stop(serverId);
-  // Where the backend does it all the same, nobody loses an evening that no backup holds.
+  // If the backend carries out the late request, changes without a backup are still not lost.
   await cloud.query('select roll_back_world($1, $2, now())', [id, first?.time]);
   expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'unsentPlay' } });
   expect(await ilja.start(serverId, { downloadBeforeStart: false })).toMatchObject({ success: true });
@@ -287,7 +287,7 @@ it('a drive that is away, and a restore from an old copy, cost nobody the world'
   await ilja.stop(serverId);
 });
 
-it('a computer has one copy of a world, also when the answer to the link was lost', async () => {
+it('a computer has only one copy of a world, also when the answer to the link request was lost', async () => {
   const mara = await openHost(MARA);
   await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });
   const id = await vi.waitUntil(
@@ -296,7 +296,7 @@ it('a computer has one copy of a world, also when the answer to the link was los
       timeout: 10_000,
     },
   );
-  // The application ended before it heard that the world is shared.
+  // The application exited before it received the answer.
   await cloud.query('insert into multihost_servers (id) values ($1)', [id]);
   await cloud.query(`insert into multihost_server_users values ($1, $2, 'owner')`, [id, userIdOf(MARA)]);
   const addAgain = () => addLocally(mara, id, 'again');
@@ -311,7 +311,7 @@ it('a computer has one copy of a world, also when the answer to the link was los
   expect(readdirSync(mara.folder)).not.toContain('again');
 });
 
-it('a member waits for the first upload of the owner, and sends nothing in its place', async () => {
+it('a member cannot start or upload before the first upload of the owner', async () => {
   await cloud.accounts.open(MARA);
   const ilja = await openHost(ILJA);
   const [row] = await cloud.query<{ readonly id: string }>(
@@ -332,7 +332,7 @@ it('a member waits for the first upload of the owner, and sends nothing in its p
   expect(await worldOf(id)).toEqual({ host: null, last: null });
 });
 
-it('no order of starts and ends with real games makes two hosts, or loses an evening', async () => {
+it('random starts and stops of real games never lead to two hosts or lost changes', async () => {
   const { mara, ilja, serverId } = await shareCove();
   const sides = [
     { host: mara, id: 'cove' },
@@ -340,19 +340,19 @@ it('no order of starts and ends with real games makes two hosts, or loses an eve
   ] as const;
   let newest = '';
   let seed = 7;
-  const roll = (sidesOfDie: number) => {
+  const nextRandom = (sidesOfDie: number) => {
     seed = (Math.imul(seed, 1664525) + 1013904223) >>> 0;
     return Math.floor((seed / 2 ** 32) * sidesOfDie);
   };
   const isOn = ({ host, id }: (typeof sides)[number]) =>
     host.runtime.getCachedServerStatus(id)?.status === 'online';
   for (let step = 0; step < 24; step++) {
-    const side = sides[roll(2)] ?? sides[0];
+    const side = sides[nextRandom(2)] ?? sides[0];
     const { host, id } = side;
     if (!isOn(side)) {
-      // Sometimes both want to, in the same moment.
-      const wishes = roll(3) ? [side] : sides;
-      await Promise.all(wishes.map((wish) => wish.host.start(wish.id)));
+      // Sometimes both members start at the same time.
+      const toStart = nextRandom(3) ? [side] : sides;
+      await Promise.all(toStart.map(({ host, id }) => host.start(id)));
       const hosting = sides.filter(isOn);
       expect(hosting.length).toBeLessThan(2);
       const [one] = hosting;
@@ -360,10 +360,10 @@ it('no order of starts and ends with real games makes two hosts, or loses an eve
     } else {
       newest = `evening ${step}`;
       write(host, newest);
-      if (roll(4) === 0) await host.runtime.restartExistingServer(id);
+      if (nextRandom(4) === 0) await host.runtime.restartExistingServer(id);
       else {
-        await host.runtime.stopExistingServer(id, { waitForFullState: true, force: roll(3) === 0 });
-        if (roll(2)) await host.settled();
+        await host.runtime.stopExistingServer(id, { waitForFullState: true, force: nextRandom(3) === 0 });
+        if (nextRandom(2)) await host.settled();
       }
     }
   }

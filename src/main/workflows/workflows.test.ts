@@ -70,15 +70,15 @@ it.runIf(process.platform === 'linux')(
     const steps = serverWorkflows.start.map(({ name }) => name);
     const servers = await Promise.all(steps.map((step) => addServer(`killed after ${step}`)));
     const first = openHost();
-    for (const [index, server] of servers.entries()) first.order({ server, holdAfter: steps[index] });
-    expect((await first.hears(steps.length)).filter((said) => 'started' in said)).toEqual([]);
+    for (const [index, server] of servers.entries()) first.startServer({ server, holdAfter: steps[index] });
+    expect((await first.waitForReports(steps.length)).filter((said) => 'started' in said)).toEqual([]);
     await first.end('SIGKILL');
     const last = servers.at(-1)?.serverPath ?? '';
     expect(await gameRunningIn(last)).toBeDefined();
 
     const second = openHost();
-    for (const server of servers) second.order({ server });
-    for (const said of await second.hears(steps.length)) expect(said).not.toHaveProperty('error');
+    for (const server of servers) second.startServer({ server });
+    for (const said of await second.waitForReports(steps.length)) expect(said).not.toHaveProperty('error');
     for (const { serverPath = '' } of servers) {
       const game = await gameRunningIn(serverPath);
       expect(gamesIn(serverPath)).toEqual([String(game?.pid)]);
@@ -97,16 +97,16 @@ it.runIf(process.platform === 'win32')(
     const server = await addServer('Jürgen Őri', {}, 10_000);
     const log = () => readFileSync(join(server.serverPath ?? '', 'logs', 'latest.log'), 'utf8');
     const first = openHost();
-    first.order({ server });
-    expect((await first.hears(1))[0]).not.toHaveProperty('error');
+    first.startServer({ server });
+    expect((await first.waitForReports(1))[0]).not.toHaveProperty('error');
     await vi.waitFor(() => expect(log()).toContain('Done ('), 30_000);
     const game = await gameRunningIn(server.serverPath ?? '');
     await first.end('SIGKILL');
     expect(await gameRunningIn(server.serverPath ?? '')).toEqual(game);
 
     const second = openHost();
-    second.order({ server });
-    expect((await second.hears(1))[0]).not.toHaveProperty('error');
+    second.startServer({ server });
+    expect((await second.waitForReports(1))[0]).not.toHaveProperty('error');
     expect(existsSync(join(server.serverPath ?? '', 'world', 'level.dat'))).toBe(true);
     expect((await gameRunningIn(server.serverPath ?? ''))?.pid).not.toBe(game?.pid);
     await second.end();
@@ -133,10 +133,10 @@ it('a start does not wait for external services that accept connections but neve
   writeFileSync(services, addresses);
 
   const host = openHost({ VEZORIVARIVE_SERVICES: services });
-  host.order({
+  host.startServer({
     server: await addServer('silence', { serverType: 'paper', version: '1.21.8', paperBuild: 60 }),
   });
-  const [said] = await host.hears(1);
+  const [said] = await host.waitForReports(1);
   expect(said).not.toHaveProperty('error');
   expect(sockets.length).toBeGreaterThan(0);
   // All requests share 4 s, besides the start itself. A single request alone would wait 15 s.

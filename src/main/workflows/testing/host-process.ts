@@ -7,25 +7,25 @@ import { serverWorkflows } from '..';
 
 /* A host without a window, in a process that a test can kill. It starts servers on request and reports the results. */
 
-export interface StartOrder {
+export interface StartRequest {
   readonly server: StoredServer;
   /** The start pauses after this step until the process is killed. */
   readonly holdAfter?: string;
 }
 
-export type HostSays =
+export type HostReport =
   { readonly held: string } | { readonly started: string; readonly error?: string; readonly ms: number };
 
-const say = (said: HostSays) => process.send?.(said);
-const holds = new Map<string, string>();
+const report = (message: HostReport) => process.send?.(message);
+const pausedSteps = new Map<string, string>();
 
-const thenHold = (step: Step<running.Run>): readonly Step<running.Run>[] => [
+const pauseAfter = (step: Step<running.Run>): readonly Step<running.Run>[] => [
   step,
   {
     name: `after ${step.name}`,
     run: ({ serverId }) => {
-      if (holds.get(serverId) !== step.name) return;
-      say({ held: serverId });
+      if (pausedSteps.get(serverId) !== step.name) return;
+      report({ held: serverId });
       return new Promise(() => {});
     },
   },
@@ -33,18 +33,18 @@ const thenHold = (step: Step<running.Run>): readonly Step<running.Run>[] => [
 
 registerServerListHandlers({ ...live, ...running });
 running.registerServerRunHandlers({
-  workflows: { ...serverWorkflows, start: serverWorkflows.start.flatMap(thenHold) },
+  workflows: { ...serverWorkflows, start: serverWorkflows.start.flatMap(pauseAfter) },
   mainWindow: () => undefined,
   desktop: { openPath: async () => {}, openLink: async () => {} },
 });
 
-process.on('message', async ({ server, holdAfter }: StartOrder) => {
-  if (holdAfter) holds.set(server.id, holdAfter);
+process.on('message', async ({ server, holdAfter }: StartRequest) => {
+  if (holdAfter) pausedSteps.set(server.id, holdAfter);
   await upsertServerInList(server);
   const startedAt = performance.now();
   const result = await running.startExistingServer(server.id);
   const error = result.success ? undefined : result.error;
-  say({ started: server.id, error, ms: performance.now() - startedAt });
+  report({ started: server.id, error, ms: performance.now() - startedAt });
 });
 process.on('SIGTERM', async () => {
   await running.stopAllServers();

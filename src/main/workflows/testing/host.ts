@@ -4,7 +4,7 @@ import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BuildOptions } from 'esbuild';
 import { buildService } from '../../../../mc_server/src/testing/program';
-import type { HostSays, StartOrder } from './host-process';
+import type { HostReport, StartRequest } from './host-process';
 
 /** Builds a host that can be killed, together with the control service, and returns the path of its program. */
 export async function buildHost(folder: string): Promise<string> {
@@ -23,7 +23,7 @@ export async function buildHost(folder: string): Promise<string> {
 /** A running host. */
 export class TestHost {
   readonly process: ChildProcess;
-  readonly said: HostSays[] = [];
+  readonly reports: HostReport[] = [];
   output = '';
   #changed = () => {};
 
@@ -32,8 +32,8 @@ export class TestHost {
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
       env: { ...process.env, ...env },
     });
-    this.process.on('message', (said: HostSays) => {
-      this.said.push(said);
+    this.process.on('message', (report: HostReport) => {
+      this.reports.push(report);
       this.#changed();
     });
     this.process.on('exit', () => this.#changed());
@@ -44,19 +44,19 @@ export class TestHost {
     }
   }
 
-  order(order: StartOrder): void {
-    this.process.send(order);
+  startServer(request: StartRequest): void {
+    this.process.send(request);
   }
 
   /** Returns the reports about this number of servers. */
-  async hears(count: number): Promise<readonly HostSays[]> {
-    while (this.said.length < count) {
+  async waitForReports(count: number): Promise<readonly HostReport[]> {
+    while (this.reports.length < count) {
       if (this.process.exitCode !== null) throw new Error(`The host ended: ${this.output}`);
       await new Promise<void>((resolve) => {
         this.#changed = resolve;
       });
     }
-    return this.said;
+    return this.reports;
   }
 
   /** Lets the servers save first, unless the host is killed. */

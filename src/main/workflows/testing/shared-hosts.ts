@@ -65,7 +65,7 @@ export async function openHost(email: string) {
   };
   await signIn(email);
   const { startExistingServer, stopExistingServer } = stage.runtime;
-  const settled = () => worldsSettled('Closing App', undefined, (world) => world.leaveNow());
+  const settled = () => worldsSettled('Closing App', undefined, (world) => world.finishHosting());
   const host = {
     ...stage,
     ask,

@@ -80,6 +80,8 @@ export class ServerRows {
   /** The last written columns of other owners' worlds that this computer hosts, by row id. */
   readonly #writtenHostedRows = new Map<string, KnownColumns>();
   readonly #writtenHostedMods = new Map<string, string | undefined>();
+  /** The rows of shared worlds that this computer has reported as online. */
+  readonly #reportedOnline = new Set<string>();
   #rows: BackendRows | undefined;
   #written = '';
   #timer: NodeJS.Timeout | undefined;
@@ -100,6 +102,7 @@ export class ServerRows {
       this.#rows = undefined;
       this.#written = '';
       for (const id of this.#writtenHostedRows.keys()) this.#writtenHostedRows.set(id, {});
+      this.#reportedOnline.clear();
     });
     this.changed();
   };
@@ -182,14 +185,17 @@ export class ServerRows {
     const cloudId = server.supabaseLocalServerId ?? (await this.#insertRow(server, row, rows));
     const known = rows.columnsOf(cloudId);
     if (!known) return this.#writeHostedRow(server, row, cloudId, rows); // owned by another user, or deleted elsewhere
-    // Another member may have hosted the world meanwhile.
-    const comesOnline = server.supabaseUserId && row.status === 'online' && known.status !== 'online';
+    const isOnline = row.status === 'online';
+    // Another member may have hosted the world since the row was read, and changed it.
+    const comesOnline = server.supabaseUserId && isOnline && !this.#reportedOnline.has(cloudId);
     let changes = changedColumns(comesOnline ? withoutHosting(known) : known, row, new Date());
-    if (changes && server.supabaseUserId && row.status !== 'online') {
+    if (changes && server.supabaseUserId && !isOnline) {
       const isElsewhere = await isHostedElsewhere(client, cloudId, this.userId, installId);
       if (isElsewhere) changes = changedColumns(known, withoutHosting(row), new Date());
     }
     if (changes) await rows.update(cloudId, changes);
+    if (isOnline) this.#reportedOnline.add(cloudId);
+    else this.#reportedOnline.delete(cloudId);
     for (const table of LISTS) {
       const wanted = lists[table];
       if (wanted) await rows.updateList(table, cloudId, wanted);

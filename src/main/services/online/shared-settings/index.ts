@@ -13,10 +13,10 @@ import { SettingsNote } from './settings-note';
 import { toComparableText } from './shared-record';
 import { SharedSettings } from './shared-settings';
 
-export { leaveOnPurpose } from './lost-access';
+export { leaveWithoutNotice } from './lost-access';
 export { encodePrepareMetadataFromLocalServer } from './prepare-metadata';
 export { type ConfigKey, fileOf, SERVER_CONFIG_FILES, shareableText } from './settings-files';
-export { noteInMetadata } from './sync-records';
+export { setMetadataValue } from './sync-records';
 
 let followed: SharedSettings | undefined;
 

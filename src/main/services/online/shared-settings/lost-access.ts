@@ -6,7 +6,7 @@ import { isServerActive, stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { isAskedAsUser } from '../mirror';
 import { WorldNotes } from '../world-files';
-import { tellPlayer } from '../world-transfer';
+import { notifyPlayer } from '../world-transfer';
 import type { LinkedServer } from './local-files';
 import { SettingsNote } from './settings-note';
 import { isOwner } from './sync-files';
@@ -15,7 +15,7 @@ import { isOwner } from './sync-files';
 const groupsBeingLeft = new Set<string>();
 
 /** Ends a membership on the user's own request, without a message about the lost access. */
-export async function leaveOnPurpose(cloudServerId: string, end: () => Promise<void>): Promise<void> {
+export async function leaveWithoutNotice(cloudServerId: string, end: () => Promise<void>): Promise<void> {
   groupsBeingLeft.add(cloudServerId);
   try {
     await end();
@@ -31,7 +31,7 @@ async function notifyAccessLost(server: LinkedServer): Promise<void> {
   const note = new WorldNotes(application.userDataDir).of(serverId);
   const isEmpty = multihostSetupPending && (await note.read()).version === undefined;
   const { failure } = new FailureError(isEmpty ? 'sharedNeverFetched' : 'notSharedWithYou');
-  await tellPlayer({ serverId, cloudServerId }, { direction: 'upload', phase: 'cancelled' }, [failure]);
+  await notifyPlayer({ serverId, cloudServerId }, { direction: 'upload', phase: 'cancelled' }, [failure]);
 }
 
 /**

@@ -126,7 +126,7 @@ async function writeMetadata(row: MultihostServerRow, metadata: readonly string[
 }
 
 /** Stores a value about a shared world for all members. */
-export async function noteInMetadata(cloudServerId: string, key: string, value: string): Promise<void> {
+export async function setMetadataValue(cloudServerId: string, key: string, value: string): Promise<void> {
   for (let attempt = 1; attempt <= MAX_ATTEMPTS; attempt++) {
     const row = await readRow<MultihostServerRow>('multihost_servers', cloudServerId);
     if (!row) return;

@@ -11,7 +11,7 @@ import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { buildMember, Member, Refusal } from './testing/members';
 
-/** SHARED_WORLD_STEPS and SHARED_WORLD_SEED play longer, and play one order again. */
+/** SHARED_WORLD_STEPS sets the length of the random run, SHARED_WORLD_SEED repeats a certain order. */
 const STEPS = Number(process.env.SHARED_WORLD_STEPS ?? 120);
 const SEED = Number(process.env.SHARED_WORLD_SEED ?? 1);
 
@@ -29,9 +29,9 @@ beforeAll(async () => {
   vi.stubEnv('VEZORIVARIVE_SERVICES', join(place, 'services.json'));
   program = await buildMember(place);
 }, 60_000);
-const everybody: Member[] = [];
+const allMembers: Member[] = [];
 afterAll(async () => {
-  await Promise.all(everybody.map((member) => member.kill()));
+  await Promise.all(allMembers.map((member) => member.kill()));
   await Promise.all(standIns.map((standIn) => standIn.stop()));
   vi.unstubAllEnvs();
   rmSync(place, { recursive: true, force: true });
@@ -58,7 +58,7 @@ async function createWorld(emails: readonly string[]): Promise<string> {
 
 const partsOf = (text: string) => text.split(' ').filter(Boolean);
 
-/** What the world holds in the cloud at a time, or now. */
+/** The contents of the world in the cloud, now or at an earlier time. */
 async function versionIn(world: string, at?: string): Promise<readonly string[]> {
   const [row] = await cloud.query<{ readonly ms: number }>(
     `select extract(epoch from last_uploaded) * 1000 as ms from files
@@ -74,8 +74,8 @@ async function versionIn(world: string, at?: string): Promise<readonly string[]>
   return partsOf(gunzipSync(packed).toString());
 }
 
-/** The same numbers for the same seed. */
-function dice(seed: number): (sides: number) => number {
+/** Returns the same numbers for the same seed, so that a failure can be repeated. */
+function seededRandom(seed: number): (sides: number) => number {
   let state = seed;
   return (sides) => {
     state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
@@ -86,7 +86,7 @@ function dice(seed: number): (sides: number) => number {
 const ROLE = 'PATCH /rest/v1/:name';
 const POST = 'POST /api/cloud/postsign-upload';
 const ROLLBACK = 'POST /api/cloud/rollback-server';
-const TROUBLES: readonly (readonly [HostedBackend | typeof web, Behaviour])[] = [
+const FAULTS: readonly (readonly [HostedBackend | typeof web, Behaviour])[] = [
   [cloud, { route: ROLE, unanswered: 'done' }],
   [cloud, { route: ROLE, unanswered: 'done', times: 1 }],
   [cloud, { route: ROLE, unanswered: 'late', times: 2 }],
@@ -101,14 +101,14 @@ const TROUBLES: readonly (readonly [HostedBackend | typeof web, Behaviour])[] = 
   [web, { refuse: 'connection' }],
 ];
 
-/** What is done, as often as it stands here. */
-const OFTEN = [
+/** An action that is listed more often is chosen more often. */
+const WEIGHTED_ACTIONS = [
   ...['start', 'start', 'play', 'play', 'play', 'play', 'stop', 'stop', 'stop and send nothing'],
   ...[
-    'settle',
-    'settle',
-    'settle',
-    'look',
+    'finish hosting',
+    'finish hosting',
+    'finish hosting',
+    'release stale role',
     'upload',
     'upload',
     'download',
@@ -118,42 +118,42 @@ const OFTEN = [
     'back up here',
     'restore here',
     'kill',
-    'evening',
-    'evening',
-    'evening',
-    'evening',
+    'session',
+    'session',
+    'session',
+    'session',
   ],
 ];
 
-/** A group that plays one world in a random order, and what must hold all the time. */
+/** Members who play one world in a random order, and checks that must always hold. */
 class Group {
   readonly members: readonly Member[];
   readonly story: string[] = [];
   readonly #played = new Set<string>();
-  readonly #safe = new Set<string>();
-  /** Somebody has chosen to play on without it. It is in a backup. */
-  readonly #givenUp = new Set<string>();
-  /** A restore has taken it back for everybody: only somebody who was asked brings it up again. */
-  #takenBack: readonly string[] = [];
+  readonly #uploaded = new Set<string>();
+  /** Parts that a member has chosen to continue without. Backups still have them. */
+  readonly #abandoned = new Set<string>();
+  /** Parts that a restore has undone. They may return only after a member has chosen them. */
+  #rolledBack: readonly string[] = [];
   #violation = '';
-  readonly #roll: (sides: number) => number;
+  readonly #random: (sides: number) => number;
 
   constructor(
     readonly world: string,
     emails: readonly string[],
     seed: number,
   ) {
-    this.#roll = dice(seed);
+    this.#random = seededRandom(seed);
     this.members = emails.map(
       (email, index) =>
         new Member(program, join(place, `${seed}-${email}`), email, world, index === 0, () =>
-          this.#countHosts(),
+          this.#checkSingleHost(),
         ),
     );
-    everybody.push(...this.members);
+    allMembers.push(...this.members);
   }
 
-  #countHosts(): void {
+  #checkSingleHost(): void {
     const hosts = this.members.filter(({ isGameOn }) => isGameOn);
     if (hosts.length > 1) this.#violation ||= `two hosts: ${hosts.map(({ email }) => email)}`;
   }
@@ -165,130 +165,130 @@ class Group {
     let choice: 'local' | 'cloud' | undefined;
     for (;;) {
       try {
-        const holds = partsOf((await member.order('start', choice)) ?? '');
-        const lost = (await this.#newerThan(holds)).filter((part) => !this.#givenUp.has(part));
-        if (lost.length) this.#violation ||= `${member.email} plays on without ${lost}, and nobody was asked`;
+        const holds = partsOf((await member.command('start', choice)) ?? '');
+        const lost = (await this.#newerThan(holds)).filter((part) => !this.#abandoned.has(part));
+        if (lost.length) this.#violation ||= `${member.email} starts without ${lost} and was not asked`;
         return;
       } catch (error) {
         if (choice || !(error instanceof Refusal) || error.code !== 'unsentPlay') throw error;
-        choice = this.#roll(2) ? 'local' : 'cloud';
+        choice = this.#random(2) ? 'local' : 'cloud';
         this.story.push(`  chooses ${choice}`);
         if (choice === 'cloud') continue;
-        this.#takenBack = [];
-        for (const part of await this.#newerThan(partsOf(member.worlds().own))) this.#givenUp.add(part);
+        this.#rolledBack = [];
+        for (const part of await this.#newerThan(partsOf(member.worlds().own))) this.#abandoned.add(part);
       }
     }
   }
 
-  readonly deeds: Readonly<Record<string, (member: Member) => Promise<unknown>>> = {
+  readonly actions: Readonly<Record<string, (member: Member) => Promise<unknown>>> = {
     start: (member) => this.#start(member),
     play: async (member) => {
       const part = `${this.story.length}`;
-      if (await member.order('play', part)) this.#played.add(part);
+      if (await member.command('play', part)) this.#played.add(part);
     },
-    stop: (member) => member.order('stop'),
-    'stop and send nothing': (member) => member.order('stop', false),
-    settle: (member) => member.order('settle'),
-    look: (member) => member.order('look'),
+    stop: (member) => member.command('stop'),
+    'stop and send nothing': (member) => member.command('stop', false),
+    'finish hosting': (member) => member.command('finishHosting'),
+    'release stale role': (member) => member.command('releaseStaleRole'),
     upload: async (member) => {
-      for (const part of partsOf((await member.order('upload')) ?? '')) this.#safe.add(part);
+      for (const part of partsOf((await member.command('upload')) ?? '')) this.#uploaded.add(part);
     },
-    download: (member) => member.order('download'),
+    download: (member) => member.command('download'),
     restore: (member) => this.#restore(member),
     'new world': async (member) => {
       const part = `${this.story.length}`;
-      const old = await member.order('renew', part);
+      const old = await member.command('replaceWorld', part);
       if (old === undefined) return;
-      // Whoever throws away what was never sent means it.
+      // The member has deleted these unsent parts on purpose.
       for (const thrownAway of partsOf(old)) this.#played.delete(thrownAway);
       this.#played.add(part);
     },
-    'back up here': (member) => member.order('backUp'),
+    'back up here': (member) => member.command('backUp'),
     'restore here': (member) => this.#restoreHere(member),
     kill: (member) => member.kill(),
-    evening: async (member) => {
+    session: async (member) => {
       await this.#start(member);
-      await this.deeds.play?.(member);
-      await member.order('stop', this.#roll(3) > 0);
-      await member.order('settle');
+      await this.actions.play?.(member);
+      await member.command('stop', this.#random(3) > 0);
+      await member.command('finishHosting');
     },
   };
 
   async #restore(member: Member): Promise<void> {
-    if (member.isGameOn) await member.order('stop');
-    if (this.#roll(2)) await member.order('keep');
+    if (member.isGameOn) await member.command('stop');
+    if (this.#random(2)) await member.command('nameVersion');
     const backups = await cloud.query<{ readonly time: string }>(
       `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1 order by 1`,
       [this.world],
     );
-    const { time } = backups[this.#roll(Math.max(1, backups.length))] ?? {};
+    const { time } = backups[this.#random(Math.max(1, backups.length))] ?? {};
     if (!time) return;
     this.story.push(`  to ${time}`);
     const before = await versionIn(this.world);
-    this.#takenBack = [];
-    await member.order('restore', time);
+    this.#rolledBack = [];
+    await member.command('restore', time);
     const after = await versionIn(this.world, time);
-    this.#takenBack = before.filter((part) => !after.includes(part));
+    this.#rolledBack = before.filter((part) => !after.includes(part));
   }
 
-  /** The member gives up what only this computer has. What the cloud has must stay, at least as a backup. */
+  /** The member discards unsent changes. Parts from the cloud must remain, at least in a backup. */
   async #restoreHere(member: Member): Promise<void> {
     let replaced: string | undefined = member.worlds().own;
     try {
-      replaced = await member.order('restoreBackup');
+      replaced = await member.command('restoreBackup');
     } finally {
       if (replaced != null) {
         const newest = await versionIn(this.world);
         for (const part of partsOf(replaced)) {
-          this.#givenUp.add(part);
+          this.#abandoned.add(part);
           if (!newest.includes(part)) this.#played.delete(part);
         }
-        for (const part of newest) this.#givenUp.add(part);
-        this.#takenBack = [];
+        for (const part of newest) this.#abandoned.add(part);
+        this.#rolledBack = [];
       }
     }
   }
 
-  async #do(): Promise<void> {
-    const member = this.members[this.#roll(this.members.length)] as Member;
+  async #runRandomAction(): Promise<void> {
+    const member = this.members[this.#random(this.members.length)] as Member;
     if (!member.isUp) {
       this.story.push(`${member.email} boots`);
       await member.boot();
       return;
     }
-    const name = OFTEN[this.#roll(OFTEN.length)] ?? '';
+    const name = WEIGHTED_ACTIONS[this.#random(WEIGHTED_ACTIONS.length)] ?? '';
     this.story.push(`${member.email}: ${name}`);
-    const deed = this.deeds[name]?.(member).then(
-      () => this.story.push(`  ${member.email} has done it`),
+    const action = this.actions[name]?.(member).then(
+      () => this.story.push(`  ${member.email}: done`),
       (error: Error) => this.story.push(`  ${member.email} ${name}: ${error.message}`),
     );
-    // Sometimes the next thing happens meanwhile.
-    if (this.#roll(4) > 0) await deed;
-    else this.#underWay.push(deed);
+    // Some actions run at the same time as the next one.
+    if (this.#random(4) > 0) await action;
+    else this.#pending.push(action);
   }
-  readonly #underWay: unknown[] = [];
+  readonly #pending: unknown[] = [];
 
   async step(): Promise<void> {
-    const trouble = this.#roll(5) === 0 ? TROUBLES[this.#roll(TROUBLES.length)] : undefined;
-    if (trouble) {
-      const [standIn, behaviour] = trouble;
-      this.story.push(`trouble: ${JSON.stringify(behaviour)}`);
+    const fault = this.#random(5) === 0 ? FAULTS[this.#random(FAULTS.length)] : undefined;
+    if (fault) {
+      const [standIn, behaviour] = fault;
+      this.story.push(`fault: ${JSON.stringify(behaviour)}`);
       standIn.behave(behaviour);
     }
-    await this.#do();
-    if (trouble) {
-      await Promise.all(this.#underWay.splice(0));
+    await this.#runRandomAction();
+    if (fault) {
+      await Promise.all(this.#pending.splice(0));
       cloud.behave();
       web.behave();
-      this.story.push('calm');
+      this.story.push('faults end');
     }
-    if (this.#roll(8) === 0) {
-      this.story.push('late requests land');
+    if (this.#random(8) === 0) {
+      this.story.push('late requests arrive');
       await cloud.catchUp();
       await web.catchUp();
     }
-    if (this.#roll(3) > 0) return;
-    await Promise.all(this.#underWay.splice(0));
+    if (this.#random(3) > 0) return;
+    await Promise.all(this.#pending.splice(0));
     await this.#check();
   }
 
@@ -304,64 +304,66 @@ class Group {
         for (const part of await versionIn(this.world, new Date(timestamp).toISOString())) kept.add(part);
       }
       for (const { aside } of copies) for (const part of aside.flatMap(partsOf)) kept.add(part);
-      const unsafe = [...this.#safe].filter((part) => !kept.has(part));
+      const unsafe = [...this.#uploaded].filter((part) => !kept.has(part));
       for (const { own } of copies) for (const part of partsOf(own)) kept.add(part);
       const lost = [...this.#played].filter((part) => !kept.has(part));
       const newest = await versionIn(this.world);
-      const undone = this.#takenBack.filter((part) => newest.includes(part));
-      if (undone.length) this.#violation = `a restore is undone, and nobody was asked: ${undone}`;
-      if (unsafe.length) this.#violation = `called safe, and gone: ${unsafe}`;
-      if (lost.length) this.#violation = `played, and gone: ${lost}`;
+      const undone = this.#rolledBack.filter((part) => newest.includes(part));
+      if (undone.length) this.#violation = `a restore was undone without asking a member: ${undone}`;
+      if (unsafe.length) this.#violation = `uploaded, but lost: ${unsafe}`;
+      if (lost.length) this.#violation = `played, but lost: ${lost}`;
     }
-    if (this.#violation) throw new Error(`${this.#violation}\n${this.#lastWords()}`);
+    if (this.#violation) throw new Error(`${this.#violation}\n${this.#recentStory()}`);
   }
 
-  /** Everybody has the world. */
+  /** Each member downloads the world and plays once. */
   async begin(): Promise<void> {
     for (const member of this.members) {
       await member.boot();
       await this.#start(member);
-      await this.deeds.play?.(member);
-      await member.order('stop');
-      await member.order('settle');
+      await this.actions.play?.(member);
+      await member.command('stop');
+      await member.command('finishHosting');
     }
   }
 
-  #lastWords = () => this.story.slice(-60).join('\n');
+  #recentStory = () => this.story.slice(-60).join('\n');
 
-  /** All is well again, and everybody is there: each can host in turn. */
+  /** After all faults are gone, each member must be able to host in turn. */
   async end(): Promise<void> {
-    await Promise.all(this.#underWay.splice(0));
+    await Promise.all(this.#pending.splice(0));
     cloud.behave();
     web.behave();
     await cloud.catchUp();
     await web.catchUp();
     for (const member of this.members) {
       if (!member.isUp) await member.boot();
-      await member.order('stop');
+      await member.command('stop');
     }
-    for (const member of this.members) await this.#rest(member);
+    for (const member of this.members) await this.#waitUntilIdle(member);
     for (const member of this.members) {
       await this.#start(member);
       expect(member.isGameOn).toBe(true);
-      await this.deeds.play?.(member);
-      await member.order('stop');
-      await this.#rest(member);
+      await this.actions.play?.(member);
+      await member.command('stop');
+      await this.#waitUntilIdle(member);
       await this.#check();
     }
   }
 
-  async #rest(member: Member): Promise<void> {
-    await member.order('look');
-    const isAway = async () => expect(await member.order('settle')).toBe('away');
-    await vi.waitFor(isAway, { timeout: 20_000, interval: 50 }).catch(() => {
-      throw new Error(`${member.email} keeps the role\n${this.#lastWords()}\n${member.output}`);
+  async #waitUntilIdle(member: Member): Promise<void> {
+    await member.command('releaseStaleRole');
+    const isIdle = async () => expect(await member.command('finishHosting')).toBe('idle');
+    await vi.waitFor(isIdle, { timeout: 20_000, interval: 50 }).catch(() => {
+      throw new Error(
+        `${member.email} does not release the host role\n${this.#recentStory()}\n${member.output}`,
+      );
     });
   }
 }
 
 it.each([2, 3])(
-  'no order of starts, crashes and lost answers makes two hosts out of %i, or loses what was played',
+  '%i members never host at the same time or lose changes, whatever crashes and answers are lost',
   async (count) => {
     const emails = EMAILS.slice(0, count);
     const group = new Group(await createWorld(emails), emails, SEED * 100 + count);
@@ -374,62 +376,62 @@ it.each([2, 3])(
 
 const open = (email: string, computer: string, world: string): Promise<Member> => {
   const member = new Member(program, join(place, computer), email, world, email === EMAILS[0]);
-  everybody.push(member);
+  allMembers.push(member);
   return member.boot();
 };
 
-it('a game starts without an answer only where the role was never given back', async () => {
+it('a game starts without an answer only on the computer that never released the host role', async () => {
   const [owner = '', friend = ''] = EMAILS;
   const world = await createWorld([owner, friend]);
   const [mara, ilja] = await Promise.all([open(owner, 'one', world), open(friend, 'two', world)]);
-  await mara.order('start');
-  await mara.order('play', 'a');
+  await mara.command('start');
+  await mara.command('play', 'a');
   await mara.kill();
   await mara.boot();
   cloud.behave({ route: ROLE, delayMs: 60_000 });
-  const [again, other] = await Promise.allSettled([mara.order('start'), ilja.order('start')]);
+  const [again, other] = await Promise.allSettled([mara.command('start'), ilja.command('start')]);
   cloud.behave();
   expect(again).toMatchObject({ status: 'fulfilled', value: 'a ' });
   expect(other).toMatchObject({ status: 'rejected', reason: { code: 'serviceSilent' } });
-  await mara.order('stop');
-  await vi.waitFor(async () => expect(await mara.order('settle')).toBe('away'), { timeout: 20_000 });
-  expect(await ilja.order('start')).toBe('a ');
+  await mara.command('stop');
+  await vi.waitFor(async () => expect(await mara.command('finishHosting')).toBe('idle'), { timeout: 20_000 });
+  expect(await ilja.command('start')).toBe('a ');
 }, 60_000);
 
-it('another computer of the same account takes over only from one that is gone', async () => {
+it('another computer of the same account takes over only after the first one has gone offline', async () => {
   const [owner = ''] = EMAILS;
   const world = await createWorld([owner]);
   const [desktop, laptop] = await Promise.all([open(owner, 'desktop', world), open(owner, 'laptop', world)]);
-  await desktop.order('start');
-  await desktop.order('play', 'a');
-  await desktop.order('upload');
-  const heardOf = async (member: Member, seconds: number) =>
+  await desktop.command('start');
+  await desktop.command('play', 'a');
+  await desktop.command('upload');
+  const setLastSeen = async (member: Member, seconds: number) =>
     cloud.query(
       `insert into user_instances (user_id, install_id, last_seen) values ($1, $2, now() + $3 * interval '1 second')
         on conflict (user_id, install_id) do update set last_seen = excluded.last_seen`,
-      [userIdOf(owner), await member.order('install'), seconds],
+      [userIdOf(owner), await member.command('install'), seconds],
     );
-  await heardOf(laptop, 60);
-  await heardOf(desktop, 50);
-  await expect(laptop.order('start')).rejects.toMatchObject({ code: 'hostedElsewhere' });
-  await heardOf(desktop, 0);
-  expect(await laptop.order('start')).toBe('a ');
-  await expect(desktop.order('upload')).rejects.toMatchObject({ code: 'hostedElsewhere' });
+  await setLastSeen(laptop, 60);
+  await setLastSeen(desktop, 50);
+  await expect(laptop.command('start')).rejects.toMatchObject({ code: 'hostedElsewhere' });
+  await setLastSeen(desktop, 0);
+  expect(await laptop.command('start')).toBe('a ');
+  await expect(desktop.command('upload')).rejects.toMatchObject({ code: 'hostedElsewhere' });
   await vi.waitFor(() => expect(desktop.isGameOn).toBe(false));
 }, 60_000);
 
-it('user data that were copied to another computer do not bring the role along', async () => {
+it('user data copied to another computer do not include the host role', async () => {
   const [owner = ''] = EMAILS;
   const world = await createWorld([owner]);
   const old = await open(owner, 'old', world);
-  await old.order('start');
-  await old.order('play', 'a');
-  await old.order('stop');
-  await vi.waitFor(async () => expect(await old.order('settle')).toBe('away'), { timeout: 20_000 });
+  await old.command('start');
+  await old.command('play', 'a');
+  await old.command('stop');
+  await vi.waitFor(async () => expect(await old.command('finishHosting')).toBe('idle'), { timeout: 20_000 });
   await old.kill();
   cpSync(join(place, 'old'), join(place, 'new'), { recursive: true, preserveTimestamps: true });
   await old.boot();
   const copy = await open(owner, 'new', world);
-  expect(await old.order('start')).toBe('a ');
-  await expect(copy.order('start')).rejects.toMatchObject({ code: 'hostedElsewhere' });
+  expect(await old.command('start')).toBe('a ');
+  await expect(copy.command('start')).rejects.toMatchObject({ code: 'hostedElsewhere' });
 }, 60_000);

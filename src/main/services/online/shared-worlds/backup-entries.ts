@@ -8,7 +8,7 @@ import { isServerActive, startExistingServer, stopExistingServer } from '../../s
 import { getSupabaseCache, updateTableCache } from '../mirror';
 import { fetchSharedSettings } from '../shared-settings';
 import { broadcastMultihostSetupProgress, deleteBackup } from '../world-transfer';
-import { nameCloudVersion, noteGivenUp } from './name-version';
+import { nameCloudVersion, recordAbandonedVersion } from './name-version';
 import { type Restore, restoreWorld } from './restore';
 import { hostedWorldOf, isShared, sharedServers } from './shared-servers';
 
@@ -20,8 +20,8 @@ interface NewEntry {
 const newEntries = new SingleFlight<string, void>();
 
 /**
- * Names a version. Without `cloudOnly` it is the one of this moment, which is sent first. A second press meanwhile means
- * the same entry.
+ * Creates a named backup. Unless `cloudOnly` is set, local changes are uploaded first. Concurrent identical calls
+ * create one backup.
  */
 export const createEntry = (serverId: string, cloudServerId: string, entry: NewEntry): Promise<void> =>
   newEntries.run(JSON.stringify([cloudServerId, entry.name, entry.cloudOnly]), async () => {
@@ -30,13 +30,13 @@ export const createEntry = (serverId: string, cloudServerId: string, entry: NewE
       return;
     }
     const world = hostedWorldOf(serverId);
-    await world.hurry(() => world.upload());
+    await world.runUrgently(() => world.upload());
     await nameCloudVersion(cloudServerId, entry.name).catch((cause) => {
       throw new FailureError('backupEntryNotMade', { detail: messageOf(cause) }, { cause });
     });
   });
 
-/** Others that name the same version stay, and so does the version. */
+/** Deletes one backup. Other backups of the same version are kept. */
 export async function deleteEntry({
   id,
   server_id,
@@ -48,7 +48,7 @@ export async function deleteEntry({
   await hostedWorldOf(server.id).asHost(
     { action: 'deleting backup', about: id, kind: 'send' },
     async (_copy, signal) => {
-      await noteGivenUp(server_id, timestamp);
+      await recordAbandonedVersion(server_id, timestamp);
       await deleteBackup({ server_id, backup_id: id, backup_time: timestamp }, signal);
     },
   );
@@ -57,7 +57,7 @@ export async function deleteEntry({
 
 const restores = new SingleFlight<string, string>();
 
-/** Makes the world what it was, for everybody. Answers where the copy of the folder lies as it was before. */
+/** Restores a backup for all members. Returns the path of a copy of the folder from before the restore. */
 export async function restoreEntry(serverId: string, restore: Restore): Promise<string> {
   if (restores.has(serverId)) throw new FailureError('restoreUnderWay');
   return restores.run(serverId, async () => {
@@ -70,11 +70,11 @@ export async function restoreEntry(serverId: string, restore: Restore): Promise<
       const stage = stageOf('restoringShared');
       await broadcastMultihostSetupProgress({ ...of, stage, statusMessage: formatStage(stage) });
       const world = hostedWorldOf(serverId);
-      const aside = await world.hurry(() => restoreWorld(world, restore));
+      const aside = await world.runUrgently(() => restoreWorld(world, restore));
       if (restore.isFull) {
-        // They would come by themselves a moment later, under a game that runs already.
+        // Loaded before the restart below, because the settings would otherwise change while the game runs.
         await fetchSharedSettings(serverId).catch((error) =>
-          console.warn('[Shared worlds] The restored settings follow later:', messageOf(error)),
+          console.warn('[Shared worlds] The restored settings were not loaded yet:', messageOf(error)),
         );
       }
       await broadcastMultihostSetupProgress({ ...of, phase: 'complete', statusMessage: 'Backup restored' });

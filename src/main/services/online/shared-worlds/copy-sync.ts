@@ -1,31 +1,31 @@
 import { FailureError, knownFailureOf } from '#node/failure';
-import { chooseLocal, settleMerge } from '../world-files';
+import { preferLocalCopy, resolveInterruptedMerge } from '../world-files';
 import {
   downloadWorld,
   fetchCloudVersion,
   fetchCloudWorld,
+  resolvePendingPost,
   type SharedWorld,
-  settlePost,
   type Uploaded,
   type UploadOptions,
   uploadWorld,
 } from '../world-transfer';
-import { checkServerIsHere, isOther, isWorldLost, isWorldTorn } from './lost-world';
-import { keepCloudVersion, noticeUndone } from './name-version';
-import type { Candidate } from './role';
-import { type Choice, needOf } from './turns';
+import { checkServerIsHere, isDifferentWorld, isWorldIncomplete, isWorldLost } from './lost-world';
+import { forgetUndoneVersion, keepCloudVersion } from './name-version';
+import type { WorldMember } from './role';
+import { type Choice, requiredSync } from './turns';
 
 /*
- * Which transfers bring a copy and the cloud to the same version. The caller has the role of the host and runs one of
- * these functions at a time.
+ * Decides which transfers bring a copy and the cloud to the same version. The caller must have the host role and run
+ * one of these functions at a time.
  */
 
-/** A copy, and the account that has brought it to this computer. */
-export type HostedCopy = SharedWorld & Candidate;
+/** A copy of a shared world, and the account that added it to this computer. */
+export type HostedCopy = SharedWorld & WorldMember;
 
 export interface SyncParts {
   readonly isOwner: (cloudServerId: string) => Promise<boolean>;
-  /** Called after a download: makes the files that every computer makes itself. */
+  /** Called after a download to create the files that are not stored in the cloud. */
   readonly complete?: (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
 }
 
@@ -40,7 +40,7 @@ export interface SyncOptions {
   readonly setUp?: SetUp;
 }
 
-/** `isOutdated`: the copy lacks files of the version that it has grown from, or has older ones. */
+/** `isOutdated`: files of the copy are missing or older than its noted version. */
 export async function bringUpToDate(
   world: HostedCopy,
   { isOwner, complete }: SyncParts,
@@ -48,57 +48,61 @@ export async function bringUpToDate(
   isOutdated = false,
 ): Promise<void> {
   const { cloudServerId, note, isShared } = world;
-  await settlePost(world, signal);
+  await resolvePendingPost(world, signal);
   const cloud = await fetchCloudVersion(cloudServerId);
-  await noticeUndone(world, cloud);
+  await forgetUndoneVersion(world, cloud);
   const isFirst = cloud === undefined && (await isOwner(cloudServerId));
-  const isReplaced = !choice && !setUp && (await isOther(world));
+  const isReplaced = !choice && !setUp && (await isDifferentWorld(world));
   const own = isOutdated ? undefined : (await note.read()).version;
-  const need = needOf({ cloud, own, isOwner: isFirst, choice, isReplaced });
-  if (need === 'wait') throw new FailureError('ownerUploadsFirst');
-  if (need === 'ask') throw new FailureError('unsentPlay');
+  const sync = requiredSync({ cloud, own, isOwner: isFirst, choice, isReplaced });
+  if (sync === 'wait') throw new FailureError('ownerUploadsFirst');
+  if (sync === 'ask') throw new FailureError('unsentPlay');
   if (setUp) {
-    // Before the preparation, which takes minutes.
+    // Checked before the setup, which takes minutes.
     if (cloud === undefined) throw new FailureError('cloudEmpty');
     await setUp(world, signal);
     return;
   }
-  if (need === 'keep own') {
+  if (sync === 'keep own') {
     await keepCloudVersion(cloudServerId, cloud);
-    await chooseLocal(note, await fetchCloudWorld(cloudServerId), isShared);
+    await preferLocalCopy(note, await fetchCloudWorld(cloudServerId), isShared);
   }
-  if (need !== 'fetch') return;
+  if (sync !== 'fetch') return;
   onFetch?.();
   const confirm = async () => {
     if (choice !== 'cloud') throw new FailureError('unsentPlay');
   };
-  await downloadWorld(world, { signal, confirm, keepsOwn: !choice });
+  await downloadWorld(world, { signal, confirm, keepsLocalChanges: !choice });
   await complete?.(world, signal);
 }
 
 interface SendOptions extends UploadOptions, Pick<SyncParts, 'isOwner'> {
   /** Whether a game may write to the copy now. */
   readonly isHosting: () => boolean;
-  /** Called when the copy has grown from the newest version, before anything is sent. */
+  /** Called before an upload when the copy is based on the newest version. */
   readonly onNewest: () => Promise<void>;
 }
 
-/** Sends what has changed in the copy. A version that an older or another world replaces is kept as a backup. */
+/**
+ * Uploads local changes. If the local world is a restored or different one, the replaced cloud version is saved as a
+ * backup.
+ */
 export async function sendChanges(
   world: HostedCopy,
   { isOwner, isHosting, onNewest, ...options }: SendOptions,
 ): Promise<Uploaded> {
   const { cloudServerId, folder, note } = world;
-  await settleMerge(folder, note);
-  await settlePost(world, options.signal);
+  await resolveInterruptedMerge(folder, note);
+  await resolvePendingPost(world, options.signal);
   const { version, isRestored } = await note.read();
   const cloud = await fetchCloudVersion(cloudServerId);
-  // Until the owner has uploaded, the copy of a member is not the world of the group.
+  // Only the owner may upload the first version.
   if (cloud === undefined && !(await isOwner(cloudServerId))) throw new FailureError('ownerUploadsFirst');
   const isNewest = cloud === version;
   // At the next start the user is asked which of the two worlds to play on.
-  const isOtherWorld = async () => !isHosting() && !(await isWorldLost(world)) && (await isOther(world));
-  if (isNewest && cloud !== undefined && (isRestored || (await isOtherWorld()))) {
+  const hasDifferentWorld = async () =>
+    !isHosting() && !(await isWorldLost(world)) && (await isDifferentWorld(world));
+  if (isNewest && cloud !== undefined && (isRestored || (await hasDifferentWorld()))) {
     await keepCloudVersion(cloudServerId, cloud);
   }
   if (isNewest) await onNewest();
@@ -108,15 +112,15 @@ export async function sendChanges(
 }
 
 interface EndOptions extends Pick<SyncOptions, 'signal' | 'setUp'> {
-  /** Fails when another member hosts by now. */
+  /** Throws when another member has become the host. */
   readonly confirmRole: () => Promise<unknown>;
-  /** Called before files of the copy are replaced. Fails while a game runs. */
+  /** Called before files of the copy are replaced. Throws while a game runs. */
   readonly confirmReplace: () => Promise<unknown>;
 }
 
 /**
- * Downloads the newest version, and then calls `end`, which deletes what the cloud has. `end` calls `confirm` before it
- * tries again; `confirm` fails when the copy is not the newest version any more.
+ * Downloads the newest version, then calls `end`, which deletes the world from the cloud. `end` calls `confirm`
+ * before each further attempt; `confirm` throws when this copy is no longer the newest version.
  */
 export async function endWithNewestVersion(
   world: HostedCopy,
@@ -127,30 +131,30 @@ export async function endWithNewestVersion(
   const { cloudServerId, note } = world;
   const { confirmRole, setUp } = options;
   let cloud = await fetchCloudVersion(cloudServerId);
-  let brought: number | undefined;
-  while (cloud !== brought) {
-    await bringLastVersion(world, parts, cloud, {
+  let downloaded: number | undefined;
+  while (cloud !== downloaded) {
+    await downloadLastVersion(world, parts, cloud, {
       ...options,
-      setUp: brought === undefined ? setUp : undefined,
+      setUp: downloaded === undefined ? setUp : undefined,
     });
-    brought = cloud;
-    // During a long download, or while this computer was asleep, another member may have taken over and played.
+    downloaded = cloud;
+    // Another member may have hosted or played during a long download or while this computer was asleep.
     await confirmRole();
     cloud = await fetchCloudVersion(cloudServerId);
   }
   const confirm = async () => {
     await confirmRole();
-    if ((await fetchCloudVersion(cloudServerId)) !== brought) throw new FailureError('sharedWorldMovedOn');
+    if ((await fetchCloudVersion(cloudServerId)) !== downloaded) throw new FailureError('sharedWorldMovedOn');
   };
-  const noteAsked = (endAskedAt?: number) => note.update((stored) => ({ ...stored, endAskedAt }));
-  await noteAsked(Date.now());
+  const noteDeletionRequest = (endAskedAt?: number) => note.update((stored) => ({ ...stored, endAskedAt }));
+  await noteDeletionRequest(Date.now());
   await end(confirm).catch(async (error) => {
-    await noteAsked(knownFailureOf(error)?.code === 'unlinkUnanswered' ? Date.now() : undefined);
+    await noteDeletionRequest(knownFailureOf(error)?.code === 'unlinkUnanswered' ? Date.now() : undefined);
     throw error;
   });
 }
 
-async function bringLastVersion(
+async function downloadLastVersion(
   world: HostedCopy,
   parts: SyncParts,
   cloud: number | undefined,
@@ -159,7 +163,7 @@ async function bringLastVersion(
   if (!setUp) await checkServerIsHere(world);
   const { version, isRestored } = await world.note.read();
   const isNoted = !setUp && cloud === version;
-  const isOutdated = isNoted && (isRestored || (await isWorldTorn(world)));
+  const isOutdated = isNoted && (isRestored || (await isWorldIncomplete(world)));
   if (!isNoted || isOutdated) await confirmReplace();
   await bringUpToDate(world, parts, { signal, setUp }, isOutdated).catch((error) => {
     const isAsked = knownFailureOf(error)?.code === 'unsentPlay';
@@ -169,10 +173,13 @@ async function bringLastVersion(
 
 const LOST = new Set(['sharedWorldMovedOn', 'hostedElsewhere', 'notSharedWithYou', 'ownerUploadsFirst']);
 
-/** Whether a transfer has failed because other members go on with the world. */
+/** Returns true when a transfer failed because another member hosts or has uploaded a newer version. */
 export const isLost = (error: unknown): boolean => LOST.has(knownFailureOf(error)?.code ?? '');
 
 const COPY_GONE = new Set(['folderMissing', 'sharedFolderEmpty', 'sharedWorldGone', 'sharedWorldReplaced']);
 
-/** Whether this computer has no copy any more that could be sent. A start asks about one that comes back. */
+/**
+ * Returns true when this computer no longer has a copy to upload. If the files come back, the next start asks which
+ * version to keep.
+ */
 export const isCopyGone = (error: unknown): boolean => COPY_GONE.has(knownFailureOf(error)?.code ?? '');

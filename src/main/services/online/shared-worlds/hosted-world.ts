@@ -6,8 +6,8 @@ import { computeDelayMs } from '#node/retry';
 import { SerialQueue } from '#node/serial-queue';
 import type { Failure } from '#shared/texts/failures';
 import { waitForBackend } from '../backend';
-import { noticeMovedFiles, settleMerge, type WorldNote } from '../world-files';
-import { fetchCloudVersion, settlePost, type Uploaded } from '../world-transfer';
+import { detectReplacedFiles, resolveInterruptedMerge, type WorldNote } from '../world-files';
+import { fetchCloudVersion, resolvePendingPost, type Uploaded } from '../world-transfer';
 import {
   bringUpToDate,
   endWithNewestVersion,
@@ -19,304 +19,315 @@ import {
   type SyncParts,
   sendChanges,
 } from './copy-sync';
-import { checkServerIsHere, isFirstDue, isOther, isWorldLost, unsentOf, unsentPlayOf } from './lost-world';
+import {
+  checkServerIsHere,
+  isDifferentWorld,
+  isFirstUploadDue,
+  isWorldLost,
+  unsentChangesOf,
+  unsentPlayOf,
+} from './lost-world';
 import { type Claim, claimRole, isMember, releaseRole, SILENT_MS } from './role';
 import { TransferQueue } from './transfer-queue';
-import { nextTurn, type Turn, type TurnEvent } from './turns';
-import { LATE_MS } from './without-copy';
+import { type HostingEvent, type HostingState, nextState } from './turns';
+import { LATE_DELETION_MS } from './without-copy';
 
-/** A server that is started again at once keeps the role, and nothing is sent in between. */
-const PAUSE_MS = 4000;
-/** Others cannot host until then. */
+/** Delay of the last upload, so that a server that restarts keeps the host role and uploads nothing in between. */
+const LAST_UPLOAD_DELAY_MS = 4000;
+/** Other members cannot host until the upload succeeds. */
 const RETRY = { initialDelayMs: 15_000, maxDelayMs: 5 * 60_000, backoffStrategy: 'exponential' } as const;
 
 interface HostedWorldParts extends SyncParts {
-  /** The copy as its record describes it now. Nothing when the server is not shared any more, or was removed. */
+  /** Returns the current copy, or undefined when the server was removed or is no longer shared. */
   readonly find: () => Promise<HostedCopy | undefined>;
-  /** Whether what was played is to be sent when the game has ended. */
+  /** Whether changes are uploaded when the game has ended. */
   readonly sendsAtEnd: (cloudServerId: string) => boolean;
-  /** Somebody else has the world: whatever is played here from now on would not count. */
+  /** Called when another computer has become the host: changes made here would be lost. */
   readonly stopGame: () => Promise<unknown>;
   /**
-   * No game runs here any more, but others cannot host yet. Called once, however often it is tried again, and without a
-   * reason when they can.
+   * Called once with a reason when other members must wait although no game runs here, and without a reason when they
+   * can host again.
    */
   readonly onWait?: (why?: Failure) => unknown;
-  /** The last upload comes after a pause. The returned function is called when it is over, or does not come. */
-  readonly onPause?: () => () => void;
-  readonly pauseMs?: number;
+  /** Called when the last upload is scheduled. The returned function is called when it has ended or is not needed. */
+  readonly onLastUploadDue?: () => () => void;
+  readonly lastUploadDelayMs?: number;
 }
 
-type Obstacle = 'sharedPlayWaits' | 'hostRoleWaits' | 'restoreWaits';
+type WaitReason = 'sharedPlayWaits' | 'hostRoleWaits' | 'restoreWaits';
 
-/** Work on the cloud, or work that replaces what lies on this computer. */
-type Kind = 'send' | 'replace';
+/** "send" only changes the cloud. "replace" changes files of the local copy. */
+type TaskKind = 'send' | 'replace';
 
-interface HostWork {
-  /** What others are told of it. */
+interface HostTask {
+  /** The host's current activity, which other members see. */
   readonly action: string;
-  /** Whatever makes it another work than one with the same action. */
+  /** Distinguishes tasks with the same action. */
   readonly about?: string;
-  readonly kind: Kind;
+  readonly kind: TaskKind;
 }
 
-/** The transfers that only send. */
 const UPLOADS = new Set(['upload', 'last upload']);
 
-/** How long the backend may take to say who has the role. */
-const PATIENCE_MS = 15_000;
-const isEndOpen = ({ endAskedAt = 0 }: WorldNote): boolean => Math.abs(Date.now() - endAskedAt) < LATE_MS;
+const ROLE_TIMEOUT_MS = 15_000;
+const isDeletionUnanswered = ({ endAskedAt = 0 }: WorldNote): boolean =>
+  Math.abs(Date.now() - endAskedAt) < LATE_DELETION_MS;
 
-/** For a game that may go on without an answer. */
-const SHORT_PATIENCE_MS = 2000;
-/** Most last uploads are over by then. A user who moves a folder is told about a longer one. */
-const FOLDER_PATIENCE_MS = 20_000;
+/** Used when a game may start without an answer from the backend. */
+const SHORT_ROLE_TIMEOUT_MS = 2000;
+/** Most last uploads finish in this time. The work fails with a message if a transfer takes longer. */
+const FOLDER_WORK_TIMEOUT_MS = 20_000;
 
 /**
- * One shared world of this computer: takes part in hosting it in turns. Everything that takes the role of the host or
- * gives it back, and every transfer, goes through here.
+ * Manages hosting for one shared world on this computer. All transfers and all changes of the host role go through
+ * this class.
  */
 export class HostedWorld {
   readonly #transfers = new TransferQueue();
-  /** Whatever takes the role, gives it back or notes it. */
+  /** Runs all changes of the host role one after another. */
   readonly #roles = new SerialQueue();
-  #turn: Turn = 'away';
-  /** How often a game was about to start. What was sent before the latest of them does not hold what was played in it. */
-  #starts = 0;
+  #state: HostingState = 'idle';
+  /** Counts game starts: an upload that began before the latest start does not contain the changes of that game. */
+  #startCount = 0;
   #timer: NodeJS.Timeout | undefined;
-  /** Nothing is tried again by itself. */
-  #isResting = false;
-  #leaving: Promise<void> | undefined;
-  /** Aborted while a start waits for the transfers before it. */
+  #areRetriesPaused = false;
+  #finishing: Promise<void> | undefined;
+  /** Aborted while a start waits for earlier transfers. */
   #startWaits = new AbortController();
-  /** Why others cannot host yet, though no game runs here any more, and how many attempts have failed. */
-  #obstacle: Obstacle | undefined;
+  /** Why other members still cannot host after the game has ended, and the number of failed attempts. */
+  #waitReason: WaitReason | undefined;
   #failures = 0;
-  /** While the last upload is still to come, or under way. */
-  #endPause: (() => void) | undefined;
-  /** How many wait for a transfer, and can do nothing else until then. */
-  #hurried = 0;
+  /** Set while the last upload is scheduled or running. */
+  #endUploadNotice: (() => void) | undefined;
+  /** Number of callers that are blocked until a transfer ends. */
+  #urgentCalls = 0;
   #folderWorks = 0;
-  /** The role was asked for, and no answer has ever said that it is here. */
-  #isRoleDoubtful = false;
-  #isLastChance = false;
+  /** The host role was requested, but the backend has never confirmed it. */
+  #isRoleUncertain = false;
+  #isExiting = false;
 
   constructor(private readonly parts: HostedWorldParts) {}
 
-  get turn(): Turn {
-    return this.#turn;
+  get state(): HostingState {
+    return this.#state;
   }
 
-  /** Whether something is on its way to the cloud or from there. */
   get isBusy(): boolean {
-    return this.#transfers.isBusy || this.#leaving !== undefined;
+    return this.#transfers.isBusy || this.#finishing !== undefined;
   }
 
-  /** Whether what was played could not be sent when the game had ended. */
+  /** Whether the upload after the game has failed and will be tried again. */
   get uploadWaits(): boolean {
-    return this.#turn === 'leaving' && this.#obstacle === 'sharedPlayWaits';
+    return this.#state === 'finishing' && this.#waitReason === 'sharedPlayWaits';
   }
 
-  /** Whether a game has just ended here, and what comes after it is not done yet. */
+  /** Whether the last upload after a game is scheduled or running. */
   get isEnding(): boolean {
-    return this.#endPause !== undefined;
+    return this.#endUploadNotice !== undefined;
   }
 
   /**
-   * For work that somebody waits for: an upload that stands still fails meanwhile, also one from before. Otherwise it is
-   * tried on for long, since all that it has sent would have to be sent anew.
+   * Runs work that the user waits for. Meanwhile a stalled upload fails early; otherwise it keeps trying, because a
+   * new upload would have to send all files again.
    */
-  async hurry<Result>(work: () => Promise<Result>): Promise<Result> {
-    this.#hurried += 1;
+  async runUrgently<Result>(work: () => Promise<Result>): Promise<Result> {
+    this.#urgentCalls += 1;
     try {
       return await work();
     } finally {
-      this.#hurried -= 1;
+      this.#urgentCalls -= 1;
     }
   }
 
   /**
-   * Moves, copies or replaces the whole folder, and no transfer reads or writes it meanwhile. Fails when one takes long.
+   * Runs work on the whole folder while no transfer reads or writes it. Throws when a running transfer takes too
+   * long.
    */
   async betweenTransfers<Result>(work: () => Promise<Result>): Promise<Result> {
     const wait = new Deadline();
-    wait.setLimit(FOLDER_PATIENCE_MS);
+    wait.setLimit(FOLDER_WORK_TIMEOUT_MS);
     const begin = () => {
       wait.end();
       return work();
     };
     this.#folderWorks += 1;
     try {
-      return await this.hurry(() =>
+      return await this.runUrgently(() =>
         this.#transfers.run(`folder work ${this.#folderWorks}`, begin, wait.signal),
       );
     } catch (error) {
       throw wait.hasTimedOut ? new FailureError('sharedWorldOnItsWay') : error;
     } finally {
       wait.end();
-      // The role may only have waited for this to end.
-      if (this.#turn === 'leaving') this.#leaveIn(this.parts.pauseMs ?? PAUSE_MS);
+      // The release of the host role may have been waiting for this work.
+      if (this.#state === 'finishing')
+        this.#scheduleFinish(this.parts.lastUploadDelayMs ?? LAST_UPLOAD_DELAY_MS);
     }
   }
 
   /**
-   * Restores a backup of this computer, while no game runs. What was played last is sent before. The next upload keeps
-   * the version that it replaces.
+   * Restores a local backup while no game runs. Uploads the latest changes first; the next upload saves the cloud
+   * version that it replaces as a backup.
    */
   async restoreLocally<Result>(work: () => Promise<Result>): Promise<Result> {
-    await this.hurry(() => this.leaveNow());
+    await this.runUrgently(() => this.finishHosting());
     return this.betweenTransfers(async () => {
-      await this.#note({ isRestored: true });
+      await this.#updateNote({ isRestored: true });
       const result = await work();
-      await this.#note({ isChosen: true }); // the next start need not ask which world to play on
+      await this.#updateNote({ isChosen: true }); // the next start does not ask which world to use
       return result;
     });
   }
 
-  /** The backend answers again. */
-  tryAgain(): void {
-    if (this.#turn === 'leaving' && this.#obstacle) void this.#leave();
+  /** Called when the backend can be reached again. */
+  retryNow(): void {
+    if (this.#state === 'finishing' && this.#waitReason) void this.#finish();
   }
 
   /**
-   * Takes the role of the host, and brings the copy here up to date. Fails when no game may start. Whoever calls this
-   * calls `leave` afterwards, also when it has failed.
+   * Claims the host role and updates the local copy. Throws when no game may start. The caller must call
+   * `stopHosting` afterwards, also after a failure.
    */
-  async arrive(options: SyncOptions): Promise<void> {
+  async prepareToHost(options: SyncOptions): Promise<void> {
     const { signal, choice } = options;
-    const start = ++this.#starts;
-    this.#happens('enter');
-    const world = await this.#world();
-    await settleMerge(world.folder, world.note);
+    const start = ++this.#startCount;
+    this.#transition('start');
+    const world = await this.#currentCopy();
+    await resolveInterruptedMerge(world.folder, world.note);
     if (choice !== 'cloud' && !options.setUp) await checkServerIsHere(world);
     const { role } = await world.note.read();
-    const isCertain = role === 'ready' && !choice && !options.setUp && !(await isOther(world));
+    const isCertain = role === 'ready' && !choice && !options.setUp && !(await isDifferentWorld(world));
     let claimedAt = Date.now();
     const claim = await this.#claim('hosting', {
       signal,
-      patienceMs: isCertain ? SHORT_PATIENCE_MS : PATIENCE_MS,
+      timeoutMs: isCertain ? SHORT_ROLE_TIMEOUT_MS : ROLE_TIMEOUT_MS,
     });
-    if (claim.is === 'refused') throw refusalOf(claim);
-    // Somebody may have asked for a download just before.
+    if (claim.outcome === 'refused') throw refusalOf(claim);
+    // A download that the user started just before may have changed the note.
     const isReady = isCertain && (await world.note.read()).role === 'ready';
-    // The role was never given back, and so nobody else has played.
-    if (claim.is === 'unknown' && !isReady) throw claim.error;
-    // An upload of what was played before is under way. It finds out itself whether others have gone on.
-    const isKnown = isReady && (claim.is === 'unknown' || this.#transfers.isBusy);
-    if (!isKnown) {
-      const bring = async (any: AbortSignal) => {
-        await bringUpToDate(world, this.parts, { ...options, signal: any });
-        // By the clock: whoever was asleep for so long may have lost the role, and others have played meanwhile.
+    // This computer never released the role, so no other member can have played.
+    if (claim.outcome === 'unknown' && !isReady) throw claim.error;
+    // An upload that is already running checks by itself whether another member has played.
+    const canSkipComparison = isReady && (claim.outcome === 'unknown' || this.#transfers.isBusy);
+    if (!canSkipComparison) {
+      const update = async (transferSignal: AbortSignal) => {
+        await bringUpToDate(world, this.parts, { ...options, signal: transferSignal });
+        // If this computer was asleep that long, another one may have taken the role and played.
         while (Math.abs(Date.now() - claimedAt) >= SILENT_MS) {
           claimedAt = Date.now();
-          await this.#holdRole('hosting', any);
-          await bringUpToDate(world, this.parts, { signal: any, onFetch: options.onFetch });
+          await this.#holdRole('hosting', transferSignal);
+          await bringUpToDate(world, this.parts, { signal: transferSignal, onFetch: options.onFetch });
         }
       };
       this.#startWaits.abort();
-      await this.hurry(() => this.#transfers.run(`arrival ${start}`, bring, signal)).finally(() => {
-        if (start === this.#starts) this.#startWaits = new AbortController();
+      await this.runUrgently(() => this.#transfers.run(`start ${start}`, update, signal)).finally(() => {
+        if (start === this.#startCount) this.#startWaits = new AbortController();
       });
     }
     await this.#roles.run(async () => {
-      // It may have been cancelled meanwhile, and the role is on its way back.
-      if (this.#turn !== 'arriving' || start !== this.#starts) throw new AbortError();
-      await this.#noteReady();
-      this.#happens('arrived');
+      // The start may have been cancelled, and the host role is being released.
+      if (this.#state !== 'preparing' || start !== this.#startCount) throw new AbortError();
+      await this.#markReady();
+      this.#transition('prepared');
     });
   }
 
   /**
-   * A game runs already, from before the application was started or the world was shared. Without the role, it ends: it
-   * cannot be brought up to date while it plays. Before the first upload it plays on: nobody else can.
+   * Takes over a game that was already running when the application started or the world was shared. The game is
+   * stopped if this computer does not have the host role, except before the first upload, when no other member can
+   * play.
    */
-  async join(): Promise<void> {
-    this.#starts += 1;
-    this.#happens('enter');
-    const world = await this.#world();
+  async adoptRunningGame(): Promise<void> {
+    this.#startCount += 1;
+    this.#transition('start');
+    const world = await this.#currentCopy();
     const noted = await world.note.read();
-    const isFirst = isFirstDue(noted);
+    const isFirst = isFirstUploadDue(noted);
     const claim = await this.#claim('hosting');
-    if (claim.is === 'ours' && isFirst) await this.#noteReady();
-    this.#happens('arrived');
-    const isRefused = claim.is === 'refused' && (claim.isGone || !isFirst);
-    if (isRefused || !(noted.role === 'ready' || isFirst)) this.#happens('lost');
+    if (claim.outcome === 'granted' && isFirst) await this.#markReady();
+    this.#transition('prepared');
+    const isRefused = claim.outcome === 'refused' && (claim.isGone || !isFirst);
+    if (isRefused || !(noted.role === 'ready' || isFirst)) this.#transition('lost');
   }
 
-  /** Ends the game when somebody else has the world, or had it meanwhile and played. No answer changes nothing. */
+  /**
+   * Stops the game when another computer is the host or has uploaded a newer version. Without an answer the game
+   * continues.
+   */
   async checkRole(): Promise<void> {
     const claim = await this.#claim('hosting');
-    if (claim.is === 'refused') this.#happens(await this.#eventOf(refusalOf(claim)));
-    if (claim.is !== 'ours') return;
+    if (claim.outcome === 'refused') this.#transition(await this.#eventOf(refusalOf(claim)));
+    if (claim.outcome !== 'granted') return;
     await this.#transfers.run('comparison', async () => {
-      const { cloudServerId, note } = await this.#world();
+      const { cloudServerId, note } = await this.#currentCopy();
       const { version, post } = await note.read();
-      if (!post && (await fetchCloudVersion(cloudServerId)) !== version) this.#happens('lost');
+      if (!post && (await fetchCloudVersion(cloudServerId)) !== version) this.#transition('lost');
     });
   }
 
-  /** No game writes to the copy any more. The role goes back once everything has arrived in the cloud. */
-  leave(): void {
-    this.#isResting = false;
-    this.#happens('left');
+  /** Called when the game has ended. The host role is released after the last upload. */
+  stopHosting(): void {
+    this.#areRetriesPaused = false;
+    this.#transition('stopped');
   }
 
-  /** The backend says that this computer hosts, though nobody here does: a request has arrived late. */
-  async returnStray(): Promise<void> {
-    if (this.#turn !== 'away' || this.isBusy) return;
+  /** Releases a host role that the backend granted late, after this computer had stopped waiting for it. */
+  async releaseStaleRole(): Promise<void> {
+    if (this.#state !== 'idle' || this.isBusy) return;
     await this.#roles.run(async () => {
-      const { role } = await (await this.#world()).note.read();
-      if (this.#turn === 'away' && !role) await this.#note({ role: 'claimed' });
+      const { role } = await (await this.#currentCopy()).note.read();
+      if (this.#state === 'idle' && !role) await this.#updateNote({ role: 'claimed' });
     });
-    if (this.#turn === 'away') this.leave();
+    if (this.#state === 'idle') this.stopHosting();
   }
 
-  /** Nobody is signed in any more. Whatever is kept is taken up again by `leave`. */
-  async rest(): Promise<void> {
-    this.#isResting = true;
+  /** Cancels transfers and stops retrying after the user has signed out. `stopHosting` resumes the work. */
+  async pauseRetries(): Promise<void> {
+    this.#areRetriesPaused = true;
     clearTimeout(this.#timer);
-    await this.#transfers.drop();
-    this.#pauseEnds();
+    await this.#transfers.cancelAll();
+    this.#closeUploadNotice();
   }
 
-  /** The same as `leave` without a pause. Resolves when the role is given back, or has to be kept for now. */
-  async leaveNow(): Promise<void> {
-    if (this.#turn === 'leaving') await this.#leave();
+  /** Uploads without the usual delay. Resolves when the host role is released, or when it has to be kept for now. */
+  async finishHosting(): Promise<void> {
+    if (this.#state === 'finishing') await this.#finish();
   }
 
   /**
-   * The same before the application or the session ends, perhaps for good. A deletion without an answer no longer keeps the
-   * role then: others could never host again, and what they play stays on their computers.
+   * Like `finishHosting`, before the application exits or the user signs out. Releases the host role even if a
+   * deletion is unanswered, because the other members could otherwise never host again.
    */
-  async leaveForGood(): Promise<void> {
-    this.#isLastChance = true;
+  async finishBeforeExit(): Promise<void> {
+    this.#isExiting = true;
     try {
-      await this.leaveNow();
+      await this.finishHosting();
     } finally {
-      this.#isLastChance = false;
+      this.#isExiting = false;
     }
   }
 
   /**
-   * This copy is about to go, or the right to send it: what was played here reaches the others first, whatever is sent
-   * otherwise, and then the role goes back. Fails when it could not be sent. Where others have gone on, or the user is no
-   * member any more, only a copy that stays may keep for itself what it has. `world`: as it was when that was asked for.
+   * Uploads the latest changes and releases the host role before the copy is deleted or the user leaves the group.
+   * Throws when the upload fails. If other members have played on or the membership has ended, only a copy that stays
+   * on this computer may keep unsent changes. `world`: the copy at the time of the request.
    */
   async handOver(world: HostedCopy, { staysHere }: { readonly staysHere: boolean }): Promise<void> {
     if (await isWorldLost(world).catch(isCopyGone)) return;
-    // Soon, this copy may be all that is left of the world.
-    if (!staysHere && isEndOpen(await world.note.read())) throw new FailureError('unlinkUnanswered');
+    // The cloud may still delete the world, and this would be the last copy.
+    if (!staysHere && isDeletionUnanswered(await world.note.read()))
+      throw new FailureError('unlinkUnanswered');
     try {
-      await this.#settle().catch(async (error) => {
-        // Otherwise there may be nothing here that they do not have.
+      await this.#sendLastPlay().catch(async (error) => {
+        // Other failures are settled by the comparison below.
         if ((await this.#eventOf(error)) === 'failed') throw error;
       });
-      await noticeMovedFiles(world.folder, world.note);
-      const unsent = await unsentOf(world);
+      await detectReplacedFiles(world.folder, world.note);
+      const unsent = await unsentChangesOf(world);
       if (unsent === 'play') await this.upload();
       if (unsent === 'settings') {
         await this.upload().catch((error) =>
-          console.warn('[Shared worlds] Some settings were not sent:', messageOf(error)),
+          console.warn('[Shared worlds] Some settings were not uploaded:', messageOf(error)),
         );
       }
       if (unsent === 'other world') throw new FailureError('sharedWorldMovedOn');
@@ -324,20 +335,23 @@ export class HostedWorld {
       const problem = isCopyGone(error) ? undefined : await problemOf(world, error, staysHere);
       if (problem) throw problem;
     }
-    await this.leaveNow();
+    await this.finishHosting();
   }
 
-  /** While a game runs. Nobody else can play before the first upload, and so it does not wait for the next one. */
+  /**
+   * Uploads the world for the first time while the game runs, and retries until that succeeds, because no other
+   * member can play before.
+   */
   async uploadFirst(): Promise<void> {
-    const start = this.#starts;
-    const isWanted = () => start === this.#starts && this.#turn === 'hosting';
-    for (let attempt = 1; isWanted() && (await this.#isFirstDue()); attempt++) {
+    const start = this.#startCount;
+    const isWanted = () => start === this.#startCount && this.#state === 'hosting';
+    for (let attempt = 1; isWanted() && (await this.#isFirstUploadDue()); attempt++) {
       try {
         await this.upload();
         if (attempt > 1) this.parts.onWait?.();
       } catch (error) {
-        console.error('[Shared worlds] The first upload waits:', messageOf(error));
-        // Whoever cancels it knows.
+        console.error('[Shared worlds] The first upload failed and will be retried:', messageOf(error));
+        // The user needs no message about an upload that was cancelled.
         if (attempt === 1 && !isAbort(error)) {
           this.parts.onWait?.({ code: 'sharedPlayWaits', values: { detail: messageOf(error) } });
         }
@@ -346,31 +360,31 @@ export class HostedWorld {
     }
   }
 
-  async #isFirstDue(): Promise<boolean> {
-    return isFirstDue((await (await this.parts.find())?.note.read()) ?? {});
+  async #isFirstUploadDue(): Promise<boolean> {
+    return isFirstUploadDue((await (await this.parts.find())?.note.read()) ?? {});
   }
 
-  /** Before the first upload, others have the role only until they hear that they cannot play yet. */
-  async #eventOf(error: unknown): Promise<TurnEvent> {
+  /** Before the first upload, another member loses the host role again at once, so this is a temporary failure. */
+  async #eventOf(error: unknown): Promise<HostingEvent> {
     if (isCopyGone(error)) return 'sent';
     if (!isLost(error)) return 'failed';
     const isElsewhere = knownFailureOf(error)?.code === 'hostedElsewhere';
-    const isShort = isElsewhere && (await this.#isFirstDue().catch(() => false));
-    return isShort ? 'failed' : 'lost';
+    const isTemporary = isElsewhere && (await this.#isFirstUploadDue().catch(() => false));
+    return isTemporary ? 'failed' : 'lost';
   }
 
-  /** Sends what has changed. While no game runs here, the role is taken for that alone. */
+  /** Uploads local changes. If no game runs, the host role is claimed only for the upload. */
   async upload(): Promise<Uploaded> {
     try {
       const { uploaded, start } = await this.#transfers.run('upload', async (signal) => {
-        const isAtRest = this.#turn === 'away' || this.#turn === 'leaving';
-        return { start: isAtRest && this.#starts, uploaded: await this.#upload(signal) };
+        const isAtRest = this.#state === 'idle' || this.#state === 'finishing';
+        return { start: isAtRest && this.#startCount, uploaded: await this.#upload(signal) };
       });
-      if (start === this.#starts) this.#happens('sent');
+      if (start === this.#startCount) this.#transition('sent');
       return uploaded;
     } catch (error) {
-      // While no game runs, the role may only have waited for this to end.
-      this.#happens(await this.#eventOf(error));
+      // The release of the host role may have been waiting for this upload.
+      this.#transition(await this.#eventOf(error));
       throw error;
     }
   }
@@ -380,44 +394,43 @@ export class HostedWorld {
     return sendChanges(world, {
       signal,
       isOwner: this.parts.isOwner,
-      isHosting: () => this.#turn === 'hosting',
-      onNewest: () => this.#noteReady(), // a start need not wait for the end of this upload
+      isHosting: () => this.#state === 'hosting',
+      onNewest: () => this.#markReady(), // a new start does not have to wait for this upload
       startWaits: this.#startWaits.signal,
-      confirmRole: (asked) => this.#holdRole('uploading', asked),
-      givesUp: (why) => {
-        this.#tellWait('sharedPlayWaits', why);
-        return this.#hurried > 0;
+      confirmRole: (requestSignal) => this.#holdRole('uploading', requestSignal),
+      shouldGiveUp: (why) => {
+        this.#notifyWait('sharedPlayWaits', why);
+        return this.#urgentCalls > 0;
       },
     });
   }
 
   /**
-   * Does something for which only the host of the world may be, and while no other transfer runs. "replace" is refused
-   * while a game runs, or is about to. `confirmRole` fails when others have taken over meanwhile, as from a computer that
-   * was asleep.
+   * Runs a task as the host while no other transfer runs. A "replace" task is refused while a game runs or starts.
+   * `confirmRole` throws when another computer has become the host.
    */
   async asHost<Result>(
-    { action, about = '', kind }: HostWork,
+    { action, about = '', kind }: HostTask,
     work: (copy: HostedCopy, signal: AbortSignal, confirmRole: () => Promise<unknown>) => Promise<Result>,
   ): Promise<Result> {
     try {
-      return await this.hurry(() =>
+      return await this.runUrgently(() =>
         this.#transfers.run(`${action} ${about}`, async (signal) => {
           const world = await this.#holdRole(action, signal, kind);
-          await settleMerge(world.folder, world.note);
-          await settlePost(world, signal);
+          await resolveInterruptedMerge(world.folder, world.note);
+          await resolvePendingPost(world, signal);
           return work(world, signal, () => this.#holdRole(action, signal));
         }),
       );
     } finally {
-      if (this.#turn === 'away' || this.#turn === 'leaving') {
-        this.#happens('left');
-        void this.#leave();
+      if (this.#state === 'idle' || this.#state === 'finishing') {
+        this.#transition('stopped');
+        void this.#finish();
       }
     }
   }
 
-  /** Replaces the copy here by the one in the cloud. What was never sent is set aside. */
+  /** Replaces the local copy with the cloud version. Files with unsent changes are set aside. */
   async download(setUp?: SetUp): Promise<void> {
     await this.asHost({ action: 'downloading', kind: 'replace' }, (world, signal) =>
       bringUpToDate(world, this.parts, { signal, choice: 'cloud', setUp }),
@@ -425,13 +438,14 @@ export class HostedWorld {
   }
 
   /**
-   * Ends the group by `end`, which deletes what the cloud has: the newest version comes here first, and nobody can play
-   * meanwhile. `end` asks for `confirm` before it tries again, which fails when that is not so any more. `setUp`: for a copy
-   * that has no files yet.
+   * Downloads the newest version, then calls `end`, which deletes the world from the cloud, while no member can play.
+   * `end` calls `confirm` before each further attempt; `confirm` throws when this copy is no longer the newest
+   * version. `setUp`: for a copy that has no files yet.
    */
   async disband(end: (confirm: () => Promise<void>) => Promise<void>, setUp?: SetUp): Promise<void> {
     clearTimeout(this.#timer);
-    // What is being sent is here. Whatever else goes on, such as a restore, ends first.
+    // Uploads can be cancelled because their files are on this computer. Other transfers, such as a restore, finish
+    // first.
     this.#transfers.cancel((name) => UPLOADS.has(name));
     const work = { action: 'downloading', about: 'the last version', kind: 'send' } as const;
     await this.asHost(work, (world, signal, confirmRole) => {
@@ -440,170 +454,177 @@ export class HostedWorld {
     });
   }
 
-  /** Fails unless this computer has the role. */
-  async #holdRole(action: string, signal: AbortSignal, kind: Kind = 'send'): Promise<HostedCopy> {
-    const claim = await this.#claim(this.#turn === 'hosting' ? 'hosting' : action, { signal }, kind);
-    if (claim.is === 'refused') throw refusalOf(claim);
-    if (claim.is === 'unknown') throw claim.error;
-    return this.#world();
+  /** Claims or confirms the host role. Throws when this computer cannot get it. */
+  async #holdRole(action: string, signal: AbortSignal, kind: TaskKind = 'send'): Promise<HostedCopy> {
+    const claim = await this.#claim(this.#state === 'hosting' ? 'hosting' : action, { signal }, kind);
+    if (claim.outcome === 'refused') throw refusalOf(claim);
+    if (claim.outcome === 'unknown') throw claim.error;
+    return this.#currentCopy();
   }
 
-  /** It is noted before it is asked for: a claim whose answer is lost, here or in a crash, is given back all the same. */
+  /**
+   * The role is noted before the request, so that it is released even if the answer is lost or the application
+   * crashes.
+   */
   #claim(
     action: string,
     {
       signal,
-      patienceMs = PATIENCE_MS,
-    }: { readonly signal?: AbortSignal; readonly patienceMs?: number } = {},
-    kind: Kind = 'send',
+      timeoutMs = ROLE_TIMEOUT_MS,
+    }: { readonly signal?: AbortSignal; readonly timeoutMs?: number } = {},
+    kind: TaskKind = 'send',
   ): Promise<Claim> {
-    this.#isResting = false;
+    this.#areRetriesPaused = false;
     return this.#roles.run(async () => {
-      const copy = await this.#world();
-      if (kind === 'replace' && (this.#turn === 'arriving' || this.#turn === 'hosting')) {
+      const copy = await this.#currentCopy();
+      if (kind === 'replace' && (this.#state === 'preparing' || this.#state === 'hosting')) {
         throw new FailureError('sharedWorldInUse');
       }
       const { role } = await copy.note.read();
-      if (!role) await this.#note({ role: 'claimed' });
-      const claim = await within(patienceMs, (limited) => claimRole(copy, action, limited), signal);
-      const isUnknown = claim.is === 'unknown';
+      if (!role) await this.#updateNote({ role: 'claimed' });
+      const claim = await within(timeoutMs, (limited) => claimRole(copy, action, limited), signal);
+      const isUnknown = claim.outcome === 'unknown';
       const wasNeverAsked = isUnknown && !claim.isAsked && !role;
-      if (claim.is === 'refused' || wasNeverAsked) await this.#note({ role: undefined });
-      this.#isRoleDoubtful = isUnknown && (!role || this.#isRoleDoubtful);
-      // Not before: until something is replaced, what was played last is still to be sent.
-      if (claim.is === 'ours' && kind === 'replace') await this.#note({ role: 'claimed' });
+      if (claim.outcome === 'refused' || wasNeverAsked) await this.#updateNote({ role: undefined });
+      this.#isRoleUncertain = isUnknown && (!role || this.#isRoleUncertain);
+      // Only now: until files are replaced, the latest changes still have to be uploaded.
+      if (claim.outcome === 'granted' && kind === 'replace') await this.#updateNote({ role: 'claimed' });
       return claim;
     });
   }
 
-  async #world(): Promise<HostedCopy> {
+  async #currentCopy(): Promise<HostedCopy> {
     const world = await this.parts.find();
     if (!world) throw new FailureError('notSharedWithYou');
     return world;
   }
 
-  async #note(change: Partial<WorldNote>): Promise<void> {
-    const { note } = await this.#world();
+  async #updateNote(change: Partial<WorldNote>): Promise<void> {
+    const { note } = await this.#currentCopy();
     await note.update((stored) => ({ ...stored, ...change }));
   }
 
-  /** Only what has the role can be ready: it may have been lost meanwhile. */
-  async #noteReady(): Promise<void> {
-    const { note } = await this.#world();
+  /** Throws when this computer has lost the host role in the meantime. */
+  async #markReady(): Promise<void> {
+    const { note } = await this.#currentCopy();
     const { role } = await note.update((stored) => (stored.role ? { ...stored, role: 'ready' } : stored));
     if (!role) throw new FailureError('hostedElsewhere');
   }
 
-  #happens(event: TurnEvent): void {
-    const [turn, deed] = nextTurn(this.#turn, event);
-    this.#turn = turn;
-    if (turn !== 'leaving') {
+  #transition(event: HostingEvent): void {
+    const [state, action] = nextState(this.#state, event);
+    this.#state = state;
+    if (state !== 'finishing') {
       clearTimeout(this.#timer);
-      this.#obstacle = undefined;
+      this.#waitReason = undefined;
       this.#failures = 0;
     }
-    if (turn !== 'leaving' || deed === 'upload') this.#pauseEnds();
-    if (deed === 'upload') {
-      this.#endPause = this.parts.onPause?.();
-      this.#leaveIn(this.parts.pauseMs ?? PAUSE_MS);
+    if (state !== 'finishing' || action === 'upload') this.#closeUploadNotice();
+    if (action === 'upload') {
+      this.#endUploadNotice = this.parts.onLastUploadDue?.();
+      this.#scheduleFinish(this.parts.lastUploadDelayMs ?? LAST_UPLOAD_DELAY_MS);
     }
-    if (deed === 'retry') this.#leaveIn(computeDelayMs(Math.max(1, this.#failures), RETRY));
-    if (deed === 'release') void this.#release();
-    if (deed === 'stop game') {
+    if (action === 'retry') this.#scheduleFinish(computeDelayMs(Math.max(1, this.#failures), RETRY));
+    if (action === 'release') void this.#release();
+    if (action === 'stop game') {
       this.parts
         .stopGame()
         .catch((error) => console.error('[Shared worlds] The game was not stopped:', messageOf(error)));
     }
   }
 
-  #pauseEnds(): void {
-    this.#endPause?.();
-    this.#endPause = undefined;
+  #closeUploadNotice(): void {
+    this.#endUploadNotice?.();
+    this.#endUploadNotice = undefined;
   }
 
-  #leaveIn(ms: number): void {
+  #scheduleFinish(ms: number): void {
     clearTimeout(this.#timer);
-    if (this.#isResting) return;
-    this.#timer = setTimeout(() => void this.#leave(), ms).unref();
+    if (this.#areRetriesPaused) return;
+    this.#timer = setTimeout(() => void this.#finish(), ms).unref();
   }
 
-  /** Sends what is left to send, and gives the role back. Never fails: what did not work is tried again later. */
-  #leave(): Promise<void> {
+  /** Uploads the remaining changes and releases the host role. Never throws; failed steps are retried later. */
+  #finish(): Promise<void> {
     clearTimeout(this.#timer);
-    const start = this.#starts;
-    this.#leaving ??= this.#settle()
+    const start = this.#startCount;
+    this.#finishing ??= this.#sendLastPlay()
       .then(
-        (): TurnEvent => 'sent',
-        async (error): Promise<TurnEvent> => {
-          if (!isAbort(error)) console.error('[Shared worlds] The last upload waits:', messageOf(error));
+        (): HostingEvent => 'sent',
+        async (error): Promise<HostingEvent> => {
+          if (!isAbort(error))
+            console.error('[Shared worlds] The last upload failed and will be retried:', messageOf(error));
           const event = await this.#eventOf(error);
-          if (event === 'failed' && start === this.#starts) this.#wait('sharedPlayWaits', error);
+          if (event === 'failed' && start === this.#startCount) this.#recordFailure('sharedPlayWaits', error);
           return event;
         },
       )
       .then(async (event) => {
-        this.#leaving = undefined;
-        this.#pauseEnds();
-        if (start === this.#starts || event === 'lost') this.#happens(event);
-        else if (this.#turn === 'leaving') this.#happens('left');
+        this.#finishing = undefined;
+        this.#closeUploadNotice();
+        if (start === this.#startCount || event === 'lost') this.#transition(event);
+        else if (this.#state === 'finishing') this.#transition('stopped');
         await this.#roles.idle();
       });
-    return this.#leaving;
+    return this.#finishing;
   }
 
-  #wait(code: Obstacle, error: unknown): void {
-    if (isAbort(error) || this.#turn !== 'leaving') return;
+  #recordFailure(code: WaitReason, error: unknown): void {
+    if (isAbort(error) || this.#state !== 'finishing') return;
     this.#failures += 1;
-    this.#tellWait(code, error);
+    this.#notifyWait(code, error);
   }
 
-  #tellWait(code: Obstacle, error: unknown): void {
-    if (this.#turn !== 'leaving') return;
+  #notifyWait(code: WaitReason, error: unknown): void {
+    if (this.#state !== 'finishing') return;
     const known = knownFailureOf(error);
     const failure = known?.code === 'restoreWaits' ? known : { code, values: { detail: messageOf(error) } };
-    if (this.#obstacle === failure.code) return;
-    this.#obstacle = failure.code;
-    // A start without a network has hardly taken the role.
-    if (!(this.#isRoleDoubtful && code === 'hostRoleWaits')) this.parts.onWait?.(failure);
+    if (this.#waitReason === failure.code) return;
+    this.#waitReason = failure.code;
+    // If the role was never confirmed, the computer was probably offline and other members are not blocked.
+    if (!(this.#isRoleUncertain && code === 'hostRoleWaits')) this.parts.onWait?.(failure);
   }
 
-  async #settle(): Promise<void> {
+  async #sendLastPlay(): Promise<void> {
     const world = await this.parts.find();
     if (!world) return;
-    // Of an earlier run of the application: it may still save.
+    // A game from an earlier run of the application may still save.
     if (await gameRunningIn(world.folder)) throw new Error(`A game still runs in ${world.folder}`);
     const noted = await world.note.read();
     const { role, post, restore } = noted;
-    if (isFirstDue(noted) || (role === 'ready' && this.parts.sendsAtEnd(world.cloudServerId))) {
+    if (isFirstUploadDue(noted) || (role === 'ready' && this.parts.sendsAtEnd(world.cloudServerId))) {
       await this.#transfers.run('last upload', (signal) => this.#upload(signal));
     } else if (role && (post || restore)) {
       await this.#transfers.run('last answer', async (signal) =>
-        settlePost(await this.#holdRole('uploading', signal), signal),
+        resolvePendingPost(await this.#holdRole('uploading', signal), signal),
       );
     }
   }
 
-  /** In one chain with the claims: a start that comes meanwhile either keeps the role or takes it anew. */
+  /** Queued with the claims, so that a start either keeps the role or claims it again. */
   #release(): Promise<void> {
     return this.#roles.run(async () => {
-      // The end of whatever is under way brings us here once more.
-      if (this.#turn !== 'leaving' || this.#transfers.isBusy) return;
+      // The running transfer calls this again when it ends.
+      if (this.#state !== 'finishing' || this.#transfers.isBusy) return;
       try {
         const world = await this.parts.find();
         const noted = (await world?.note.read()) ?? {};
         if (world && noted.role) {
-          if (isEndOpen(noted) && !this.#isLastChance) throw new FailureError('unlinkUnanswered');
-          // First: "ready" lets a game start without an answer.
-          await this.#note({ role: 'claimed' });
-          await within(PATIENCE_MS, (signal) => releaseRole(world, signal));
-          await this.#note({ role: undefined });
+          if (isDeletionUnanswered(noted) && !this.#isExiting) throw new FailureError('unlinkUnanswered');
+          // Noted before the request, because "ready" lets a game start without an answer.
+          await this.#updateNote({ role: 'claimed' });
+          await within(ROLE_TIMEOUT_MS, (signal) => releaseRole(world, signal));
+          await this.#updateNote({ role: undefined });
         }
-        if (this.#obstacle) this.parts.onWait?.();
-        this.#happens('released');
+        if (this.#waitReason) this.parts.onWait?.();
+        this.#transition('released');
       } catch (error) {
-        console.error('[Shared worlds] The role of the host is given back later:', messageOf(error));
-        this.#wait('hostRoleWaits', error);
-        this.#happens('failed');
+        console.error(
+          '[Shared worlds] The host role was not released and will be retried:',
+          messageOf(error),
+        );
+        this.#recordFailure('hostRoleWaits', error);
+        this.#transition('failed');
       }
     });
   }
@@ -623,7 +644,7 @@ async function within<Answer>(
   }
 }
 
-/** Why a copy, or a membership, has to stay for now: its last play could not be sent. */
+/** Returns why the copy or the membership must be kept, or undefined if it can go. */
 async function problemOf(
   world: HostedCopy,
   cause: unknown,
@@ -631,17 +652,18 @@ async function problemOf(
 ): Promise<FailureError | undefined> {
   const code = knownFailureOf(cause)?.code;
   const detail = messageOf(cause);
-  // Whoever is no member any more is refused in many words.
-  const isIn = () => within(PATIENCE_MS, (signal) => isMember(world, signal)).catch(() => true);
-  const isOver = code === 'notSharedWithYou' || (!isLost(cause) && !(await isIn()));
+  // The backend has several errors for a removed member, so the membership is checked directly.
+  const isStillMember = () => within(ROLE_TIMEOUT_MS, (signal) => isMember(world, signal)).catch(() => true);
+  const isMembershipOver = code === 'notSharedWithYou' || (!isLost(cause) && !(await isStillMember()));
   if (staysHere) {
-    // Without a noted version, nobody knows whether others have gone on from what was played here.
+    // Without a noted version, the application cannot tell whether other members have continued from the changes made
+    // here.
     const isUnknown = code === 'sharedWorldMovedOn' && (await world.note.read()).version === undefined;
-    if (isOver || (isLost(cause) && !isUnknown)) return undefined;
+    if (isMembershipOver || (isLost(cause) && !isUnknown)) return undefined;
     const why = isUnknown ? new FailureError('unsentPlayHere').message : detail;
     return new FailureError('lastPlayStaysHere', { detail: why }, { cause });
   }
-  if (isOver) {
+  if (isMembershipOver) {
     const isUnsent = await unsentPlayOf(world).catch(() => true);
     return isUnsent ? new FailureError('notSharedWithYou', {}, { cause }) : undefined;
   }
@@ -649,5 +671,5 @@ async function problemOf(
   return new FailureError('lastPlayNotSent', { detail }, { cause });
 }
 
-const refusalOf = ({ isGone }: Claim & { readonly is: 'refused' }) =>
+const refusalOf = ({ isGone }: Claim & { readonly outcome: 'refused' }) =>
   new FailureError(isGone ? 'notSharedWithYou' : 'hostedElsewhere');

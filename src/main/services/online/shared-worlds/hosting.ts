@@ -8,11 +8,11 @@ import { isServerActive, type Run, reportStage, stopExistingServer } from '../..
 import type { Account } from '../account';
 import { onReachChange } from '../backend';
 import { onRowChange } from '../mirror';
-import { leaveOnPurpose } from '../shared-settings';
-import { dropForeignKeys, settleMerge } from '../world-files';
-import { isFirstDue } from './lost-world';
+import { leaveWithoutNotice } from '../shared-settings';
+import { removeForeignTunnelKeys, resolveInterruptedMerge } from '../world-files';
+import { isFirstUploadDue } from './lost-world';
 import { prepareAlone, setUpCopy } from './preparation';
-import { tellSafetyCopy } from './restore';
+import { notifySafetyCopy } from './restore';
 import { isHeldHere, releaseRole } from './role';
 import { watchRole } from './role-watch';
 import {
@@ -29,17 +29,17 @@ import {
 } from './shared-servers';
 import { isBeingEnded } from './without-copy';
 
-/** What a server, and an account, go through on behalf of shared worlds. */
+/** Connects shared worlds to the start and end of servers and to the signed-in account. */
 
 const UPLOAD_MS = 5 * 60_000;
-/** One failure may be gone with the next upload. */
-const TOLD_FAILURES = 3;
+/** A single failure is often solved by the next upload, so the user is warned only after several. */
+const FAILURES_BEFORE_WARNING = 3;
 
-/** Before a game starts: nobody else hosts its world, and the copy here is the newest. */
+/** Claims the host role and downloads the newest version before a game starts. */
 export async function hostWorld(run: Run, signal: AbortSignal): Promise<void> {
   const { serverId, record, downloadBeforeStart } = run;
-  // Also of a world that is shared no longer.
-  await settleMerge(record.serverPath ?? '', worldNotes.of(serverId));
+  // A world that is no longer shared can have an interrupted merge too.
+  await resolveInterruptedMerge(record.serverPath ?? '', worldNotes.of(serverId));
   const onStage = (stage: Stage) => reportStage(serverId, stage);
   if (!isShared(record)) {
     if (!record.multihostSetupPending) return;
@@ -47,31 +47,31 @@ export async function hostWorld(run: Run, signal: AbortSignal): Promise<void> {
     run.server = (await getServerRecord(serverId)) ?? record;
     return;
   }
-  if (await hostsForOthers(record)) await dropForeignKeys(record.serverPath, worldNotes.of(serverId));
+  if (await hostsForOthers(record)) await removeForeignTunnelKeys(record.serverPath, worldNotes.of(serverId));
   const choice = downloadBeforeStart === undefined ? undefined : downloadBeforeStart ? 'cloud' : 'local';
   const setUp = record.multihostSetupPending ? setUpCopy(onStage) : undefined;
   const onFetch = () => onStage(stageOf('downloadingShared'));
-  await hostedWorldOf(serverId).arrive({ signal, choice, setUp, onFetch });
-  // Others may have changed its version or its mods.
+  await hostedWorldOf(serverId).prepareToHost({ signal, choice, setUp, onFetch });
+  // Another member may have changed the server's version or mods.
   run.server = (await getServerRecord(serverId)) ?? record;
 }
 
-const uploads = new Map<string, NodeJS.Timeout>();
-/** Ends the look at who has the role, by server. */
-const watches = new Map<string, () => void>();
+const uploadTimers = new Map<string, NodeJS.Timeout>();
+/** Functions that stop watching the host role, by server id. */
+const roleWatches = new Map<string, () => void>();
 
 export function stopAutoCloudBackup(serverId: string): void {
-  clearInterval(uploads.get(serverId));
-  uploads.delete(serverId);
-  watches.get(serverId)?.();
-  watches.delete(serverId);
+  clearInterval(uploadTimers.get(serverId));
+  uploadTimers.delete(serverId);
+  roleWatches.get(serverId)?.();
+  roleWatches.delete(serverId);
 }
 
-/** Sends what is played every few minutes, and finds out whether somebody else has the world meanwhile. */
+/** Uploads changes every few minutes, and checks whether another computer has become the host. */
 function startAutoCloudBackup(serverId: string): void {
   stopAutoCloudBackup(serverId);
   const shared = sharedServers().find(({ id }) => id === serverId);
-  if (shared) watches.set(serverId, watchRole(shared));
+  if (shared) roleWatches.set(serverId, watchRole(shared));
   let failures = 0;
   const upload = async () => {
     const server = await getServerRecord(serverId);
@@ -85,54 +85,58 @@ function startAutoCloudBackup(serverId: string): void {
     } catch (error) {
       failures += 1;
       console.warn(`[Shared worlds] ${server.name} was not uploaded:`, messageOf(error));
-      if (failures !== TOLD_FAILURES) return;
+      if (failures !== FAILURES_BEFORE_WARNING) return;
       showWarningInConsole(serverId, { code: 'sharedPlayWaits', values: { detail: messageOf(error) } });
     }
   };
-  uploads.set(
+  uploadTimers.set(
     serverId,
-    setInterval(() => void upload().catch((error) => console.error('[Shared worlds]', error)), UPLOAD_MS),
+    setInterval(
+      () =>
+        void upload().catch((error) => console.error('[Shared worlds] The regular upload failed:', error)),
+      UPLOAD_MS,
+    ),
   );
 }
 
-/** A game that was found running has not gone through the start. */
+/** Continues uploads for a game that was already running when the application started. */
 export async function keepUploading({ serverId, record }: Run): Promise<void> {
-  if (isShared(record)) await joinRunning(serverId);
+  if (isShared(record)) await hostRunningGame(serverId);
 }
 
-async function joinRunning(serverId: string): Promise<void> {
+async function hostRunningGame(serverId: string): Promise<void> {
   const world = hostedWorldOf(serverId);
-  if (world.turn !== 'hosting') await world.join();
+  if (world.state !== 'hosting') await world.adoptRunningGame();
   startAutoCloudBackup(serverId);
-  void world.uploadFirst().catch((error) => console.error('[Shared worlds]', error));
+  void world.uploadFirst().catch((error) => console.error('[Shared worlds] The first upload failed:', error));
 }
 
-/** Sends the world of a server that was just shared, and tries again until it has arrived. */
+/** Uploads a newly shared world, and retries until that succeeds. */
 export async function beginSharing(serverId: string): Promise<void> {
   const isRunning = ['online', 'starting'].includes(getCachedServerStatus(serverId)?.status ?? '');
-  if (isRunning) return joinRunning(serverId);
+  if (isRunning) return hostRunningGame(serverId);
   const world = hostedWorldOf(serverId);
-  world.leave();
-  await world.leaveNow();
+  world.stopHosting();
+  await world.finishHosting();
 }
 
-/** The game is gone. Nobody waits for the upload of what was played. */
+/** Starts the last upload after a game without waiting for it. */
 export function leaveWorld({ serverId, server }: Run): void {
   stopAutoCloudBackup(serverId);
-  // Its world may have been shared, or be shared no longer, since the run began.
+  // The server may have been shared or unshared while it was running.
   const now = getServerListSnapshot().find(({ id }) => id === serverId);
-  if (isShared(server) || isShared(now)) hostedWorldOf(serverId).leave();
+  if (isShared(server) || isShared(now)) hostedWorldOf(serverId).stopHosting();
 }
 
-/** Sends what an earlier run of the application could not send, and gives back what it had taken. */
+/** Uploads changes and releases host roles that are left from an earlier run of the application. */
 export async function takeUpWorlds({ user, data, signal }: Account): Promise<void> {
   await data;
   for (const server of sharedServers({ userId: user.id })) {
     const noted = await worldNotes.of(server.id).read();
-    const isDue = noted.role !== undefined || isFirstDue(noted);
-    // The end of a left-over game comes to the same.
-    if (isDue && !isServerActive(server.id) && !signal.aborted) hostedWorldOf(server.id).leave();
-    await tellSafetyCopy(copyOf(server));
+    const isDue = noted.role !== undefined || isFirstUploadDue(noted);
+    // If a game from an earlier run is still active, its end triggers the same upload.
+    if (isDue && !isServerActive(server.id) && !signal.aborted) hostedWorldOf(server.id).stopHosting();
+    await notifySafetyCopy(copyOf(server));
   }
   const stop = onRowChange('multihost_servers', async (changes) => {
     for (const { new: row } of changes) {
@@ -140,42 +144,42 @@ export async function takeUpWorlds({ user, data, signal }: Account): Promise<voi
       const cloudServerId = String(row.id);
       const [server] = sharedServers({ userId: user.id, cloudServerId });
       if (row.host_user_id !== user.id || !(await isHeldHere(row))) {
-        if (server && hostedWorldOf(server.id).turn === 'hosting') await hostedWorldOf(server.id).checkRole();
+        if (server && hostedWorldOf(server.id).state === 'hosting')
+          await hostedWorldOf(server.id).checkRole();
         continue;
       }
       if (!server) {
         if (!isBeingEnded(cloudServerId)) await releaseRole({ cloudServerId, userId: user.id });
-      } else if (!isServerActive(server.id)) await hostedWorldOf(server.id).returnStray();
+      } else if (!isServerActive(server.id)) await hostedWorldOf(server.id).releaseStaleRole();
     }
   });
-  const unfollow = onReachChange((isInReach) => {
-    if (isInReach) for (const world of hostedWorlds()) world.tryAgain();
+  const stopFollowingReach = onReachChange((isInReach) => {
+    if (isInReach) for (const world of hostedWorlds()) world.retryNow();
   });
   signal.addEventListener('abort', () => {
     stop();
-    unfollow();
-    for (const world of hostedWorlds()) void world.rest();
+    stopFollowingReach();
+    for (const world of hostedWorlds()) void world.pauseRetries();
   });
 }
 
 const handOver = (server: SharedServer, staysHere: boolean): Promise<void> => {
   const world = hostedWorldOf(server.id);
-  return world.hurry(() => world.handOver(copyOf(server), { staysHere }));
+  return world.runUrgently(() => world.handOver(copyOf(server), { staysHere }));
 };
 
-/** The files of a copy are about to be deleted: what was played on it may be nowhere else yet. */
+/** Uploads the latest changes before the user deletes the files of a copy. */
 export async function handOverRemoved(server: StoredServer): Promise<void> {
   if (isShared(server)) await handOver(server, false);
 }
 
 interface Leaving {
-  /** Ends the membership. */
   readonly end?: () => Promise<void>;
-  /** Lets the user go also where that fails: then it stays on this computer alone. */
+  /** Continues if the upload fails: the latest changes then remain only on this computer. */
   readonly keepsLastPlay?: boolean;
 }
 
-/** The user leaves a group. What was played here reaches the others first, and they can host at once. */
+/** Uploads the latest changes and releases the host role before the user leaves a group. */
 export async function leaveGroup(
   userId: string,
   cloudServerId: string,
@@ -184,17 +188,17 @@ export async function leaveGroup(
   const copies = sharedServers({ userId, cloudServerId });
   for (const server of copies) {
     const { id, name } = server;
-    checkFolderNotLocked(server); // on its way elsewhere, the last play would pass for gone
+    checkFolderNotLocked(server); // while the folder is being moved, its files would seem deleted
     if (isServerActive(id)) await stopExistingServer(id, { waitForFullState: true });
     if (isServerActive(id)) throw new FailureError('serverKeepsRunning', { server: name });
     await handOver(server, true).catch((error) => {
       if (!keepsLastPlay || knownFailureOf(error)?.code !== 'lastPlayStaysHere') throw error;
     });
   }
-  if (end) await (copies.length > 0 ? leaveOnPurpose(cloudServerId, end) : end());
+  if (end) await (copies.length > 0 ? leaveWithoutNotice(cloudServerId, end) : end());
 }
 
-/** The user has removed a server of this computer. The others keep the world, and can host it at once. */
+/** Releases the host role after the user has removed a server, so that the other members can host. */
 export async function leaveRemoved(server: StoredServer): Promise<void> {
   if (!isShared(server)) return;
   stopAutoCloudBackup(server.id);

@@ -1,6 +1,6 @@
 /**
- * Worlds that a group hosts in turns: who hosts, and what goes to the cloud or comes from there when. README.md beside
- * this file says why no order of events ends with two hosts, or with an old world in place of a new one.
+ * Worlds that the members of a group host in turns: who is the host, and when files are uploaded or downloaded.
+ * README.md in this folder explains how two hosts and lost changes are prevented.
  */
 import { FailureError } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
@@ -55,7 +55,7 @@ export function registerSharedWorldHandlers(): void {
 
   handlePlain(IPC_CHANNELS.BACKUP_WORLD_RUN, async (_event, { serverId }) => {
     const world = hostedWorldOf(serverId);
-    const { hasChanges } = await world.hurry(() => world.upload());
+    const { hasChanges } = await world.runUrgently(() => world.upload());
     return hasChanges ? {} : { noChanges: true as const };
   });
   handlePlain(IPC_CHANNELS.DOWNLOAD_BACKUP, async (_event, { serverId }) => ({

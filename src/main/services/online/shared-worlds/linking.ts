@@ -17,10 +17,10 @@ import {
   shareableText,
 } from '../shared-settings';
 import { checkTimesAreKept, MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-files';
-import { fetchCloudVersion, refusalIn } from '../world-transfer';
+import { fetchCloudVersion, httpErrorIn } from '../world-transfer';
 import { beginSharing, leaveGroup, stopAutoCloudBackup } from './hosting';
 import { setUpCopy } from './preparation';
-import { type Candidate, releaseRole } from './role';
+import { releaseRole, type WorldMember } from './role';
 import {
   copyOf,
   forgetWorld,
@@ -42,7 +42,10 @@ async function signedIn() {
   return { client, userId };
 }
 
-/** What the backend is told when a world is shared: the settings files, null for one that is missing, and who plays. */
+/**
+ * The settings files (null for a missing one) and the online players, as the backend expects them when a world is
+ * shared.
+ */
 async function settingsOf({ id, serverPath = '', serverType }: StoredServer) {
   const keys = Object.keys(SERVER_CONFIG_FILES) as (keyof typeof SERVER_CONFIG_FILES)[];
   const entries = keys.map(async (key) => {
@@ -54,7 +57,7 @@ async function settingsOf({ id, serverPath = '', serverType }: StoredServer) {
   return { ...Object.fromEntries(await Promise.all(entries)), p_online_players_json: onlinePlayers };
 }
 
-/** Whether the row by which others see a server is somebody else's, or gone. False on doubt. */
+/** Returns true when the server's row is deleted or belongs to another user. False when the answer is uncertain. */
 async function isRowLost(cloudServerId: string): Promise<boolean> {
   const { client, userId } = await signedIn();
   const isCertain = await isAskedAsUser();
@@ -74,7 +77,7 @@ async function cloudIdOf(
     if (cloudServerId && (isShared(server) || !(await isRowLost(cloudServerId)))) {
       return { server, cloudServerId };
     }
-    // What is left of a group that the user has left gets a row of its own.
+    // A server that the user kept after leaving a group needs a row of its own.
     if (cloudServerId) await updateServerInList(serverId, { supabaseLocalServerId: undefined });
     if (!isLast) await publishServers();
   }
@@ -90,7 +93,7 @@ async function isWorldThere(cloudServerId: string): Promise<boolean> {
 const isOwnWorld = async (cloudServerId: string): Promise<boolean> =>
   (await isWorldThere(cloudServerId)) && isOwnerOf(cloudServerId);
 
-/** Shares the world of a server with a group. What was cut short goes on when it is asked for again. */
+/** Shares the world of a server with a group. Calling this again completes an interrupted attempt. */
 export async function linkServer(serverId: string): Promise<string> {
   const { client, userId } = await signedIn();
   const { server, cloudServerId } = await cloudIdOf(serverId);
@@ -98,18 +101,18 @@ export async function linkServer(serverId: string): Promise<string> {
   const other = sharedServers({ userId, cloudServerId }).find(({ id }) => id !== serverId);
   if (other) throw new FailureError('sharedCopyHere', { server: other.name });
   await checkTimesAreKept(server.serverPath ?? '');
-  // The role is taken like any other, so that it is known which computer has it.
+  // The host role is claimed later, so that the backend also learns which computer has it.
   const payload = { p_server_id: cloudServerId, p_is_host: false, ...(await settingsOf(server)) };
   await withSupabaseRetry(() => client.rpc('create_multihost_server_transaction_dev', payload)).catch(
     async (cause) => {
-      // The answer alone may be lost.
+      // The backend may have shared the world although its answer was lost.
       if (await isOwnWorld(cloudServerId).catch(() => false)) return;
       throw new FailureError('linkRefused', { detail: messageOf(cause) }, { cause });
     },
   );
   if (!isShared(server)) await forgetWorld(server);
   if (!server.multihostSetupPending) {
-    // First: however this ends, the world is sent when the application starts again.
+    // Noted before anything else, so that the next start of the application uploads the world after a crash.
     await worldNotes.of(serverId).update((stored) => ({
       ...stored,
       isFirst: stored.version === undefined ? true : undefined,
@@ -122,16 +125,18 @@ export async function linkServer(serverId: string): Promise<string> {
   });
   const metadata = encodePrepareMetadataFromLocalServer(await getServerRecord(serverId));
   await withSupabaseRetry(() => client.from(WORLDS).update({ metadata }).eq('id', cloudServerId)).catch(
-    (error) => console.warn('[LINK_SERVER_FULL] The metadata follows later:', messageOf(error)),
+    (error) => console.warn('[LINK_SERVER_FULL] The metadata was not saved yet:', messageOf(error)),
   );
-  await readWorld(cloudServerId).catch((error) => console.warn('[LINK_SERVER_FULL]', messageOf(error)));
+  await readWorld(cloudServerId).catch((error) =>
+    console.warn('[LINK_SERVER_FULL] The new rows were not loaded:', messageOf(error)),
+  );
   void beginSharing(serverId).catch((error) =>
-    console.error('[LINK_SERVER_FULL] The first upload waits:', messageOf(error)),
+    console.error('[LINK_SERVER_FULL] The first upload did not start:', messageOf(error)),
   );
   return cloudServerId;
 }
 
-/** Brings the mirror up to date with a world of which nobody has told it yet. */
+/** Loads the rows of a newly shared world into the mirror. */
 async function readWorld(cloudServerId: string): Promise<void> {
   const rowsOf = (table: string, column: string) =>
     fetchSupabaseWithCache({
@@ -142,11 +147,13 @@ async function readWorld(cloudServerId: string): Promise<void> {
 
 const unlinkings = new SingleFlight<string, void>();
 
-/** Ends the sharing of a world: its owner ends it for everybody, another member only here. Two presses are one. */
+/**
+ * Ends sharing: for all members if the owner calls this, otherwise only for this member. Concurrent calls run once.
+ */
 export const unlinkServer = (cloudServerId: string): Promise<void> =>
   unlinkings.run(cloudServerId, () => unlink(cloudServerId));
 
-/** The owner ends the sharing for everybody, also where no copy of the world is left on this computer. */
+/** Ends sharing for all members, even if the owner has no copy on this computer. */
 export const endGroup = (cloudServerId: string): Promise<void> =>
   unlinkings.run(cloudServerId, () => unlink(cloudServerId, { isGivenUp: true }));
 
@@ -162,7 +169,7 @@ async function unlink(cloudServerId: string, { isGivenUp = false } = {}): Promis
     }
   };
   if (isOwner) {
-    // Somebody else may have another copy on this computer.
+    // Another account may have its own copy on this computer.
     const own = servers.find(({ supabaseUserId }) => supabaseUserId === userId);
     const end = async (confirm: () => Promise<void>) => {
       await deleteWorld(cloudServerId, confirm);
@@ -171,7 +178,7 @@ async function unlink(cloudServerId: string, { isGivenUp = false } = {}): Promis
     await disband({ cloudServerId, userId }, own, end, isGivenUp);
   } else {
     await leaveGroup(userId, cloudServerId);
-    for (const { id } of servers) await hostedWorldOf(id).rest();
+    for (const { id } of servers) await hostedWorldOf(id).pauseRetries();
   }
   await forgetLink();
   for (const server of servers) {
@@ -188,9 +195,9 @@ async function unlink(cloudServerId: string, { isGivenUp = false } = {}): Promis
   }
 }
 
-/** `isGivenUp`: the owner knows that what the cloud has may be nowhere else. */
+/** `isGivenUp`: the owner accepts that the only copy of the world may be deleted. */
 async function disband(
-  world: Candidate,
+  world: WorldMember,
   server: SharedServer | undefined,
   end: (confirm: () => Promise<void>) => Promise<void>,
   isGivenUp: boolean,
@@ -212,15 +219,16 @@ async function disband(
   }
 }
 
-/** A world of years has many versions of many files. */
+/** The backend needs minutes to delete a world with many versions. */
 const DELETION_MS = 5 * 60_000;
 
-/** Whether the web interface itself has said nothing: what it was asked for may still be done. */
-const isUnanswered = (error: unknown): boolean => [0, 408, 502, 504].includes(refusalIn(error)?.status ?? 0);
+/** Returns true when the web API did not answer: it may still carry out the request. */
+const isUnanswered = (error: unknown): boolean =>
+  [0, 408, 502, 504].includes(httpErrorIn(error)?.status ?? 0);
 
 /**
- * One that is gone already is what was wanted: the answer of an earlier attempt may be lost. `confirm` is asked before
- * another attempt.
+ * Succeeds if the world is already deleted, since the answer to an earlier attempt may be lost. `confirm` runs before
+ * each further attempt.
  */
 async function deleteWorld(cloudServerId: string, confirm: () => Promise<void>): Promise<void> {
   const request = {
@@ -230,11 +238,11 @@ async function deleteWorld(cloudServerId: string, confirm: () => Promise<void>):
     timeoutMs: DELETION_MS,
   };
   let attempts = 0;
-  let isOpen = false;
+  let mayStillHappen = false;
   const attempt = async () => {
     if (attempts++ > 0) await confirm();
     await askWebApi('/api/cloud/delete-server', request).catch((error) => {
-      isOpen ||= isUnanswered(error);
+      mayStillHappen ||= isUnanswered(error);
       throw error;
     });
   };
@@ -242,7 +250,7 @@ async function deleteWorld(cloudServerId: string, confirm: () => Promise<void>):
     await reliableRetry(attempt, { maxRetries: 2 });
   } catch (cause) {
     if (!(await isWorldThere(cloudServerId).catch(() => true))) return;
-    throw isOpen ? new FailureError('unlinkUnanswered', {}, { cause }) : cause;
+    throw mayStillHappen ? new FailureError('unlinkUnanswered', {}, { cause }) : cause;
   }
 }
 

@@ -2,11 +2,11 @@ import { readdir } from 'node:fs/promises';
 import { FailureError } from '#node/failure';
 import {
   changesOf,
-  hasPlay,
+  hasWorldChanges,
   isWorldReplaced,
+  lastSyncedWorld,
   listWorld,
-  lookAt,
-  notedWorld,
+  statLocalFile,
   type WorldNote,
 } from '../world-files';
 import { fetchCloudWorld, type SharedWorld } from '../world-transfer';
@@ -14,25 +14,25 @@ import { fetchCloudWorld, type SharedWorld } from '../world-transfer';
 const isWorld = (path: string): boolean => path.endsWith('/level.dat');
 
 /**
- * Whether the folder has lost every world that it had after the last transfer, as when its drive is away. One that was
- * renamed is still there.
+ * Returns true when the folder has lost every world of the last transfer, for example because its drive is
+ * disconnected. A renamed world still counts as present.
  */
 export async function isWorldLost({ folder, isShared, note }: SharedWorld): Promise<boolean> {
   const noted = Object.keys((await note.read()).files ?? {}).filter(isWorld);
   if (noted.length === 0) return false;
-  for (const path of noted) if (await lookAt(folder, path)) return false;
+  for (const path of noted) if (await statLocalFile(folder, path)) return false;
   const { files } = await listWorld(folder, isShared);
   return ![...files.keys()].some(isWorld);
 }
 
-/** What the application writes by itself, also into the empty folder of a drive that is away. */
-const isOwnWork = (name: string): boolean => /^\.|\.(?:json|properties)$/.test(name);
+/** Files that the application itself writes, even into the empty folder of a disconnected drive. */
+const isApplicationFile = (name: string): boolean => /^\.|\.(?:json|properties)$/.test(name);
 
 /**
- * Whether files of the noted worlds are gone, and nobody has played without them since. What a game has gone on without is
- * the newest there is.
+ * Returns true when files of the last synced worlds are missing and no game has saved the world since. A world that
+ * was played without these files is the newest one.
  */
-export async function isWorldTorn({ folder, isShared, note }: SharedWorld): Promise<boolean> {
+export async function isWorldIncomplete({ folder, isShared, note }: SharedWorld): Promise<boolean> {
   const { files = {}, known = {} } = await note.read();
   const local = (await listWorld(folder, isShared)).files;
   const ids = new Set([...local.values()].flatMap(({ id }) => id ?? []));
@@ -47,54 +47,57 @@ export async function isWorldTorn({ folder, isShared, note }: SharedWorld): Prom
 }
 
 /**
- * Fails when the whole server is gone with its world: a game would make a new one there, which would then replace the one
- * of the group.
+ * Throws when the server's files are missing: a game would create a new world, and its upload would replace the
+ * group's world.
  */
 export async function checkServerIsHere(copy: SharedWorld): Promise<void> {
-  if (!(await isWorldLost(copy)) || !(await readdir(copy.folder)).every(isOwnWork)) return;
+  if (!(await isWorldLost(copy)) || !(await readdir(copy.folder)).every(isApplicationFile)) return;
   throw new FailureError('sharedWorldLost', { folder: copy.folder });
 }
 
-/** Whether nobody else can play before this copy has been sent. */
-export const isFirstDue = ({ isFirst, version }: WorldNote): boolean =>
+/** Returns true while the other members wait for the first upload of this copy. */
+export const isFirstUploadDue = ({ isFirst, version }: WorldNote): boolean =>
   isFirst === true && version === undefined;
 
-/** "settings": only files outside of worlds, which the application changes by itself too. */
+/** "settings": only files outside of worlds, which the application changes too. */
 type Unsent = 'play' | 'settings' | 'other world';
 
 /**
- * What the copy has that was never sent: files that an upload would change in the cloud, or even another world in the place
- * of the one there. Where the note is lost, the copy is held against the cloud.
+ * Returns which local changes the cloud does not have yet. Without a note about the last transfer, the copy is
+ * compared with the cloud.
  */
-export async function unsentOf({
+export async function unsentChangesOf({
   cloudServerId,
   folder,
   isShared,
   note,
 }: SharedWorld): Promise<Unsent | undefined> {
   const noted = await note.read();
-  if (isFirstDue(noted)) return 'play';
+  if (isFirstUploadDue(noted)) return 'play';
   const local = await listWorld(folder, isShared);
   if (isWorldReplaced(local, noted)) return 'other world';
-  const known = notedWorld(noted);
-  // One that was only set up: nobody has played there.
+  const known = lastSyncedWorld(noted);
+  // A copy that was set up but never played has nothing to upload.
   if (!known && ![...local.files.keys()].some(isWorld)) return undefined;
   const cloud = known ?? (await fetchCloudWorld(cloudServerId).catch(() => undefined));
   if (!cloud) return 'play';
-  const { send, withdraw } = changesOf({ cloud, local, note: noted, isShared });
-  const changed = [...send.keys(), ...withdraw.map(({ relative_path }) => relative_path)];
+  const { send, deletions } = changesOf({ cloud, local, note: noted, isShared });
+  const changed = [...send.keys(), ...deletions.map(({ relative_path }) => relative_path)];
   if (changed.length === 0) return undefined;
-  return hasPlay(changed, cloud.files.keys(), local.files.keys()) ? 'play' : 'settings';
+  return hasWorldChanges(changed, cloud.files.keys(), local.files.keys()) ? 'play' : 'settings';
 }
 
-/** The same without what nobody has played. */
+/** Like `unsentChangesOf`, but ignores changes to settings. */
 export async function unsentPlayOf(world: SharedWorld): Promise<Exclude<Unsent, 'settings'> | undefined> {
-  const unsent = await unsentOf(world);
+  const unsent = await unsentChangesOf(world);
   return unsent === 'settings' ? undefined : unsent;
 }
 
-/** Whether the player has put another world in the place of the one of the group, as far as the folder can be read. */
-export async function isOther({ folder, isShared, note }: SharedWorld): Promise<boolean> {
+/**
+ * Returns true when the player has replaced the group's world with a different one. False if the folder cannot be
+ * read.
+ */
+export async function isDifferentWorld({ folder, isShared, note }: SharedWorld): Promise<boolean> {
   const noted = await note.read();
   if (!noted.known || noted.isChosen) return false;
   const local = await listWorld(folder, isShared).catch(() => undefined);

@@ -3,10 +3,10 @@ import { parseMultihostPrepareMetadata } from '#shared/rules/prepare-metadata';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { accountService, withSupabaseRetry } from '../backend';
 import { mergeFetchedDataIntoCache } from '../mirror';
-import { noteInMetadata } from '../shared-settings';
+import { setMetadataValue } from '../shared-settings';
 import { fetchCloudVersion, type SharedWorld } from '../world-transfer';
 
-/** Keeps the version that the cloud has now, whatever is uploaded later. Answers which one that is. */
+/** Saves the current cloud version as a backup and returns its time. */
 export async function nameCloudVersion(cloudServerId: string, name?: string): Promise<number> {
   const client = await accountService();
   const read = () => client.from('backups').select().eq('server_id', cloudServerId);
@@ -14,7 +14,7 @@ export async function nameCloudVersion(cloudServerId: string, name?: string): Pr
   const known = new Set(before?.map(({ id }) => id));
   let attempts = 0;
   const attempt = async (): Promise<{ readonly data: unknown }> => {
-    // An earlier one whose answer is lost may have made the entry all the same.
+    // An earlier attempt may have created the backup although its answer was lost.
     const found = attempts++ > 0 ? await read() : undefined;
     const made = found?.data?.find((entry) => !known.has(entry.id) && entry.name === (name ?? null));
     if (found?.error || made) return { ...found, data: made };
@@ -33,7 +33,7 @@ async function keptVersions(cloudServerId: string): Promise<readonly number[]> {
   return data?.map(({ timestamp }) => Date.parse(timestamp)) ?? [];
 }
 
-/** Before something else takes the place of this version for everybody. One entry is enough, whoever has made it. */
+/** Makes sure that a backup of this version exists before it is replaced for all members. */
 export async function keepCloudVersion(
   cloudServerId: string,
   version: number | undefined,
@@ -44,36 +44,39 @@ export async function keepCloudVersion(
   if (kept !== version) throw new FailureError('cloudVersionNotKept');
 }
 
-/** Up to which version nobody wants the ones that a restore has undone. */
-const GIVEN_UP = 'given_up_version';
+/** Metadata key: versions up to this time that a restore has undone are not offered to members again. */
+const ABANDONED_VERSION = 'given_up_version';
 
-/** A backup is about to be deleted. Of a version that a restore has undone, nobody is to be asked about it any more. */
-export async function noteGivenUp(cloudServerId: string, timestamp: string): Promise<void> {
+/**
+ * Called before a backup is deleted. If a restore had undone its version, members are no longer asked about that
+ * version.
+ */
+export async function recordAbandonedVersion(cloudServerId: string, timestamp: string): Promise<void> {
   const current = await fetchCloudVersion(cloudServerId);
   if (current !== undefined && Date.parse(timestamp) > current) {
-    await noteInMetadata(cloudServerId, GIVEN_UP, timestamp);
+    await setMetadataValue(cloudServerId, ABANDONED_VERSION, timestamp);
   }
 }
 
-async function isGivenUp(cloudServerId: string, version: number): Promise<boolean> {
+async function isVersionAbandoned(cloudServerId: string, version: number): Promise<boolean> {
   const client = await accountService();
   const { data } = await withSupabaseRetry(() =>
     client.from('multihost_servers').select('metadata').eq('id', cloudServerId).maybeSingle(),
   );
-  return Date.parse(String(parseMultihostPrepareMetadata(data?.metadata).get(GIVEN_UP))) >= version;
+  return Date.parse(String(parseMultihostPrepareMetadata(data?.metadata).get(ABANDONED_VERSION))) >= version;
 }
 
 /**
- * A restore keeps the version that gives way. When the cloud has gone back behind the one of this copy and no backup holds
- * it, a request has arrived late, and has undone what was played since: then the copy here counts as never sent.
+ * A restore saves the replaced version as a backup. If the cloud is older than this copy and no such backup exists, a
+ * late request has undone newer changes, and this copy is treated as never uploaded.
  */
-export async function noticeUndone(
+export async function forgetUndoneVersion(
   { cloudServerId, note }: SharedWorld,
   cloud: number | undefined,
 ): Promise<void> {
   const { version } = await note.read();
   if (version === undefined || cloud === undefined || cloud >= version) return;
   if ((await keptVersions(cloudServerId)).some((one) => one >= version)) return;
-  if (await isGivenUp(cloudServerId, version)) return;
+  if (await isVersionAbandoned(cloudServerId, version)) return;
   await note.update(({ version: _version, files: _files, known: _known, ...stored }) => stored);
 }

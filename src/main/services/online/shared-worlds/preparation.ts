@@ -15,16 +15,22 @@ import { checkAndFixJavaPath, javasFor } from '../../servers/java';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { readServerProperties } from '../../servers/properties';
 import { fetchSharedSettings } from '../shared-settings';
-import { findWorldFolder, type LocalWorld, listWorld, markRepaired, missingPrepared } from '../world-files';
+import {
+  findWorldFolder,
+  type LocalWorld,
+  listWorld,
+  markPreparedAgain,
+  missingPreparedFiles,
+} from '../world-files';
 import { broadcastMultihostSetupProgress, downloadWorld, fetchCloudWorld } from '../world-transfer';
 import type { HostedCopy } from './copy-sync';
 
 /*
- * What belongs to the program of a server is not in the cloud: every computer makes it itself, with the same preparation
- * as for a new server.
+ * The cloud does not store the files of the server program. Each computer creates them with the same preparation as
+ * for a new server.
  */
 
-/** Other mods and plugins come with each start. */
+/** Only the modpack is needed here: single mods and plugins are downloaded at each start. */
 function packOf({ required_mods = [] }: StoredServer): PrepareRequest {
   const pack = required_mods.find(({ type }) => type === 'modpack');
   const version = pack?.versionId ?? pack?.fileID;
@@ -38,7 +44,7 @@ function packOf({ required_mods = [] }: StoredServer): PrepareRequest {
   };
 }
 
-/** Makes the files of the server's program. A world that is there stays. */
+/** Creates the files of the server program. An existing world is kept. */
 async function prepare(server: StoredServer, onStage: OnStage, signal: AbortSignal): Promise<void> {
   const { id, serverPath = '', serverType } = server;
   const isBedrock = serverType === 'bedrock';
@@ -65,7 +71,7 @@ async function prepare(server: StoredServer, onStage: OnStage, signal: AbortSign
     ...(worldPath && { isImportedWorld: true, worldPath }),
     ...packOf(server),
   };
-  // A service that waits while the user fetches files would end itself.
+  // The service is started last, because it would exit while the user downloads files by hand.
   const fill = async (ready: PrepareRequest) => {
     const service = await spawnMcServerForDir(serverPath, java.javaPath);
     await runMcCreateWithStream({ ...service, serverPath }, ready, onStage, signal);
@@ -79,14 +85,14 @@ async function recordOf(serverId: string): Promise<StoredServer> {
   return server;
 }
 
-/** Another version, or another loader, that somebody has chosen since: its files are missing here. */
+/** Creates missing program files after another member has changed the version or the loader. */
 export async function completeCopy(copy: HostedCopy, signal: AbortSignal): Promise<void> {
   const before = await listWorld(copy.folder, copy.isShared, { signal });
-  const missing = missingPrepared(before, await fetchCloudWorld(copy.cloudServerId));
+  const missing = missingPreparedFiles(before, await fetchCloudWorld(copy.cloudServerId));
   if (missing.length > 0) await prepareAround(copy, before, () => {}, signal);
 }
 
-/** For a folder that holds a version of the world already. */
+/** Prepares a folder that already contains the world. */
 async function prepareAround(
   { serverId, folder, isShared }: HostedCopy,
   before: LocalWorld,
@@ -94,12 +100,12 @@ async function prepareAround(
   signal: AbortSignal,
 ): Promise<void> {
   await prepare(await recordOf(serverId), onStage, signal);
-  await markRepaired(before, await listWorld(folder, isShared, { signal }));
+  await markPreparedAgain(before, await listWorld(folder, isShared, { signal }));
 }
 
 /**
- * Its group was left, or has ended, before the server was started here for the first time. What came to this computer all
- * the same, such as a restored backup, can be played.
+ * Prepares a server whose group the user left, or that ended, before its first start. Files that have already
+ * arrived, such as a restored backup, can be played.
  */
 export async function prepareAlone(
   server: StoredServer,
@@ -116,7 +122,7 @@ export async function prepareAlone(
   await updateServerInList(id, { multihostSetupPending: false });
 }
 
-/** Brings a world to this computer that was never here. `onStage` hears what is being done, as the window does. */
+/** Sets up a shared world that was never on this computer. `onStage` receives the same progress as the window. */
 export const setUpCopy =
   (onStage: OnStage = () => {}) =>
   async (copy: HostedCopy, signal: AbortSignal): Promise<void> => {
@@ -132,7 +138,7 @@ export const setUpCopy =
       tell(stageOf('loadingCloudSettings'));
       await abortable(fetchSharedSettings(serverId), signal);
       if (!(await exists(join(folder, 'server.properties')))) throw new FailureError('hostSettingsMissing');
-      // A set-up that was cut short, or a restored backup, may have brought a version of the world already.
+      // An interrupted setup or a restored backup may already have downloaded the world.
       const isFirst = (await note.read()).version === undefined;
       if (isFirst) {
         tell(stageOf('preparingShared'));

@@ -3,13 +3,13 @@ import { withFullDriveName } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
 import { exists } from '#node/paths';
 import { folderJournal } from '../../servers/folders';
-import { settleMerge } from '../world-files';
+import { resolveInterruptedMerge } from '../world-files';
 import {
   downloadWorld,
   fetchCloudVersion,
-  noteAndRestore,
+  notifyPlayer,
+  recordAndRestore,
   type SharedWorld,
-  tellPlayer,
 } from '../world-transfer';
 import type { HostedCopy } from './copy-sync';
 import type { HostedWorld } from './hosted-world';
@@ -20,16 +20,16 @@ export interface Restore {
   readonly isFull?: boolean;
 }
 
-/** Makes the world what it was, for all members. Returns the path of a copy of the folder as it was before. */
+/** Restores a backup for all members. Returns the path of a copy of the folder from before the restore. */
 export async function restoreWorld(world: HostedWorld, restore: Restore): Promise<string> {
-  // The version that gives way is whole, and can be restored in its turn.
-  await world.leaveNow();
+  // Upload the latest changes first, so that the replaced version can be restored too.
+  await world.finishHosting();
   const work = { action: 'restoring backup', about: restore.backupTime, kind: 'replace' } as const;
   return world.asHost(work, async (copy, signal, confirmRole) => {
     try {
       return await rollBack(copy, restore, signal, confirmRole);
     } catch (error) {
-      if (!signal.aborted) await tellSafetyCopy(copy);
+      if (!signal.aborted) await notifySafetyCopy(copy);
       throw error;
     }
   });
@@ -50,13 +50,13 @@ async function rollBack(
     backup_time: backupTime,
     full_restore: isFull,
   };
-  await settleMerge(folder, note);
+  await resolveInterruptedMerge(folder, note);
   try {
     await folderJournal.begin(safetyCopy, 'copy');
     const how = { signal, outerLinks: 'keep', isNewTarget: true } as const;
     await copyTree(folder, safetyCopy, how).catch(withFullDriveName(folder));
     const from = await keepNewestVersion(copy, confirmRole);
-    await noteAndRestore(copy, { from, body }, signal);
+    await recordAndRestore(copy, { from, body }, signal);
   } catch (error) {
     // The backup may still be restored later, and the next start then replaces the files of the folder.
     if ((await note.read()).restore) await keepSafetyCopy(copy, safetyCopy);
@@ -73,13 +73,13 @@ async function rollBack(
     isForced: true,
     restoredMs: Date.parse(backupTime),
     ownEvents: 'complete',
-    confirm: async () => {}, // the safety copy has all files
+    confirm: async () => {}, // the safety copy contains all replaced files
   });
   await note.update((stored) => ({ ...stored, safetyCopy: undefined }));
   return safetyCopy;
 }
 
-/** Keeps the version that gives way as a backup, and returns which one that is. */
+/** Saves the current cloud version as a backup and returns its time. */
 async function keepNewestVersion(
   { cloudServerId }: HostedCopy,
   confirmRole: () => Promise<unknown>,
@@ -89,26 +89,26 @@ async function keepNewestVersion(
   do {
     kept = current;
     await keepCloudVersion(cloudServerId, kept, 'Before restoring a backup');
-    // The copy can have taken long, or this computer was asleep: another member may host by now, or have played.
+    // Another member may have hosted or played while the folder was copied or this computer was asleep.
     await confirmRole();
     current = await fetchCloudVersion(cloudServerId);
   } while (current !== kept);
   return kept;
 }
 
-/** From now on, a crash leaves the copy where it is, and the next start tells the user. */
+/** After this, a crash no longer deletes the safety copy, and the next start tells the user its path. */
 async function keepSafetyCopy({ note }: SharedWorld, safetyCopy: string): Promise<void> {
   await note.update((stored) => ({ ...stored, safetyCopy }));
   await folderJournal.finish(safetyCopy);
 }
 
-/** After a restore that has failed or was cut short: tells the user where the copy of the folder lies. */
-export async function tellSafetyCopy(copy: SharedWorld): Promise<void> {
+/** Tells the user where the safety copy is after a failed or interrupted restore. */
+export async function notifySafetyCopy(copy: SharedWorld): Promise<void> {
   const { safetyCopy } = await copy.note.read();
   if (safetyCopy === undefined) return;
   if ((await exists(safetyCopy)) && !(await folderJournal.has(safetyCopy))) {
     const note = { code: 'safetyCopyLeft', values: { folder: safetyCopy } } as const;
-    await tellPlayer(copy, { direction: 'download', phase: 'downloading' }, [note]);
+    await notifyPlayer(copy, { direction: 'download', phase: 'downloading' }, [note]);
   }
   await copy.note.update((stored) => ({ ...stored, safetyCopy: undefined }));
 }

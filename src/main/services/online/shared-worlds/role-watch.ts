@@ -3,15 +3,15 @@ import { readWhole, startRealtimeSubscription, stopRealtimeSubscription } from '
 import { hasRole } from './role';
 import { copyOf, type SharedServer } from './shared-servers';
 
-/** Live changes can get lost on a bad line. */
-const LOOK_MS = 20_000;
-/** A computer that was asleep knows by its clock that it has to look again. Its timers have not run meanwhile. */
+/** Live changes can get lost on a bad connection, so the role is also checked regularly. */
+const CHECK_MS = 20_000;
+/** Timers do not run while the computer sleeps, so a short timer compares the clock. */
 const TICK_MS = 2000;
 
 /**
- * While a game of a shared world runs here, this computer can lose the role of the host: its user is removed from the
- * group, or it was asleep, and another computer of the same account has taken over. The rows that tell of it are followed
- * also while nobody looks at the window. What is done about it hangs on these rows. Returns a function that ends this.
+ * Watches the host role while a game runs, also while the window is hidden. The role can be lost when the user is
+ * removed from the group, or when another computer of the account takes over during sleep. Listeners of the mirrored
+ * rows react to the change. Returns a function that stops watching.
  */
 export function watchRole(server: SharedServer): () => void {
   const { cloudServerId, userId } = copyOf(server);
@@ -32,17 +32,21 @@ export function watchRole(server: SharedServer): () => void {
       options: { isNeverSuspended: true },
     }),
   );
-  Promise.all(follow).catch((error) => console.warn('[Shared worlds] The role is not followed:', error));
+  Promise.all(follow).catch((error) =>
+    console.warn('[Shared worlds] Changes of the host role are not watched:', error),
+  );
 
-  const look = async () => {
-    if (await hasRole({ cloudServerId, userId }, AbortSignal.timeout(LOOK_MS))) return;
+  const checkRole = async () => {
+    if (await hasRole({ cloudServerId, userId }, AbortSignal.timeout(CHECK_MS))) return;
     await readWhole('multihost_servers', world);
   };
-  let lookedAt = Date.now();
+  let checkedAt = Date.now();
   const timer = setInterval(() => {
-    if (Math.abs(Date.now() - lookedAt) < LOOK_MS) return;
-    lookedAt = Date.now();
-    look().catch((error) => console.warn('[Shared worlds] Nobody says who hosts:', messageOf(error)));
+    if (Math.abs(Date.now() - checkedAt) < CHECK_MS) return;
+    checkedAt = Date.now();
+    checkRole().catch((error) =>
+      console.warn('[Shared worlds] The host role could not be checked:', messageOf(error)),
+    );
   }, TICK_MS).unref();
   return () => {
     clearInterval(timer);

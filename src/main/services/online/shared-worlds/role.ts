@@ -6,22 +6,22 @@ import { analyticsService } from '../../app/analytics';
 import { backendClient, withSupabaseRetry } from '../backend';
 
 /*
- * The role of the host at the backend. One installation has it at a time: it is taken by one conditional update, which
- * returns the row to whoever has it then, and given back by one that changes nothing but what it has just read.
+ * The host role at the backend. Only one installation has it at a time: a conditional update claims it and returns
+ * the row only to the new host, and a release changes the row only if it has not changed since it was read.
  */
 
 const TABLE = 'multihost_servers';
-/** Of whoever waits as long as it takes. */
-const NEVER = new AbortController().signal;
-/** An installation that was silent for so much longer than this one is gone. */
+/** For callers without a time limit. */
+const NO_TIMEOUT = new AbortController().signal;
+/** An installation counts as gone when it was last seen this much earlier than this one. */
 export const SILENT_MS = 35_000;
 
 export type Claim =
-  | { readonly is: 'ours' }
-  /** `isGone`: the user is no member of this world any more, or it is shared no longer. */
-  | { readonly is: 'refused'; readonly isGone: boolean }
-  /** No answer. The role may be ours if the backend was asked at all. */
-  | { readonly is: 'unknown'; readonly isAsked: boolean; readonly error: unknown };
+  | { readonly outcome: 'granted' }
+  /** `isGone`: the user is no longer a member, or the world is no longer shared. */
+  | { readonly outcome: 'refused'; readonly isGone: boolean }
+  /** No answer. If the request was sent (`isAsked`), this installation may have the role. */
+  | { readonly outcome: 'unknown'; readonly isAsked: boolean; readonly error: unknown };
 
 interface Holder {
   readonly host_user_id: string | null;
@@ -29,24 +29,24 @@ interface Holder {
   readonly updated_at: string;
 }
 
-interface Limit {
+interface RequestOptions {
   readonly signal: AbortSignal;
 }
 
-interface Asker {
+interface Installation {
   readonly client: SupabaseClient;
   readonly userId: string;
   readonly installId: string;
 }
 
-/** Whose copy of which world takes part. */
-export interface Candidate {
+/** A world, and the account that takes part in hosting it. */
+export interface WorldMember {
   readonly cloudServerId: string;
   readonly userId: string;
 }
 
-/** The user behind the requests of this moment must be this one: anybody else, and nobody, would only see refusals. */
-async function asker(userId: string): Promise<Asker> {
+/** Throws unless this user is signed in: the backend would refuse the requests of any other account. */
+async function currentInstallation(userId: string): Promise<Installation> {
   const client = await backendClient();
   const session = (await client?.auth.getSession())?.data.session;
   if (!client || !session) throw new FailureError('cloudNeedsSignIn');
@@ -55,7 +55,7 @@ async function asker(userId: string): Promise<Asker> {
   return { client, userId, installId };
 }
 
-const holderOf = async ({ client }: Asker, cloudServerId: string, options: Limit) => {
+const holderOf = async ({ client }: Installation, cloudServerId: string, options: RequestOptions) => {
   const columns = 'host_user_id,host_install_id,updated_at';
   const read = () =>
     client
@@ -67,14 +67,18 @@ const holderOf = async ({ client }: Asker, cloudServerId: string, options: Limit
   return (await withSupabaseRetry(read, options)).data;
 };
 
-const isOwn = ({ host_user_id, host_install_id }: Holder, { userId, installId }: Asker): boolean =>
+const isOwn = ({ host_user_id, host_install_id }: Holder, { userId, installId }: Installation): boolean =>
   host_user_id === userId && (host_install_id ?? installId) === installId;
 
 /**
- * Whether another installation of the same account has ended without giving the role back. The backend has written all
- * these times, so that a wrong clock here does no harm.
+ * Returns true when another installation of the same account has exited without releasing the role. All times come
+ * from the backend, so a wrong local clock has no effect.
  */
-async function isSilent({ client, userId, installId }: Asker, holder: Holder, options: Limit) {
+async function isSilent(
+  { client, userId, installId }: Installation,
+  holder: Holder,
+  options: RequestOptions,
+) {
   const { data } = await withSupabaseRetry(
     () =>
       client
@@ -85,31 +89,31 @@ async function isSilent({ client, userId, installId }: Asker, holder: Holder, op
     options,
   );
   const seen = new Map((data ?? []).map(({ install_id, last_seen }) => [install_id, Date.parse(last_seen)]));
-  // One that has just signed in takes the role before it is heard of.
+  // A newly signed-in installation can claim the role before its first sign of life.
   const last = Math.max(seen.get(holder.host_install_id) ?? 0, Date.parse(holder.updated_at));
   return (seen.get(installId) ?? 0) - last > SILENT_MS;
 }
 
-/** Whether this installation still has the role. Changes nothing. */
-export async function hasRole({ cloudServerId, userId }: Candidate, signal: AbortSignal): Promise<boolean> {
-  const me = await asker(userId);
-  const holder = await holderOf(me, cloudServerId, { signal });
-  return holder !== null && isOwn(holder, me);
+/** Returns whether this installation has the host role. */
+export async function hasRole({ cloudServerId, userId }: WorldMember, signal: AbortSignal): Promise<boolean> {
+  const installation = await currentInstallation(userId);
+  const holder = await holderOf(installation, cloudServerId, { signal });
+  return holder !== null && isOwn(holder, installation);
 }
 
-/** Takes the role, or says once more that this installation has it. */
+/** Claims the host role, or confirms that this installation has it. */
 export async function claimRole(
-  { cloudServerId, userId }: Candidate,
+  { cloudServerId, userId }: WorldMember,
   action: string,
-  signal: AbortSignal = NEVER,
+  signal: AbortSignal = NO_TIMEOUT,
 ): Promise<Claim> {
   const options = { signal };
   let isAsked = false;
   try {
-    const me = await asker(userId);
+    const installation = await currentInstallation(userId);
     isAsked = true;
-    const { client, userId: host_user_id, installId: host_install_id } = me;
-    const take = async (condition: string) => {
+    const { client, userId: host_user_id, installId: host_install_id } = installation;
+    const tryToTake = async (condition: string) => {
       const update = () =>
         client
           .from(TABLE)
@@ -121,62 +125,65 @@ export async function claimRole(
       return Boolean((await withSupabaseRetry(update, options)).data?.length);
     };
     const own = `host_install_id.is.null,host_install_id.eq.${host_install_id}`;
-    if (await take(`host_user_id.is.null,and(host_user_id.eq.${host_user_id},or(${own}))`)) {
-      return { is: 'ours' };
+    if (await tryToTake(`host_user_id.is.null,and(host_user_id.eq.${host_user_id},or(${own}))`)) {
+      return { outcome: 'granted' };
     }
-    const holder = await holderOf(me, cloudServerId, options);
-    if (holder?.host_user_id === host_user_id && (await isSilent(me, holder, options))) {
+    const holder = await holderOf(installation, cloudServerId, options);
+    if (holder?.host_user_id === host_user_id && (await isSilent(installation, holder, options))) {
       const silent = `and(host_user_id.eq.${host_user_id},host_install_id.eq.${holder.host_install_id})`;
-      if (await take(silent)) return { is: 'ours' };
+      if (await tryToTake(silent)) return { outcome: 'granted' };
     }
-    return { is: 'refused', isGone: !holder };
+    return { outcome: 'refused', isGone: !holder };
   } catch (error) {
     const isTimeout = signal.aborted && (signal.reason as Error | undefined)?.name === 'TimeoutError';
     if (!isTimeout) throwIfAborted(signal);
     const service = isTimeout && new URL(services().backend.url).host;
     return {
-      is: 'unknown',
+      outcome: 'unknown',
       isAsked,
       error: service ? new FailureError('serviceSilent', { service }) : error,
     };
   }
 }
 
-/** Others write to this row too, such as a new name of the server. */
-const MOST_ATTEMPTS = 10;
+/** Other changes to the row, such as a new server name, make a release fail. */
+const MAX_RELEASE_ATTEMPTS = 10;
 
 /**
- * Lets others host, if this installation has the role. A request that arrives late, when the role was taken again, finds
- * another time in the row and does nothing.
+ * Releases the host role if this installation has it. A request that arrives after a new claim does nothing, because
+ * the row's time has changed.
  */
 export async function releaseRole(
-  { cloudServerId, userId }: Candidate,
-  signal: AbortSignal = NEVER,
+  { cloudServerId, userId }: WorldMember,
+  signal: AbortSignal = NO_TIMEOUT,
 ): Promise<void> {
   const options = { signal };
-  const me = await asker(userId);
-  for (let attempt = 1; attempt <= MOST_ATTEMPTS; attempt++) {
-    const holder = await holderOf(me, cloudServerId, options);
-    if (!holder || !isOwn(holder, me)) return;
+  const installation = await currentInstallation(userId);
+  for (let attempt = 1; attempt <= MAX_RELEASE_ATTEMPTS; attempt++) {
+    const holder = await holderOf(installation, cloudServerId, options);
+    if (!holder || !isOwn(holder, installation)) return;
     const giveBack = () =>
-      me.client
+      installation.client
         .from(TABLE)
         .update({ host_user_id: null, host_install_id: null, action: null })
-        .match({ id: cloudServerId, host_user_id: me.userId, updated_at: holder.updated_at })
+        .match({ id: cloudServerId, host_user_id: installation.userId, updated_at: holder.updated_at })
         .select('id')
         .abortSignal(signal);
     const { data } = await withSupabaseRetry(giveBack, options);
     if (data?.length) return;
   }
-  throw new Error(`The role of the host of ${cloudServerId} could not be given back`);
+  throw new Error(`The host role of ${cloudServerId} could not be released`);
 }
 
-/** Whether the user may still host this world, whoever does now. Fails when nobody can tell. */
-export async function isMember({ cloudServerId, userId }: Candidate, signal: AbortSignal): Promise<boolean> {
-  return (await holderOf(await asker(userId), cloudServerId, { signal })) !== null;
+/** Returns whether the user may still host this world. Throws when the backend does not answer. */
+export async function isMember(
+  { cloudServerId, userId }: WorldMember,
+  signal: AbortSignal,
+): Promise<boolean> {
+  return (await holderOf(await currentInstallation(userId), cloudServerId, { signal })) !== null;
 }
 
-/** Whether a row of the backend says that this installation hosts. */
+/** Returns whether the row names this installation as the host. */
 export async function isHeldHere(row: Partial<Holder>): Promise<boolean> {
   if (!row.host_user_id || !row.host_install_id) return false;
   return row.host_install_id === (await analyticsService.ensureIdsLoaded()).installId;

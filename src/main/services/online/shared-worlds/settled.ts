@@ -7,60 +7,59 @@ import { onTransferProgress } from '../world-transfer';
 import type { HostedWorld } from './hosted-world';
 import { hostedWorlds, isShared } from './shared-servers';
 
-/** An upload that moves is waited for, however long it takes. */
+/** Time without any progress after which the application stops waiting for uploads. */
 const SILENCE_MS = 10_000;
 
 let skip = () => {};
-/** The user does not want to wait. What was not sent is sent later. */
+/** The user skips the wait. Unsent changes are uploaded later. */
 export const skipWait = (): void => skip();
 
 let wait: SignOutWait = { done: true };
 
-function tell(now: SignOutWait): void {
-  wait = now;
-  sendToRenderer(IPC_CHANNELS.AUTH_SIGN_OUT_WAIT, now);
+function tell(update: SignOutWait): void {
+  wait = update;
+  sendToRenderer(IPC_CHANNELS.AUTH_SIGN_OUT_WAIT, update);
 }
 
-/** Tells a page that has come up in the middle of a wait, so that the user can end it there. */
+/** Tells a newly loaded page about a wait in progress, so that the user can skip it. */
 export function sendWait(): void {
   if (!wait.done) tell(wait);
 }
 
-/** Shared worlds can only be sent while somebody is signed in. Other servers run on. */
+/** Stops shared servers, because their worlds cannot be uploaded without a signed-in user. */
 export async function stopSharedServers(): Promise<void> {
   const active = getServerListSnapshot().filter((server) => isShared(server) && isServerActive(server.id));
   await Promise.all(active.map(({ id }) => stopExistingServer(id, { waitForFullState: true })));
 }
 
-const movingWorlds = () => hostedWorlds().filter(({ turn, isBusy }) => turn === 'leaving' || isBusy);
+const movingWorlds = () => hostedWorlds().filter(({ state, isBusy }) => state === 'finishing' || isBusy);
 
-/** Whether anything is on its way to the cloud or from it. */
 export const areWorldsMoving = (): boolean => movingWorlds().length > 0;
 
-/** Resolves when everything played has arrived in the cloud, nothing moves any more, or the user does not want to wait. */
+/** Resolves when all uploads are done, when they make no more progress, or when the user skips the wait. */
 export async function worldsSettled(
   header: 'Signing Out' | 'Closing App',
   signal?: AbortSignal,
-  leave = (world: HostedWorld) => world.leaveForGood(),
+  finish = (world: HostedWorld) => world.finishBeforeExit(),
 ): Promise<void> {
-  const leaving = movingWorlds();
-  if (leaving.length === 0) return;
+  const moving = movingWorlds();
+  if (moving.length === 0) return;
   const message = 'Waiting for servers to stop and uploads to finish...';
   tell({ header, message });
   let silence: NodeJS.Timeout | undefined;
-  let unfollow = () => {};
-  const enough = new Promise<void>((resolve) => {
+  let stopListening = () => {};
+  const waitEnded = new Promise<void>((resolve) => {
     skip = resolve;
     signal?.addEventListener('abort', () => resolve(), { once: true });
     const listen = () => {
       clearTimeout(silence);
       silence = setTimeout(resolve, SILENCE_MS);
     };
-    unfollow = onTransferProgress(listen);
+    stopListening = onTransferProgress(listen);
     listen();
   });
-  await Promise.race([Promise.all(leaving.map(leave)), enough]);
+  await Promise.race([Promise.all(moving.map(finish)), waitEnded]);
   clearTimeout(silence);
-  unfollow();
+  stopListening();
   tell({ done: true });
 }

@@ -11,18 +11,18 @@ import { showWarningInConsole } from '../../servers/live';
 import { stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { fetchSupabaseWithCache, getSupabaseCache } from '../mirror';
-import { settleMerge, sharedFilesOf, WorldNotes } from '../world-files';
+import { resolveInterruptedMerge, sharedFilesOf, WorldNotes } from '../world-files';
 import {
   broadcastCloudTransferProgress,
+  notifyPlayer,
   resolveCloudTransferServerName,
-  tellPlayer,
 } from '../world-transfer';
 import type { HostedCopy } from './copy-sync';
 import { HostedWorld } from './hosted-world';
-import { isFirstDue } from './lost-world';
+import { isFirstUploadDue } from './lost-world';
 import { completeCopy } from './preparation';
 
-/** A server whose world a group hosts in turns. */
+/** A server whose world the members of a group host in turns. */
 export type SharedServer = StoredServer & {
   readonly serverPath: string;
   readonly supabaseLocalServerId: string;
@@ -32,7 +32,7 @@ export type SharedServer = StoredServer & {
 export const isShared = (server: StoredServer | undefined): server is SharedServer =>
   Boolean(server?.serverPath && server.supabaseLocalServerId && server.supabaseUserId);
 
-/** The shared servers of this computer; of one user, or of one world, where that is asked for. */
+/** The shared servers on this computer, optionally of one user or one world. */
 export const sharedServers = ({
   userId,
   cloudServerId,
@@ -70,7 +70,7 @@ export const readWorldRow = (cloudServerId: string): Promise<unknown> =>
     },
   });
 
-/** Uploads are switched off by a clear "no" alone. */
+/** Uploads are on unless the setting is explicitly false. */
 export const uploadsWhileHosting = (cloudServerId: string): boolean =>
   worldRow(cloudServerId)?.auto_upload_while_hosting !== false;
 const uploadsOnStop = (cloudServerId: string): boolean =>
@@ -89,30 +89,30 @@ export async function isOwnerOf(cloudServerId: string): Promise<boolean> {
   return data !== null;
 }
 
-/** Whether a server of this computer is the copy of a world that certainly belongs to another member of the group. */
+/** Returns true when the server's world certainly belongs to another member. */
 export const hostsForOthers = async (server: StoredServer): Promise<boolean> =>
   isShared(server) && !(await isOwnerOf(server.supabaseLocalServerId).catch(() => true));
 
-/** `why`: what a world waits for. Without it the waiting is over. */
-async function tellWait(serverId: string, why?: Failure): Promise<void> {
+/** `why`: the reason for the wait, or undefined when it is over. */
+async function notifyWait(serverId: string, why?: Failure): Promise<void> {
   const server = await getServerRecord(serverId);
   if (!isShared(server)) return;
-  // Live changes may take longer to come back than the connection.
+  // Live changes may resume later than the connection.
   if (!why) await readWorldRow(server.supabaseLocalServerId).catch(() => {});
-  else await tellPlayer(copyOf(server), { direction: 'upload', phase: 'failed' }, [why]);
+  else await notifyPlayer(copyOf(server), { direction: 'upload', phase: 'failed' }, [why]);
 }
 
-/** Whether the end of a game is followed by an upload. */
+/** Whether an upload follows the end of the game. */
 export async function isLastUploadDue(copy: HostedCopy): Promise<boolean> {
   const noted = await copy.note.read();
-  return isFirstDue(noted) || (noted.role === 'ready' && uploadsOnStop(copy.cloudServerId));
+  return isFirstUploadDue(noted) || (noted.role === 'ready' && uploadsOnStop(copy.cloudServerId));
 }
 
-/** A server that restarts is back by then, and nothing is sent. */
+/** A restarting server is running again after this time, and no upload is announced. */
 const RESTART_MS = 700;
 
-/** Whoever switches the computer off now would take the evening along. */
-function tellLastUpload(serverId: string): () => void {
+/** Announces the last upload, so that the user does not shut down the computer before it has finished. */
+function announceLastUpload(serverId: string): () => void {
   let isOver = false;
   let end = () => {};
   const tell = async () => {
@@ -132,7 +132,7 @@ function tellLastUpload(serverId: string): () => void {
     end = () => broadcastCloudTransferProgress({ ...event, phase: 'cancelled' });
   };
   tell().catch((error) =>
-    console.warn('[Shared worlds] The last upload is not announced:', messageOf(error)),
+    console.warn('[Shared worlds] The last upload could not be announced:', messageOf(error)),
   );
   return () => {
     isOver = true;
@@ -142,10 +142,10 @@ function tellLastUpload(serverId: string): () => void {
 }
 
 const worlds = new Map<string, HostedWorld>();
-/** Games that end because somebody else has the world, which may be heard from several sides. */
-const endings = new SingleFlight<string, unknown>();
+/** Several events can report a lost host role at once, but the game is stopped only once. */
+const gameStops = new SingleFlight<string, unknown>();
 
-/** Who looks after the world of a server, by the id of its record. */
+/** Returns the `HostedWorld` of a server, by the id of its record. */
 export function hostedWorldOf(serverId: string): HostedWorld {
   const known = worlds.get(serverId);
   if (known) return known;
@@ -157,13 +157,13 @@ export function hostedWorldOf(serverId: string): HostedWorld {
     isOwner: isOwnerOf,
     sendsAtEnd: uploadsOnStop,
     stopGame: () =>
-      endings.run(serverId, () => {
+      gameStops.run(serverId, () => {
         showWarningInConsole(serverId, new FailureError('hostedElsewhere').failure);
         return stopExistingServer(serverId, { withoutTasks: true });
       }),
     complete: completeCopy,
-    onWait: (why) => tellWait(serverId, why),
-    onPause: () => tellLastUpload(serverId),
+    onWait: (why) => notifyWait(serverId, why),
+    onLastUploadDue: () => announceLastUpload(serverId),
   });
   worlds.set(serverId, world);
   return world;
@@ -171,10 +171,10 @@ export function hostedWorldOf(serverId: string): HostedWorld {
 
 export const hostedWorlds = (): readonly HostedWorld[] => [...worlds.values()];
 
-/** Its server is shared no longer. What is kept of the copy belongs to a link that is gone. */
+/** Deletes the local notes about a world that is no longer shared. */
 export async function forgetWorld({ id: serverId, serverPath }: StoredServer): Promise<void> {
-  await worlds.get(serverId)?.rest();
+  await worlds.get(serverId)?.pauseRetries();
   worlds.delete(serverId);
-  if (serverPath) await settleMerge(serverPath, worldNotes.of(serverId));
+  if (serverPath) await resolveInterruptedMerge(serverPath, worldNotes.of(serverId));
   await worldNotes.forget(serverId);
 }

@@ -2,7 +2,7 @@ import { FailureError } from '#node/failure';
 import type { MultihostSyncState } from '#shared/types/contract/online/shared-worlds';
 import { getServerRecord } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
-import { folderHashOf, listWorld, missingPrepared, planDownload, sharedFilesOf } from '../world-files';
+import { folderHashOf, listWorld, missingPreparedFiles, planDownload, sharedFilesOf } from '../world-files';
 import { fetchCloudWorld } from '../world-transfer';
 import { isWorldLost, unsentPlayOf } from './lost-world';
 import {
@@ -15,7 +15,7 @@ import {
   worldNotes,
   worldRow,
 } from './shared-servers';
-import { relationOf } from './turns';
+import { syncRelationOf } from './turns';
 
 const UNLINKED_SYNC_STATE: MultihostSyncState = {
   isLinked: false,
@@ -29,7 +29,7 @@ const UNLINKED_SYNC_STATE: MultihostSyncState = {
   canDownload: false,
 };
 
-/** What the user may do with a world, as far as this computer knows. Whoever does it asks again. */
+/** What the user may do with a world according to local data. Each action checks with the backend again. */
 export async function getMultihostSyncState(serverId: string): Promise<MultihostSyncState> {
   const server = await getServerRecord(serverId);
   if (!isShared(server)) return UNLINKED_SYNC_STATE;
@@ -38,22 +38,22 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const row = worldRow(cloudServerId);
   const copy = copyOf(server);
   const cloud = row?.last_uploaded ? Date.parse(row.last_uploaded) : undefined;
-  const byVersion = relationOf({ cloud, own: (await copy.note.read()).version });
-  // Then there is nothing here that a download could replace.
+  const byVersion = syncRelationOf({ cloud, own: (await copy.note.read()).version });
+  // A lost world has no local files that a download could replace.
   const isLost = byVersion === 'synced' && (await isWorldLost(copy).catch(() => false));
-  const { uploadWaits, turn, isEnding } = hostedWorldOf(serverId);
-  // While somebody hosts, whether there is more here than in the cloud changes nothing.
+  const { uploadWaits, state, isEnding } = hostedWorldOf(serverId);
+  // While a member hosts, unsent local changes do not affect the result.
   const isAtRest = byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && !row?.host_user_id;
   const unsent = isAtRest
     ? await unsentPlayOf(copy).catch(() => (byVersion === 'cloud_ahead' ? 'play' : undefined))
     : uploadWaits
       ? 'play'
       : undefined;
-  // Of two worlds, the player chooses one at the start.
+  // The player chooses between the two worlds at the next start.
   const isAsked = isLost || unsent === 'other world';
   const syncRelation = isAsked ? 'cloud_ahead' : byVersion === 'synced' && unsent ? 'local_ahead' : byVersion;
-  // The row of the world says so only when the upload begins.
-  const isStopped = turn === 'hosting' && getCachedServerStatus(serverId)?.status === 'offline';
+  // The backend's row shows the upload only after it has begun.
+  const isStopped = state === 'hosting' && getCachedServerStatus(serverId)?.status === 'offline';
   const isUploadDue = (isEnding || isStopped) && (await isLastUploadDue(copy));
   const isOwner = await isOwnerOf(cloudServerId);
   const waits = !isOwner && syncRelation === 'no_cloud_upload';
@@ -75,7 +75,7 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   };
 }
 
-/** `hashSyncDriftPending`: the copy lacks files that it should have by now. */
+/** `hashSyncDriftPending`: files that the copy should have are missing. */
 export async function computeFolderHash({
   serverPath,
   serverType,
@@ -93,7 +93,7 @@ export async function computeFolderHash({
     if (!isShared(server)) return false;
     const cloud = await fetchCloudWorld(server.supabaseLocalServerId);
     const { fetch } = planDownload({ cloud, local, note, isShared: isSharedFile });
-    return fetch.some(({ path }) => !local.files.has(path)) || missingPrepared(local, cloud).length > 0;
+    return fetch.some(({ path }) => !local.files.has(path)) || missingPreparedFiles(local, cloud).length > 0;
   };
   return { hash: folderHashOf(local, note), hashSyncDriftPending: await isPending().catch(() => false) };
 }

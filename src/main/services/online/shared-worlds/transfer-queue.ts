@@ -1,10 +1,10 @@
 import { AbortError, throwIfAborted } from '#node/cancellation';
 import { SerialQueue } from '#node/serial-queue';
 
-/** The transfers of one world, one after another. */
+/** Runs the transfers of one world one after another. */
 export class TransferQueue {
   readonly #queue = new SerialQueue();
-  /** Those that have not begun, by what they do. */
+  /** Transfers that have not started, by name. */
   readonly #waiting = new Map<string, Promise<unknown>>();
   readonly #jobs = new Map<AbortController, string>();
 
@@ -13,8 +13,8 @@ export class TransferQueue {
   }
 
   /**
-   * A caller who asks for what is waiting already shares its outcome: equal names mean equal work. `caller` cancels it,
-   * as `drop` does, and what is still waiting then fails at once.
+   * If a transfer with the same name is still waiting, returns its result instead of adding another one. Aborting
+   * `caller` or calling `cancelAll` cancels the transfer; one that is still waiting fails at once.
    */
   run<Result>(
     name: string,
@@ -34,17 +34,17 @@ export class TransferQueue {
     });
     if (caller?.aborted) cancel();
     caller?.addEventListener('abort', cancel);
-    const stopsWaiting = () => {
+    const removeFromWaiting = () => {
       if (this.#waiting.get(name) === result) this.#waiting.delete(name);
     };
-    const turn = this.#queue.run(() => {
-      stopsWaiting();
+    const running = this.#queue.run(() => {
+      removeFromWaiting();
       throwIfAborted(job.signal);
       hasBegun = true;
       return work(job.signal);
     });
-    const result: Promise<Result> = Promise.race([turn, cancelled]).finally(() => {
-      stopsWaiting();
+    const result: Promise<Result> = Promise.race([running, cancelled]).finally(() => {
+      removeFromWaiting();
       caller?.removeEventListener('abort', cancel);
       this.#jobs.delete(job);
     });
@@ -52,16 +52,16 @@ export class TransferQueue {
     return result;
   }
 
-  /** Cancels the one that runs and those that wait: they fail as any cancelled work does. Answers when all have ended. */
-  async drop(): Promise<void> {
+  /** Cancels the running and the waiting transfers. Resolves when all have ended. */
+  async cancelAll(): Promise<void> {
     this.cancel(() => true);
     await this.#queue.idle();
   }
 
-  /** Cancels only those with such a name. */
-  cancel(isMeant: (name: string) => boolean): void {
+  /** Cancels the transfers whose name matches. */
+  cancel(matches: (name: string) => boolean): void {
     for (const [job, name] of this.#jobs) {
-      if (!isMeant(name)) continue;
+      if (!matches(name)) continue;
       this.#waiting.delete(name);
       job.abort();
     }

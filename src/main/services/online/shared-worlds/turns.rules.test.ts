@@ -1,45 +1,63 @@
 import { expect, it } from 'vitest';
-import { type Arrival, type Deed, needOf, nextTurn, relationOf, type Turn, type TurnEvent } from './turns';
+import {
+  type Action,
+  type HostingEvent,
+  type HostingState,
+  nextState,
+  requiredSync,
+  syncRelationOf,
+  type VersionComparison,
+} from './turns';
 
-it.each<[what: string, events: readonly TurnEvent[], deeds: readonly Deed[], end: Turn]>([
-  ['an evening', ['enter', 'arrived', 'sent', 'left', 'sent', 'released'], ['upload', 'release'], 'away'],
+it.each<[what: string, events: readonly HostingEvent[], actions: readonly Action[], end: HostingState]>([
+  [
+    'a game with one upload while it runs',
+    ['start', 'prepared', 'sent', 'stopped', 'sent', 'released'],
+    ['upload', 'release'],
+    'idle',
+  ],
   [
     'no connection at the end',
-    ['enter', 'arrived', 'left', 'failed', 'sent'],
+    ['start', 'prepared', 'stopped', 'failed', 'sent'],
     ['upload', 'retry', 'release'],
-    'leaving',
+    'finishing',
   ],
-  ['a start that is refused', ['enter', 'left', 'sent', 'released'], ['upload', 'release'], 'away'],
-  ['a restart', ['enter', 'arrived', 'left', 'enter', 'arrived'], ['upload'], 'hosting'],
+  ['a start that is refused', ['start', 'stopped', 'sent', 'released'], ['upload', 'release'], 'idle'],
+  ['a restart', ['start', 'prepared', 'stopped', 'start', 'prepared'], ['upload'], 'hosting'],
   [
-    'an upload that ends in the next evening',
-    ['enter', 'arrived', 'left', 'enter', 'sent', 'arrived', 'sent'],
+    'an upload that ends during the next game',
+    ['start', 'prepared', 'stopped', 'start', 'sent', 'prepared', 'sent'],
     ['upload'],
     'hosting',
   ],
   [
     'another host',
-    ['enter', 'arrived', 'lost', 'left', 'lost', 'released'],
+    ['start', 'prepared', 'lost', 'stopped', 'lost', 'released'],
     ['stop game', 'upload', 'release'],
-    'away',
+    'idle',
   ],
-  ['another host during a start', ['enter', 'lost', 'left'], ['stop game', 'upload'], 'leaving'],
-  ['a role from before a crash', ['left', 'sent', 'released'], ['upload', 'release'], 'away'],
-  ['an upload by hand', ['sent', 'released'], ['release'], 'away'],
-  ['a start while the role goes back', ['sent', 'enter', 'released', 'arrived'], ['release'], 'hosting'],
-  ['an answer for a start that was cancelled', ['enter', 'left', 'arrived'], ['upload'], 'leaving'],
-])('goes through %s', (_, events, deeds, end) => {
-  let turn: Turn = 'away';
-  const done: Deed[] = [];
+  ['another host during a start', ['start', 'lost', 'stopped'], ['stop game', 'upload'], 'finishing'],
+  ['a role from before a crash', ['stopped', 'sent', 'released'], ['upload', 'release'], 'idle'],
+  ['an upload by hand', ['sent', 'released'], ['release'], 'idle'],
+  [
+    'a start while the role is being released',
+    ['sent', 'start', 'released', 'prepared'],
+    ['release'],
+    'hosting',
+  ],
+  ['an answer for a start that was cancelled', ['start', 'stopped', 'prepared'], ['upload'], 'finishing'],
+])('goes through %s', (_, events, actions, end) => {
+  let state: HostingState = 'idle';
+  const done: Action[] = [];
   for (const event of events) {
-    const [next, deed] = nextTurn(turn, event);
-    turn = next;
-    if (deed) done.push(deed);
+    const [next, action] = nextState(state, event);
+    state = next;
+    if (action) done.push(action);
   }
-  expect([done, turn]).toEqual([deeds, end]);
+  expect([done, state]).toEqual([actions, end]);
 });
 
-it.each<[Arrival, ReturnType<typeof needOf>, ReturnType<typeof relationOf>]>([
+it.each<[VersionComparison, ReturnType<typeof requiredSync>, ReturnType<typeof syncRelationOf>]>([
   [{ isOwner: true }, 'nothing', 'no_cloud_upload'],
   [{ isOwner: false }, 'wait', 'no_cloud_upload'],
   [{ cloud: 5, own: 5, isOwner: false }, 'nothing', 'synced'],
@@ -51,6 +69,6 @@ it.each<[Arrival, ReturnType<typeof needOf>, ReturnType<typeof relationOf>]>([
   [{ cloud: 5, own: 4, isOwner: true }, 'fetch', 'cloud_ahead'],
   [{ cloud: 5, own: 6, isOwner: true }, 'fetch', 'cloud_ahead'],
   [{ cloud: 5, own: 4, isOwner: true, choice: 'local' }, 'keep own', 'cloud_ahead'],
-])('compares %j: %s', (arrival, need, relation) => {
-  expect([needOf(arrival), relationOf(arrival)]).toEqual([need, relation]);
+])('compares %j: %s', (comparison, need, relation) => {
+  expect([requiredSync(comparison), syncRelationOf(comparison)]).toEqual([need, relation]);
 });

@@ -1,101 +1,107 @@
 import type { SyncRelation } from '#shared/types/contract/online/shared-worlds';
 
 /*
- * Whose turn it is, as this computer sees one world. README.md beside this file says why these rules are enough.
+ * The states of one shared world on this computer. README.md in this folder explains the rules.
  *
- *   away ───enter──▶ arriving ──arrived──▶ hosting
- *    ▲                │    ▲                  │
- * released          left   enter             left
- *    │                ▼    │                  │
- *    └───────────── leaving ◀─────────────────┘
+ *   idle ────start───▶ preparing ──prepared──▶ hosting
+ *    ▲                  │    ▲                   │
+ * released         stopped  start             stopped
+ *    │                  ▼    │                   │
+ *    └────────────── finishing ◀─────────────────┘
  */
-export type Turn =
-  /** Others may host. */
-  | 'away'
-  /** Takes the role of the host, and brings its copy up to date. */
-  | 'arriving'
-  /** Its copy is the newest, and a game may write to it. */
+export type HostingState =
+  /** This computer does not host. Other members may. */
+  | 'idle'
+  /** Claims the host role and updates the local copy. */
+  | 'preparing'
+  /** The local copy is the newest version, and a game may change it. */
   | 'hosting'
-  /** The game is gone. The role is kept until everything played has arrived in the cloud. */
-  | 'leaving';
+  /** The game has ended. The host role is kept until all changes are uploaded. */
+  | 'finishing';
 
-export type TurnEvent =
-  | 'enter'
-  | 'arrived'
-  /** No game runs any more, or none will; also when an earlier run of the application has left a role behind. */
-  | 'left'
-  /** An upload has arrived, or there was nothing to send. */
+export type HostingEvent =
+  | 'start'
+  | 'prepared'
+  /** The game has ended or will not start, or a host role is left from an earlier run of the application. */
+  | 'stopped'
+  /** An upload has succeeded, or there was nothing to upload. */
   | 'sent'
-  /** Nobody knows whether it has. */
+  /** An upload or the release of the role has failed, or its result is unknown. */
   | 'failed'
-  /** Somebody else has the role, or the cloud has another version than the one from which this copy has grown. */
+  /** Another computer is the host, or the cloud has a version that does not match the local copy. */
   | 'lost'
   | 'released';
 
-export type Deed = 'upload' | 'release' | 'retry' | 'stop game';
+export type Action = 'upload' | 'release' | 'retry' | 'stop game';
 
-const NEXT: Readonly<Record<Turn, Readonly<Partial<Record<TurnEvent, readonly [Turn, Deed?]>>>>> = {
-  away: {
-    enter: ['arriving'],
-    left: ['leaving', 'upload'],
-    // A transfer that somebody has asked for has taken the role for itself.
-    sent: ['leaving', 'release'],
-    lost: ['leaving', 'release'],
-    failed: ['leaving', 'retry'],
+const NEXT: Readonly<
+  Record<HostingState, Readonly<Partial<Record<HostingEvent, readonly [HostingState, Action?]>>>>
+> = {
+  idle: {
+    start: ['preparing'],
+    stopped: ['finishing', 'upload'],
+    // A transfer that the user starts while no game runs claims the role for itself.
+    sent: ['finishing', 'release'],
+    lost: ['finishing', 'release'],
+    failed: ['finishing', 'retry'],
   },
-  arriving: {
-    arrived: ['hosting'],
-    left: ['leaving', 'upload'],
-    lost: ['arriving', 'stop game'],
+  preparing: {
+    prepared: ['hosting'],
+    stopped: ['finishing', 'upload'],
+    lost: ['preparing', 'stop game'],
   },
-  hosting: { left: ['leaving', 'upload'], lost: ['hosting', 'stop game'] },
-  leaving: {
-    enter: ['arriving'],
-    left: ['leaving', 'upload'],
-    sent: ['leaving', 'release'],
-    // What is here was never sent. The next start asks about it.
-    lost: ['leaving', 'release'],
-    failed: ['leaving', 'retry'],
-    released: ['away'],
+  hosting: { stopped: ['finishing', 'upload'], lost: ['hosting', 'stop game'] },
+  finishing: {
+    start: ['preparing'],
+    stopped: ['finishing', 'upload'],
+    sent: ['finishing', 'release'],
+    // The local changes were not uploaded. The next start asks which version to keep.
+    lost: ['finishing', 'release'],
+    failed: ['finishing', 'retry'],
+    released: ['idle'],
   },
 };
 
-/** An event that comes too late changes nothing. */
-export const nextTurn = (turn: Turn, event: TurnEvent): readonly [turn: Turn, deed?: Deed] =>
-  NEXT[turn][event] ?? [turn];
+/** Returns the next state and what to do. Events that do not fit the current state are ignored. */
+export const nextState = (
+  state: HostingState,
+  event: HostingEvent,
+): readonly [state: HostingState, action?: Action] => NEXT[state][event] ?? [state];
 
-/** Which copy the player wants to go on with, once they were asked. */
+/** The version that the player has chosen to continue with. */
 export type Choice = 'local' | 'cloud';
 
-export interface Arrival {
-  /** The version that the cloud has, and the one from which the copy here has grown. */
+export interface VersionComparison {
+  /** The version in the cloud, and the version on which the local copy is based. */
   readonly cloud?: number;
   readonly own?: number;
   readonly isOwner: boolean;
   readonly choice?: Choice;
-  /** The player has put another world in the place of the one that both had. */
+  /** The player has replaced the shared world with a different one. */
   readonly isReplaced?: boolean;
 }
 
 /**
- * What is to be done before a game may start. "fetch": nothing here gives way unasked. "keep own": the version in the
- * cloud stays reachable as a backup.
+ * Returns what must happen before a game may start. "fetch" downloads the cloud version and asks before it replaces
+ * unsent changes. "keep own" keeps the local copy and saves the cloud version as a backup.
  */
-export function needOf({
+export function requiredSync({
   cloud,
   own,
   isOwner,
   choice,
   isReplaced = false,
-}: Arrival): 'nothing' | 'fetch' | 'keep own' | 'ask' | 'wait' {
+}: VersionComparison): 'nothing' | 'fetch' | 'keep own' | 'ask' | 'wait' {
   if (cloud === undefined) return isOwner ? 'nothing' : 'wait';
   if (choice) return choice === 'cloud' ? 'fetch' : 'keep own';
   if (isReplaced) return 'ask';
   return cloud === own ? 'nothing' : 'fetch';
 }
 
-/** How the window is told of it. Any other version in the cloud has to come down, an older one too. */
-export function relationOf({ cloud, own }: Pick<Arrival, 'cloud' | 'own'>): SyncRelation {
+/**
+ * The relation that the window shows. An older cloud version counts as newer too, because a member has restored it.
+ */
+export function syncRelationOf({ cloud, own }: Pick<VersionComparison, 'cloud' | 'own'>): SyncRelation {
   if (cloud === undefined) return 'no_cloud_upload';
   return cloud === own ? 'synced' : 'cloud_ahead';
 }

@@ -1,41 +1,47 @@
 import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
-import { type Candidate, claimRole, releaseRole } from './role';
+import { claimRole, releaseRole, type WorldMember } from './role';
 
 const CLAIM_MS = 15_000;
-/** How late a deletion without an answer may still happen. Others would play in vain until then. */
-export const LATE_MS = 10 * 60_000;
+/**
+ * How long after a lost answer the backend may still delete the world. Anything that members play before that would
+ * be lost.
+ */
+export const LATE_DELETION_MS = 10 * 60_000;
 
-/** Worlds whose host this computer is without a copy, since it deletes them. */
-const ending = new Set<string>();
-export const isBeingEnded = (cloudServerId: string): boolean => ending.has(cloudServerId);
+/** Worlds for which this computer holds the host role without a copy, to delete them. */
+const worldsBeingDeleted = new Set<string>();
+export const isBeingEnded = (cloudServerId: string): boolean => worldsBeingDeleted.has(cloudServerId);
 
-/** Ends a group whose world is not on this computer. Fails while a member hosts it, and no member can host it meanwhile. */
+/**
+ * Ends a group whose world is not on this computer. Throws while a member hosts it, and keeps the host role so that
+ * no member can start.
+ */
 export async function endWithoutCopy(
-  world: Candidate,
+  world: WorldMember,
   end: (confirm: () => Promise<void>) => Promise<void>,
 ): Promise<void> {
   const { cloudServerId } = world;
-  const hold = async () => {
+  const takeRole = async () => {
     const claim = await claimRole(world, 'deleting', AbortSignal.timeout(CLAIM_MS));
-    if (claim.is === 'refused') {
+    if (claim.outcome === 'refused') {
       throw new FailureError(claim.isGone ? 'notSharedWithYou' : 'hostedElsewhere');
     }
-    if (claim.is === 'unknown') throw claim.error;
+    if (claim.outcome === 'unknown') throw claim.error;
   };
   const release = async () => {
-    ending.delete(cloudServerId);
+    worldsBeingDeleted.delete(cloudServerId);
     await releaseRole(world).catch((error) =>
-      console.error('[Shared worlds] The role of the host is not given back:', messageOf(error)),
+      console.error('[Shared worlds] The host role was not released:', messageOf(error)),
     );
   };
-  ending.add(cloudServerId);
+  worldsBeingDeleted.add(cloudServerId);
   try {
-    await hold();
-    await end(hold);
-    ending.delete(cloudServerId);
+    await takeRole();
+    await end(takeRole);
+    worldsBeingDeleted.delete(cloudServerId);
   } catch (error) {
-    if (knownFailureOf(error)?.code === 'unlinkUnanswered') setTimeout(release, LATE_MS).unref();
+    if (knownFailureOf(error)?.code === 'unlinkUnanswered') setTimeout(release, LATE_DELETION_MS).unref();
     else await release();
     throw error;
   }

@@ -52,7 +52,7 @@ export function readCloudWorld(rows: readonly CloudFileRow[], lastUploaded?: str
 }
 
 /** The cloud version that the local copy is based on. Undefined when this computer has no record of it. */
-export function notedWorld({ version, files }: WorldNote): CloudWorld | undefined {
+export function lastSyncedWorld({ version, files }: WorldNote): CloudWorld | undefined {
   if (!files) return undefined;
   const batches = new Map<number, CloudFile>();
   const fileOf = (ms: number): CloudFile => {

@@ -5,7 +5,7 @@ import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { hasKnownContent } from './file-content';
 import { forEachFile } from './for-each-file';
-import { isSameFile, type KnownFile, type KnownFiles, lookAt } from './local-world';
+import { isSameFile, type KnownFile, type KnownFiles, statLocalFile } from './local-world';
 
 /** Sets the modification time of a file, which is its version. */
 export const stamp = (path: string, ms: number): Promise<void> => utimes(path, seconds(ms), seconds(ms));
@@ -21,7 +21,7 @@ export async function stampUnchanged(
 ): Promise<KnownFiles> {
   const stamped: Record<string, KnownFile> = {};
   await forEachFile(files, async ([path, file]) => {
-    const found = await lookAt(folder, path);
+    const found = await statLocalFile(folder, path);
     const isUnchanged =
       found !== undefined &&
       (file.content === undefined
@@ -33,7 +33,7 @@ export async function stampUnchanged(
       if (codeOf(error) !== 'ENOENT')
         console.warn(`[Files] ${path} keeps its old modification time:`, messageOf(error));
     });
-    const now = isUnchanged ? await lookAt(folder, path) : undefined;
+    const now = isUnchanged ? await statLocalFile(folder, path) : undefined;
     if (now?.ms === ms) stamped[path] = { ...now, content: file.content };
   });
   return stamped;
@@ -48,7 +48,8 @@ export async function checkTimesAreKept(folder: string): Promise<void> {
     await writeFile(join(place, 'file'), '');
     const ms = Date.UTC(2025, 0, 1, 0, 0, 1, 237);
     await stamp(join(place, 'file'), ms);
-    if ((await lookAt(place, 'file'))?.ms !== ms) throw new FailureError('driveRoundsTimes', { folder });
+    if ((await statLocalFile(place, 'file'))?.ms !== ms)
+      throw new FailureError('driveRoundsTimes', { folder });
   } finally {
     await rm(place, { recursive: true, force: true });
   }

@@ -1,8 +1,8 @@
 /**
  * The files of a shared world on this computer, and the plan for each transfer. Nothing here uses the network.
  *
- * Upload: `noticeMovedFiles`, `listForUpload`, `planUpload`, send, record the post, post it, `noteUpload`.
- * Download: `settleMerge`, `noticeMovedFiles`, `listWorld`, `planDownload`, ask about `unsent`, `mergeWorld`.
+ * Upload: `detectReplacedFiles`, `listForUpload`, `planUpload`, send, record the post, post it, `recordUpload`.
+ * Download: `resolveInterruptedMerge`, `detectReplacedFiles`, `listWorld`, `planDownload`, ask about `unsent`, `mergeWorld`.
  */
 export { parseMeaningfulLastUploadedMs, resolveMultihostSyncRelation } from '#shared/rules/last-upload';
 export {
@@ -10,16 +10,16 @@ export {
   type CloudFileRow,
   type CloudWorld,
   hasFiles,
+  lastSyncedWorld,
   MULTIHOST_NEVER_UPLOADED_SENTINEL,
   nextBatchMs,
-  notedWorld,
   readCloudWorld,
 } from './cloud-world';
 export { createContentHash } from './file-content';
 export { checkTimesAreKept } from './file-times';
 export { folderHashOf } from './folder-hash';
-export { settleMerge } from './interrupted-merge';
-export { noticeMovedFiles } from './known-files';
+export { resolveInterruptedMerge } from './interrupted-merge';
+export { detectReplacedFiles } from './known-files';
 export type { Ledger } from './ledger';
 export {
   isSameFile,
@@ -29,7 +29,7 @@ export {
   type LocalWorld,
   listForUpload,
   listWorld,
-  lookAt,
+  statLocalFile,
   type Versions,
 } from './local-world';
 export { type Merged, mergeWorld, type WorldMerge } from './merge';
@@ -41,7 +41,7 @@ export {
   downloadSteps,
   type FetchedFile,
   hasChanges,
-  hasPlay,
+  hasWorldChanges,
   isWorldReplaced,
   planDownload,
   planUpload,
@@ -52,14 +52,14 @@ export {
 export {
   establishLedger,
   findWorldFolder,
-  markRepaired,
-  missingPrepared,
+  markPreparedAgain,
+  missingPreparedFiles,
   type PreparedServer,
 } from './prepared';
-export { chooseLocal, pendingPostFor, recordUpload } from './record-upload';
+export { pendingPostFor, preferLocalCopy, recordUpload } from './record-upload';
 export { type IsShared, type SharedServer, sharedFilesOf } from './rules';
 export { runInSteps } from './steps';
-export { dropForeignKeys, holdsTunnelKey, withoutTunnelKey } from './tunnel-key';
+export { holdsTunnelKey, removeForeignTunnelKeys, withoutTunnelKey } from './tunnel-key';
 export {
   type PendingPost,
   type PendingRestore,

@@ -10,7 +10,7 @@ import {
   mergeWorld,
   planDownload,
   readCloudWorld,
-  settleMerge,
+  resolveInterruptedMerge,
   sharedFilesOf,
   WorldNotes,
 } from '.';
@@ -125,11 +125,11 @@ async function run(changes = Number.POSITIVE_INFINITY, damage?: string) {
     const again = new Promise<void>((resolve) => {
       onKill = resolve;
     });
-    await Promise.race([settleMerge(folder, new WorldNotes(home).of('server-1')), again]);
+    await Promise.race([resolveInterruptedMerge(folder, new WorldNotes(home).of('server-1')), again]);
     await sleep(15);
     changesLeft = Number.POSITIVE_INFINITY;
   }
-  await settleMerge(folder, next);
+  await resolveInterruptedMerge(folder, next);
   const copies = readdirSync(home).filter((name) => name.startsWith('castle-unsent-'));
   return {
     isCut,

@@ -10,7 +10,7 @@ import { isThere, lstatIfExists, walkTree } from '#node/folders/tree';
 import { makeFolder } from '#node/paths';
 import { renameWhenFree } from '#node/safe-file';
 import { forEachFile } from './for-each-file';
-import { lookAt, MERGE_FOLDER, MERGE_JOURNAL } from './local-world';
+import { MERGE_FOLDER, MERGE_JOURNAL, statLocalFile } from './local-world';
 import { isSafePath } from './names';
 import type { WorldNoteFile } from './world-note';
 
@@ -41,7 +41,7 @@ function parseJournal(text: string): Journal | undefined {
 }
 
 /** Finishes or rolls back an interrupted download. Must run before anything else uses the folder. */
-export async function settleMerge(folder: string, note: WorldNoteFile): Promise<void> {
+export async function resolveInterruptedMerge(folder: string, note: WorldNoteFile): Promise<void> {
   const { work, journal } = mergePathsOf(folder);
   if (!(await isThere(work))) return;
   if (await isThere(journal)) {
@@ -93,9 +93,9 @@ async function restoreWithoutJournal(folder: string, note: WorldNoteFile): Promi
     for await (const { name, kind } of walkTree(old, () => true)) if (kind === 'file') replaced.push(name);
   }
   for (const path of replaced) {
-    const found = await lookAt(folder, path);
+    const found = await statLocalFile(folder, path);
     // The download was finished and recorded.
-    if (found && found.ms === files[path] && (await lookAt(old, path))?.ms !== found.ms) return;
+    if (found && found.ms === files[path] && (await statLocalFile(old, path))?.ms !== found.ms) return;
   }
   const aside = join(work, 'aside');
   await makeFolder(aside);

@@ -4,7 +4,7 @@ import { codeOf } from '#node/errors';
 import { hasKnownContent, isUntouched } from './file-content';
 import { stamp } from './file-times';
 import { forEachFile } from './for-each-file';
-import { type KnownFile, type KnownFiles, type LocalFile, lookAt, type Versions } from './local-world';
+import { type KnownFile, type KnownFiles, type LocalFile, statLocalFile, type Versions } from './local-world';
 import type { WorldNoteFile } from './world-note';
 
 /*
@@ -18,7 +18,7 @@ const AT_ONCE = 64;
  * Gives a new time to each file that has taken the place of a recorded one, so that comparisons of times see a change.
  * Returns these files with their new times. `listed`: a fresh listing of the folder, if the caller has one.
  */
-export async function noticeMovedFiles(
+export async function detectReplacedFiles(
   folder: string,
   note: WorldNoteFile,
   signal?: AbortSignal,
@@ -28,7 +28,7 @@ export async function noticeMovedFiles(
   const { files = {}, known = {} } = await note.read();
   const recognised: Record<string, KnownFile> = {};
   const check = async ([path, file]: readonly [string, KnownFile]) => {
-    const found = listed ? listed.get(path) : await lookAt(folder, path);
+    const found = listed ? listed.get(path) : await statLocalFile(folder, path);
     if (found?.ms !== file.ms || file.ms !== files[path]) return;
     if (isUntouched(found, file)) return;
     const isKnown = await hasKnownContent(folder, path, found, file);
@@ -37,7 +37,7 @@ export async function noticeMovedFiles(
     await stamp(join(folder, path), Math.max(Date.now(), file.ms + 1)).catch((error) => {
       if (codeOf(error) !== 'ENOENT') throw error;
     });
-    const now = await lookAt(folder, path);
+    const now = await statLocalFile(folder, path);
     if (now) moved.set(path, now);
   };
   const entries = Object.entries(known);
@@ -62,7 +62,7 @@ export async function knownFilesOf(
   await forEachFile(Object.entries(files), async ([path, ms]) => {
     const content = contents.get(path);
     const before = content === undefined && known[path]?.ms === ms ? known[path] : undefined;
-    const found = before ?? (await lookAt(folder, path));
+    const found = before ?? (await statLocalFile(folder, path));
     if (found?.ms === ms) result[path] = before ?? { ...found, content };
   });
   return result;

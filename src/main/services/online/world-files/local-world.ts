@@ -63,7 +63,7 @@ async function ignoreMissing<Found>(path: string, look: () => Promise<Found>): P
   }
 }
 
-export async function lookAt(folder: string, path: string): Promise<LocalFile | undefined> {
+export async function statLocalFile(folder: string, path: string): Promise<LocalFile | undefined> {
   const place = join(folder, path);
   const found = await ignoreMissing(place, () => lstat(place, { bigint: true }));
   if (!found?.isFile()) return undefined;
@@ -116,7 +116,7 @@ class FolderListing {
   }
 
   async #addFile(path: string): Promise<void> {
-    const found = await lookAt(this.folder, path);
+    const found = await statLocalFile(this.folder, path);
     if (found) this.files.set(path, found);
     else this.#addUnreadableName(path);
   }
@@ -145,7 +145,7 @@ export async function listWorld(
   const place = join(folder, LEDGER);
   const text = await ignoreMissing(place, () => readFile(place, 'utf8'));
   const ledger = text === undefined ? undefined : parseLedger(text);
-  const file = ledger && (await lookAt(folder, LEDGER));
+  const file = ledger && (await statLocalFile(folder, LEDGER));
   if (file) walk.files.set(LEDGER, file);
   return { folder, files: walk.files, skippedFiles: walk.skippedFiles.sort(), ledger };
 }
@@ -187,7 +187,7 @@ export async function listForUpload(
   for (let look = 1; look <= MAX_CHECKS && missing.length > 0; look++) {
     await abortableSleep(SAVE_WAIT_MS, options.signal);
     for (const path of missing) {
-      const found = await lookAt(folder, path);
+      const found = await statLocalFile(folder, path);
       if (found) files.set(path, found);
     }
     missing = missing.filter(isMissing);
@@ -203,7 +203,7 @@ export async function listForUpload(
   if (paths.size === ledger.paths.size) return { ...listed, files };
   const left = { ...ledger, paths };
   await replaceFile(join(folder, LEDGER), serializeLedger(left));
-  const file = await lookAt(folder, LEDGER);
+  const file = await statLocalFile(folder, LEDGER);
   if (file) files.set(LEDGER, file);
   return { ...listed, files, ledger: left };
 }

@@ -14,10 +14,10 @@ import { renameWhenFree, replaceFile } from '#node/safe-file';
 import { hashFile } from './file-content';
 import { stamp, stampUnchanged } from './file-times';
 import { forEachFile } from './for-each-file';
-import { foldersOf, makeFolders, mergePathsOf, moveAll, settleMerge } from './interrupted-merge';
+import { foldersOf, makeFolders, mergePathsOf, moveAll, resolveInterruptedMerge } from './interrupted-merge';
 import { knownFilesOf } from './known-files';
 import { parseLedger } from './ledger';
-import { isSameFile, type LocalFile, type LocalWorld, listWorld, lookAt } from './local-world';
+import { isSameFile, type LocalFile, type LocalWorld, listWorld, statLocalFile } from './local-world';
 import { LEDGER } from './names';
 import {
   type DownloadOptions,
@@ -61,14 +61,14 @@ export interface Merged {
   readonly unsentCopy?: string;
 }
 
-/** Applies the plan to the folder. After a failure the old state is back, at the latest after `settleMerge`. */
+/** Applies the plan to the folder. After a failure the old state is back, at the latest after `resolveInterruptedMerge`. */
 export async function mergeWorld(merge: WorldMerge): Promise<Merged> {
   const { lists, options, plan, note, fetch, signal } = merge;
   const { folder } = lists.local;
   const { incoming } = mergePathsOf(folder);
-  await settleMerge(folder, note);
+  await resolveInterruptedMerge(folder, note);
   const cleanUp = () =>
-    settleMerge(folder, note).catch((error) =>
+    resolveInterruptedMerge(folder, note).catch((error) =>
       console.error(
         `[Files] Could not clean up the download in ${folder}, the next use tries again:`,
         messageOf(error),
@@ -225,7 +225,7 @@ async function markPrepared(folder: string, { made = {} }: DownloadPlan): Promis
   if (!ledger) return [];
   const listed = Object.keys(made).filter((path) => ledger.paths.has(path));
   for (const path of listed) {
-    const file = await lookAt(folder, path);
+    const file = await statLocalFile(folder, path);
     if (file && file.ms === made[path]) await stampUnchanged(folder, [[path, file]], ledger.baselineMs);
   }
   return listed;

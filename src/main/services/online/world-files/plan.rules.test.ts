@@ -89,7 +89,7 @@ describe('every combination of cloud, folder and note', () => {
       return [
         up.send.has(path)
           ? 'send'
-          : up.withdraw.some((file) => file.relative_path === path)
+          : up.deletions.some((file) => file.relative_path === path)
             ? 'delete'
             : 'keep',
         action + (down.unsent.includes(path) ? '!' : ''),
@@ -109,7 +109,7 @@ it('keeps local changes outside of worlds for the next upload', () => {
   const cloud = { ...before, 'world/level.dat': 9, 'config/shop.toml': 9 };
   const local = { ...before, 'server-icon.png': 5, 'config/shop.toml': 5, 'world/region/r.0.0.mca': 5 };
   const plan = (files: Times) =>
-    planDownload(listsOf({ cloud, local: files, noted: before }), { keepsOwn: true });
+    planDownload(listsOf({ cloud, local: files, noted: before }), { keepsLocalChanges: true });
   const { 'world/region/r.0.0.mca': _played, ...unplayed } = local;
   expect(plan({ ...unplayed, 'world/region/r.0.0.mca': 0 })).toMatchObject({
     fetch: [{ path: 'config/shop.toml' }, { path: 'world/level.dat' }],
@@ -228,7 +228,7 @@ describe('names that this system cannot distinguish or store', () => {
     const { files } = onWindows;
     // The next upload does not report them as deleted.
     const next = listsOf({ cloud, noted, local: { ...WORLD, 'plugins/a/menu.yml': 2 }, note: { files } });
-    expect(planUpload(next).withdraw).toEqual([]);
+    expect(planUpload(next).deletions).toEqual([]);
     expect(Object.keys(files).sort()).toEqual(all.filter((path) => !onWindows.skippedFiles.includes(path)));
   });
 

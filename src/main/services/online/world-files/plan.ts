@@ -62,7 +62,7 @@ const worldFoldersIn = (paths: Iterable<string>): readonly string[] =>
  * Whether any changed file belongs to a world, which only changes when a player plays. The application itself changes other
  * files, such as mods or the icon. `lists`: the files that show where the worlds are.
  */
-export function hasPlay(changed: readonly string[], ...lists: readonly Iterable<string>[]): boolean {
+export function hasWorldChanges(changed: readonly string[], ...lists: readonly Iterable<string>[]): boolean {
   const worlds = lists.flatMap(worldFoldersIn);
   return changed.some((path) => worlds.some((world) => path.startsWith(world)));
 }
@@ -127,12 +127,12 @@ export const isWorldReplaced = (local: LocalWorld, note: WorldNote): boolean =>
 export interface UploadPlan {
   readonly send: ReadonlyMap<string, KnownFile>;
   /** Files that were deleted here, in the format of the web API. */
-  readonly withdraw: readonly { readonly relative_path: string; readonly last_uploaded: string }[];
+  readonly deletions: readonly { readonly relative_path: string; readonly last_uploaded: string }[];
   /** Files that are the same in the cloud and the folder. */
   readonly same: Versions;
 }
 
-export const hasChanges = ({ send, withdraw }: UploadPlan): boolean => send.size + withdraw.length > 0;
+export const hasChanges = ({ send, deletions }: UploadPlan): boolean => send.size + deletions.length > 0;
 
 /** Fails when the upload would overwrite the progress of other members. */
 export const planUpload = (lists: WorldLists): UploadPlan => runSynchronously(uploadSteps(lists));
@@ -171,11 +171,11 @@ function* changeSteps(lists: WorldLists): Steps<UploadPlan> {
     const versions = { cloud: ms, local: local.files.get(path)?.ms, noted: note.files?.[path] };
     return uploadActionFor(versions) === 'delete' && isShared(path);
   });
-  const withdraw = deleted.map(([path, { lastUploaded }]) => ({
+  const deletions = deleted.map(([path, { lastUploaded }]) => ({
     relative_path: path,
     last_uploaded: lastUploaded,
   }));
-  return { send, withdraw, same };
+  return { send, deletions, same };
 }
 
 export interface FetchedFile {
@@ -206,7 +206,7 @@ export interface DownloadOptions {
   /** Downloads all files, even those with the right time. */
   readonly isForced?: boolean;
   /** Keeps files outside of worlds that only this computer changed. The next upload sends them. */
-  readonly keepsOwn?: boolean;
+  readonly keepsLocalChanges?: boolean;
   /** The folder contains only freshly prepared files, and nothing of the user. */
   readonly isFirst?: boolean;
   /** The time of a restored backup: files outside of worlds that are not newer stay. */
@@ -228,9 +228,13 @@ export function* downloadSteps(lists: WorldLists, options: DownloadOptions = {})
   const { platform = process.platform, isForced = false, isFirst = false, restoredMs } = options;
   const { wanted, skippedFiles } = yield* storableSteps(cloud, isShared, platform);
   yield;
-  const hasChangesOfWorld = (paths: readonly string[]) => hasPlay(paths, wanted.keys(), local.files.keys());
+  const hasChangesOfWorld = (paths: readonly string[]) =>
+    hasWorldChanges(paths, wanted.keys(), local.files.keys());
   const isKept = (path: string, ms: number) =>
-    options.keepsOwn && local.files.has(path) && note.files?.[path] === ms && !hasChangesOfWorld([path]);
+    options.keepsLocalChanges &&
+    local.files.has(path) &&
+    note.files?.[path] === ms &&
+    !hasChangesOfWorld([path]);
   const fetch = [...wanted].flatMap(([path, { ms, isEmpty }]) => {
     const action = downloadActionFor({ cloud: ms, local: local.files.get(path)?.ms }, false);
     return isForced || (action === 'fetch' && !isKept(path, ms)) ? [{ path, ms, isEmpty }] : [];

@@ -65,11 +65,11 @@ export async function establishLedger(folder: string, server: PreparedServer): P
 }
 
 /** Missing files that only a new preparation can restore, because they are not in the cloud. */
-export const missingPrepared = ({ ledger, files }: LocalWorld, cloud: CloudWorld): readonly string[] =>
+export const missingPreparedFiles = ({ ledger, files }: LocalWorld, cloud: CloudWorld): readonly string[] =>
   [...(ledger?.paths ?? [])].filter((path) => !files.has(path) && !cloud.files.has(path));
 
 /** After a new preparation its files count as prepared, except those that the user had edited before. */
-export async function markRepaired(before: LocalWorld, after: LocalWorld): Promise<void> {
+export async function markPreparedAgain(before: LocalWorld, after: LocalWorld): Promise<void> {
   const { ledger } = before;
   if (!ledger) return;
   const isEdited = (file: LocalFile | undefined) => file !== undefined && file.ms > ledger.baselineMs;

@@ -31,7 +31,11 @@ export async function recordUpload(folder: string, note: WorldNoteFile): Promise
  * For a user who replaces the cloud's copy with the local one. The local copy then counts as based on the cloud's version,
  * so that the next upload sends and deletes all differences.
  */
-export async function chooseLocal(note: WorldNoteFile, cloud: CloudWorld, isShared: IsShared): Promise<void> {
+export async function preferLocalCopy(
+  note: WorldNoteFile,
+  cloud: CloudWorld,
+  isShared: IsShared,
+): Promise<void> {
   const { wanted } = chooseStorable(cloud, isShared); // files that this system cannot store were not deleted here
   const files = Object.fromEntries([...wanted].map(([path, { ms }]) => [path, ms]));
   await note.update((stored) => ({ ...stored, version: cloud.version, files, isChosen: true }));

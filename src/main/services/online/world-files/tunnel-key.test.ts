@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { putFiles } from '#node/folders/testing/files';
-import { dropForeignKeys, insertOwnTunnelKey, withoutTunnelKey } from './tunnel-key';
+import { insertOwnTunnelKey, removeForeignTunnelKeys, withoutTunnelKey } from './tunnel-key';
 import { WorldNotes } from './world-note';
 
 const home = mkdtempSync(join(tmpdir(), 'vezorivarive-keys-'));
@@ -26,11 +26,11 @@ it('a computer keeps its own key, and removes keys of other members once', async
   const path = join(home, file);
   const before = Math.floor(statSync(path).mtimeMs);
   const note = new WorldNotes(home).of('cove');
-  await dropForeignKeys(home, note);
+  await removeForeignTunnelKeys(home, note);
   expect([readFileSync(path, 'utf8'), Math.floor(statSync(path).mtimeMs)]).toEqual([block("''"), before]);
 
   putFiles(home, { [file]: block('own$&') });
-  await dropForeignKeys(home, note);
+  await removeForeignTunnelKeys(home, note);
   await insertOwnTunnelKey(path, join(home, 'incoming'));
   expect(readFileSync(join(home, 'incoming'), 'utf8')).toBe(block('own$&'));
 });

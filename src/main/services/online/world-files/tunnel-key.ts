@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { replaceFile } from '#node/safe-file';
 import { stamp } from './file-times';
-import { lookAt } from './local-world';
+import { statLocalFile } from './local-world';
 import type { WorldNoteFile } from './world-note';
 
 /*
@@ -33,10 +33,10 @@ export async function insertOwnTunnelKey(own: string, incoming: string): Promise
 }
 
 /** Removes tunnel keys that older versions of the application downloaded with the world. Runs once for each copy. */
-export async function dropForeignKeys(folder: string, note: WorldNoteFile): Promise<void> {
+export async function removeForeignTunnelKeys(folder: string, note: WorldNoteFile): Promise<void> {
   if ((await note.read()).hasOwnKeys) return;
   for (const path of CONFIG_PATHS) {
-    const found = await lookAt(folder, path);
+    const found = await statLocalFile(folder, path);
     if (!found) continue;
     const place = join(folder, path);
     const settings = await readFile(place);

@@ -15,20 +15,20 @@ import { filesIn, putFiles } from '#node/folders/testing/files';
 import {
   type CloudFileRow,
   checkTimesAreKept,
-  chooseLocal,
   type DownloadOptions,
   establishLedger,
   folderHashOf,
   hasChanges,
   listForUpload,
   listWorld,
-  markRepaired,
+  markPreparedAgain,
   mergeWorld,
-  missingPrepared,
+  missingPreparedFiles,
   nextBatchMs,
   pendingPostFor,
   planDownload,
   planUpload,
+  preferLocalCopy,
   readCloudWorld,
   recordUpload,
   sharedFilesOf,
@@ -87,7 +87,7 @@ class Computer {
     meanwhile();
     await note.update((stored) => ({ ...stored, post: pendingPostFor(plan, ms, {}) }));
     const last_uploaded = new Date(ms).toISOString();
-    const gone = plan.withdraw.map(({ relative_path }) => relative_path);
+    const gone = plan.deletions.map(({ relative_path }) => relative_path);
     cloud.rows = [
       ...cloud.rows.filter(({ file_name }) => !gone.includes(file_name)),
       ...[...plan.send].map(([file_name, { size }]) => ({ file_name, last_uploaded, size })),
@@ -185,7 +185,7 @@ it('two computers host one world in turns', async () => {
 
   // Ben replaces Ann's version with his own.
   ben.put({ 'world/level.dat': 'day 4' });
-  await chooseLocal(ben.note, cloud.read(), isShared);
+  await preferLocalCopy(ben.note, cloud.read(), isShared);
   expect(await ben.upload()).toEqual(['-mods/new.jar', 'world/level.dat']);
   await ann.download();
   expect(await ann.hash()).toBe(cloud.hash);
@@ -200,9 +200,9 @@ it('restores missing prepared files, and keeps edited ones', async () => {
   await stamp(join(cat.folder, 'bukkit.yml'), edited);
   rmSync(join(cat.folder, 'help.yml'));
   const before = await listWorld(cat.folder, isShared);
-  expect(missingPrepared(before, cat.cloud.read())).toEqual(['help.yml']);
+  expect(missingPreparedFiles(before, cat.cloud.read())).toEqual(['help.yml']);
   cat.put({ 'eula.txt': 'eula=true', 'help.yml': '' });
-  await markRepaired(before, await listWorld(cat.folder, isShared));
+  await markPreparedAgain(before, await listWorld(cat.folder, isShared));
   const { files } = await listWorld(cat.folder, isShared);
   const times = ['eula.txt', 'bukkit.yml', 'help.yml'].map((path) => files.get(path)?.ms);
   expect(times).toEqual([baselineMs, edited, baselineMs]);

@@ -3,15 +3,15 @@ import { FailureError, withFullDriveName } from '#node/failure';
 import { exists, makeFolder } from '#node/paths';
 import { isBackupUnderWay } from '../../servers/list';
 import {
+  detectReplacedFiles,
   downloadSteps,
   hasFiles,
   listWorld,
   type Merged,
   mergeWorld,
-  noticeMovedFiles,
   type DownloadOptions as PlanOptions,
+  resolveInterruptedMerge,
   runInSteps,
-  settleMerge,
 } from '../world-files';
 import { fetchCloudWorld } from './cloud-index';
 import { fetchFiles } from './fetch-files';
@@ -49,10 +49,10 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
   const { signal, ownEvents, allowIfNoUploadYet = false, confirm, ...planOptions } = options;
   return withTransferEvents(world, 'download', { signal, ownEvents }, async (reportProgress) => {
     const list = async () => {
-      await settleMerge(folder, note);
+      await resolveInterruptedMerge(folder, note);
       if (!(await exists(folder))) return undefined;
       const world = await listWorld(folder, isShared, { signal });
-      const moved = await noticeMovedFiles(folder, note, signal, world.files);
+      const moved = await detectReplacedFiles(folder, note, signal, world.files);
       return { ...world, files: new Map([...world.files, ...moved]) };
     };
     const [cloud, found] = await Promise.all([fetchCloudWorld(cloudServerId), list()]);

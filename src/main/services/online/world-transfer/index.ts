@@ -4,9 +4,9 @@
  */
 export { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
 export { type Downloaded, type DownloadOptions, downloadWorld } from './download';
-export { settlePost } from './pending-post';
-export { noteAndRestore } from './pending-restore';
-export { sendPendingNotes, tellPlayer } from './player-messages';
+export { resolvePendingPost } from './pending-post';
+export { recordAndRestore } from './pending-restore';
+export { notifyPlayer, sendPendingNotes } from './player-messages';
 export {
   broadcastCloudTransferProgress,
   broadcastMultihostSetupProgress,
@@ -16,4 +16,4 @@ export {
 export { type SharedWorld, showVersion } from './shared-world';
 export type { OwnEvents } from './transfer-events';
 export { type Uploaded, type UploadOptions, uploadWorld } from './upload';
-export { deleteBackup, refusalIn } from './web-api';
+export { deleteBackup, httpErrorIn } from './web-api';

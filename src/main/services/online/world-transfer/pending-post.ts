@@ -41,7 +41,7 @@ async function sendPost(world: SharedWorld, post: PendingPost, signal: AbortSign
  * Finds out whether a post or a restore without a response has succeeded, and repeats it if it never arrived. The caller
  * must have the host role.
  */
-export async function settlePost(world: SharedWorld, signal: AbortSignal): Promise<void> {
+export async function resolvePendingPost(world: SharedWorld, signal: AbortSignal): Promise<void> {
   await resolvePendingRestore(world, signal);
   const { post, version } = await world.note.read();
   if (!post) return;

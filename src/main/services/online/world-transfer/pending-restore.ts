@@ -3,9 +3,9 @@ import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
 import type { PendingRestore } from '../world-files';
 import { fetchCloudVersion } from './cloud-index';
-import { tellPlayer } from './player-messages';
+import { notifyPlayer } from './player-messages';
 import type { SharedWorld } from './shared-world';
-import { isRefused, refusalIn, rollBackWorld } from './web-api';
+import { httpErrorIn, isRefused, rollBackWorld } from './web-api';
 
 /*
  * A request to restore a backup can arrive late, and would then undo newer progress. So this computer records the request
@@ -23,7 +23,7 @@ const clearPendingRestore = ({ note }: SharedWorld) =>
   note.update((stored) => ({ ...stored, restore: undefined }));
 
 /** Requests a restore. Whatever its result, the next start downloads the cloud's version. */
-export async function noteAndRestore(
+export async function recordAndRestore(
   world: SharedWorld,
   restore: PendingRestore,
   signal: AbortSignal,
@@ -38,7 +38,7 @@ async function sendRestore(world: SharedWorld, restore: PendingRestore, signal: 
   } catch (error) {
     throwIfAborted(signal);
     // Some backups can never be restored, and endless attempts would keep all members from hosting.
-    const hasFailed = isRefused(error) || refusalIn(error)?.status === 500;
+    const hasFailed = isRefused(error) || httpErrorIn(error)?.status === 500;
     const failure = hasFailed ? error : await outcomeOf(world, restore, error);
     if (knownFailureOf(failure)?.code !== 'restoreWaits') await clearPendingRestore(world);
     if (failure) throw failure;
@@ -78,6 +78,6 @@ export async function resolvePendingRestore(world: SharedWorld, signal: AbortSig
     const failure = knownFailureOf(error) ?? { code: 'restoreGivenUp', values: { detail: messageOf(error) } };
     if (failure.code === 'restoreWaits') throw error;
     // The caller is doing something else, which this failure must not stop.
-    await tellPlayer(world, { direction: 'upload', phase: 'failed' }, [failure]);
+    await notifyPlayer(world, { direction: 'upload', phase: 'failed' }, [failure]);
   }
 }

@@ -17,7 +17,7 @@ export function sendPendingNotes(): void {
 }
 
 /** Shows messages about a shared world in the window, and in the server's console, where they stay readable. */
-export async function tellPlayer(
+export async function notifyPlayer(
   { serverId, cloudServerId }: Pick<SharedWorld, 'serverId' | 'cloudServerId'>,
   about: TransferStep,
   notes: readonly Failure[],
@@ -65,5 +65,9 @@ export async function notifyOutcome(
   const fresh = notes.filter((note) => !sentNotes.has(keyOf(note)));
   if (fresh.length === 0) return;
   for (const note of fresh) sentNotes.add(keyOf(note));
-  await tellPlayer(world, { direction, phase: direction === 'upload' ? 'uploading' : 'downloading' }, fresh);
+  await notifyPlayer(
+    world,
+    { direction, phase: direction === 'upload' ? 'uploading' : 'downloading' },
+    fresh,
+  );
 }

@@ -16,7 +16,7 @@ import { reliableRetry } from '#node/retry';
 import { createContentHash } from '../world-files';
 import type { PackedFile } from './pack-file';
 import { StallDetector } from './stall-detector';
-import { isRefused, refusalIn, type UploadTarget } from './web-api';
+import { httpErrorIn, isRefused, type UploadTarget } from './web-api';
 
 /** A transfer may take any time, but must not be inactive for longer than this. */
 const SILENCE_MS = 60_000;
@@ -147,7 +147,7 @@ export async function fetchObject(
       });
       return true;
     } catch (error) {
-      if (refusalIn(error)?.status === 404) return false;
+      if (httpErrorIn(error)?.status === 404) return false;
       if (!isServiceTimeout(error) || attempt === MAX_SILENT_ATTEMPTS) throw error;
     }
   }
@@ -226,7 +226,7 @@ async function receiveFile(
     return await streamFile(url, target, signal, silenceMs, smallSize);
   } catch (error) {
     throwIfAborted(signal);
-    if (refusalIn(error)?.status === 404) return undefined;
+    if (httpErrorIn(error)?.status === 404) return undefined;
     if (isRefused(error)) throw error;
   }
   // A hash, because the file's own name with a suffix could be too long. No shared file has such a name.

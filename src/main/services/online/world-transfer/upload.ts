@@ -14,20 +14,20 @@ import { untilSettled } from '../../servers/backups';
 import {
   batchTimeOf,
   type CloudWorld,
+  detectReplacedFiles,
   folderHashOf,
   hasChanges,
   holdsTunnelKey,
   isSameFile,
   type LocalWorld,
+  lastSyncedWorld,
   listForUpload,
-  lookAt,
   nextBatchMs,
-  notedWorld,
-  noticeMovedFiles,
   objectNameOf,
   pendingPostFor,
+  resolveInterruptedMerge,
   runInSteps,
-  settleMerge,
+  statLocalFile,
   type UploadPlan,
   uploadSteps,
   withoutTunnelKey,
@@ -35,7 +35,7 @@ import {
 import { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
 import { type PackedFile, packFile, type ReadFile } from './pack-file';
 import { withPausedWorld } from './paused-world';
-import { recordAndPost, settlePost } from './pending-post';
+import { recordAndPost, resolvePendingPost } from './pending-post';
 import { notifyOutcome } from './player-messages';
 import { cloudTransferFilePercent } from './progress-rules';
 import { type SharedWorld, showVersion } from './shared-world';
@@ -62,7 +62,7 @@ export interface UploadOptions {
   /** Aborted when a start of the server waits for this upload, which then stops waiting for backups. */
   readonly startWaits?: AbortSignal;
   /** Called while the upload is stalled. Without this option the upload keeps trying for a long time. */
-  readonly givesUp?: ShouldGiveUp;
+  readonly shouldGiveUp?: ShouldGiveUp;
 }
 
 export interface Uploaded {
@@ -137,9 +137,9 @@ class Upload {
     const { signal, startWaits = signal } = options;
     await abortable(untilSettled(world.serverId), AbortSignal.any([signal, startWaits])).catch(() => {});
     throwIfAborted(signal);
-    await settleMerge(world.folder, world.note);
-    await settlePost(world, signal);
-    await noticeMovedFiles(world.folder, world.note, signal);
+    await resolveInterruptedMerge(world.folder, world.note);
+    await resolvePendingPost(world, signal);
+    await detectReplacedFiles(world.folder, world.note, signal);
     const cloud = await this.#readCloud();
     const ms = nextBatchMs(cloud);
     const { local, plan } = await this.#send(cloud, ms);
@@ -151,7 +151,7 @@ class Upload {
       timestamp: batchTimeOf(ms),
       folder_hash: folderHashOf(local, await world.note.read(), { plan, ms }),
       uploaded_files: [...plan.send.keys()].map((path) => ({ filename: path, origRelativePath: path })),
-      deleted_files: plan.withdraw,
+      deleted_files: plan.deletions,
     };
     await options.confirmRole(signal);
     if ((await fetchCloudVersion(world.cloudServerId)) !== cloud.version) {
@@ -165,7 +165,7 @@ class Upload {
   /** Uses the local record if the version is unchanged, because the index of an old world has a hundred thousand rows. */
   async #readCloud(): Promise<CloudWorld> {
     const { note, cloudServerId } = this.world;
-    const noted = notedWorld(await note.read());
+    const noted = lastSyncedWorld(await note.read());
     const isKnown =
       noted?.version !== undefined && (await fetchCloudVersion(cloudServerId)) === noted.version;
     return isKnown ? noted : fetchCloudWorld(cloudServerId);
@@ -262,11 +262,11 @@ class Upload {
       ...Array.from({ length: SMALL_GROUPS_AT_ONCE }, () => send(() => groups.shift())),
     ];
     showProgress();
-    const { signal, givesUp = () => false } = this.options;
+    const { signal, shouldGiveUp = () => false } = this.options;
     if (total === 0)
       await presignUploads(this.world.cloudServerId, ms, [], signal); // creates the batch
     else {
-      await this.#stallDetector.watch(signal, givesUp, (watched) =>
+      await this.#stallDetector.watch(signal, shouldGiveUp, (watched) =>
         mapConcurrently(work, work.length, watched, (step, shared) => step(shared)),
       );
     }
@@ -289,7 +289,7 @@ class Upload {
     await mapConcurrently(work, work.length, packing.signal, (step) => step());
     if (from !== folder) return;
     await mapConcurrently([...plan.send], CHECKS_AT_ONCE, packing.signal, async ([path, file]) => {
-      if (!isSameFile(await lookAt(folder, path), file)) throw new FilesChangedError(path);
+      if (!isSameFile(await statLocalFile(folder, path), file)) throw new FilesChangedError(path);
     });
   }
 

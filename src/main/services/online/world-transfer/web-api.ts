@@ -11,14 +11,14 @@ const REQUEST_TIMEOUT_MS = 60_000;
 const DOWNLOAD_SECONDS = 7200;
 
 /** The HTTP error of the web API or the storage that caused an error, if any. */
-export function refusalIn(error: unknown): HttpError | undefined {
+export function httpErrorIn(error: unknown): HttpError | undefined {
   if (error instanceof HttpError) return error;
-  return error instanceof Error && error.cause !== undefined ? refusalIn(error.cause) : undefined;
+  return error instanceof Error && error.cause !== undefined ? httpErrorIn(error.cause) : undefined;
 }
 
 /** Whether the service rejected the request, so that a retry is useless. */
 export function isRefused(error: unknown): boolean {
-  const status = refusalIn(error)?.status ?? 0;
+  const status = httpErrorIn(error)?.status ?? 0;
   return status >= 400 && status < 500 && ![408, 425, 429].includes(status);
 }
 

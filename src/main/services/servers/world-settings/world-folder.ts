@@ -18,7 +18,7 @@ export const GAME_RULES: readonly string[] = ['pvp', 'enable-command-block'];
 /** Lies in the world, because backups and copies of the world contain its game rules too. */
 const notePathIn = (world: string) => join(world, '.vezorivarive-game-rules.json');
 
-/** The game rules that have changed in `server.properties` since the world got them. Operators change the others in the game. */
+/** The rules that have changed in `server.properties` since the world got them. The world's own values hold for the others. */
 export async function changedGameRules(
   world: string,
   { properties }: ParsedServerProperties,

@@ -40,7 +40,12 @@ export function CopyableAddress({ address, port, label, labelClass, className }:
         {port !== undefined && (
           <>
             <span className="text-muted">:</span>
-            <button type="button" onClick={() => copy(String(port))} className={cx(PART, 'shrink-0')}>
+            <button
+              type="button"
+              aria-label={`${t('tunnels.typeDialog.table.port')} ${port}`}
+              onClick={() => copy(String(port))}
+              className={cx(PART, 'shrink-0')}
+            >
               {port}
             </button>
           </>

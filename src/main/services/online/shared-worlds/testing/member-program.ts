@@ -1,4 +1,7 @@
-/* The computer of one member, as a program of its own that can be killed at any moment. Its game is a file that grows. */
+/*
+ * The application of one member in a process that a test can kill at any moment. A growing file stands in for the
+ * game.
+ */
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '#node/errors';
@@ -14,7 +17,7 @@ import { restoreWorld } from '../restore';
 import { isHeldHere } from '../role';
 import type { Choice } from '../turns';
 
-// Whoever tries again does so at once.
+// Removes the random delay between retries.
 Math.random = () => 0;
 
 const [, , , id = '', folder = '', userId = '', owns = ''] = process.argv;
@@ -44,9 +47,9 @@ const hosted = new HostedWorld({
   sendsAtEnd: () => sendsAtEnd,
   stopGame: async () => {
     setGame(false);
-    hosted.leave();
+    hosted.stopHosting();
   },
-  pauseMs: 100,
+  lastUploadDelayMs: 100,
 });
 
 const read = (file: string): string => {
@@ -62,37 +65,36 @@ const save = (world: string) => {
   for (const file of FILES) writeFileSync(join(folder, file), world);
 };
 
-const orders = {
+const commands = {
   async signIn(email: string) {
     const client = await backendClient();
     await client?.auth.signInWithPassword({ email, password: 'secret' });
     await upsertServerInList({ id, name: 'Cove', serverPath: folder, serverType: 'vanilla', ram: 256 });
-    if ((await note.read()).role) hosted.leave();
+    if ((await note.read()).role) hosted.stopHosting();
   },
-  /** Answers what the world holds, as the game reads it. */
+  /** Returns the contents of the world as the game reads them. */
   async start(choice?: Choice) {
     if (isGameOn) return FILES.map(read)[0];
     if (isRestoring) throw new Error('A backup is being restored');
     try {
-      await hosted.arrive({ signal: new AbortController().signal, choice });
+      await hosted.prepareToHost({ signal: new AbortController().signal, choice });
       const [one, other] = FILES.map(read);
       if (one !== other) throw new Error(`A game starts on two versions: ${one} and ${other}`);
       setGame(true);
       return one;
     } catch (error) {
-      hosted.leave();
+      hosted.stopHosting();
       throw error;
     }
   },
-  /** The game saves. */
   async play(what: string) {
     if (!isGameOn) return false;
     save(`${read(FILES[0] ?? '')}${what} `);
     return true;
   },
-  /** The player puts a new world in the place of the old one. Answers what that held. */
-  async renew(what: string) {
-    if (isGameOn || isRestoring || hosted.isBusy || hosted.turn === 'arriving') return undefined;
+  /** The player replaces the world with a new one. Returns the contents of the old one. */
+  async replaceWorld(what: string) {
+    if (isGameOn || isRestoring || hosted.isBusy || hosted.state === 'preparing') return undefined;
     const old = read(FILES[0] ?? '');
     rmSync(join(folder, 'world'), { recursive: true, force: true });
     save(`${what} `);
@@ -103,9 +105,9 @@ const orders = {
     rmSync(backup, { recursive: true, force: true });
     cpSync(join(folder, 'world'), backup, { recursive: true, preserveTimestamps: true });
   },
-  /** Returns what the replaced world held, or undefined when nothing was restored. */
+  /** Returns the contents of the replaced world, or undefined when nothing was restored. */
   async restoreBackup() {
-    if (isGameOn || isRestoring || hosted.turn === 'arriving' || !existsSync(backup)) return undefined;
+    if (isGameOn || isRestoring || hosted.state === 'preparing' || !existsSync(backup)) return undefined;
     isRestoring = true;
     try {
       return await hosted.restoreLocally(async () => {
@@ -121,25 +123,25 @@ const orders = {
       isRestoring = false;
     }
   },
-  keep: () => nameCloudVersion(id, 'Kept'),
+  nameVersion: () => nameCloudVersion(id, 'Kept'),
   restore: (backupTime: string) => restoreWorld(hosted, { backupTime }),
   async stop(sends = true) {
     if (!isGameOn) return;
     sendsAtEnd = sends;
     setGame(false);
-    hosted.leave();
+    hosted.stopHosting();
   },
-  /** As when the backend tells of its row. */
-  async look() {
+  /** Reacts to the backend's row as the application does. */
+  async releaseStaleRole() {
     const client = await backendClient();
     const { data } = (await client?.from('multihost_servers').select().eq('id', id).maybeSingle()) ?? {};
-    if (data && data.host_user_id === userId && (await isHeldHere(data))) await hosted.returnStray();
+    if (data && data.host_user_id === userId && (await isHeldHere(data))) await hosted.releaseStaleRole();
   },
-  async settle() {
-    await hosted.leaveNow();
-    return hosted.turn;
+  async finishHosting() {
+    await hosted.finishHosting();
+    return hosted.state;
   },
-  /** Answers what is safe now. */
+  /** Returns the uploaded contents. */
   async upload() {
     const before = read(FILES[0] ?? '');
     await hosted.upload();
@@ -150,17 +152,17 @@ const orders = {
   install: async () => (await analyticsService.ensureIdsLoaded()).installId,
 };
 
-export type Orders = typeof orders;
+export type Commands = typeof commands;
 
 process.on(
   'message',
-  async ({ order, name, args }: { order: number; name: keyof Orders; args: readonly never[] }) => {
+  async ({ command, name, args }: { command: number; name: keyof Commands; args: readonly never[] }) => {
     try {
-      const work = orders[name] as (...args: readonly never[]) => Promise<unknown>;
-      tell({ order, answer: (await work(...args)) ?? null });
+      const work = commands[name] as (...args: readonly never[]) => Promise<unknown>;
+      tell({ command, answer: (await work(...args)) ?? null });
     } catch (error) {
-      if (messageOf(error)) tell({ order, failure: messageOf(error), code: knownFailureOf(error)?.code });
-      else tell({ order, failure: JSON.stringify([error, Object(error).stack, Object(error).errors]) });
+      if (messageOf(error)) tell({ command, failure: messageOf(error), code: knownFailureOf(error)?.code });
+      else tell({ command, failure: JSON.stringify([error, Object(error).stack, Object(error).errors]) });
     }
   },
 );

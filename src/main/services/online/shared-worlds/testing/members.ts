@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { build } from 'esbuild';
 import { userIdOf } from '../../../../../../sandbox/backend';
 import { nodeBuild } from '../../../../../../scripts/build.mjs';
-import type { Orders } from './member-program';
+import type { Commands } from './member-program';
 
 export async function buildMember(folder: string): Promise<string> {
   const outfile = join(folder, 'member.mjs');
@@ -16,14 +16,14 @@ export async function buildMember(folder: string): Promise<string> {
 }
 
 interface Message {
-  readonly order?: number;
+  readonly command?: number;
   readonly answer?: unknown;
   readonly failure?: string;
   readonly code?: string;
   readonly isGameOn?: boolean;
 }
 
-/** Why an order failed; the code is that of a failure that a player meets. */
+/** Why a command failed. `code` is the code of a failure that the user would see. */
 export class Refusal extends Error {
   constructor(
     message: string,
@@ -33,7 +33,7 @@ export class Refusal extends Error {
   }
 }
 
-/** A member of the group, with a computer. */
+/** A member of the group with a computer of their own. */
 export class Member {
   isGameOn = false;
   readonly folder: string;
@@ -57,7 +57,7 @@ export class Member {
     return this.#process?.connected === true;
   }
 
-  /** Also after it was killed: its disk is as it was. */
+  /** Starts the application, also after a crash: the files on disk are unchanged. */
   async boot(): Promise<this> {
     const userData = `--user-data=${join(this.place, 'user-data')}`;
     const owns = this.isOwner ? 'owner' : 'member';
@@ -76,32 +76,32 @@ export class Member {
       this.onGame(this);
     });
     await once(child, 'message');
-    await this.order('signIn', this.email);
+    await this.command('signIn', this.email);
     return this;
   }
 
-  async order<Name extends keyof Orders>(
+  async command<Name extends keyof Commands>(
     name: Name,
-    ...args: Parameters<Orders[Name]>
-  ): Promise<Awaited<ReturnType<Orders[Name]>>> {
+    ...args: Parameters<Commands[Name]>
+  ): Promise<Awaited<ReturnType<Commands[Name]>>> {
     const child = this.#process;
-    const order = ++this.#last;
+    const command = ++this.#last;
     const answer = await new Promise((resolve, reject) => {
-      const ended = () => reject(new Refusal('It was killed'));
+      const ended = () => reject(new Refusal('The member process was killed'));
       if (!child?.connected) return ended();
       const hear = (message: Message) => {
-        if (message.order !== order) return;
+        if (message.command !== command) return;
         child.off('message', hear).off('exit', ended);
         if (message.failure === undefined) resolve(message.answer);
         else reject(new Refusal(message.failure, message.code));
       };
       child.on('message', hear).once('exit', ended);
-      child.send({ order, name, args });
+      child.send({ command, name, args });
     });
-    return answer as Awaited<ReturnType<Orders[Name]>>;
+    return answer as Awaited<ReturnType<Commands[Name]>>;
   }
 
-  /** The power fails: application and game are gone at once. */
+  /** Simulates a power failure: application and game end at once. */
   async kill(): Promise<void> {
     const child = this.#process;
     if (!child || child.exitCode !== null || child.signalCode !== null) return;
@@ -110,7 +110,7 @@ export class Member {
     this.isGameOn = false;
   }
 
-  /** What lies in the folder, and in copies that were set aside beside it. */
+  /** The world in the server's folder, and the worlds in copies that were set aside. */
   worlds(): { readonly own: string; readonly aside: readonly string[] } {
     const read = (folder: string) => {
       try {

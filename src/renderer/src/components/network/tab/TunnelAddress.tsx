@@ -44,6 +44,7 @@ export function TunnelAddress({ tunnel }: { readonly tunnel: TunnelInfo }) {
           <span className="text-muted">:</span>
           <button
             type="button"
+            aria-label={`${t('tunnels.typeDialog.table.port')} ${port}`}
             title={t(isBedrock ? 'tunnels.row.copyBedrockPort' : 'tunnels.row.copyPort')}
             onClick={() => void copyText(String(port), isBedrock ? 'bedrockPort' : 'port')}
             className={TEXT}

@@ -207,5 +207,5 @@ function Chart({ samples, width }: ChartProps) {
 }
 
 const Swatch = ({ colour }: { readonly colour: string }) => (
-  <span aria-hidden className="size-2 rounded-sm" style={{ background: colour }} />
+  <span aria-hidden className="size-2 rounded-sm forced-color-adjust-none" style={{ background: colour }} />
 );
