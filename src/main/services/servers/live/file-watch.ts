@@ -44,7 +44,7 @@ export class FileWatch {
   #isClosed = false;
 
   constructor(
-    private readonly folder: string,
+    readonly folder: string,
     private readonly options: WatchOptions,
   ) {
     const files = Object.keys(options.files);

@@ -155,6 +155,20 @@ it('gets the players of a Paper server even if a plugin replaces "list"', async 
   expect(answer).toMatchObject({ players: ['Mara'], count: 1, max: 20 });
 });
 
+it('watches the new folder of a server that was moved while its files were opened', async () => {
+  await addServer();
+  await live.startWatchers(serverId);
+  const moved = `${dir}-moved`;
+  await rename(dir, moved);
+  await list.updateServerInList(serverId, { serverPath: moved });
+  await live.startWatchers(serverId);
+  const changes: unknown[] = [];
+  const unfollow = live.onServerFileChange(({ text }) => void changes.push(text));
+  await writeFile(join(moved, 'server.properties'), 'motd=Moved\n');
+  await vi.waitFor(() => expect(changes).toEqual(['motd=Moved\n']), 20_000);
+  unfollow();
+});
+
 it('watches the files of a server, and reports only complete ones', async () => {
   await addServer();
   await writeFile(join(dir, 'scheduled-tasks.json'), '[{"id":"old"}]');

@@ -71,7 +71,15 @@ async function ensureFileExists(path: string, content: string): Promise<void> {
 export async function startWatchers(serverId: string): Promise<void> {
   const watch = watches.get(serverId) ?? open(serverId);
   watches.set(serverId, watch);
-  if (!(await watch) && watches.get(serverId) === watch) watches.delete(serverId);
+  const opened = await watch;
+  if (watches.get(serverId) !== watch) return;
+  if (!opened) {
+    watches.delete(serverId);
+  } else if (opened.folder !== (await getServerRecord(serverId))?.serverPath) {
+    // The folder was moved while its files were being opened.
+    await stopWatchersAsync(serverId);
+    await startWatchers(serverId);
+  }
 }
 
 /** Resolves when the watchers have closed all files of the server. */
