@@ -1,6 +1,10 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
+import { chmodSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { isAlive } from '#node/processes';
 
 /** Above the usual ports of games, and below those that the system gives to other programs. */
 const FIRST_PORT = 26_000;
@@ -9,6 +13,34 @@ const LAST_PORT = 32_000;
 const OWN_PORTS = 50;
 
 let nextPort = FIRST_PORT + ((process.pid * OWN_PORTS) % (LAST_PORT - FIRST_PORT));
+
+/** One file for each port, with the process that uses it. Tests of other checkouts and users share the folder. */
+const RESERVATIONS = join(tmpdir(), 'vezorivarive-test-ports');
+
+/** Keeps other test processes from a port, also while nothing listens there. */
+function reserve(port: number): boolean {
+  const file = join(RESERVATIONS, String(port));
+  try {
+    mkdirSync(RESERVATIONS, { recursive: true });
+    chmodSync(RESERVATIONS, 0o777);
+  } catch {
+    // Another user has created the folder.
+  }
+  for (let attempt = 1; attempt <= 2; attempt++) {
+    try {
+      writeFileSync(file, String(process.pid), { flag: 'wx' });
+      return true;
+    } catch {
+      try {
+        if (isAlive(Number(readFileSync(file, 'utf8')))) return false;
+        rmSync(file, { force: true });
+      } catch {
+        return false;
+      }
+    }
+  }
+  return false;
+}
 
 async function isFree(port: number): Promise<boolean> {
   const server = createServer();
@@ -27,11 +59,11 @@ async function isFree(port: number): Promise<boolean> {
   }
 }
 
-/** Returns a different port on each call, so that a port stays reserved while its owner does not listen. */
+/** Returns a different port on each call, which stays reserved until this process ends. */
 export async function freePort(): Promise<number> {
   for (;;) {
     const port = nextPort;
     nextPort = port < LAST_PORT ? port + 1 : FIRST_PORT;
-    if (await isFree(port)) return port;
+    if (reserve(port) && (await isFree(port))) return port;
   }
 }

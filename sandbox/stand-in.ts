@@ -1,4 +1,3 @@
-import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
 import {
   createServer,
@@ -108,16 +107,9 @@ export class StandIn {
   /** Uses the same port again after a stop. */
   async start(): Promise<this> {
     if (this.#server) return this;
-    if (!this.#port) {
-      const port = await freePort();
-      if (this.#server) return this;
-      this.#port = port;
-      // Keeps the port from other processes while this stand-in is stopped: a free port is free for UDP as well.
-      createSocket('udp4')
-        .on('error', () => {})
-        .bind(port, '127.0.0.1')
-        .unref();
-    }
+    const port = this.#port || (await freePort());
+    if (this.#server) return this;
+    this.#port = port;
     const server = createServer((request, response) => void this.#serve(request, response));
     server.on('connection', () => {
       this.connections += 1;
