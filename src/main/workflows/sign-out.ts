@@ -13,6 +13,6 @@ export const signOut: readonly Step<Account | undefined>[] = [
   // Other servers continue to run, and their public data can be removed only with this session.
   { name: "friends' access", run: exposuresClosed, mode: 'within budget', limitMs: 2000 },
   { name: 'end presence', run: (account) => account?.presence.end(), mode: 'within budget', limitMs: 2000 },
-  { name: 'end session', run: endSession, after: ["friends' access", 'presence'], mode: 'within budget' },
+  { name: 'end session', run: endSession, after: ["friends' access", 'end presence'], mode: 'within budget' },
   { name: 'remove stored account', run: removeAccount, after: ['end session'], onFailure: 'report' },
 ];
