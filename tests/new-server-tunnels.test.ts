@@ -44,10 +44,7 @@ it('creates a server without a tunnel, adds one later, and shows who can join', 
   await service.stop();
   await page.getByRole('button', { name: /Java \+ Bedrock Crossplay/ }).click(SOON);
   await page.getByText('Only Players in Your Network Can Join').waitFor(SOON);
-  const before = service.requests.length;
   await service.start();
-  // The application reads its account first, as soon as the service answers again.
-  await vi.waitFor(() => expect(service.requests.length).toBeGreaterThan(before + 1), 60_000);
   await button('Retry Tunnel').click();
   await page.getByText(/Bedrock Edition players can connect/).waitFor(SOON);
 

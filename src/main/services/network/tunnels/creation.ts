@@ -199,9 +199,10 @@ async function waitForAddress(
   { tunnelType, localPort }: Wanted,
   signal: AbortSignal | undefined,
 ): Promise<CreatedTunnel> {
-  const agent = getAgentId();
+  let agent = getAgentId();
   for (const [attempt, waitMs] of POLL_DELAYS_MS.entries()) {
     await abortableSleep(waitMs, signal);
+    agent ??= getAgentId(); // right after an outage, the account may not have been read yet
     // The user has unlinked the account or linked another one, which does not have this tunnel.
     if (getAgentId() !== agent) throw new FailureError('tunnelAccountMissing');
     const tunnel = await pollTunnel(tunnelId, tunnelType, signal).catch((error) => {

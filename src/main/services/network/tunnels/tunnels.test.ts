@@ -166,6 +166,15 @@ it('starts the time limit of a creation when its turn in the queue comes', async
   await before;
 });
 
+it('creates a tunnel while the account is still being read', async () => {
+  service.wishes.pollsUntilReady = 2;
+  tunnels.setAgentId(null);
+  const creation = tunnels.createAndPollForTunnelDetails(java);
+  await vi.waitFor(() => expect(account.tunnels).toHaveLength(1));
+  tunnels.setAgentId(account.agentId);
+  expect(await creation).toMatchObject({ success: true });
+});
+
 it('stops waiting for a tunnel when the account was unlinked', async () => {
   service.wishes.pollsUntilReady = 100;
   const creation = tunnels.createAndPollForTunnelDetails(java);
