@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Figure } from './figure';
+import { type Figure, seconds } from './figure';
 import { withTwoComputers } from './two-computers';
 
 const FILES = 50_000;
@@ -15,12 +15,6 @@ function makeWorld(folder: string): readonly string[] {
     writeFileSync(path, JSON.stringify(Object.fromEntries(stats)));
     return path;
   });
-}
-
-async function seconds(work: () => Promise<unknown>): Promise<number> {
-  const begun = performance.now();
-  await work();
-  return (performance.now() - begun) / 1000;
 }
 
 /** Uploads and downloads a shared world of many small files. */

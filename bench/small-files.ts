@@ -7,7 +7,7 @@ import { copyTree } from '#node/folders/copy';
 import { removeFolder } from '#node/folders/journal';
 import { runProgram } from '#node/processes';
 import { startService } from './backup';
-import { type Figure, median } from './figure';
+import { type Figure, median, seconds } from './figure';
 
 const FILES = 20_000;
 const RUNS = 3;
@@ -20,12 +20,6 @@ function makeServer(folder: string): void {
     const stats = Array.from({ length: 60 }, (_, item) => [`item_${item}`, (number * 7919 * item) % 1000]);
     writeFileSync(join(place, `${number}.json`), JSON.stringify(Object.fromEntries(stats)));
   }
-}
-
-async function seconds(work: () => Promise<unknown>): Promise<number> {
-  const begun = performance.now();
-  await work();
-  return (performance.now() - begun) / 1000;
 }
 
 async function run(program: string, ...args: readonly string[]): Promise<void> {

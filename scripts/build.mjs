@@ -1,6 +1,5 @@
 // Builds outdated targets: `node scripts/build.mjs [--packaged]`. Each target stores a digest of all its
-// inputs,
-// so that a build without changes does nothing.
+// inputs, so that a build without changes does nothing.
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';

@@ -1,6 +1,5 @@
 // Checks the structure: imports point downwards, other families import only a family's index.ts, and no files
-// import
-// each other in a circle. Tests and their helpers may import anything.
+// import each other in a circle. Tests and their helpers may import anything.
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, posix, relative, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -23,7 +22,7 @@ const WINDOW_FLOORS = [
   ['lib', 'locales'],
   ['stores', 'hooks'],
   ['components/ui'],
-  ['components/app', 'components/content', 'components/network', 'components/online', 'components/servers'],
+  ['app', 'content', 'game', 'network', 'online', 'servers'].map((family) => `components/${family}`),
   ['app', 'main.tsx'],
 ].map((places) => places.map((place) => `src/renderer/src/${place}`));
 /** Separate programs. They may only import `shared`, and the control service also `node`. */

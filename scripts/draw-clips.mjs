@@ -1,6 +1,7 @@
 // Records the short clips of the promotion, one for each theme: node scripts/run.mjs scripts/draw-clips.mjs
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { chromium } from 'playwright-core';
+import { findBrowsers } from '../src/main/shell/window/find-browser';
 import { twoIslands } from '../src/renderer/src/components/app/promotion/two-islands';
 import { THEME_CLASSES } from '../src/renderer/src/components/app/theme/themes';
 
@@ -58,7 +59,7 @@ async function record({ themes, frames, width, height, scale, pauseMs }) {
 }
 
 const browser = await chromium.launch({
-  executablePath: process.env.VEZORIVARIVE_BROWSER ?? '/usr/bin/chromium',
+  executablePath: findBrowsers({ ...process, exists: existsSync })[0],
   args: process.getuid?.() === 0 ? ['--no-sandbox'] : [],
 });
 try {

@@ -1,6 +1,5 @@
 // `npm run package`: builds the downloads for every system in `dist/packages`. `npm run package -- win-x64`
-// builds those
-// of one system; `--own-node` includes the Node of this computer and downloads nothing.
+// builds those of one system; `--own-node` includes the Node of this computer and downloads nothing.
 import { mkdirSync, mkdtempSync, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { fileURLToPath } from 'node:url';

@@ -159,6 +159,10 @@ it('lets the keyboard reach every control, and returns the focus', async () => {
   await hasFocus('Upload Logs');
   await keyboard.press('Escape');
   await hasFocus('Help & Support (F1)');
+  await help.press('Enter');
+  await dialogs.waitFor();
+  await page.mouse.click(640, 795); // beside the dialog
+  await hasFocus('Help & Support (F1)');
   // The focus returned by itself, so no tooltip must cover the elements beside it.
   expect(await page.getByRole('tooltip').count()).toBe(0);
 

@@ -36,7 +36,7 @@ const refusal = (status: number, error_code: string, msg: string): Reply => ({
   json: { code: status, error_code, msg },
 });
 
-export type TokenProblem = 'invalid' | 'expired';
+type TokenProblem = 'invalid' | 'expired';
 
 /** The accounts and sessions of the hosted backend. Accepts any password. */
 export class Accounts {

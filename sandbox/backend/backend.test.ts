@@ -1,5 +1,6 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
+import { PGlite } from '@electric-sql/pglite';
 import { createClient, type SupabaseClient, type WebSocketLikeConstructor } from '@supabase/supabase-js';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
@@ -580,6 +581,28 @@ it('tells the operator what is missing in the database, and how to mend it', asy
     'Table public.files has no row security',
   ]);
   expect(await followAdvice()).toEqual([withoutScheduler]);
+});
+
+it('migrates a database in which users have stored long texts and future times', async () => {
+  const database = await PGlite.create();
+  const run = async (file: string) => database.exec(await readFile(join('sandbox/backend', file), 'utf8'));
+  await run('platform.sql');
+  for (const name of (await readdir('sandbox/backend/migrations')).sort()) {
+    if (name.startsWith('12_')) {
+      await database.exec(`
+        insert into auth.users (id, email) values ('${MARA}', 'mara@example.org');
+        insert into servers (owner, server_name, required_mods)
+          values ('${MARA}', repeat('x', 3000), to_jsonb(repeat('x', 600000)));
+        insert into multihost_servers (id, action, updated_at)
+          select id, repeat('x', 3000), now() + interval '1 day' from servers;
+        insert into properties (server_id, property_key, property_value, updated_at)
+          select id, 'ops.json', repeat('x', 2000001), now() + interval '1 day' from servers;`);
+    }
+    await run(join('migrations', name));
+  }
+  const { rows } = await database.query('select length(server_name) as length, required_mods from servers');
+  expect(rows).toEqual([{ length: 200, required_mods: null }]);
+  await database.close();
 });
 
 /** Subscribes to a table and records the events. */

@@ -9,7 +9,7 @@ export { userIdOf } from './accounts';
 const KEY = 'sandbox';
 const SILENCE_CHECK_MS = 30_000;
 
-export interface BackendOptions {
+interface BackendOptions {
   /** The folder that keeps the rows for later runs. Without a folder, each run starts empty. */
   readonly keptFolder?: string;
   /** Called with each sign-in code that a real backend would mail. */

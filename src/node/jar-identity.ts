@@ -1,6 +1,5 @@
 import { basename } from 'node:path';
 import { parse as parseToml } from 'smol-toml';
-import { parse as parseYaml } from 'yaml';
 import { messageOf } from './errors';
 import { FailureError } from './failure';
 import { ZipReader } from './zip-reader';
@@ -110,8 +109,9 @@ function readOldForge(text: string): JarIdentity {
   };
 }
 
-function readPlugin(text: string): JarIdentity {
-  const content = fieldsOf(parseYaml(text, { schema: 'failsafe', uniqueKeys: false })); // keeps the version 1.10 from becoming the number 1.1
+async function readPlugin(text: string): Promise<JarIdentity> {
+  const { parse } = await import('./yaml');
+  const content = fieldsOf(parse(text, { schema: 'failsafe', uniqueKeys: false })); // keeps the version 1.10 from becoming the number 1.1
   const { name, version, provides, depend, dependencies } = content;
   const { server, bootstrap } = fieldsOf(dependencies);
   const others = Object.entries(fieldsOf(server ?? bootstrap));
@@ -130,7 +130,7 @@ const readManifest = (text: string): JarIdentity => ({
   version: textOf(/^Implementation-Version:(.*)$/im.exec(text)?.[1]),
 });
 
-type Description = readonly [path: string, read: (text: string) => JarIdentity];
+type Description = readonly [path: string, read: (text: string) => JarIdentity | Promise<JarIdentity>];
 
 const OF_PLUGINS: readonly Description[] = [
   ['paper-plugin.yml', readPlugin],
@@ -166,7 +166,7 @@ export async function readJarIdentity(jar: string, kind: 'mod' | 'plugin' = 'plu
       const entry = zip.entries.find((candidate) => candidate.path.replace(/^\.\//, '') === path);
       if (!entry) continue;
       try {
-        found.push(read((await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '')));
+        found.push(await read((await zip.read(entry)).toString('utf8').replace(/^\uFEFF/, '')));
       } catch {} // another description may be valid
       if (found.some(({ name }) => name) && found.some(({ version }) => version)) break;
     }

@@ -1,8 +1,6 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { findGameBelow, parseProcessList } from './windows-processes';
+import { expect, test } from 'vitest';
+import { installWindowsTools, POWERSHELL } from './testing/windows-tools';
+import { findGameBelow, findGameOnWindows, parseProcessList } from './windows-processes';
 
 const WMIC = [
   'Name                 ParentProcessId  ProcessId  ',
@@ -27,32 +25,10 @@ test('the game is the process deepest below the launched program', () => {
   expect(findGameBelow(processes, 0)).toBeUndefined(); // process 0 is its own parent
 });
 
-/* Replaces the Windows tools by scripts that print recorded output. */
-
-let root: string;
-beforeEach(() => {
-  root = mkdtempSync(join(tmpdir(), 'windows-'));
-  vi.stubEnv('SystemRoot', root);
-  vi.stubEnv('PATH', `${root}:${process.env.PATH}`);
-  vi.resetModules();
-});
-afterEach(() => {
-  vi.unstubAllEnvs();
-  rmSync(root, { recursive: true, force: true });
-});
-
-function install(path: string, script: string) {
-  const file = join(root, path);
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, `#!/bin/sh\n${script}`, { mode: 0o755 });
-}
-
-const POWERSHELL = 'System32/WindowsPowerShell/v1.0/powershell.exe';
 test.each([
   ['System32/wbem/WMIC.exe', 'echo "Name ParentProcessId ProcessId"; echo "java.exe 100 200"'],
   [POWERSHELL, 'echo "java.exe 100 200"'],
 ])('%s finds the game below a script', async (tool, script) => {
-  install(tool, script);
-  const { findGameOnWindows } = await import('./windows-processes');
+  installWindowsTools({ [tool]: script });
   expect(await findGameOnWindows(100)).toBe(200);
 });

@@ -3,9 +3,12 @@ import { join } from 'node:path';
 import { runProgram } from './processes';
 
 const system = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', path);
-const WMIC = system('wbem/WMIC.exe');
-const POWERSHELL = system('WindowsPowerShell/v1.0/powershell.exe');
-const SCRIPT = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command'];
+
+/** The program and the arguments that run a PowerShell script. */
+export const powerShell = (script: string): [program: string, args: readonly string[]] => [
+  system('WindowsPowerShell/v1.0/powershell.exe'),
+  ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', script],
+];
 
 interface ListedProcess {
   readonly pid: number;
@@ -44,8 +47,9 @@ async function listProcesses(): Promise<ListedProcess[]> {
     if (!existsSync(program)) return [];
     return parseProcessList((await runProgram(program, args, { timeoutMs })).stdout);
   };
-  const listed = await ask(WMIC, ['process', 'get', 'Name,ParentProcessId,ProcessId'], 8000).catch(() => []);
-  return listed.length > 0 ? listed : ask(POWERSHELL, [...SCRIPT, LIST], 15_000);
+  const columns = ['process', 'get', 'Name,ParentProcessId,ProcessId'];
+  const listed = await ask(system('wbem/WMIC.exe'), columns, 8000).catch(() => []);
+  return listed.length > 0 ? listed : ask(...powerShell(LIST), 15_000);
 }
 
 export const findGameOnWindows = async (root: number): Promise<number | undefined> =>

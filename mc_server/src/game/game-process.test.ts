@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -53,3 +53,18 @@ test.each([
   await game.stop();
   expect(await game.closed).toBe(0);
 });
+
+test.runIf(process.platform === 'linux')(
+  'a game that its script starts in a session of its own can save',
+  async () => {
+    await installGame(folder);
+    await writeEulaFile(folder);
+    await writeFile(join(folder, 'run.sh'), 'setsid --wait java -jar server.jar');
+    const game = await GameProcess.launch({ command: 'bash', args: ['run.sh'], script: { env: {} } }, folder);
+    game.run();
+    await vi.waitFor(async () => expect(await log()).toContain('Done'), 10_000);
+    await game.stop();
+    expect(await game.closed).toBe(0);
+    expect(await log()).toContain('All dimensions are saved');
+  },
+);

@@ -163,7 +163,7 @@ export class GameProcess {
   async stop({ quietMs, longestMs, graceMs }: StopLimits = LIMITS): Promise<void> {
     const { pid } = this.child;
     // A script that has not started its game yet has nothing to save.
-    if (this.#script && pid && !(await findJava(pid))) return this.#force(0);
+    if (this.#script?.hasGameOutput === false && pid && !(await findJava(pid))) return this.#force(0);
     this.write('stop');
     const askedAt = performance.now();
     for (;;) {

@@ -62,6 +62,11 @@ export class ScriptWatch {
     this.#hasCrashed ||= CRASHES.test(line);
   }
 
+  /** Also true for a game that `findJava` misses, because the script has started it in another session. */
+  get hasGameOutput(): boolean {
+    return this.#gameLines > 0;
+  }
+
   /** A script's exit code is that of its last command, which is seldom the game. */
   exitCodeOf(script: number | null, wasEnded: boolean): number | null {
     if (this.#gameLines + this.#failedLaunches === 0) return script;

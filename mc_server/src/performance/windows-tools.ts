@@ -1,12 +1,8 @@
 import type { ChildProcess } from 'node:child_process';
 import { availableParallelism } from 'node:os';
-import { join } from 'node:path';
 import { startProgram } from '#node/processes';
+import { powerShell } from '#node/windows-processes';
 import { type CounterReading, parseTypeperfRow, TypeperfRows } from './windows-output';
-
-const system = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', path);
-const POWERSHELL = system('WindowsPowerShell/v1.0/powershell.exe');
-const SCRIPT = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command'];
 
 /** The counters of `typeperf` have translated names, so this script prints the same rows in any language. */
 const follow = (pid: number) => `
@@ -34,7 +30,7 @@ export class WindowsCounters {
   ) {
     const counters = ['ID Process', '% Processor Time', 'Working Set - Private'];
     const args = [...counters.map((counter) => `\\Process(${program}*)\\${counter}`), '-si', '1'];
-    this.#run('typeperf', args, () => this.#run(POWERSHELL, [...SCRIPT, follow(pid)]));
+    this.#run('typeperf', args, () => this.#run(...powerShell(follow(pid))));
   }
 
   /** `otherwise` is called when the tool ends without any reading. */

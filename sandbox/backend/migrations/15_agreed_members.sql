@@ -1,7 +1,8 @@
 -- Further limits for rows that affect other users: they could crash applications, flood lists or keep a role.
 
--- Other users' applications load these values. Existing values that are too long are removed first, because one invalid row
+-- Other users' applications load these values. Existing rows are corrected before they are checked, because one invalid row
 -- would make every statement for several rows fail.
+alter table public.servers drop constraint servers_length;
 update public.servers set required_mods = null where length(required_mods::text) > 500000;
 update public.servers set
   server_name = left(server_name, 200), server_url = left(server_url, 500), server_type = left(server_type, 100),
@@ -9,8 +10,11 @@ update public.servers set
 where length(concat(server_name, server_url, server_type, version, install_id, max_players)) > 2000;
 update public.users set equipped_variants = null where length(equipped_variants::text) > 10000;
 update public.multihost_servers set metadata = null where length(array_to_string(metadata, '')) > 1500000;
+update public.users set updated_at = now() where updated_at > now();
+update public.servers set updated_at = now() where updated_at > now();
+update public.multihost_servers set updated_at = now() where updated_at > now();
+update public.properties set updated_at = now() where updated_at > now();
 
-alter table public.servers drop constraint servers_length;
 alter table public.servers add constraint servers_length check (
   length(concat(server_name, server_url, server_type, version, install_id, max_players)) <= 2000
   and length(required_mods::text) <= 500000
@@ -46,10 +50,6 @@ begin
   return new;
 end
 $$;
-update public.users set updated_at = now() where updated_at > now();
-update public.servers set updated_at = now() where updated_at > now();
-update public.multihost_servers set updated_at = now() where updated_at > now();
-update public.properties set updated_at = now() where updated_at > now();
 
 -- The list of public servers is sorted by the number of players.
 create function rules.limit_presence() returns trigger

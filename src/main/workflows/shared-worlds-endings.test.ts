@@ -10,27 +10,27 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import type {
-  CloudTransferProgressEvent,
-  MultihostSyncState,
-} from '#shared/types/contract/online/shared-worlds';
+import type { MultihostSyncState } from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { userIdOf } from '../../../sandbox/backend';
 import {
   addLocally,
+  backupTimesOf,
   cloud,
   type Host,
   ILJA,
   MARA,
+  notesOf,
   openHost,
   read,
   shareCove,
+  transfersOf,
   web,
+  works,
   worldOf,
   write,
 } from './testing/shared-hosts';
 
-const works = { success: true };
 const linkOf = (host: Host, localServerId: string) =>
   host.ask<{ success: boolean; data: { id: string } }>('LINK_SERVER_FULL', { localServerId });
 const invite = (id: string, email: string) =>
@@ -52,10 +52,7 @@ const waitUntilHostedBy = (email: string, id: string) =>
   );
 /** The folders of replaced files that the window was told about. */
 const keptFoldersOf = (host: Host) =>
-  host.page
-    .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
-    .flatMap(({ notes = [] }) => notes)
-    .flatMap((note) => (note.code === 'unsentPlayKept' ? String(note.values.folder) : []));
+  notesOf(host).flatMap((note) => (note.code === 'unsentPlayKept' ? String(note.values.folder) : []));
 
 const waitUntilUnlinked = (host: Host, serverId: string) =>
   vi.waitFor(
@@ -64,10 +61,9 @@ const waitUntilUnlinked = (host: Host, serverId: string) =>
   );
 /** The codes of the messages to the window about the end of sharing. */
 const endMessagesOf = (host: Host) =>
-  host.page
-    .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
-    .flatMap(({ notes = [] }) => notes)
-    .flatMap(({ code }) => (code === 'notSharedWithYou' || code === 'sharedNeverFetched' ? code : []));
+  notesOf(host).flatMap(({ code }) =>
+    code === 'notSharedWithYou' || code === 'sharedNeverFetched' ? code : [],
+  );
 
 it('a server that is shared while it runs uploads its world and releases the host role when it stops', async () => {
   const mara = await openHost(MARA);
@@ -85,9 +81,7 @@ it('a server that is shared while it runs uploads its world and releases the hos
     hostAction: 'uploading',
   });
   const uploads = () =>
-    mara.page
-      .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
-      .flatMap(({ direction, phase }) => (direction === 'upload' ? phase : []));
+    transfersOf(mara).flatMap(({ direction, phase }) => (direction === 'upload' ? phase : []));
   await vi.waitFor(() => expect(uploads().at(-1)).toBe('starting'), { timeout: 3000 });
   await mara.settled();
   expect(['complete', 'cancelled']).toContain(uploads().at(-1));
@@ -239,9 +233,9 @@ it('the game of a removed member stops, and the member can share the remaining c
   expect(JSON.stringify(ilja.runtime.getLogCacheForServer(serverId))).toContain(
     'not shared with you any more',
   );
-  const notices = ilja.page
-    .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
-    .filter(({ notes }) => notes?.some(({ code }) => code === 'notSharedWithYou'));
+  const notices = transfersOf(ilja).filter(({ notes }) =>
+    notes?.some(({ code }) => code === 'notSharedWithYou'),
+  );
   expect(notices).toMatchObject([{ localServerId: serverId, serverName: expect.stringMatching(/./) }]);
   expect(read(ilja)).toBe('never sent');
   expect(await mara.start('cove')).toMatchObject(works);
@@ -265,11 +259,8 @@ it('the game of a removed member stops, and the member can share the remaining c
   // Removed before the first start: downloaded files can be played, and an empty folder fails with a clear message.
   const restored = await addAndLose('restored', async (added) => {
     await mara.ask('CREATE_BACKUP_ENTRY', { serverId: 'cove', server_id: id, name: 'Kept' });
-    const [kept] = await cloud.query<{ readonly time: string }>(
-      `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1`,
-      [id],
-    );
-    const entry = { serverId: added, server_id: id, backup_time: kept?.time };
+    const [backup_time] = await backupTimesOf(id);
+    const entry = { serverId: added, server_id: id, backup_time };
     await mara.settled();
     expect(await ilja.ask('RESTORE_BACKUP_ENTRY', entry)).toMatchObject(works);
     await ilja.settled();
@@ -348,11 +339,8 @@ it('a restored backup includes its settings, also before the first start, and re
   await mara.ask('CREATE_BACKUP_ENTRY', { serverId: 'cove', server_id: id, name: 'First' });
   await mara.settled();
   await rename('New');
-  const [kept] = await cloud.query<{ readonly time: string }>(
-    `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1`,
-    [id],
-  );
-  const entry = { serverId, server_id: id, backup_time: kept?.time };
+  const [backup_time] = await backupTimesOf(id);
+  const entry = { serverId, server_id: id, backup_time };
   expect(await ilja.ask('RESTORE_BACKUP_ENTRY', entry)).toMatchObject(works);
   expect(await cloudMotd()).toBe('New');
   expect(await ilja.ask('RESTORE_BACKUP_ENTRY', { ...entry, fullRestore: true })).toMatchObject(works);

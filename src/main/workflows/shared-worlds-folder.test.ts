@@ -2,19 +2,25 @@ import { randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { cloud, type Host, moveServer, read, shareCove, worldOf, write } from './testing/shared-hosts';
+import {
+  cloud,
+  type Host,
+  moveServer,
+  read,
+  shareCove,
+  transfersOf,
+  works,
+  worldOf,
+  write,
+} from './testing/shared-hosts';
 
-const works = { success: true };
-const isPacking = ({ page }: Host) =>
+const isPacking = (host: Host) =>
   vi.waitFor(
     () =>
-      expect(
-        page
-          .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
-          .findLast(({ direction }) => direction === 'upload')?.phase,
-      ).toBe('compressing'),
+      expect(transfersOf(host).findLast(({ direction }) => direction === 'upload')?.phase).toBe(
+        'compressing',
+      ),
     { timeout: 20_000, interval: 10 },
   );
 

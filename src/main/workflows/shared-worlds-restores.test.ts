@@ -1,23 +1,8 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { cloud, type Host, read, shareCove, web, write } from './testing/shared-hosts';
-
-const works = { success: true };
-
-async function play(host: Host, serverId: string, text: string) {
-  expect(await host.start(serverId)).toMatchObject(works);
-  write(host, text);
-  await host.stop(serverId);
-}
-
-const backupsOf = (id: string) =>
-  cloud.query<{ readonly time: string }>(
-    `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1 order by "timestamp"`,
-    [id],
-  );
+import { backupTimesOf, notesOf, play, read, shareCove, web, works, write } from './testing/shared-hosts';
 
 it('when a member restores a local backup, the newest version is saved as a cloud backup', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
@@ -38,9 +23,9 @@ it('when a member restores a local backup, the newest version is saved as a clou
   expect(read(mara)).toBe('an evening after the restore');
   await mara.stop('cove');
 
-  const [kept, ...others] = await backupsOf(id);
+  const [backup_time, ...others] = await backupTimesOf(id);
   expect(others).toEqual([]);
-  const entry = { serverId: 'cove', server_id: id, backup_time: kept?.time };
+  const entry = { serverId: 'cove', server_id: id, backup_time };
   expect(await mara.ask('RESTORE_BACKUP_ENTRY', entry)).toMatchObject(works);
   expect(read(mara)).toBe('an evening of Mara and one of Ilja');
 });
@@ -50,13 +35,11 @@ it('a cloud restore that fails halfway tells the user where the safety copy of t
   const place = { serverId: 'cove', server_id: id };
   expect(await mara.ask('CREATE_BACKUP_ENTRY', { ...place, cloudOnly: true })).toEqual(works);
   await play(mara, 'cove', 'an evening of Mara');
-  const [entry] = await backupsOf(id);
+  const [backup_time] = await backupTimesOf(id);
   web.behave({ route: 'GET /objects/*', refuse: 403 });
-  const restored = mara.ask('RESTORE_BACKUP_ENTRY', { ...place, backup_time: entry?.time });
+  const restored = mara.ask('RESTORE_BACKUP_ENTRY', { ...place, backup_time });
   expect(await restored).toMatchObject({ success: false });
-  const notes = mara.page
-    .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
-    .flatMap((event) => event.notes ?? []);
+  const notes = notesOf(mara);
   const folder = expect.stringContaining('.pre_cloud_restore_');
   expect(notes).toEqual([{ code: 'safetyCopyLeft', values: { folder } }]);
   const [note] = notes as readonly { readonly values: { readonly folder: string } }[];

@@ -2,20 +2,25 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { userIdOf } from '../../../sandbox/backend';
-import { cloud, type Host, MARA, read, shareCove, web, worldOf, write } from './testing/shared-hosts';
+import {
+  backupTimesOf,
+  cloud,
+  type Host,
+  MARA,
+  play,
+  read,
+  shareCove,
+  web,
+  works,
+  worldOf,
+  write,
+} from './testing/shared-hosts';
 
 /* Deletions and restores that continue after another computer has become the host, or whose answer is lost. */
 
-const works = { success: true };
 const fails = (code: string) => ({ success: false, failure: { code } });
 const unlink = (host: Host, cloudServerId: string) =>
   host.ask('UNLINK_SERVER_FULL', { cloudServerId, localServerId: 'cove' });
-
-async function play(host: Host, serverId: string, text: string) {
-  expect(await host.start(serverId)).toMatchObject(works);
-  write(host, text);
-  await host.stop(serverId);
-}
 
 /** Gives the host role to another computer of the account, or releases it. */
 const moveRole = (id: string, install: string | null) =>
@@ -50,11 +55,8 @@ function setClock(laterMs: number) {
 async function keepBackup(mara: Host, id: string) {
   const entry = { serverId: 'cove', server_id: id };
   expect(await mara.ask('CREATE_BACKUP_ENTRY', { ...entry, name: 'First', cloudOnly: true })).toEqual(works);
-  const [kept] = await cloud.query<{ readonly time: string }>(
-    `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1`,
-    [id],
-  );
-  return { ...entry, backup_time: kept?.time };
+  const [backup_time] = await backupTimesOf(id);
+  return { ...entry, backup_time };
 }
 
 it('only the current host can delete the world from the cloud, after downloading the newest version', async () => {

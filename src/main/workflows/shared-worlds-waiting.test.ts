@@ -2,27 +2,25 @@ import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
-import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
-import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { userIdOf } from '../../../sandbox/backend';
 import {
+  backupTimesOf,
   cloud,
   type Host,
   ILJA,
   MARA,
+  notesOf,
   openHost,
+  play,
   read,
   shareCove,
   web,
+  works,
   worldOf,
   write,
 } from './testing/shared-hosts';
 
-const works = { success: true };
-const messagesOf = ({ page }: Host) =>
-  page
-    .heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS)
-    .flatMap(({ notes = [] }) => notes.map(({ code }) => code));
+const messagesOf = (host: Host) => notesOf(host).map(({ code }) => code);
 
 it('the user is told about a failed upload, and it is retried when the backend answers again', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
@@ -140,26 +138,18 @@ it.each([
 it('an unanswered restore is completed or given up, and other members can host again', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const entry = { serverId: 'cove', server_id: id };
-  const evening = async (text: string) => {
-    expect(await ilja.start(serverId)).toMatchObject(works);
-    write(ilja, text);
-    await ilja.stop(serverId);
-  };
-  await evening('the first evening');
+  await play(ilja, serverId, 'the first evening');
   await mara.ask('CREATE_BACKUP_ENTRY', { ...entry, name: 'First', cloudOnly: true });
-  const [first] = await cloud.query<{ readonly time: string }>(
-    `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1`,
-    [id],
-  );
-  const restore = () => mara.ask('RESTORE_BACKUP_ENTRY', { ...entry, backup_time: first?.time });
+  const [backup_time] = await backupTimesOf(id);
+  const restore = () => mara.ask('RESTORE_BACKUP_ENTRY', { ...entry, backup_time });
   const route = 'POST /api/cloud/rollback-server';
-  await evening('the second evening');
+  await play(ilja, serverId, 'the second evening');
   web.behave({ route, unanswered: 'done' });
   expect(await restore()).toMatchObject(works);
   expect(read(mara)).toBe('the first evening');
   await mara.settled();
 
-  await evening('the third evening');
+  await play(ilja, serverId, 'the third evening');
   web.behave({ route, refuse: 504 });
   expect(await restore()).toMatchObject({ success: false, failure: { code: 'restoreWaits' } });
   expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'hostedElsewhere' } });

@@ -6,6 +6,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { userIdOf } from '../../../sandbox/backend';
 import {
   addLocally,
+  backupTimesOf,
   cloud,
   ILJA,
   MARA,
@@ -13,40 +14,41 @@ import {
   read,
   shareCove,
   web,
+  works,
   worldOf,
   write,
 } from './testing/shared-hosts';
 
 it('the members of a group host one world in turns', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
-  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject(works);
   expect(await worldOf(id)).toMatchObject({ host: userIdOf(ILJA) });
   expect(await mara.start('cove')).toMatchObject({ success: false, failure: { code: 'hostedElsewhere' } });
   expect(await ilja.list.getServerRecord(serverId)).toMatchObject({ multihostSetupPending: false });
   write(ilja, 'an evening of Ilja');
   await ilja.stop(serverId);
   expect(await worldOf(id)).toMatchObject({ host: null });
-  expect(await mara.start('cove')).toMatchObject({ success: true });
+  expect(await mara.start('cove')).toMatchObject(works);
   expect(read(mara)).toBe('an evening of Ilja');
 
   // Signing out releases the host role first.
   write(mara, 'an evening of Mara');
-  expect(await mara.ask('auth-sign-out')).toMatchObject({ success: true });
+  expect(await mara.ask('auth-sign-out')).toMatchObject(works);
   expect(await worldOf(id)).toMatchObject({ host: null });
   expect(mara.runtime.getCachedServerStatus('cove')?.status).toBe('offline');
   expect(mara.page.heard('AUTH_SIGN_OUT_WAIT')).toContainEqual(
     expect.objectContaining({ header: 'Signing Out' }),
   );
   expect(await mara.start('cove')).toMatchObject({ failure: { code: 'cloudNeedsSignIn' } });
-  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject(works);
   expect(read(ilja)).toBe('an evening of Mara');
 
   // So does signing in with another account.
   write(ilja, 'another evening of Ilja');
-  expect(await ilja.signIn('nina@example.org')).toMatchObject({ success: true });
+  expect(await ilja.signIn('nina@example.org')).toMatchObject(works);
   expect(await worldOf(id)).toMatchObject({ host: null });
   await mara.signIn(MARA);
-  expect(await mara.start('cove')).toMatchObject({ success: true });
+  expect(await mara.start('cove')).toMatchObject(works);
   expect(read(mara)).toBe('another evening of Ilja');
   await mara.stop('cove');
   // A start without a signed-in user did not claim the host role.
@@ -70,7 +72,7 @@ it('friends see the address and the number of players, no matter which member ho
       { timeout: 10_000 },
     );
   await isShown('offline', 'mara.test', 0);
-  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject(works);
   // No server runs at the owner's address.
   await isShown('online', null, 0);
   await giveAddress(ilja, serverId, 'ilja.test');
@@ -83,7 +85,7 @@ it('friends see the address and the number of players, no matter which member ho
   mkdirSync(join(ilja.folder, 'cove/mods'));
   writeFileSync(join(ilja.folder, 'cove/mods', lantern.fileName), 'a jar');
   await ilja.list.updateServerInList(serverId, { required_mods: [lantern] });
-  expect(await ilja.runtime.restartExistingServer(serverId)).toMatchObject({ success: true });
+  expect(await ilja.runtime.restartExistingServer(serverId)).toMatchObject(works);
   await vi.waitFor(
     async () => {
       const [row] = await cloud.query('select required_mods from servers where id = $1', [id]);
@@ -99,27 +101,25 @@ it('friends see the address and the number of players, no matter which member ho
   expect(await ilja.list.getServerRecord(serverId)).toMatchObject({ required_mods: [lantern] });
   await ilja.stop(serverId);
   await isShown('offline', 'ilja.test', 0);
-  expect(await mara.start('cove')).toMatchObject({ success: true });
+  expect(await mara.start('cove')).toMatchObject(works);
   await isShown('online', 'mara.test', 0);
   await mara.stop('cove');
 });
 
 it('unsent changes are replaced only after the player has agreed, and can be restored', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
-  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject(works);
   write(ilja, 'first');
   await ilja.stop(serverId);
   const settings = { auto_upload_while_hosting: true, auto_upload_on_stop: false };
   expect(await mara.ask('update-multihost-auto-upload-settings', { cloudServerId: id, ...settings })).toEqual(
-    {
-      success: true,
-    },
+    works,
   );
-  expect(await mara.start('cove')).toMatchObject({ success: true });
+  expect(await mara.start('cove')).toMatchObject(works);
   write(mara, 'secret evening of Mara');
   await mara.stop('cove');
   expect(await worldOf(id)).toMatchObject({ host: null });
-  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject(works);
   expect(read(ilja)).toBe('first');
   write(ilja, 'second');
   expect(await ilja.ask('BACKUP_WORLD_RUN', { serverId, cloudServerId: id })).toMatchObject({
@@ -129,7 +129,7 @@ it('unsent changes are replaced only after the player has agreed, and can be res
 
   expect(await mara.start('cove')).toMatchObject({ success: false, failure: { code: 'unsentPlay' } });
   expect(read(mara)).toBe('secret evening of Mara');
-  expect(await mara.start('cove', { downloadBeforeStart: false })).toMatchObject({ success: true });
+  expect(await mara.start('cove', { downloadBeforeStart: false })).toMatchObject(works);
   await mara.stop('cove');
   expect(await mara.ask('BACKUP_WORLD_RUN', { serverId: 'cove', cloudServerId: id })).toMatchObject({
     success: true,
@@ -137,26 +137,24 @@ it('unsent changes are replaced only after the player has agreed, and can be res
   await mara.settled();
 
   // Ilja's changes are a backup now.
-  const [kept] = await cloud.query<{ time: string }>(
-    'select to_json("timestamp")#>>\'{}\' as time from backups where server_id = $1',
-    [id],
-  );
-  expect(
-    await ilja.ask('RESTORE_BACKUP_ENTRY', { serverId, server_id: id, backup_time: kept?.time }),
-  ).toMatchObject({ success: true, preRestoreSafetyPath: expect.stringContaining('.pre_cloud_restore_') });
+  const [backup_time] = await backupTimesOf(id);
+  expect(await ilja.ask('RESTORE_BACKUP_ENTRY', { serverId, server_id: id, backup_time })).toMatchObject({
+    success: true,
+    preRestoreSafetyPath: expect.stringContaining('.pre_cloud_restore_'),
+  });
   expect(read(ilja)).toBe('second');
-  expect(await mara.start('cove')).toMatchObject({ success: true });
+  expect(await mara.start('cove')).toMatchObject(works);
   expect(read(mara)).toBe('second');
   await mara.stop('cove');
 
   // A member who removes a copy does not affect the others; the owner ends sharing for all members.
-  expect(await ilja.list.removeServerByIdMain(serverId)).toMatchObject({ success: true });
+  expect(await ilja.list.removeServerByIdMain(serverId)).toMatchObject(works);
   expect(await worldOf(id)).toMatchObject({ host: null });
   expect(await mara.ask('UNLINK_SERVER_FULL', { cloudServerId: id, localServerId: 'cove' })).toEqual({
     success: true,
   });
   expect(await worldOf(id)).toBeUndefined();
-  expect(await mara.start('cove')).toMatchObject({ success: true });
+  expect(await mara.start('cove')).toMatchObject(works);
   expect(read(mara)).toBe('second');
 });
 
@@ -164,7 +162,7 @@ it('a player who has replaced the world is asked which one to keep, and the othe
   const { id, mara, ilja, serverId } = await shareCove();
   const world = join(mara.folder, 'cove/world');
   const start = (downloadBeforeStart?: boolean) => mara.start('cove', { downloadBeforeStart });
-  const [isAsked, works] = [{ success: false, failure: { code: 'unsentPlay' } }, { success: true }];
+  const isAsked = { success: false, failure: { code: 'unsentPlay' } };
   expect(await start()).toMatchObject(works);
   write(mara, 'a year');
   await mara.stop('cove');
@@ -191,12 +189,9 @@ it('a player who has replaced the world is asked which one to keep, and the othe
   expect(await ilja.start(serverId)).toMatchObject(works);
   expect(read(ilja)).toBe('a new world');
   await ilja.stop(serverId);
-  const [kept, ...others] = await cloud.query<{ time: string }>(
-    'select to_json("timestamp")#>>\'{}\' as time from backups where server_id = $1',
-    [id],
-  );
+  const [backup_time, ...others] = await backupTimesOf(id);
   expect(others).toEqual([]);
-  const restore = { serverId, server_id: id, backup_time: kept?.time };
+  const restore = { serverId, server_id: id, backup_time };
   expect(await ilja.ask('RESTORE_BACKUP_ENTRY', restore)).toMatchObject(works);
   expect(read(ilja)).toBe('a year');
 
@@ -216,7 +211,7 @@ it('a player who has replaced the world is asked which one to keep, and the othe
 it('neither a disconnected drive nor a restore from an old copy loses the world', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
   const cove = join(mara.folder, 'cove');
-  expect(await mara.start('cove')).toMatchObject({ success: true });
+  expect(await mara.start('cove')).toMatchObject(works);
   write(mara, 'a year');
   await mara.stop('cove');
   renameSync(cove, `${cove}.drive`);
@@ -232,7 +227,7 @@ it('neither a disconnected drive nor a restore from an old copy loses the world'
     canDownload: true,
     canUpload: false,
   });
-  expect(await mara.ask('DOWNLOAD_BACKUP', { serverId: 'cove' })).toMatchObject({ success: true });
+  expect(await mara.ask('DOWNLOAD_BACKUP', { serverId: 'cove' })).toMatchObject(works);
   expect(read(mara)).toBe('a year');
   await mara.settled();
   rmSync(cove, { recursive: true });
@@ -247,18 +242,18 @@ it('neither a disconnected drive nor a restore from an old copy loses the world'
       [id],
     );
   const [first] = await backups();
-  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject(works);
   write(ilja, 'an evening of Ilja');
   await ilja.stop(serverId);
   const restore = (time?: string) => mara.ask('RESTORE_BACKUP_ENTRY', { ...entry, backup_time: time });
-  expect(await restore(first?.time)).toMatchObject({ success: true });
+  expect(await restore(first?.time)).toMatchObject(works);
   await mara.settled();
-  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject(works);
   expect(read(ilja)).toBe('a year');
   await ilja.stop(serverId);
   const kept = (await backups()).at(-1);
   expect(kept?.name).toBe('Before restoring a backup');
-  expect(await restore(kept?.time)).toMatchObject({ success: true });
+  expect(await restore(kept?.time)).toMatchObject(works);
   expect(read(mara)).toBe('an evening of Ilja');
   await mara.settled();
 
@@ -271,18 +266,18 @@ it('neither a disconnected drive nor a restore from an old copy loses the world'
   expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'hostedElsewhere' } });
   web.behave();
   await vi.waitFor(async () => expect(await worldOf(id)).toMatchObject({ host: null }), { timeout: 40_000 });
-  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject(works);
   expect(read(ilja)).toBe('a year');
   write(ilja, 'a newer evening');
   await ilja.stop(serverId);
   await web.catchUp();
-  expect(await ilja.start(serverId)).toMatchObject({ success: true });
+  expect(await ilja.start(serverId)).toMatchObject(works);
   expect(read(ilja)).toBe('a newer evening');
   await ilja.stop(serverId);
   // If the backend carries out the late request, changes without a backup are still not lost.
   await cloud.query('select roll_back_world($1, $2, now())', [id, first?.time]);
   expect(await ilja.start(serverId)).toMatchObject({ failure: { code: 'unsentPlay' } });
-  expect(await ilja.start(serverId, { downloadBeforeStart: false })).toMatchObject({ success: true });
+  expect(await ilja.start(serverId, { downloadBeforeStart: false })).toMatchObject(works);
   expect(read(ilja)).toBe('a newer evening');
   await ilja.stop(serverId);
 });

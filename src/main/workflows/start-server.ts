@@ -34,7 +34,7 @@ import {
   reportStage,
   type StartReason,
   saveGameVersion,
-  savePlayedVersion,
+  saveStart,
   sendGreeting,
   syncServerFolder,
 } from '../services/servers/running';
@@ -178,15 +178,13 @@ export const startServer: readonly Step<Run>[] = [
 
 /** Steps that run once a server is ready for players. Their failures do not fail the start. */
 export const serverIsOnline: readonly Step<Run>[] = [
-  {
-    name: 'save start time',
-    run: ({ serverId }) => {
-      const now = Date.now();
-      return updateServerInList(serverId, { lastActive: now, lastStartedAt: now });
-    },
-  },
   { name: 'save game version', run: saveGameVersion, limitMs: 2000 },
-  { name: 'save last played version', run: savePlayedVersion, after: ['save game version'] },
+  {
+    name: 'save start',
+    run: saveStart,
+    after: ['save game version'],
+    skipFor: startReasons('creation'), // a new server is not in the list yet
+  },
   {
     name: 'sync game rules',
     run: ({ record, signal }) => followGameRules(record, signal),

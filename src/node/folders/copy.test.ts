@@ -15,6 +15,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { replaceFile } from '../safe-file';
 import { type CopyOptions, copyTree } from './copy';
@@ -160,4 +161,12 @@ it('copies and deletes many small files like a few', async () => {
   chmodSync(place('again', 'data/5'), 0o500);
   await removeTree(place('again'));
   expect(existsSync(place('again'))).toBe(false);
+});
+
+it('deletes a folder while other programs delete parts of it', async () => {
+  const numbers = Array.from({ length: 800 }, (_, number) => number);
+  putFiles(place('many'), Object.fromEntries(numbers.map((number) => [`${number % 100}/a/${number}`, ''])));
+  const removals = [0, 15, 30, 45, 60].map((ms) => sleep(ms).then(() => removeTree(place('many'))));
+  await Promise.all(removals);
+  expect(existsSync(place('many'))).toBe(false);
 });

@@ -21,10 +21,14 @@ export async function removeTree(path: string): Promise<void> {
   if (!found?.isDirectory()) return removeWithRetries(path);
   const folders: string[] = [];
   const files = new ParallelWork();
+  const entriesOf = async (folder: string) => {
+    await makeWritable(folder);
+    return readdir(folder);
+  };
   const empty = async (folder: string) => {
     folders.push(folder);
-    await makeWritable(folder);
-    for (const entry of await readdir(folder)) {
+    // A folder that cannot be read may be gone already. Otherwise its own removal below reports the error.
+    for (const entry of await entriesOf(folder).catch(() => [])) {
       const inner = join(folder, entry.name);
       if (entry.isDirectory()) await empty(inner);
       else

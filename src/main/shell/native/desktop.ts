@@ -60,7 +60,7 @@ class CompanionTray implements Tray {
     const isMine = ({ tray }: Details) => tray === options.id;
     this.#unlisten = [
       companion.listen('tray.click', (details) => isMine(details) && options.click?.()),
-      companion.listen('tray.menu', (said) => isMine(said) && this.#handleClick(said)),
+      companion.listen('tray.menu', (details) => isMine(details) && this.#handleClick(details)),
     ];
   }
 

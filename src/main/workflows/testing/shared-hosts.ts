@@ -2,6 +2,7 @@ import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, vi } from 'vitest';
+import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { HostedBackend, userIdOf } from '../../../../sandbox/backend';
 import { writeServicesFile } from '../../../../sandbox/services-file';
@@ -159,3 +160,25 @@ export async function shareCove() {
 const diary = ({ folder }: Host) => join(folder, 'cove/world/diary.txt');
 export const write = (host: Host, text: string) => writeFileSync(diary(host), text);
 export const read = (host: Host) => readFileSync(diary(host), 'utf8');
+
+export const works = { success: true };
+
+export async function play(host: Host, serverId: string, text: string) {
+  expect(await host.start(serverId)).toMatchObject(works);
+  write(host, text);
+  await host.stop(serverId);
+}
+
+/** The times of the world's cloud backups, oldest first. */
+export async function backupTimesOf(id: string) {
+  const backups = await cloud.query<{ readonly time: string }>(
+    `select to_json("timestamp")#>>'{}' as time from backups where server_id = $1 order by "timestamp"`,
+    [id],
+  );
+  return backups.map(({ time }) => time);
+}
+
+/** What the window was told about transfers. */
+export const transfersOf = ({ page }: Host) =>
+  page.heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS);
+export const notesOf = (host: Host) => transfersOf(host).flatMap(({ notes = [] }) => notes);

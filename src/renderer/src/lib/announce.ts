@@ -17,9 +17,9 @@ export const useAnnouncements = create<readonly Announcement[]>()(() => []);
 export function announce(text: string): void {
   count += 1;
   const id = count;
-  useAnnouncements.setState((said) => [...said, { id, text }], true);
+  useAnnouncements.setState((current) => [...current, { id, text }], true);
   setTimeout(
-    () => useAnnouncements.setState((said) => said.filter((one) => one.id !== id), true),
+    () => useAnnouncements.setState((current) => current.filter((other) => other.id !== id), true),
     VISIBLE_MS,
   );
 }

@@ -108,9 +108,9 @@ export function keepFocus(): void {
   });
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (relatedTarget) return;
-    // A click on empty space does not change the remembered element.
+    // After a click on empty space, only the end of a layer moves the focus again.
     queueMicrotask(() => {
-      if (isFocusLost() && place?.element === target && canTakeFocus(place.element)) place = undefined;
+      if (isFocusLost() && place?.element === target && canTakeFocus(place.element)) place = place.before;
     });
   });
   const onKeyDown = () => {

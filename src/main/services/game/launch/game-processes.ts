@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { runProgram, runPs } from '#node/processes';
+import { powerShell } from '#node/windows-processes';
 
 /*
  * Finds the processes of a game, including games that an earlier run of the application started. Their command
@@ -43,13 +43,8 @@ Get-CimInstance Win32_Process | Where-Object {
 } | ForEach-Object { $_.ProcessId }`;
 
 async function findOnWindows(folder: string): Promise<readonly number[]> {
-  const program = join(
-    process.env.SystemRoot ?? 'C:\\Windows',
-    'System32/WindowsPowerShell/v1.0/powershell.exe',
-  );
-  const args = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', WINDOWS_SCRIPT];
   const env = { ...process.env, ORVANE_KILL_MC_INSTANCE: folder };
-  const { stdout } = await runProgram(program, args, { env, timeoutMs: TIMEOUT_MS });
+  const { stdout } = await runProgram(...powerShell(WINDOWS_SCRIPT), { env, timeoutMs: TIMEOUT_MS });
   return (stdout.match(/\d+/g) ?? []).map(Number);
 }
 

@@ -1,6 +1,5 @@
 import { networkInterfaces } from 'node:os';
 import { throwIfAborted } from '#node/cancellation';
-import { isPrivateAddress } from '#node/private-address';
 import { listensOf, publicAddressIn, withPublicAddress } from '#shared/rules/listen-ports';
 import { canHaveTunnel } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
@@ -10,8 +9,8 @@ import { getLanIpv4 } from '../../app/system-info';
 import { updateServerInList } from '../../servers/list';
 import { setCachedServerStatus, showWarningInConsole } from '../../servers/live';
 import { readServerProperties, updateServerProperties } from '../../servers/properties';
+import { findPublicAddress } from './peer-offer';
 import { Router } from './router';
-import { findPublicAddress } from './stun';
 
 /** The start of the server waits for this search. */
 const SEARCH_MS = 2000;
@@ -37,7 +36,7 @@ async function findPublicAccess(signal: AbortSignal): Promise<PublicAccess> {
   throwIfAborted(signal);
   // Behind a VPN, the address that the internet sees is not the router's, which forwards the ports.
   if (router?.address) return { is: 'router', address: router.address };
-  if (!address || isPrivateAddress(address)) return { is: 'unknown' };
+  if (!address) return { is: 'unknown' };
   return router ? { is: 'shared' } : { is: 'router', address };
 }
 

@@ -1,6 +1,7 @@
 import { connect, type Socket } from 'node:net';
 import type { DataChannel, PeerConnection } from 'node-datachannel';
 import { abortable, throwIfAborted } from '#node/cancellation';
+import { isPrivateAddress } from '#node/private-address';
 import { services } from '#node/services';
 
 const GATHERING_MS = 10_000;
@@ -91,4 +92,11 @@ export async function createIceOffer(
     close();
     throw error;
   }
+}
+
+/** This computer's IPv4 address on the internet; undefined when the STUN service does not answer. */
+export async function findPublicAddress(signal: AbortSignal): Promise<string | undefined> {
+  const offer = await createIceOffer('public address', 0, signal);
+  offer.close();
+  return isPrivateAddress(offer.ip) ? undefined : offer.ip;
 }

@@ -101,7 +101,7 @@ export function applyChanges(
 }
 
 /** Whether a row certainly passes all filters. False for operators that only the backend can evaluate. */
-export const passesFilters = (row: BackendRow, filters: readonly BackendFilter[]): boolean =>
+const passesFilters = (row: BackendRow, filters: readonly BackendFilter[]): boolean =>
   filters.every(({ column, operator, value }) => {
     if (row[column] === undefined) return false;
     if (operator === 'eq') return row[column] === value;

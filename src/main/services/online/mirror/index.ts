@@ -16,7 +16,7 @@ import { fetchSupabaseWithCache } from './reading';
 import { setBackendReachable } from './state';
 
 export { clearSupabaseCache, initializeSupabaseCache } from './account';
-export type { RowChange, RowEvent, RowPayload } from './changes';
+export type { RowChange } from './changes';
 export { cleanRow } from './clean-rows';
 export { asPattern, getUserMapping, lookUpUser } from './follow-ups';
 export {

@@ -98,7 +98,7 @@ async function addOwnerNames(
 }
 
 /** Returns one page. To get the next page, the caller excludes the servers that it has. */
-export async function fetchPublicServers(query: PublicServersQuery = {}): Promise<readonly PublicServer[]> {
+async function fetchPublicServers(query: PublicServersQuery = {}): Promise<readonly PublicServer[]> {
   const { search, filters = [], limit } = query;
   const client = await accountService();
   if (filters.includes('online') && filters.includes('offline')) return [];

@@ -77,11 +77,10 @@ export class ServerRows {
   readonly #limit = createLimiter(MAX_PARALLEL);
   /** New row ids by server, so that a retry does not create a second row. */
   readonly #newIds = new Map<string, string>();
-  /** The last written columns of other owners' worlds that this computer hosts, by row id. */
-  readonly #writtenHostedRows = new Map<string, KnownColumns>();
-  readonly #writtenHostedMods = new Map<string, string | undefined>();
-  /** The rows of shared worlds that this computer has reported as online. */
-  readonly #reportedOnline = new Set<string>();
+  /** The last written columns of the servers that run here, by row id. Other members may change the rows later. */
+  readonly #hosted = new Map<string, KnownColumns>();
+  /** Kept after the server has stopped: writing the same mods again could undo a newer change of another member. */
+  readonly #hostedMods = new Map<string, string | undefined>();
   #rows: BackendRows | undefined;
   #written = '';
   #timer: NodeJS.Timeout | undefined;
@@ -101,8 +100,7 @@ export class ServerRows {
     await this.#queue.run(async () => {
       this.#rows = undefined;
       this.#written = '';
-      for (const id of this.#writtenHostedRows.keys()) this.#writtenHostedRows.set(id, {});
-      this.#reportedOnline.clear();
+      for (const id of this.#hosted.keys()) this.#hosted.set(id, {});
     });
     this.changed();
   };
@@ -187,15 +185,16 @@ export class ServerRows {
     if (!known) return this.#writeHostedRow(server, row, cloudId, rows); // owned by another user, or deleted elsewhere
     const isOnline = row.status === 'online';
     // Another member may have hosted the world since the row was read, and changed it.
-    const comesOnline = server.supabaseUserId && isOnline && !this.#reportedOnline.has(cloudId);
-    let changes = changedColumns(comesOnline ? withoutHosting(known) : known, row, new Date());
+    const stored =
+      server.supabaseUserId && isOnline ? { ...withoutHosting(known), ...this.#hosted.get(cloudId) } : known;
+    let changes = changedColumns(stored, row, new Date());
     if (changes && server.supabaseUserId && !isOnline) {
       const isElsewhere = await isHostedElsewhere(client, cloudId, this.userId, installId);
       if (isElsewhere) changes = changedColumns(known, withoutHosting(row), new Date());
     }
     if (changes) await rows.update(cloudId, changes);
-    if (isOnline) this.#reportedOnline.add(cloudId);
-    else this.#reportedOnline.delete(cloudId);
+    if (isOnline) this.#hosted.set(cloudId, onlyHosting(row));
+    else this.#hosted.delete(cloudId);
     for (const table of LISTS) {
       const wanted = lists[table];
       if (wanted) await rows.updateList(table, cloudId, wanted);
@@ -209,23 +208,26 @@ export class ServerRows {
     cloudId: string,
     rows: BackendRows,
   ): Promise<void> {
-    const written = this.#writtenHostedRows.get(cloudId);
+    const written = this.#hosted.get(cloudId);
     const isOnline = row.status === 'online';
     if (supabaseUserId !== this.userId || !(written || isOnline)) return;
     const hosting = onlyHosting(row);
     const changes = changedColumns(written ?? {}, hosting, new Date());
     const isWritten = !changes || (await rows.updateHosted(cloudId, changes));
-    if (isWritten && isOnline) this.#writtenHostedRows.set(cloudId, hosting);
-    else this.#writtenHostedRows.delete(cloudId);
+    if (!isWritten || !isOnline) {
+      this.#hosted.delete(cloudId);
+      return;
+    }
+    this.#hosted.set(cloudId, hosting);
     const { required_mods } = row;
     const mods = JSON.stringify(required_mods);
-    if (!isOnline || mods === this.#writtenHostedMods.get(cloudId)) return;
+    if (mods === this.#hostedMods.get(cloudId)) return;
     // Players cannot join without these mods, and the owner may be offline. Some backends allow only the
     // owner to change them.
     await rows
       .updateHosted(cloudId, { required_mods })
       .catch((error) => console.warn('[localServersSync] Could not publish new mods:', messageOf(error)));
-    this.#writtenHostedMods.set(cloudId, mods);
+    this.#hostedMods.set(cloudId, mods);
   }
 
   async #insertRow({ id: serverId }: StoredServer, row: KnownColumns, rows: BackendRows): Promise<string> {

@@ -15,7 +15,7 @@ import { SharedSettings } from './shared-settings';
 
 export { leaveWithoutNotice } from './lost-access';
 export { encodePrepareMetadataFromLocalServer } from './prepare-metadata';
-export { type ConfigKey, fileOf, SERVER_CONFIG_FILES, shareableText } from './settings-files';
+export { fileOf, SERVER_CONFIG_FILES, shareableText } from './settings-files';
 export { setMetadataValue } from './sync-records';
 
 let followed: SharedSettings | undefined;

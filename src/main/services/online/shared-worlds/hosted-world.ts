@@ -27,7 +27,17 @@ import {
   unsentChangesOf,
   unsentPlayOf,
 } from './lost-world';
-import { type Claim, claimRole, isMember, releaseRole, SILENT_MS } from './role';
+import {
+  type Claim,
+  type ClaimOptions,
+  claimRole,
+  confirmGranted,
+  isMember,
+  ROLE_TIMEOUT_MS,
+  refusalOf,
+  releaseRole,
+  SILENT_MS,
+} from './role';
 import { TransferQueue } from './transfer-queue';
 import { type HostingEvent, type HostingState, nextState } from './turns';
 import { LATE_DELETION_MS } from './without-copy';
@@ -69,7 +79,6 @@ interface HostTask {
 
 const UPLOADS = new Set(['upload', 'last upload']);
 
-const ROLE_TIMEOUT_MS = 15_000;
 const isDeletionUnanswered = ({ endAskedAt = 0 }: WorldNote): boolean =>
   Math.abs(Date.now() - endAskedAt) < LATE_DELETION_MS;
 
@@ -198,10 +207,8 @@ export class HostedWorld {
     const { role } = await world.note.read();
     const isCertain = role === 'ready' && !choice && !options.setUp && !(await isDifferentWorld(world));
     let claimedAt = Date.now();
-    const claim = await this.#claim('hosting', {
-      signal,
-      timeoutMs: isCertain ? SHORT_ROLE_TIMEOUT_MS : ROLE_TIMEOUT_MS,
-    });
+    const timeoutMs = isCertain ? SHORT_ROLE_TIMEOUT_MS : undefined;
+    const claim = await this.#claim('hosting', { signal, timeoutMs });
     if (claim.outcome === 'refused') throw refusalOf(claim);
     // A download that the user started just before may have changed the note.
     const isReady = isCertain && (await world.note.read()).role === 'ready';
@@ -457,8 +464,7 @@ export class HostedWorld {
   /** Claims or confirms the host role. Throws when this computer cannot get it. */
   async #holdRole(action: string, signal: AbortSignal, kind: TaskKind = 'send'): Promise<HostedCopy> {
     const claim = await this.#claim(this.#state === 'hosting' ? 'hosting' : action, { signal }, kind);
-    if (claim.outcome === 'refused') throw refusalOf(claim);
-    if (claim.outcome === 'unknown') throw claim.error;
+    confirmGranted(claim);
     return this.#currentCopy();
   }
 
@@ -466,14 +472,7 @@ export class HostedWorld {
    * The role is noted before the request, so that it is released even if the answer is lost or the application
    * crashes.
    */
-  #claim(
-    action: string,
-    {
-      signal,
-      timeoutMs = ROLE_TIMEOUT_MS,
-    }: { readonly signal?: AbortSignal; readonly timeoutMs?: number } = {},
-    kind: TaskKind = 'send',
-  ): Promise<Claim> {
+  #claim(action: string, options?: ClaimOptions, kind: TaskKind = 'send'): Promise<Claim> {
     this.#areRetriesPaused = false;
     return this.#roles.run(async () => {
       const copy = await this.#currentCopy();
@@ -482,7 +481,7 @@ export class HostedWorld {
       }
       const { role } = await copy.note.read();
       if (!role) await this.#updateNote({ role: 'claimed' });
-      const claim = await within(timeoutMs, (limited) => claimRole(copy, action, limited), signal);
+      const claim = await claimRole(copy, action, options);
       const isUnknown = claim.outcome === 'unknown';
       const wasNeverAsked = isUnknown && !claim.isAsked && !role;
       if (claim.outcome === 'refused' || wasNeverAsked) await this.#updateNote({ role: undefined });
@@ -613,7 +612,7 @@ export class HostedWorld {
           if (isDeletionUnanswered(noted) && !this.#isExiting) throw new FailureError('unlinkUnanswered');
           // Noted before the request, because "ready" lets a game start without an answer.
           await this.#updateNote({ role: 'claimed' });
-          await within(ROLE_TIMEOUT_MS, (signal) => releaseRole(world, signal));
+          await releaseRole(world, { timeoutMs: ROLE_TIMEOUT_MS });
           await this.#updateNote({ role: undefined });
         }
         if (this.#waitReason) this.parts.onWait?.();
@@ -630,20 +629,6 @@ export class HostedWorld {
   }
 }
 
-async function within<Answer>(
-  ms: number,
-  ask: (signal: AbortSignal) => Promise<Answer>,
-  caller?: AbortSignal,
-): Promise<Answer> {
-  const limit = new Deadline(caller);
-  limit.setLimit(ms);
-  try {
-    return await ask(limit.signal);
-  } finally {
-    limit.end();
-  }
-}
-
 /** Returns why the copy or the membership must be kept, or undefined if it can go. */
 async function problemOf(
   world: HostedCopy,
@@ -653,7 +638,7 @@ async function problemOf(
   const code = knownFailureOf(cause)?.code;
   const detail = messageOf(cause);
   // The backend has several errors for a removed member, so the membership is checked directly.
-  const isStillMember = () => within(ROLE_TIMEOUT_MS, (signal) => isMember(world, signal)).catch(() => true);
+  const isStillMember = () => isMember(world, AbortSignal.timeout(ROLE_TIMEOUT_MS)).catch(() => true);
   const isMembershipOver = code === 'notSharedWithYou' || (!isLost(cause) && !(await isStillMember()));
   if (staysHere) {
     // Without a noted version, the application cannot tell whether other members have continued from the changes made
@@ -670,6 +655,3 @@ async function problemOf(
   if (code === 'sharedWorldMovedOn') return new FailureError('unsentPlayHere', {}, { cause });
   return new FailureError('lastPlayNotSent', { detail }, { cause });
 }
-
-const refusalOf = ({ isGone }: Claim & { readonly outcome: 'refused' }) =>
-  new FailureError(isGone ? 'notSharedWithYou' : 'hostedElsewhere');

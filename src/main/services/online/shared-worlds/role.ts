@@ -1,5 +1,5 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
-import { throwIfAborted } from '#node/cancellation';
+import { Deadline, throwIfAborted } from '#node/cancellation';
 import { FailureError } from '#node/failure';
 import { services } from '#node/services';
 import { analyticsService } from '../../app/analytics';
@@ -11,8 +11,7 @@ import { backendClient, withSupabaseRetry } from '../backend';
  */
 
 const TABLE = 'multihost_servers';
-/** For callers without a time limit. */
-const NO_TIMEOUT = new AbortController().signal;
+export const ROLE_TIMEOUT_MS = 15_000;
 /** An installation counts as gone when it was last seen this much earlier than this one. */
 export const SILENT_MS = 35_000;
 
@@ -23,6 +22,15 @@ export type Claim =
   /** No answer. If the request was sent (`isAsked`), this installation may have the role. */
   | { readonly outcome: 'unknown'; readonly isAsked: boolean; readonly error: unknown };
 
+export const refusalOf = ({ isGone }: Claim & { readonly outcome: 'refused' }): FailureError =>
+  new FailureError(isGone ? 'notSharedWithYou' : 'hostedElsewhere');
+
+/** Throws unless the role was granted. */
+export function confirmGranted(claim: Claim): void {
+  if (claim.outcome === 'refused') throw refusalOf(claim);
+  if (claim.outcome === 'unknown') throw claim.error;
+}
+
 interface Holder {
   readonly host_user_id: string | null;
   readonly host_install_id: string | null;
@@ -31,6 +39,10 @@ interface Holder {
 
 interface RequestOptions {
   readonly signal: AbortSignal;
+}
+
+export interface ClaimOptions extends Partial<RequestOptions> {
+  readonly timeoutMs?: number;
 }
 
 interface Installation {
@@ -105,8 +117,11 @@ export async function hasRole({ cloudServerId, userId }: WorldMember, signal: Ab
 export async function claimRole(
   { cloudServerId, userId }: WorldMember,
   action: string,
-  signal: AbortSignal = NO_TIMEOUT,
+  { signal: caller, timeoutMs = ROLE_TIMEOUT_MS }: ClaimOptions = {},
 ): Promise<Claim> {
+  const limit = new Deadline(caller);
+  limit.setLimit(timeoutMs);
+  const { signal } = limit;
   const options = { signal };
   let isAsked = false;
   try {
@@ -143,6 +158,8 @@ export async function claimRole(
       isAsked,
       error: service ? new FailureError('serviceSilent', { service }) : error,
     };
+  } finally {
+    limit.end();
   }
 }
 
@@ -155,22 +172,29 @@ const MAX_RELEASE_ATTEMPTS = 10;
  */
 export async function releaseRole(
   { cloudServerId, userId }: WorldMember,
-  signal: AbortSignal = NO_TIMEOUT,
+  { timeoutMs }: Pick<ClaimOptions, 'timeoutMs'> = {},
 ): Promise<void> {
+  const limit = new Deadline();
+  limit.setLimit(timeoutMs);
+  const { signal } = limit;
   const options = { signal };
-  const installation = await currentInstallation(userId);
-  for (let attempt = 1; attempt <= MAX_RELEASE_ATTEMPTS; attempt++) {
-    const holder = await holderOf(installation, cloudServerId, options);
-    if (!holder || !isOwn(holder, installation)) return;
-    const giveBack = () =>
-      installation.client
-        .from(TABLE)
-        .update({ host_user_id: null, host_install_id: null, action: null })
-        .match({ id: cloudServerId, host_user_id: installation.userId, updated_at: holder.updated_at })
-        .select('id')
-        .abortSignal(signal);
-    const { data } = await withSupabaseRetry(giveBack, options);
-    if (data?.length) return;
+  try {
+    const installation = await currentInstallation(userId);
+    for (let attempt = 1; attempt <= MAX_RELEASE_ATTEMPTS; attempt++) {
+      const holder = await holderOf(installation, cloudServerId, options);
+      if (!holder || !isOwn(holder, installation)) return;
+      const giveBack = () =>
+        installation.client
+          .from(TABLE)
+          .update({ host_user_id: null, host_install_id: null, action: null })
+          .match({ id: cloudServerId, host_user_id: installation.userId, updated_at: holder.updated_at })
+          .select('id')
+          .abortSignal(signal);
+      const { data } = await withSupabaseRetry(giveBack, options);
+      if (data?.length) return;
+    }
+  } finally {
+    limit.end();
   }
   throw new Error(`The host role of ${cloudServerId} could not be released`);
 }

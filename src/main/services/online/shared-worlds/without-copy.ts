@@ -1,8 +1,7 @@
 import { messageOf } from '#node/errors';
-import { FailureError, knownFailureOf } from '#node/failure';
-import { claimRole, releaseRole, type WorldMember } from './role';
+import { knownFailureOf } from '#node/failure';
+import { claimRole, confirmGranted, releaseRole, type WorldMember } from './role';
 
-const CLAIM_MS = 15_000;
 /**
  * How long after a lost answer the backend may still delete the world. Anything that members play before that would
  * be lost.
@@ -22,13 +21,7 @@ export async function endWithoutCopy(
   end: (confirm: () => Promise<void>) => Promise<void>,
 ): Promise<void> {
   const { cloudServerId } = world;
-  const takeRole = async () => {
-    const claim = await claimRole(world, 'deleting', AbortSignal.timeout(CLAIM_MS));
-    if (claim.outcome === 'refused') {
-      throw new FailureError(claim.isGone ? 'notSharedWithYou' : 'hostedElsewhere');
-    }
-    if (claim.outcome === 'unknown') throw claim.error;
-  };
+  const takeRole = async () => confirmGranted(await claimRole(world, 'deleting'));
   const release = async () => {
     worldsBeingDeleted.delete(cloudServerId);
     await releaseRole(world).catch((error) =>

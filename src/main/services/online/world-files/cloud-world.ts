@@ -10,7 +10,7 @@ export interface CloudFileRow {
   readonly file_size?: number | null;
 }
 
-export interface CloudFile {
+interface CloudFile {
   /** The version: the time of the batch that uploaded this file, in milliseconds. */
   readonly ms: number;
   /** The same time as the backend wrote it. A request to delete the file needs it. */

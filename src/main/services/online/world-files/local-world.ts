@@ -47,7 +47,7 @@ export interface LocalWorld {
   readonly ledger?: Ledger;
 }
 
-export interface ListOptions {
+interface ListOptions {
   readonly signal?: AbortSignal;
 }
 

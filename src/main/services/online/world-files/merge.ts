@@ -40,7 +40,7 @@ import type { WorldNoteFile } from './world-note';
 /** For more files than this, flushing the whole disk is faster than flushing each file. */
 const MAX_SINGLE_FLUSHES = 200;
 
-export interface WorldMerge {
+interface WorldMerge {
   /** The lists from which `plan` was made. */
   readonly lists: WorldLists;
   readonly options?: DownloadOptions;

@@ -13,7 +13,7 @@ import { sharedFilesOf } from './rules';
 /** Folders that a modpack fills. */
 const PACK_CONTENT = ['mods/', 'config/', 'defaultconfigs/', 'kubejs/', 'resourcepacks/', 'shaderpacks/'];
 
-export interface PreparedServer
+interface PreparedServer
   extends Pick<
     StoredServer,
     'serverType' | 'worldName' | 'isImportedWorld' | 'required_mods' | 'selectedPlugins'

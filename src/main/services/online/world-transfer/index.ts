@@ -3,7 +3,7 @@
  * may start a transfer, and when.
  */
 export { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
-export { type Downloaded, type DownloadOptions, downloadWorld } from './download';
+export { downloadWorld } from './download';
 export { resolvePendingPost } from './pending-post';
 export { recordAndRestore } from './pending-restore';
 export { notifyPlayer, sendPendingNotes } from './player-messages';
@@ -13,7 +13,6 @@ export {
   onTransferProgress,
   resolveCloudTransferServerName,
 } from './progress';
-export { type SharedWorld, showVersion } from './shared-world';
-export type { OwnEvents } from './transfer-events';
+export type { SharedWorld } from './shared-world';
 export { type Uploaded, type UploadOptions, uploadWorld } from './upload';
 export { deleteBackup, httpErrorIn } from './web-api';

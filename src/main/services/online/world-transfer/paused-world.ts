@@ -12,7 +12,7 @@ import { askService, getMcConnectionForServerId } from '../../servers/control-se
 /** The control service resumes the game after a minute without a renewal. */
 const RENEWAL_MS = 20_000;
 
-export interface PausedWorld {
+interface PausedWorld {
   /** Copies the saved state of files to another folder. Returns the copied paths, without files deleted meanwhile. */
   readonly copy: (paths: readonly string[], to: string, signal: AbortSignal) => Promise<readonly string[]>;
 }

@@ -178,11 +178,15 @@ it.each([
   const noted = JSON.stringify({ version: 1, jars: isNoted ? [jar] : [] });
   putFiles(folder, { '.vezorivarive/installed-content.json': noted });
   const { path } = JSON.parse(String(await ask('create-backup', id)));
-  const later = { version: '1.21.1', required_mods: [], removedJars: ['l.jar'] };
+  const later = { version: '1.21.1', required_mods: [], removedJars: ['l.jar'], playedVersion: '1.21.1' };
   await stage.list.updateServerInList(id, later);
   expect(await ask('restore-backup', path, id)).toEqual({ success: true, message: expect.any(String) });
-  const { removedJars, ...record } = (await stage.list.getServerRecord(id)) ?? {};
-  expect([removedJars, record]).toEqual([undefined, expect.objectContaining({ version, required_mods })]);
+  const { removedJars, playedVersion, ...record } = (await stage.list.getServerRecord(id)) ?? {};
+  expect([removedJars, playedVersion, record]).toEqual([
+    undefined,
+    undefined,
+    expect.objectContaining({ version, required_mods }),
+  ]);
 });
 
 it('asks before an older game opens a restored newer world', async () => {

@@ -52,7 +52,11 @@ export async function followRestore(
   const playedWith = await versionOfWorldIn(serverPath).catch(() => undefined); // the backup may contain no world
   let { version = '' } = server;
   if (!restored.isWorldAlone) {
-    const change = { ...versionAfter(server, restored, playedWith), ...contentAfter(restored) };
+    const change = {
+      ...versionAfter(server, restored, playedWith),
+      ...contentAfter(restored),
+      playedVersion: undefined, // the folder may contain another program now
+    };
     try {
       await updateServerInList(id, change);
       version = change.version ?? version;

@@ -1,5 +1,6 @@
-import { join, resolve } from 'node:path';
+import { resolve } from 'node:path';
 import { endGroup, isAlive, runProgram, runPs } from '#node/processes';
+import { powerShell } from '#node/windows-processes';
 import {
   javaProcessesFor,
   type ListedProcess,
@@ -16,15 +17,10 @@ export async function killProcessTree(pid: number | undefined): Promise<void> {
 
 /** On Windows, the command lines of other processes are available only through PowerShell. */
 async function listOnWindows(namesBeginWith: 'java' | 'playit'): Promise<ListedProcess[]> {
-  const program = join(
-    process.env.SystemRoot ?? 'C:\\Windows',
-    'System32/WindowsPowerShell/v1.0/powershell.exe',
-  );
   const script = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
 Get-CimInstance Win32_Process -Filter "Name LIKE '${namesBeginWith}%'" |
   Select-Object ProcessId, Name, CommandLine | ConvertTo-Json -Compress`;
-  const args = ['-NoProfile', '-NonInteractive', '-WindowStyle', 'Hidden', '-Command', script];
-  return parseWindowsListing((await runProgram(program, args, { timeoutMs: 5000 })).stdout);
+  return parseWindowsListing((await runProgram(...powerShell(script), { timeoutMs: 5000 })).stdout);
 }
 
 const list = async () => parseListing(await runPs('-eo', 'pid=,ucomm=,args='));

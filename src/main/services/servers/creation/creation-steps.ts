@@ -16,7 +16,7 @@ import { withCurseForgeFiles } from '../../content/curseforge';
 import { askService, getMcConnectionForDir, relayConsoleWs, spawnMcServerForDir } from '../control-service';
 import { checkAndDownloadJava, probeJava } from '../java';
 import { getServerRecord, upsertServerInList } from '../list';
-import { addLogLineToCache, getLogCacheForServer, getRunningGame, setRunningGame } from '../live';
+import { addLogLineToCache, getLogCacheForServer, updateRunningGame } from '../live';
 import { getCachedServerProperties, readServerProperties, updateServerProperties } from '../properties';
 import {
   claimFreePort,
@@ -166,7 +166,8 @@ export async function startFirstTime(creation: Creation, signal: AbortSignal): P
   // The start could not save this address, because the server has no record in the list yet.
   const publicAddress = publicAddressIn(getCachedServerProperties(server.id)?.['server-udp-ports']);
   const found = { version, pid, bedrockPort, publicAddress };
-  creation.server = { ...server, ...found, lastActive: now, lastStartedAt: now };
+  const lastRun = { playedVersion: version, playedJavaPath: server.javaPath };
+  creation.server = { ...server, ...found, ...lastRun, lastActive: now, lastStartedAt: now };
 }
 
 /** Checks the folder first, because a listed server owns all files in it, and removing the server deletes them. */
@@ -177,9 +178,8 @@ export async function addToList({ server }: Creation): Promise<void> {
 
 /** Adds mods that were listed after the start to the data that players receive. */
 export async function updateRunningGameMods({ server: { id } }: Creation): Promise<void> {
-  const [record, game] = [await getServerRecord(id), getRunningGame(id)];
-  if (!record || !game) return;
-  setRunningGame({ ...record, ...game.fields, required_mods: record.required_mods }, game.properties);
+  const record = await getServerRecord(id);
+  if (record) updateRunningGame(id, { required_mods: record.required_mods });
 }
 
 export function trackSuccess({ server, config: { modpackName } }: Creation): void {

@@ -117,6 +117,8 @@ it('creates servers of many types at the same time, each running, listed and wit
   expect(preparedFilesOf('server-pack')).toBeNull(); // this modpack cannot be downloaded again
   expect(await stage.list.getServerRecord('server-pack')).toMatchObject({
     isModpack: true,
+    playedVersion: expect.any(String),
+    playedJavaPath: expect.any(String),
     required_mods: [{ type: 'modpack', source: 'local', name: 'Caves' }, { name: 'Fabric API' }],
   });
   await stage.runtime.sendCommand('bedrock', 'join Mara');

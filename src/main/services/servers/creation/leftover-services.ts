@@ -1,18 +1,13 @@
-import { join } from 'node:path';
 import { endGroup, runProgram, runPs } from '#node/processes';
+import { powerShell } from '#node/windows-processes';
 
 /** On Windows, the command lines of other processes are available only through PowerShell. */
-const POWERSHELL = join(
-  process.env.SystemRoot ?? 'C:\\Windows',
-  'System32/WindowsPowerShell/v1.0/powershell.exe',
-);
 const WINDOWS_LISTING = `[Console]::OutputEncoding = [Text.Encoding]::UTF8
 Get-CimInstance Win32_Process | ForEach-Object { "$($_.ProcessId) $($_.ParentProcessId) $($_.CommandLine)" }`;
 
 async function listing(): Promise<string> {
   if (process.platform !== 'win32') return runPs('-eo', 'pid=,ppid=,args=');
-  const args = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LISTING];
-  return (await runProgram(POWERSHELL, args, { timeoutMs: 10_000 })).stdout;
+  return (await runProgram(...powerShell(WINDOWS_LISTING), { timeoutMs: 10_000 })).stdout;
 }
 
 /**

@@ -6,7 +6,6 @@ import { FailureError } from '#node/failure';
 import {
   COMPATIBLE_JAVA_VERSIONS,
   COMPATIBLE_JAVA_VERSIONS_STRING,
-  findJavaCompatibility,
   getJavaCompatibilityInfo,
   type JavaCompatibilityInfo,
   runsWithJavaFrom,
@@ -19,8 +18,8 @@ import { handle, sendToWindow } from '../../../channels';
 import type { Desktop, ShellWindow } from '../../../shell';
 import { text } from '../../../texts';
 import { wrapIpc } from '../../app/failures';
-import { getRequiredJavaMajor } from '../versions';
 import { findJavaExecutables } from './discovery';
+import { findJavaNeeds } from './needs';
 import { JAVA_NAME, probeJava } from './probe';
 import type { JavaRuntimes } from './runtimes';
 
@@ -51,11 +50,9 @@ const reportStage =
       serverId,
     });
 
-/** Asks the vendor for versions that are missing in the built-in table, such as previews. */
 async function compatibilityOf(version: string, serverType?: string): Promise<JavaCompatibilityInfo> {
   if (serverType === 'bedrock') return getJavaCompatibilityInfo(version, serverType);
-  const known = findJavaCompatibility(version, serverType);
-  return known ?? runsWithJavaFrom((await getRequiredJavaMajor(version)) ?? USUAL_MAJOR);
+  return (await findJavaNeeds(version, serverType)) ?? runsWithJavaFrom(USUAL_MAJOR);
 }
 
 export function registerJavaChannels(runtimes: JavaRuntimes, desktop: Pick<Desktop, 'chooseFiles'>): void {

@@ -1,6 +1,21 @@
-import { findJavaCompatibility, runsWithJavaFrom } from '#shared/rules/java-compatibility';
+import {
+  findJavaCompatibility,
+  type JavaCompatibilityInfo,
+  runsWithJavaFrom,
+} from '#shared/rules/java-compatibility';
 import type { StoredServer } from '#shared/types/server-record';
 import { getRequiredJavaMajor } from '../versions';
+
+/** Asks the vendor for versions that are missing in the built-in table, such as previews. Undefined if unknown. */
+export async function findJavaNeeds(
+  version: string,
+  serverType?: string,
+): Promise<JavaCompatibilityInfo | undefined> {
+  const known = findJavaCompatibility(version, serverType);
+  if (known) return known;
+  const oldest = await getRequiredJavaMajor(version);
+  return oldest === undefined ? undefined : runsWithJavaFrom(oldest);
+}
 
 /** The major versions of Java that support a server, oldest first; undefined if unknown. */
 export async function javasFor({
@@ -8,8 +23,5 @@ export async function javasFor({
   version,
 }: Pick<StoredServer, 'serverType' | 'version'>): Promise<readonly number[] | undefined> {
   if (!version || serverType === 'bedrock') return undefined;
-  const known = findJavaCompatibility(version, serverType);
-  if (known) return known.works_with;
-  const oldest = await getRequiredJavaMajor(version);
-  return oldest === undefined ? undefined : runsWithJavaFrom(oldest).works_with;
+  return (await findJavaNeeds(version, serverType))?.works_with;
 }

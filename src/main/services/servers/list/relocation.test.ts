@@ -25,6 +25,7 @@ it('moves a server with its backups and updates all paths in its record', async 
   await stage.addServer('a', {
     name: 'My server!',
     javaPath: place('servers', 'a', 'jre', 'java'),
+    playedJavaPath: place('servers', 'a', 'jre', 'java'),
     backupPath: place('servers', 'a', 'old-backups'),
     resourcePack: { localPath } as StoredServer['resourcePack'],
   });
@@ -34,6 +35,7 @@ it('moves a server with its backups and updates all paths in its record', async 
     {
       serverPath: target,
       javaPath: join(target, 'jre', 'java'),
+      playedJavaPath: join(target, 'jre', 'java'),
       backupPath: join(target, 'old-backups'),
       resourcePack: { localPath: join(target, '.vezorivarive', 'pack.zip') },
     },

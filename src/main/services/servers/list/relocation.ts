@@ -77,8 +77,10 @@ async function checkTakesBackups(folder: string): Promise<void> {
 /** The record fields that change when the server's folder moves, including all paths inside the folder. */
 function inFolder(
   serverPath: string,
-  { serverPath: before, backupPath, javaPath, resourcePack }: StoredServer,
-): Pick<StoredServer, 'backupPath' | 'javaPath' | 'resourcePack'> & { readonly serverPath: string } {
+  { serverPath: before, backupPath, javaPath, playedJavaPath, resourcePack }: StoredServer,
+): Pick<StoredServer, 'backupPath' | 'javaPath' | 'playedJavaPath' | 'resourcePack'> & {
+  readonly serverPath: string;
+} {
   const along = (path: string | undefined) =>
     before && path && isAbsolute(path) && isWithin(path, before)
       ? join(serverPath, relative(before, path))
@@ -87,6 +89,7 @@ function inFolder(
     serverPath,
     backupPath: along(backupPath),
     javaPath: along(javaPath),
+    playedJavaPath: along(playedJavaPath),
     resourcePack: resourcePack && { ...resourcePack, localPath: along(resourcePack.localPath) },
   };
 }

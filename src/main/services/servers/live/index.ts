@@ -38,7 +38,13 @@ export {
   removePlayerFromCache,
   setUsercacheSnapshot,
 } from './player-data';
-export { forgetRunningGame, getRunningGame, setRunningGame, withRunningGameFields } from './running-games';
+export {
+  forgetRunningGame,
+  getRunningGame,
+  setRunningGame,
+  updateRunningGame,
+  withRunningGameFields,
+} from './running-games';
 export { activeProcesses, sendCommand } from './service-state';
 export {
   getSnapshotRawText,

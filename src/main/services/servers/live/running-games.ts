@@ -45,6 +45,12 @@ export function setRunningGame(server: StoredServer, properties: Properties): vo
   if (port > 0) setCachedServerStatus({ serverId: id, ports: { [protocol]: port } });
 }
 
+/** Changes what players need to join, for details that are known only after the start. */
+export function updateRunningGame(serverId: string, change: Partial<GameFields>): void {
+  const game = games.get(serverId);
+  if (game) games.set(serverId, { ...game, fields: { ...game.fields, ...change } });
+}
+
 /** The server with the settings of its running game, or unchanged if it is not running. */
 export const withRunningGameFields = <Server extends StoredServer>(server: Server): Server => ({
   ...server,

@@ -40,7 +40,7 @@ export {
   recordRunningGame,
   reportStage,
   saveGameVersion,
-  savePlayedVersion,
+  saveStart,
   sendGreeting,
   syncServerFolder,
   versionPlayed,

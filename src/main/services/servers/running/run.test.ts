@@ -78,6 +78,7 @@ it('records the game version of a mod loader that the user replaced in the folde
   );
   await stage.runtime.startExistingServer('modded');
   await vi.waitFor(async () => expect(await record('modded')).toMatchObject(game), 20_000);
+  expect(stage.runtime.getRunningGame('modded')?.fields).toMatchObject(game); // players join with this version
   await stage.runtime.stopExistingServer('modded');
   expect(stage.runtime.versionPlayed({ serverType: 'paper', version: '1.20.1' }, game.version)).toBe(
     '1.20.1',

@@ -12,7 +12,13 @@ import { sendToRenderer } from '../../app/broadcast';
 import { getMcConnectionForDir } from '../control-service';
 import { checkAndFixJavaPath, javasFor, probeJava } from '../java';
 import { checkFolderTakesChanges, getServerRecord, updateServerInList } from '../list';
-import { addLogLineToCache, sendCommand, setCachedServerStatus, setRunningGame } from '../live';
+import {
+  addLogLineToCache,
+  sendCommand,
+  setCachedServerStatus,
+  setRunningGame,
+  updateRunningGame,
+} from '../live';
 import { readServerProperties } from '../properties';
 import { needsFloodgate, withFloodgate } from './floodgate';
 import { getGameStatus } from './game';
@@ -212,13 +218,16 @@ export async function saveGameVersion(run: Run): Promise<void> {
   run.server = { ...record, version: said };
   setCachedServerStatus({ serverId, version: said });
   if (versionPlayed(record, said) !== said) return;
+  updateRunningGame(serverId, { version: said });
   // Keeps a version that the user has chosen since the start.
   await updateServerInList(serverId, (now) => (now.version === record.version ? { version: said } : {}));
 }
 
-/** Saves version and Java for starts that reuse the program in the folder, such as a restart after a crash. */
-export async function savePlayedVersion({ serverId, record }: Run): Promise<void> {
-  await updateServerInList(serverId, { playedVersion: record.version, playedJavaPath: record.javaPath });
+/** Saves the time, and version and Java for starts that reuse the program in the folder, as after a crash. */
+export async function saveStart({ serverId, record }: Run): Promise<void> {
+  const now = Date.now();
+  const lastRun = { playedVersion: record.version, playedJavaPath: record.javaPath };
+  await updateServerInList(serverId, { ...lastRun, lastActive: now, lastStartedAt: now });
 }
 
 export async function sendGreeting({ serverId }: Run, signal: AbortSignal): Promise<void> {

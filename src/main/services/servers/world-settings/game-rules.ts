@@ -27,7 +27,7 @@ export async function followGameRules(
     if (!world || signal.aborted) return;
     const rules = await changedGameRules(world, properties);
     for (const [key, value] of Object.entries(rules)) {
-      await sendCommand(id, `gamerule ${ruleNameOf(key, version)} ${value}`);
+      if (!(await sendCommand(id, `gamerule ${ruleNameOf(key, version)} ${value}`))) return;
     }
     await saveAppliedRules(world, rules);
   };

@@ -55,9 +55,13 @@ function letClicksThrough({ clientX: x, clientY: y }: PointerEvent): void {
     return x >= left && x <= right && y >= top && y <= bottom;
   };
   for (const toast of document.querySelectorAll('[data-sonner-toast]')) {
-    const isToastTarget = !isOver(toast) || [...toast.querySelectorAll('button')].some(isOver);
-    const below = document.elementsFromPoint(x, y).find((element) => !element.closest('[data-sonner-toast]'));
-    toast.toggleAttribute('data-gives-way', !isToastTarget && Boolean(below?.closest(CONTROLS)));
+    const isOnText = isOver(toast) && ![...toast.querySelectorAll('button')].some(isOver);
+    const coversControl = () =>
+      document
+        .elementsFromPoint(x, y)
+        .find((element) => !element.closest('[data-sonner-toast]'))
+        ?.closest(CONTROLS) != null;
+    toast.toggleAttribute('data-gives-way', isOnText && coversControl());
   }
 }
 

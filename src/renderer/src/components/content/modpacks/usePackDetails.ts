@@ -13,14 +13,14 @@ function useLoaded<Value>(load: () => Promise<Value>, attempt: number): Loaded<V
   const [loaded, setLoaded] = useState<Loaded<Value>>({});
   // biome-ignore lint/correctness/useExhaustiveDependencies: each instance shows one modpack.
   useEffect(() => {
-    let matchesFilters = true;
+    let isWanted = true;
     setLoaded({});
     load().then(
-      (value) => matchesFilters && setLoaded({ value }),
-      (problem: unknown) => matchesFilters && setLoaded({ problem }),
+      (value) => isWanted && setLoaded({ value }),
+      (problem: unknown) => isWanted && setLoaded({ problem }),
     );
     return () => {
-      matchesFilters = false;
+      isWanted = false;
     };
   }, [attempt]);
   return loaded;

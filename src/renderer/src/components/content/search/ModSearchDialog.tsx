@@ -140,10 +140,8 @@ interface SearchProps {
 
 function Search({ owner, filters, onFiltersChange, additions, onUpload, children }: SearchProps) {
   const { content, side, loader, isVersionOpen, gameVersion: ownVersion = '' } = owner;
-  // Added content limits the version of the rest. The filter changes at once, because a later change would
-  // move the
+  // Added content limits the version of the rest. The filter changes at once, because a later change would move the
   // results under the pointer.
-  // under the pointer.
   const proposed = ownVersion || (additions.gameVersion ?? '');
   const gameVersion = isVersionOpen ? (filters.gameVersion ?? proposed) : ownVersion;
   const { query, source } = filters;

@@ -51,14 +51,14 @@ export function NotificationsTab({ userId }: { readonly userId: string }) {
 
 interface FormProps {
   readonly stored: NotificationSettings;
-  readonly onSaved: (wishes: NotificationSettings) => void;
+  readonly onSaved: (settings: NotificationSettings) => void;
 }
 
 function SettingsForm({ stored, onSaved }: FormProps) {
   const { t } = useTranslation('common');
   /** Only changed settings are sent, because the others may have been changed on another computer. */
   const [changed, setChanged] = useState<Partial<NotificationSettings>>({});
-  const wishes = { ...stored, ...changed };
+  const settings = { ...stored, ...changed };
   const { isBusy: isSaving, during } = useBusy();
   const save = async () => {
     const isSaved = await during(() =>
@@ -67,7 +67,7 @@ function SettingsForm({ stored, onSaved }: FormProps) {
       ),
     );
     if (!isSaved) return;
-    onSaved(wishes);
+    onSaved(settings);
     // Changes made during the request stay unsaved.
     setChanged((now) => (now === changed ? {} : now));
     toast.success(t('account.notifications.savedTitle'), {
@@ -86,7 +86,7 @@ function SettingsForm({ stored, onSaved }: FormProps) {
           description={t('account.notifications.emailDesc')}
         >
           <Switch
-            checked={wishes.notifications}
+            checked={settings.notifications}
             onCheckedChange={(notifications) => setChanged({ ...changed, notifications })}
           />
         </SettingRow>
@@ -95,7 +95,7 @@ function SettingsForm({ stored, onSaved }: FormProps) {
           description={t('account.notifications.marketingDesc')}
         >
           <Switch
-            checked={wishes.marketing_emails}
+            checked={settings.marketing_emails}
             onCheckedChange={(marketing_emails) => setChanged({ ...changed, marketing_emails })}
           />
         </SettingRow>

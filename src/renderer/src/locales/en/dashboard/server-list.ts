@@ -100,7 +100,6 @@ export const serverList = {
     lonelyWord: 'lonely...',
     noServersFound: 'No servers found',
     pathPrefix: 'Path: ',
-    settleIn: 'No servers here yet. Settle in while the sea is calm.',
   },
   phantomServer: {
     addLocally: 'Add Locally',

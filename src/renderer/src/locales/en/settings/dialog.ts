@@ -17,9 +17,7 @@ export const dialog = {
     openOnStartup: 'Start VezorIvarive on System Startup:',
     openOnStartupDescription: 'Launch VezorIvarive minimized to tray when your computer starts',
     openOnStartupWithoutTray: 'Launch VezorIvarive minimized when your computer starts',
-    askOnClose: 'Ask me',
     onClose: 'When you close the app:',
-    onCloseDescription: 'Quitting stops all running servers',
   },
   theme: {
     title: 'Theme',
@@ -38,7 +36,6 @@ export const dialog = {
     serversDirectory: 'Servers Directory:',
     selectDirectory: 'Select server directory...',
     change: 'Change',
-    serversDirectoryDescription: 'New servers are kept here',
   },
   privacy: {
     title: 'Privacy',

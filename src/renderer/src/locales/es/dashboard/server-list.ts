@@ -105,7 +105,6 @@ export const serverList: Translated<typeof english> = {
     lonelyWord: 'solitario...',
     noServersFound: 'No se encontraron servidores',
     pathPrefix: 'Ruta: ',
-    settleIn: 'Aún no hay servidores aquí. Ponte cómodo mientras el mar está en calma.',
   },
   phantomServer: {
     addLocally: 'Añadir localmente',

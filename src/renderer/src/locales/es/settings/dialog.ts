@@ -22,9 +22,7 @@ export const dialog: Translated<typeof english> = {
     openOnStartupDescription:
       'Inicia VezorIvarive minimizado en la bandeja del sistema cuando enciendas tu computadora',
     openOnStartupWithoutTray: 'Inicia VezorIvarive minimizado cuando enciendas tu computadora',
-    askOnClose: 'Preguntar',
     onClose: 'Al cerrar la aplicación:',
-    onCloseDescription: 'Al salir se detienen todos los servidores en ejecución',
   },
   theme: {
     title: 'Tema',
@@ -43,7 +41,6 @@ export const dialog: Translated<typeof english> = {
     serversDirectory: 'Directorio de Servidores:',
     selectDirectory: 'Selecciona un directorio para los servidores...',
     change: 'Cambiar',
-    serversDirectoryDescription: 'Aquí se guardan los servidores nuevos',
   },
   privacy: {
     title: 'Privacidad',
