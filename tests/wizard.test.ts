@@ -79,6 +79,7 @@ it('creates a server with the keyboard alone, and is ready for the next one at o
   await page.keyboard.press('Enter');
   await heading('Review Your Setup');
   fetchFile();
+  world.vendor.behave({ route: 'GET /v1/objects/:id/server.jar', delayMs: 5000 }); // time for the next steps
   await tabTo('Launch Server');
   await page.keyboard.press('Enter');
   await heading('Setting Up Your Server');
