@@ -37,6 +37,12 @@ export async function describeBackup(path: string): Promise<BackupInfo> {
  */
 export const RESTORED_LINKS = '.mc_server-restored-links.json';
 
+/**
+ * Arrives with the folder of a restored backup and names its content, until the host has updated the server's record.
+ * Excluded from backups and uploads.
+ */
+export const RESTORED_CONTENT = '.mc_server-restored-content.json';
+
 const MIXED_SUFFIX = '-saved-meanwhile.zip';
 
 export function nameOfBackup(at: Date, type: BackupType, isMixed = false): string {

@@ -1,4 +1,5 @@
 import { entryPath } from '#node/archive';
+import { RESTORED_CONTENT } from '#node/backup-files';
 import { escapeRegex } from '#shared/rules/escape-regex';
 
 /** Files that are useless once the program that made them has ended. */
@@ -82,6 +83,7 @@ export function canBeArchived(path: string): boolean {
 
 /** Whether a restore leaves a path untouched because no backup contains it, such as a plugin's permissions or logs. */
 export function isKeptByRestore(path: string, world: string): boolean {
+  if (path === RESTORED_CONTENT) return false; // each restore brings its own
   const isAtTop = !path.slice(0, -1).includes('/');
   return isExcludedFromBackups(path, world) && (isAtTop || !isTemporary(path));
 }

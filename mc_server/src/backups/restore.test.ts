@@ -118,7 +118,7 @@ describe('a restore', () => {
     const backup = await stage.backUp(await stage.start());
     putFiles(world, { 'level.dat': 'new' });
     await stage.restore(await stage.start([{ at, code: 'DIES' }]), backup).catch(() => undefined);
-    await stage.start();
+    await stage.takeRestored(await stage.start());
     expect(readFileSync(join(stage.folder, 'world', 'level.dat'), 'utf8')).toBe(result);
     expect([readdirSync(join(world, '..')), readdirSync(stage.folder).sort()]).toEqual([
       ['world'],
@@ -424,10 +424,11 @@ describe('after a restore that', () => {
       const wanted = result === 'old' ? filesIn(folder) : old;
 
       const service = await stage.start(faults);
-      const answer = await stage.restore(service, backup).catch(() => undefined);
+      const answer = await stage.restore(service, backup, { restoreId: 'mine' }).catch(() => undefined);
       if (answer) expect([answer.status, filesIn(folder)]).toEqual([result === 'old' ? 500 : 200, wanted]);
       await service.end();
-      await stage.start();
+      const restored = await stage.takeRestored(await stage.start());
+      expect(restored?.restoreId).toBe(result === 'restored' && !answer ? 'mine' : undefined);
       expect(filesIn(folder)).toEqual(wanted);
       expect(readdirSync(join(folder, '..'))).toEqual(['My server']);
     },

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { chmod, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { entryPath, extractZip } from '#node/archive';
+import { RESTORED_CONTENT } from '#node/backup-files';
 import { isAbort, throwIfAborted } from '#node/cancellation';
 import { seconds } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
@@ -11,11 +12,9 @@ import { type ExchangePhase, exchangeFolders, type NewContent } from '#node/fold
 import type { FileAttributes } from '#node/folders/file-thread';
 import { flushTree } from '#node/folders/flush';
 import { isThere, walkTree } from '#node/folders/tree';
-import type { RestoredContent, RestoreRequest } from '#shared/types/control/backups';
+import type { RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
-import { updateServerProperties } from '../files';
 import { endLeftoverGame, serializeLifecycle, stopServerAndWait } from '../game';
-import { readInstalledJars, unlistInstalledJars } from '../jars';
 import { logDebug, logError } from '../log';
 import { runExclusively } from './create';
 import { type BackupDirectory, readBackupDirectory } from './directory';
@@ -36,6 +35,7 @@ import {
   TOP_FOLDER,
 } from './manifest';
 import { findBackup } from './places';
+import { completeRestore, writeRestoreNote } from './restored-content';
 import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { missingWorldFolders, pathsOutside, worldAfterRestore, worldNameOf, worldOnlyFolders } from './world';
 
@@ -72,11 +72,11 @@ export const cancelRestore = (restoreId: string): void => cancellationOf(restore
  * that the archive lacks. The server then uses the backup's world. A running game is stopped first and not started
  * again. After a failure or a cancellation the folder is unchanged.
  */
-export async function restoreBackupArchive(request: RestoreRequest): Promise<RestoredContent> {
+export async function restoreBackupArchive(request: RestoreRequest): Promise<void> {
   const { restoreId = randomUUID() } = request;
   const { signal } = cancellationOf(restoreId);
   try {
-    return await restoreUnlessCancelled({ ...request, restoreId }, signal);
+    await restoreUnlessCancelled({ ...request, restoreId }, signal);
   } catch (error) {
     throw isAbort(error) ? new FailureError('restoreCancelled') : error;
   } finally {
@@ -84,10 +84,7 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<Res
   }
 }
 
-async function restoreUnlessCancelled(
-  request: RestoreRequest,
-  signal: AbortSignal,
-): Promise<RestoredContent> {
+async function restoreUnlessCancelled(request: RestoreRequest, signal: AbortSignal): Promise<void> {
   const { restoreId } = request;
   const { serverDir } = config();
   const archive = await findBackup(serverDir, request.backupPath, request.backupsRoot);
@@ -100,7 +97,7 @@ async function restoreUnlessCancelled(
     lastPhase = phase;
     logDebug('[Backup][mc_server][restore]', { restoreId, phase });
   };
-  const restore = async (): Promise<RestoredContent> => {
+  const restore = async () => {
     throwIfAborted(signal);
     const { rights, manifest: text = '' } = await readBackupDirectory(archive);
     const world = await worldNameOf(serverDir);
@@ -125,6 +122,13 @@ async function restoreUnlessCancelled(
     const played = worldAfterRestore(names, world, manifest?.world);
     const parts = await partsOf(serverDir, names, played);
     const missing = worldsOnly ? [] : await missingWorldFolders(names, serverDir, world);
+    const note = {
+      restoreId,
+      levels: names.filter((name) => name.endsWith('/level.dat')),
+      world: manifest?.world,
+      content: manifest?.content,
+      ...(worldsOnly && { isWorldAlone: true as const }),
+    };
     const contents = parts.map((part): NewContent => {
       const { prefix, links } = part;
       return {
@@ -132,50 +136,28 @@ async function restoreUnlessCancelled(
         isKept: isKeptIn(prefix, played),
         async fill(folder, keep) {
           await unpackBackup(backup, part, folder, isNew ? serverDir : undefined);
+          if (prefix === '') await writeRestoreNote(folder, note);
           const absent = [...(manifest?.busy ?? []), ...missing].flatMap(
             (name) => pathInPart(name, part) ?? [],
           );
           const beside = worldsOnly ? await pathsOutside(worldsOnly, serverDir, prefix) : [];
           const unnamed = manifest?.names ? [] : await pathsWithoutName(join(serverDir, prefix));
           const linked = links.map((link) => `${link.slice(prefix.length)}/`);
-          keep([...absent, ...beside, ...unnamed, ...linked]);
+          keep([...absent, ...beside, ...unnamed, ...linked].filter((path) => path !== RESTORED_CONTENT));
         },
       };
     });
     await recordingLinks(serverDir, parts, () => exchangeFolders(contents, { enter, signal }));
-    if (worldsOnly) return { isWorldAlone: true, program: await findProgram() };
-    await selectWorldOf(names, manifest);
-    const content = manifest?.content;
-    // The record may no longer list the restored jars, and the next start would delete them.
-    if (!content) await unlistInstalledJars();
-    return { program: await findProgram(), content };
+    await completeRestore();
   };
   try {
-    return await runExclusively(() => serializeLifecycle(restore));
+    await runExclusively(() => serializeLifecycle(restore));
   } catch (error) {
     if (isAbort(error)) throw error;
     const details = { restoreId, lastPhase, message: messageOf(error), code: codeOf(error) };
     logError('[Backup][mc_server][restore] failed', details);
     throw error;
   }
-}
-
-/** Backups exclude the settings, which may name a world that was created later. */
-async function selectWorldOf(
-  archived: readonly string[],
-  manifest: BackupManifest | undefined,
-): Promise<void> {
-  const present = await worldNameOf(config().serverDir);
-  const played = worldAfterRestore(archived, present, manifest?.world);
-  if (played !== present) await updateServerProperties({ 'level-name': played });
-}
-
-/** The server program according to the restored record of jars. The user may have replaced the jar itself. */
-async function findProgram(): Promise<RestoredContent['program']> {
-  const jar = (await readInstalledJars().catch(() => [])).find(({ path }) => path === 'server.jar');
-  if (!jar?.gameVersion) return undefined;
-  const { source, gameVersion, versionId } = jar;
-  return { serverType: source, version: gameVersion, build: Number(versionId) || undefined };
 }
 
 /** Backups of earlier versions omit files whose names are not possible in an archive. */

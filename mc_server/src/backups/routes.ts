@@ -14,6 +14,7 @@ import { holdWorld, releaseWorld } from './hold';
 import { endInterruptedRestore } from './linked-folders';
 import { deleteBackupArchive, listBackupArchives } from './list';
 import { cancelRestore, restoreBackupArchive } from './restore';
+import { completeRestore } from './restored-content';
 import { trace } from './trace';
 import { findWorldOutside } from './world';
 import { watchWorldWrites } from './world-writes';
@@ -43,14 +44,14 @@ export function registerBackupRoutes(app: FastifyInstance): void {
   route(app, 'POST /backups/restore', ({ body }) => {
     const backupPath = requirePath(body);
     return withLogging('POST /backups/restore', body, async () => {
-      const restored = await restoreBackupArchive({ ...body, backupPath });
-      return { success: true, ...restored };
+      await restoreBackupArchive({ ...body, backupPath });
+      return done;
     });
   });
   route(app, 'POST /backups/settle', async () => {
     await recovery;
     await settleRestore();
-    return done;
+    return { ...done, restored: await completeRestore() };
   });
   route(app, 'DELETE /backups/restore', ({ body: { restoreId } }) => {
     cancelRestore(String(restoreId));

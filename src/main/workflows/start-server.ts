@@ -28,6 +28,7 @@ import {
   endLeftoverGame,
   ensureCleanLogs,
   findJava,
+  finishRestoreBeforeStart,
   launchGame,
   type Run,
   recordRunningGame,
@@ -59,10 +60,18 @@ export const startServer: readonly Step<Run>[] = [
     onFailure: 'abort',
   },
   {
+    // Otherwise the game of the old record would open a restored world.
+    name: 'finish interrupted restore',
+    run: finishRestoreBeforeStart,
+    after: ['end leftover game'],
+    onFailure: 'abort',
+    skipFor: startReasons('creation'),
+  },
+  {
     // A newer copy of a shared world can change the port, the version or the Java.
     name: 'claim shared world',
     run: hostWorld,
-    after: ['end leftover game'],
+    after: ['end leftover game', 'finish interrupted restore'],
     onFailure: 'abort',
     skipFor: startReasons('creation'),
   },

@@ -182,12 +182,12 @@ export const startSteps: readonly Step<Host>[] = [
   { name: 'handle later starts', run: hearLaterStarts },
   { name: 'failure log', run: () => errorRingBufferService.initialize(), mode: 'background' },
   { name: 'preferences', run: () => userPreferencesService.initialize(), limitMs: 2000 },
-  // In the background, because starting, moving or removing a server waits for its own folder.
-  { name: 'finish interrupted folder work', run: finishInterruptedFolderWork, mode: 'background' },
   { name: 'finish interrupted mod removals', run: finishRemovals, mode: 'background' },
   { name: 'remove leftover downloads', run: removeDownloads, mode: 'background' },
   { name: 'remove leftover launcher sign-in', run: removeAccountFile, mode: 'background' },
   ...handlerFamilies,
+  // In the background, because starting, moving or removing a server waits for its own folder.
+  { name: 'finish interrupted folder work', run: finishInterruptedFolderWork, mode: 'background' },
   { name: 'announce stored account', run: announceStoredAccount, mode: 'background' },
   { name: 'listen to page', run: ({ deepLinks }) => listenToPage(deepLinks, fillWindow) },
   {

@@ -304,25 +304,45 @@ async function readNote(path: string): Promise<Note | undefined> {
       return { folder, pid, state, kept };
     }
   } catch (error) {
+    if (codeOf(error) === 'ENOENT') return undefined; // its exchange has just ended
     if (!(error instanceof SyntaxError)) throw error;
   }
   console.warn(`[Files] ${path} is damaged, so its interrupted exchange is not finished`);
   return undefined;
 }
 
-/** The folders in this place with a running or interrupted exchange. */
-export async function interruptedIn(place: string): Promise<readonly string[]> {
-  const notes = (await readdir(place)).filter(
-    (name) => NOTE.exec(name)?.[2] === undefined && NOTE.test(name),
+async function notesIn(place: string): Promise<readonly (Note & { readonly id: number })[]> {
+  const found = await Promise.all(
+    (await readdir(place)).map(async (name) => {
+      const [, id, writer] = NOTE.exec(name) ?? [];
+      const note = id && !writer ? await readNote(join(place, name)) : undefined;
+      return note ? [{ ...note, id: Number(id) }] : [];
+    }),
   );
-  const found = await Promise.all(notes.map((name) => readNote(join(place, name))));
-  return found.flatMap((note) => (note ? join(place, note.folder) : []));
+  return found.flat();
 }
+
+/** The folders in this place with a running or interrupted exchange. */
+export const interruptedIn = async (place: string): Promise<readonly string[]> =>
+  (await notesIn(place)).map(({ folder }) => join(place, folder));
 
 /** Whether a folder is being exchanged, or has an interrupted exchange. */
 export async function isInterrupted(folder: string): Promise<boolean> {
   const live = await realFolderPath(folder);
   return (await interruptedIn(dirname(live))).includes(live);
+}
+
+/** Whether another process will still change the folder. Deleting the old content does not count. */
+export async function isBeingExchanged(folder: string): Promise<boolean> {
+  const live = await realFolderPath(folder);
+  const place = dirname(live);
+  for (const { folder: name, id, pid, state } of await notesIn(place)) {
+    if (name !== basename(live) || state === 'done' || !isStillWorking(pid, id)) continue;
+    const isReplaced =
+      state === 'exchanging' && !(await isThere(join(place, `vezorivarive-restore-swap-${id}`)));
+    if (!isReplaced) return true;
+  }
+  return false;
 }
 
 /**

@@ -2,6 +2,8 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { RESTORED_CONTENT } from '#node/backup-files';
+import type { RestoredContent } from '#shared/types/control/backups';
 import { type Answer, TestService } from '../../testing/service';
 
 const FAULTS = fileURLToPath(new URL('faults.mjs', import.meta.url));
@@ -38,8 +40,18 @@ export class Stage {
     return answer.body.backup.path;
   }
 
-  restore(service: TestService, backupPath: string, request: object = {}): Promise<Answer> {
-    return service.post('/backups/restore', { backupPath, backupsRoot: this.backupsRoot, ...request });
+  async restore(service: TestService, backupPath: string, request: object = {}): Promise<Answer> {
+    const body = { backupPath, backupsRoot: this.backupsRoot, ...request };
+    const answer = await service.post('/backups/restore', body);
+    if (answer.status === 200) await this.takeRestored(service);
+    return answer;
+  }
+
+  /** Reads the content of the last restore and deletes its note, as the host does. */
+  async takeRestored(service: TestService): Promise<RestoredContent | undefined> {
+    const { body } = await service.post('/backups/settle');
+    rmSync(join(this.folder, RESTORED_CONTENT), { force: true });
+    return body.restored;
   }
 
   async clear(): Promise<void> {

@@ -46,6 +46,7 @@ export interface RestoreRequest {
 
 /** The content that a restore has brought back. */
 export interface RestoredContent {
+  readonly restoreId?: string;
   /** Only the world was restored. */
   readonly isWorldAlone?: true;
   /** The restored `server.jar`, if this application has installed it. */
@@ -68,9 +69,12 @@ export interface BackupRoutes {
   'GET /backups': Route<{ readonly backups: readonly BackupInfo[] }>;
   'POST /backups/list': Route<{ readonly backups: readonly BackupInfo[] }, { readonly backupsRoot?: string }>;
   'POST /backups': Route<{ readonly backup: BackupInfo; readonly problem?: Failure }, BackupRequest>;
-  'POST /backups/restore': Route<Done & RestoredContent, RestoreRequest>;
-  /** Finishes or undoes an interrupted restore. Returns when the folder is complete. */
-  'POST /backups/settle': Route<Done>;
+  'POST /backups/restore': Route<Done, RestoreRequest>;
+  /**
+   * Finishes or undoes an interrupted restore. Returns when the folder is complete, with the content of the last restore
+   * until the caller has deleted its note from the folder.
+   */
+  'POST /backups/settle': Route<Done & { readonly restored?: RestoredContent }>;
   /** Has no effect once the exchange of the content has begun. The restore itself returns the result. */
   'DELETE /backups/restore': Route<Done, { readonly restoreId: string }>;
   'DELETE /backups': Route<Done, { readonly backupPath: string; readonly backupsRoot?: string }>;

@@ -10,7 +10,13 @@ import { DEFAULT_BACKUPS_TO_KEEP } from '#shared/rules/backup-schedule';
 import type { Failure } from '#shared/texts/failures';
 import type { BackupInfo, BackupType } from '#shared/types/control/backups';
 import type { StoredServer } from '#shared/types/server-record';
-import { askService, getOrSpawnMcConnectionForServerId, type McServerConnection } from '../control-service';
+import {
+  askService,
+  getOrSpawnMcConnectionForServerId,
+  type McServerConnection,
+  McServerHttpError,
+  stopMcServerForDir,
+} from '../control-service';
 import {
   getServerRecord,
   inFolderWorkQueue,
@@ -19,8 +25,13 @@ import {
   withFolderLock,
 } from '../list';
 import { addStatusListener, getCachedServerStatus, startWatchers, stopWatchersAsync } from '../live';
-import { startExistingServer, stopExistingServer } from '../running';
-import { followRestore } from './restored-record';
+import {
+  finishInterruptedRestore,
+  followRestore,
+  settleRestore,
+  startExistingServer,
+  stopExistingServer,
+} from '../running';
 
 const SETTLED_MS = 30_000;
 
@@ -163,13 +174,17 @@ async function restoreUnlessCancelled(
   const run = async () => {
     await stopWatchersAsync(serverId);
     try {
+      await finishInterruptedRestore(server);
       const service = await getOrSpawnMcConnectionForServerId(serverId);
       if (restore.isCancelled) throw new FailureError('restoreCancelled');
       restore.service = service;
       const { serverType } = server;
       const body = { restoreId: restore.id, backupPath, fullRestore, backupsRoot, serverType };
-      const restored = await askService(service, 'POST /backups/restore', { body });
-      return await followRestore(server, restored);
+      const failure = await askService(service, 'POST /backups/restore', { body }).then(
+        () => undefined,
+        (error: Error) => error,
+      );
+      return await endRestore(serverId, restore.id, failure);
     } finally {
       startWatchers(serverId).catch((error) =>
         console.error('[RESTORE_BACKUP] Failed to restart watchers:', error),
@@ -189,6 +204,27 @@ async function restoreUnlessCancelled(
     if (!result.success) console.error(`[RESTORE_BACKUP] ${server.name} did not start again:`, result.error);
   });
   return undefined;
+}
+
+/**
+ * Updates the record after a restore. Throws the failure of the control service, unless the folder was replaced in spite
+ * of it.
+ */
+async function endRestore(
+  serverId: string,
+  restoreId: string,
+  failure: Error | undefined,
+): Promise<Failure | undefined> {
+  const server = await findServer(serverId); // the record may have changed during the restore
+  const later = (error: unknown) => {
+    console.error(`[RESTORE_BACKUP] The next start updates the record of ${server.name}:`, error);
+    return undefined;
+  };
+  const hasDied = failure && ![failure, failure.cause].some((error) => error instanceof McServerHttpError);
+  if (hasDied) await stopMcServerForDir(server.serverPath); // a new service finishes or undoes the restore
+  const restored = await settleRestore(server).catch(later);
+  if (failure && restored?.restoreId !== restoreId) throw failure;
+  return restored && followRestore(server, restored, { canAsk: true }).catch(later);
 }
 
 export async function deleteBackup(backupPath: string, serverId: string): Promise<void> {

@@ -162,11 +162,59 @@ it.each([
   expect(readdirSync(stage.folder).join()).not.toMatch(/-7/);
 });
 
-it.each([
-  ['the program that it brings back', true, '1.21.11'],
-  ['the world, if the backup names no version', false, '1.21.10'],
-])('a restore brings back the listed mods, and the version of %s', async (_what, isNoted, version) => {
-  const id = `version ${version}`;
+const FAULTS = new URL('../../../../../mc_server/src/backups/testing/faults.mjs', import.meta.url);
+
+/** Starts a control service that dies when a restored folder is in place. */
+async function startDyingService(id: string): Promise<object> {
+  vi.stubEnv('NODE_OPTIONS', `--import "${FAULTS}"`);
+  vi.stubEnv('FAULTS', JSON.stringify([{ at: 'unlink .*old-server', code: 'DIES' }]));
+  const service = await stage.services.getOrSpawnMcConnectionForServerId(id);
+  vi.unstubAllEnvs();
+  return service;
+}
+
+/** Asks only the control service, as if the application had ended during the restore. */
+async function restoreUnattended(id: string, backupPath: string): Promise<void> {
+  const service = await stage.services.getOrSpawnMcConnectionForServerId(id);
+  await stage.services.askService(service, 'POST /backups/restore', { body: { backupPath } });
+}
+
+const byUser = async (id: string, path: string) =>
+  expect(await ask('restore-backup', path, id)).toEqual({ success: true, message: expect.any(String) });
+
+it.each<[string, boolean, string, (id: string, path: string) => Promise<unknown>]>([
+  ['the program that it brings back', true, '1.21.11', byUser],
+  ['the world, if the backup names no version', false, '1.21.10', byUser],
+  [
+    'the program, although the control service dies',
+    true,
+    '1.21.11',
+    async (id, path) => {
+      const service = await startDyingService(id);
+      await byUser(id, path);
+      expect(await stage.services.getOrSpawnMcConnectionForServerId(id)).not.toEqual(service);
+    },
+  ],
+  [
+    'the program, when the application starts again',
+    true,
+    '1.21.11',
+    async (id, path) => {
+      await restoreUnattended(id, path);
+      await stage.list.finishInterruptedRestores();
+    },
+  ],
+  [
+    'the program, when the server starts after an unattended restore',
+    true,
+    '1.21.11',
+    async (id, path) => {
+      await restoreUnattended(id, path);
+      await stage.runtime.startExistingServer(id);
+    },
+  ],
+])('a restore brings back the listed mods, and the version of %s', async (what, isNoted, version, run) => {
+  const id = what.replace(/\W+/g, '-');
   const mod = { type: 'mod', source: 'modrinth', id: 'L', name: 'Lantern', fileName: 'l.jar' } as const;
   const required_mods = [mod];
   const folder = await stage.addServer(id, { version: '1.21.11', required_mods });
@@ -178,15 +226,17 @@ it.each([
   const noted = JSON.stringify({ version: 1, jars: isNoted ? [jar] : [] });
   putFiles(folder, { '.vezorivarive/installed-content.json': noted });
   const { path } = JSON.parse(String(await ask('create-backup', id)));
+  await stage.services.stopMcServerForDir(folder);
   const later = { version: '1.21.1', required_mods: [], removedJars: ['l.jar'], playedVersion: '1.21.1' };
   await stage.list.updateServerInList(id, later);
-  expect(await ask('restore-backup', path, id)).toEqual({ success: true, message: expect.any(String) });
+  await run(id, path);
   const { removedJars, playedVersion, ...record } = (await stage.list.getServerRecord(id)) ?? {};
   expect([removedJars, playedVersion, record]).toEqual([
     undefined,
     undefined,
     expect.objectContaining({ version, required_mods }),
   ]);
+  expect(readdirSync(folder).join()).not.toContain('restored-content');
 });
 
 it('asks before an older game opens a restored newer world', async () => {
@@ -196,14 +246,20 @@ it('asks before an older game opens a restored newer world', async () => {
   const world = Object.entries(javaWorldFiles({ version: '1.21.11' }));
   const archive = await zipOf(Object.fromEntries(world.map(([name, content]) => [`world/${name}`, content])));
   putFiles(folder, { 'backups/by hand.zip': archive });
-  expect(await ask('restore-backup', join(folder, 'backups', 'by hand.zip'), 'older')).toMatchObject({
-    question: {
-      code: 'restoredWorldIsNewer',
-      values: { server: 'older', version: '1.21.1', playedWith: '1.21.11' },
-    },
-  });
+  const question = {
+    code: 'restoredWorldIsNewer',
+    values: { server: 'older', version: '1.21.1', playedWith: '1.21.11' },
+  };
+  const path = join(folder, 'backups', 'by hand.zip');
+  expect(await ask('restore-backup', path, 'older')).toMatchObject({ question });
   expect(stage.page.statuses('older').at(-1)).toBe('offline');
   expect((await stage.list.getServerRecord('older'))?.version).toBe('1.21.1');
+
+  await restoreUnattended('older', path);
+  await stage.list.finishInterruptedRestores();
+  await stage.list.updateServerInList('older', { removedJars: ['removed-later.jar'] });
+  expect(await stage.runtime.startExistingServer('older')).toMatchObject({ failure: question });
+  expect((await stage.list.getServerRecord('older'))?.removedJars).toEqual(['removed-later.jar']);
 });
 
 it('reports until when automatic backups pause after a crash', async () => {

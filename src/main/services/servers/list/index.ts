@@ -48,6 +48,7 @@ export const onServerRemoved = (listener: (server: StoredServer) => unknown): ((
   removed.add(listener);
 
 let registeredRemoval: ServerRemoval | undefined;
+let registeredRuntime: ServerRuntime | undefined;
 
 const removalCallbacks: ((server: StoredServer) => Promise<unknown>)[] = [];
 
@@ -69,6 +70,7 @@ export function registerServerListHandlers(runtime: ServerRuntime): void {
   const backups = new ServerListBackups(list, runtime);
   registerServerListChannels({ list, runtime, removal, relocation, backups });
   registeredRemoval = removal;
+  registeredRuntime = runtime;
 }
 
 function removal(): ServerRemoval {
@@ -87,7 +89,7 @@ export const readServerList = (): Promise<Servers> => list.read().catch(() => []
 export const sendServerList = async (): Promise<void> => broadcastServerListUpdated(await list.read());
 
 /** Completes or undoes interrupted restores. */
-export const finishInterruptedRestores = (): Promise<void> => settleRestoresOf(list);
+export const finishInterruptedRestores = (): Promise<void> => settleRestoresOf(list, registeredRuntime);
 
 /** False until the list was read, and after a damaged list could not be recovered. */
 export const isServerListComplete = (): boolean => list.isComplete;

@@ -151,11 +151,12 @@ export class ServerRelocation {
   }
 
   async copyServer(serverId: string): Promise<ServerRecord> {
-    const server = await this.list.find(serverId);
-    if (!server) throw new FailureError('serverNotFound', { serverId });
-    if (server.multihostSetupPending) throw new FailureError('sharedNotFetchedYet', { server: server.name });
-    return withIdleFolderLock(server, this.runtime, async () => {
-      await this.runtime.finishInterruptedRestore(server);
+    const found = await this.list.find(serverId);
+    if (!found) throw new FailureError('serverNotFound', { serverId });
+    if (found.multihostSetupPending) throw new FailureError('sharedNotFetchedYet', { server: found.name });
+    return withIdleFolderLock(found, this.runtime, async () => {
+      await this.runtime.finishInterruptedRestore(found);
+      const server = await this.#find(serverId); // with the version and mods of a restored backup
       const source = resolve(folderOf(server));
       await this.#checkSource(source, serverId);
       const { folder, backupPath } = await this.#placeForCopy(source, server.backupPath);

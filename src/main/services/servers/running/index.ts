@@ -1,6 +1,6 @@
 export { ensureCleanLogs } from './current-log';
 export { registerServerRunHandlers } from './handlers';
-export { finishInterruptedRestore } from './interrupted-restore';
+export { finishInterruptedRestore, finishRestoreBeforeStart, settleRestore } from './interrupted-restore';
 export {
   claimCompanionPort,
   claimFreePort,
@@ -9,6 +9,7 @@ export {
   getCompanionPort,
   releaseListenPort,
 } from './listen-port';
+export { followRestore } from './restored-record';
 export type { Run, StartReason } from './run';
 export { runOutcome } from './run-end';
 export type { ServerWorkflows } from './runner';
