@@ -37,8 +37,9 @@ it('asks before starting a server with missing mods on every screen, and starts 
   const { page } = opened;
   const question = page
     .getByRole('region', { name: 'Notifications' })
-    .getByText(/mods that are missing.*Gone Blocks/);
-  const insist = () => page.getByRole('button', { name: 'Start anyway' }).click();
+    .locator('[data-removed="false"]') // the earlier notice may still be fading out
+    .filter({ hasText: /mods that are missing.*Gone Blocks/ });
+  const insist = () => question.getByRole('button', { name: 'Start anyway' }).click();
   const card = page.getByRole('article').filter({ hasText: 'Modded' });
 
   await card.getByRole('button', { name: 'Start' }).click();
@@ -56,7 +57,6 @@ it('asks before starting a server with missing mods on every screen, and starts 
   await page.getByRole('heading', { level: 1, name: 'Modded' }).waitFor();
   await page.getByRole('button', { name: 'Start', exact: true }).click();
   await question.waitFor();
-  await page.waitForTimeout(700);
   await insist();
   await page.getByText('Online', { exact: true }).first().waitFor();
 

@@ -77,6 +77,8 @@ it('sends the complete console in order to subscribed windows, and tracks online
   await live.sendCommand(serverId, 'burst 5000');
   await live.sendCommand(serverId, 'join .Bo');
   await vi.waitFor(() => expect(live.getOnlinePlayersForServer(serverId)).toEqual(['Mara', '.Bo']), 20_000);
+  // The game names a player once before this line.
+  await vi.waitFor(() => expect(consoleText()).toContain('.Bo joined the game'), 20_000);
   const numbers = Array.from(consoleText().matchAll(/Line (\d+) of/g), ([, number]) => Number(number));
   expect(numbers).toEqual(Array.from({ length: 5000 }, (_, index) => index + 1));
   const lines = (await page.ask('get-log-content', serverId)) as { content: string[] };

@@ -11,7 +11,7 @@ import { ButtonWithReason } from '../../ui/ButtonWithReason';
 import { IconButton } from '../../ui/IconButton';
 import { Menu } from '../../ui/Menu';
 import type { MenuEntry } from '../../ui/menu-entries';
-import { controlServer, usePendingControl } from './server-controls';
+import { pressMainButton, usePendingControl } from './server-controls';
 
 /**
  * The action of the main button for each status. It is always the same element, so that it keeps the focus.
@@ -62,7 +62,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
         aria-description={about}
         title={canJoin && isInHeader ? t(label) : undefined}
         loading={status === 'stopping' || pending === control}
-        onClick={() => void controlServer(serverId, control, openConsole)}
+        onClick={() => pressMainButton(serverId, control, openConsole)}
       >
         {icon}
         {/* In a narrow header, the label does not fit beside "Join". */}

@@ -86,14 +86,8 @@ export const usePendingControl = (serverId: string): ServerControl | undefined =
 export const isAskedToStop = (serverId: string): boolean =>
   ['cancel', 'stop', 'restart', 'kill'].includes(usePendingControls.getState().get(serverId) ?? '');
 
-/** The latest request for each server, and its time. */
-const latest = new Map<string, { readonly request: symbol; readonly at: number }>();
-
-/**
- * The button under the pointer changes its action, for example from "Start" to "Cancel". A second click
- * within this time, or a held key, must not trigger the new one.
- */
-const DOUBLE_CLICK_MS = 500;
+/** The latest request for each server. */
+const latest = new Map<string, symbol>();
 
 const nameOf = (serverId: string): string | undefined =>
   useServerListStore.getState().servers.find(({ id }) => id === serverId)?.name;
@@ -150,15 +144,9 @@ export async function controlServer(
   if (control !== 'cancel' && requiresAgreement(() => void controlServer(serverId, control, openConsole))) {
     return false;
   }
-  const at = performance.now();
-  const before = latest.get(serverId);
-  if (before && at - before.at < DOUBLE_CLICK_MS) {
-    latest.set(serverId, { ...before, at });
-    return false;
-  }
   if (usePendingControls.getState().get(serverId) === control) return false;
   const request = Symbol();
-  latest.set(serverId, { request, at });
+  latest.set(serverId, request);
   if (control === 'restart') {
     toast(t('serverControl.restarting'), { description: t('serverControl.restartingDesc') });
   }
@@ -183,11 +171,10 @@ export async function controlServer(
   endPending();
   if (!problem) return true;
   // A start that the user has cancelled is not a failure.
-  if (latest.get(serverId)?.request !== request) return false;
+  if (latest.get(serverId) !== request) return false;
   if (failureIn(problem).code === 'unsentPlay') {
     const start = (world: 'cloud' | 'local') =>
       void controlServer(serverId, world === 'cloud' ? 'startFromCloud' : 'startFromLocal', openConsole);
-    latest.delete(serverId); // so that the answer does not count as a double click
     askAboutUnsentPlay({ serverId, start });
     return false;
   }
@@ -200,7 +187,7 @@ export async function controlServer(
   const consoleAction = openConsole &&
     !isConsoleShown && { label: t('dashboard:sidebar.console'), onClick: openConsole };
   // Several servers may be starting at the same time.
-  const id = `control-failed ${serverId} ${at}`;
+  const id = `control-failed ${serverId} ${performance.now()}`;
   failureNotices.set(serverId, id);
   toastFailure([t(failed), nameOf(serverId)].filter(Boolean).join(': '), problem, {
     id,
@@ -209,4 +196,20 @@ export async function controlServer(
     classNames: wayOut ? BUTTON_BELOW : undefined,
   });
   return false;
+}
+
+const DOUBLE_CLICK_MS = 500;
+
+/** When the main button of each server was last pressed. */
+const mainButtonPressedAt = new Map<string, number>();
+
+/**
+ * The main button changes its action, for example from "Start" to "Cancel". The second click of a double click, or a
+ * held key, must not trigger the new one.
+ */
+export function pressMainButton(serverId: string, control: ServerControl, openConsole: () => void): void {
+  const now = performance.now();
+  const before = mainButtonPressedAt.get(serverId) ?? Number.NEGATIVE_INFINITY;
+  mainButtonPressedAt.set(serverId, now);
+  if (now - before >= DOUBLE_CLICK_MS) void controlServer(serverId, control, openConsole);
 }
