@@ -37,5 +37,22 @@ export default defineConfig(({ mode }) => ({
     sourcemap: mode !== 'production',
     modulePreload: { polyfill: false },
     chunkSizeWarningLimit: 2000,
+    rolldownOptions: {
+      output: {
+        codeSplitting: {
+          // The first screen in several files, which the browser compiles at the same time.
+          groups: [
+            {
+              name: 'react',
+              tags: ['$initial'],
+              test: /node_modules\/(react|react-dom|scheduler)\//,
+              priority: 2,
+            },
+            { name: 'libraries', tags: ['$initial'], test: /node_modules/, priority: 1 },
+            { name: 'application', tags: ['$initial'] },
+          ],
+        },
+      },
+    },
   },
 }));

@@ -1,4 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import type { Page } from 'playwright-core';
 import { HostedBackend, userIdOf } from '../sandbox/backend';
 import { TestUser } from '../tests/application';
 import { OutsideWorld } from '../tests/outside-world';
@@ -6,6 +7,8 @@ import { type Figure, median } from './figure';
 
 const EMAIL = 'mara@example.org';
 const FRIENDS = 100;
+const INVITATIONS = 200;
+const CHANGES = 10;
 const RUNS = 5;
 const IDLE_MS = 65_000;
 
@@ -17,7 +20,37 @@ async function addFriends(cloud: HostedBackend): Promise<void> {
     const [id, user] = [userIdOf(email), userIdOf(EMAIL)];
     await cloud.query('update users set username = $1 where id = $2', [`Friend_${number}`, id]);
     await cloud.query('insert into friends (requester_user, receiver_user) values ($1, $2)', [id, user]);
+    for (let invitation = 0; invitation < INVITATIONS / FRIENDS; invitation++) {
+      await cloud.query(
+        `with server as (insert into servers (owner, server_name) values ($1, 'Cove') returning id)
+         insert into notifications (type, sender_id, receiver_id, server_id)
+         select 'server_invites', $1, $2, id from server`,
+        [id, user],
+      );
+    }
   }
+}
+
+/** The time from a change at the backend that reaches the page until the page has drawn it. */
+async function drawingTime(page: Page, cloud: HostedBackend, number: number): Promise<number> {
+  const username = `Friend_${number}_again`;
+  const drawn = page.evaluate(
+    (username) =>
+      new Promise<number>((resolve) => {
+        const stop = window.hostBridge.ipc.on('supabase-cache-updated', ({ users }) => {
+          if (!users.some((user) => user.username === username)) return;
+          stop();
+          const begun = performance.now();
+          requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - begun)));
+        });
+      }),
+    username,
+  );
+  await cloud.query('update users set username = $1 where id = $2', [
+    username,
+    userIdOf(`friend${number}@example.org`),
+  ]);
+  return drawn;
 }
 
 export async function benchAccount(): Promise<readonly Figure[]> {
@@ -49,6 +82,11 @@ export async function benchAccount(): Promise<readonly Figure[]> {
     if (run < RUNS - 1) await page.evaluate(() => window.hostBridge.ipc.invoke('auth-sign-out'));
   }
 
+  await page.getByRole('tab', { name: 'Notifications' }).click();
+  await page.getByText(String(INVITATIONS), { exact: true }).waitFor();
+  const drawings: number[] = [];
+  for (let number = 0; number < CHANGES; number++) drawings.push(await drawingTime(page, cloud, number));
+
   await page.evaluate(() => window.hostBridge.notifyIdleStatus(true));
   await sleep(5000);
   const [connections, requests] = [cloud.connections, cloud.requests.length];
@@ -65,6 +103,12 @@ export async function benchAccount(): Promise<readonly Figure[]> {
       value: median(times),
       unit: 'ms',
       limit: 1000,
+    },
+    {
+      name: `Drawing a change while ${INVITATIONS} invitations wait`,
+      value: median(drawings),
+      unit: 'ms',
+      limit: 60,
     },
     {
       name: 'Connections that an idle signed-in host opens in a minute',

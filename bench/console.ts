@@ -34,9 +34,9 @@ const frameTime = (page: Page, linesASecond: number): Promise<number> =>
           void window.hostBridge.ipc.invoke('server-send-command', { serverId: 'loud', command });
         };
         let bursts = duration / pause;
-        const talking = setInterval(() => {
+        const writing = setInterval(() => {
           if (bursts-- > 0) burst();
-          else clearInterval(talking);
+          else clearInterval(writing);
         }, pause);
         const next = (time: number) => {
           times.push(time);
@@ -99,11 +99,11 @@ export async function benchConsole(): Promise<readonly Figure[]> {
   await page.getByText('Setup Complete').waitFor();
 
   await frameTime(page, LINES_A_SECOND); // warm-up: the browser still compiles the page's code
-  const [idle, talking, lost]: [number[], number[], number[]] = [[], [], []];
+  const [idle, writing, lost]: [number[], number[], number[]] = [[], [], []];
   for (let run = 0; run < RUNS; run++) {
     const before = await countLines(page);
     idle.push(await frameTime(page, 0));
-    talking.push(await frameTime(page, LINES_A_SECOND));
+    writing.push(await frameTime(page, LINES_A_SECOND));
     lost.push(before + LINES_A_SECOND * SECONDS - (await countLines(page)));
   }
 
@@ -137,7 +137,7 @@ export async function benchConsole(): Promise<readonly Figure[]> {
   return [
     {
       name: `A frame while the console takes ${LINES_A_SECOND} lines a second`,
-      value: median(talking),
+      value: median(writing),
       ...still,
     },
     { name: 'Lines lost of them', value: Math.max(...lost.map(Math.abs)), unit: 'lines', limit: 0 },

@@ -16,6 +16,7 @@ const GROUPS: Readonly<Record<string, () => Promise<readonly Figure[]>>> = {
   'many-files': async () => (await import('./many-files')).benchManyFiles(),
   mirror: async () => (await import('./mirror')).benchMirror(),
   package: async () => (await import('./package')).benchPackage(),
+  mods: async () => (await import('./mods')).benchMods(),
   packs: async () => (await import('./packs')).benchPacks(),
   play: async () => (await import('./play')).benchPlay(),
   search: async () => (await import('./search')).benchSearch(),

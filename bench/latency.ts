@@ -1,8 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { PING_TARGET_IDS } from '#shared/rules/playit-ping';
-import { writeServicesFile } from '../sandbox/services-file';
+import { startStandIns } from '../sandbox/services-file';
 import { latency } from '../sandbox/stand-ins/latency';
 import { testAllPlayitRegions } from '../src/main/services/network/latency';
 import type { Figure } from './figure';
@@ -12,20 +9,15 @@ const BURST_MS = 1000;
 const MAX_PARALLEL = 3;
 
 export async function benchLatency(): Promise<readonly Figure[]> {
-  const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-bench-'));
   const places = latency();
-  await places.start();
+  const stopStandIns = await startStandIns(places);
   PING_TARGET_IDS.forEach((id, index) => {
     places.state.distances[id] = 5 + 4 * index;
   });
-  process.env.VEZORIVARIVE_SERVICES = join(folder, 'services.json');
-  writeServicesFile([places], process.env.VEZORIVARIVE_SERVICES);
   const begun = performance.now();
   const results = await testAllPlayitRegions(() => {}, 'bench');
   const took = performance.now() - begun;
-  await places.stop();
-  delete process.env.VEZORIVARIVE_SERVICES;
-  rmSync(folder, { recursive: true });
+  await stopStandIns();
   const count = Object.values(results).filter(({ error }) => !error).length;
   const yardstickValue = Math.ceil(PING_TARGET_IDS.length / MAX_PARALLEL) * BURST_MS;
   return [

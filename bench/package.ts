@@ -17,15 +17,15 @@ const packaging = (): Promise<typeof import('../scripts/package.mjs')> =>
 
 /** Compares the package that players download, including its own Node, with the checkout. */
 export async function benchPackage(): Promise<readonly Figure[]> {
-  const shop = mkdtempSync(join(process.cwd(), 'dist', 'bench-package-'));
+  const workDir = mkdtempSync(join(process.cwd(), 'dist', 'bench-package-'));
   const display = await VirtualDisplay.start();
   try {
     const { makePackages } = await packaging();
     const systems = [ownSystem()];
-    if (!(await makePackages({ systems, out: shop, kinds: ['folder'], say: () => {} })))
+    if (!(await makePackages({ systems, out: workDir, kinds: ['folder'], say: () => {} })))
       throw new Error('There is no package to measure');
-    await extract({ file: join(shop, `VezorIvarive-${version}-${ownSystem()}.tar.gz`), cwd: shop });
-    const program = join(shop, 'VezorIvarive', 'vezorivarive');
+    await extract({ file: join(workDir, `VezorIvarive-${version}-${ownSystem()}.tar.gz`), cwd: workDir });
+    const program = join(workDir, 'VezorIvarive', 'vezorivarive');
     await application(display, program); // warm-up: the first start after unpacking is slower
     const packaged: number[] = [];
     const checkout: number[] = [];
@@ -47,6 +47,6 @@ export async function benchPackage(): Promise<readonly Figure[]> {
     ];
   } finally {
     await display.stop();
-    await rm(shop, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+    await rm(workDir, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
   }
 }

@@ -65,7 +65,7 @@ async function lookAlone(folder: string): Promise<number> {
 export async function benchPlay(): Promise<readonly Figure[]> {
   const user = new TestUser();
   const [cloud, accounts] = [new HostedBackend(), microsoft()];
-  accounts.wishes.clicks = PLAYERS[0];
+  accounts.settings.clicks = PLAYERS[0];
   const world = await OutsideWorld.start(user, [cloud, accounts, modrinth()]);
   const launcher = new LauncherScript(user.home);
   try {

@@ -144,7 +144,8 @@ export async function benchServers(): Promise<readonly Figure[]> {
     const record = join(user.userData, 'servers.json');
     await application.until(() => {
       const servers = JSON.parse(readFileSync(record, 'utf8')) as StoredServer[];
-      if (!servers.find((server) => server.id === id)?.lastStoppedAt) throw new Error(`${id} still ends`);
+      if (!servers.find((server) => server.id === id)?.lastStoppedAt)
+        throw new Error(`${id} is still stopping`);
     });
   }
   application.process.kill('SIGTERM');

@@ -93,7 +93,7 @@ function burst(socket: WebSocket, command: (text: string) => unknown): Promise<n
       const at = data.indexOf('Line ');
       if (at < 0) return;
       if (Number.parseInt(data.toString('latin1', at + 5, at + 12), 10) !== next) {
-        reject(new Error(`Line ${next} did not come in its turn`));
+        reject(new Error(`Line ${next} did not arrive in order`));
       }
       next += 1;
       if (next <= LINES) return;

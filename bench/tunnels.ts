@@ -32,7 +32,7 @@ async function start(serverId: string): Promise<number> {
 export async function benchTunnels(): Promise<readonly Figure[]> {
   const user = new TestUser();
   const tunnels = tunnelService();
-  tunnels.wishes.pollsUntilReady = 0;
+  tunnels.settings.pollsUntilReady = 0;
   const world = await OutsideWorld.start(user, [tunnels]);
   try {
     const serverPath = join(user.home, 'servers', 'friends');

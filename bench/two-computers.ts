@@ -5,8 +5,9 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { HostedBackend, userIdOf } from '../sandbox/backend';
-import { writeServicesFile } from '../sandbox/services-file';
+import { HostedBackend } from '../sandbox/backend';
+import { addSharedWorld } from '../sandbox/backend/shared-world';
+import { startStandIns } from '../sandbox/services-file';
 import { StandIn } from '../sandbox/stand-in';
 import { connectivity } from '../sandbox/stand-ins/connectivity';
 import { webApi } from '../sandbox/stand-ins/web-api';
@@ -78,10 +79,7 @@ export async function withTwoComputers<Result>(
   const place = mkdtempSync(join(tmpdir(), 'vezorivarive-bench-'));
   const cloud = new HostedBackend();
   const web = webApi(undefined, cloud);
-  const standIns = [cloud, web, connectivity()];
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(place, 'services.json'));
-  process.env.VEZORIVARIVE_SERVICES = join(place, 'services.json');
+  const stopStandIns = await startStandIns(cloud, web, connectivity());
   const program = await buildComputer();
   const bare = await startBareScript(place);
   const [mara, ilja] = EMAILS.map((email) => new Computer(program, join(place, email), email)) as [
@@ -90,21 +88,12 @@ export async function withTwoComputers<Result>(
   ];
   try {
     await Promise.all([mara.start(), ilja.start()]);
-    const [row] = await cloud.query<{ readonly id: string }>(
-      `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
-      [userIdOf(EMAILS[0])],
-    );
-    const id = row?.id ?? '';
-    await cloud.query('insert into multihost_servers (id) values ($1)', [id]);
-    await cloud.query(`insert into multihost_server_users values ($1, $2, 'owner'), ($1, $3, 'member')`, [
-      id,
-      ...EMAILS.map(userIdOf),
-    ]);
+    const id = await addSharedWorld(cloud, ...EMAILS);
     await Promise.all([mara.openWorld(id), ilja.openWorld(id)]);
     return await work({ mara, ilja, runBareScript: bare.run });
   } finally {
     await Promise.all([mara.kill(), ilja.kill(), bare.end()]);
-    await Promise.all(standIns.map((standIn) => standIn.stop()));
+    await stopStandIns();
     for (const path of [place, program]) rmSync(path, { recursive: true, force: true });
   }
 }

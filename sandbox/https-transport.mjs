@@ -2,11 +2,11 @@
 // through NODE_OPTIONS; SANDBOX_HOSTS maps addresses to stand-ins.
 import { Agent, setGlobalDispatcher } from 'undici';
 
-const lead = (origin) =>
+const redirect = (origin) =>
   JSON.parse(process.env.SANDBOX_HOSTS ?? '{}')[String(origin).replace(/\/$/, '')] ?? origin;
 
 setGlobalDispatcher(
   new Agent().compose((dispatch) => (options, handler) => {
-    return dispatch({ ...options, origin: lead(options.origin) }, handler);
+    return dispatch({ ...options, origin: redirect(options.origin) }, handler);
   }),
 );

@@ -1,5 +1,7 @@
-import { writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { isIP } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { DEFAULT_SERVICES, type ServiceAddresses } from '#shared/settings/services';
 import type { Addresses, StandIn } from './stand-in';
 
@@ -31,11 +33,27 @@ function mergeAddresses(addresses: ServiceAddresses, given: Addresses): ServiceA
  * stand-in are unreachable, so that no test contacts a real one.
  */
 export function writeServicesFile(standIns: readonly StandIn[], path: string): void {
-  const nowhere: ServiceAddresses = JSON.parse(JSON.stringify(DEFAULT_SERVICES), (_key, value) =>
+  const unreachableAddresses: ServiceAddresses = JSON.parse(JSON.stringify(DEFAULT_SERVICES), (_key, value) =>
     unreachable(value),
   );
   // An empty address would make the application search for the real router of this network.
-  const start = { ...nowhere, router: `http://${NOWHERE}` };
+  const start = { ...unreachableAddresses, router: `http://${NOWHERE}` };
   const addresses = standIns.map((standIn) => standIn.addresses).reduce(mergeAddresses, start);
   writeFileSync(path, JSON.stringify(addresses, null, 2));
+}
+
+/** Starts the stand-ins, and makes this process and its children use them until the returned function is called. */
+export async function startStandIns(...standIns: readonly StandIn[]): Promise<() => Promise<void>> {
+  const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-services-'));
+  const file = join(folder, 'services.json');
+  const before = process.env.VEZORIVARIVE_SERVICES;
+  await Promise.all(standIns.map((standIn) => standIn.start()));
+  writeServicesFile(standIns, file);
+  process.env.VEZORIVARIVE_SERVICES = file;
+  return async () => {
+    await Promise.all(standIns.map((standIn) => standIn.stop()));
+    if (before === undefined) delete process.env.VEZORIVARIVE_SERVICES;
+    else process.env.VEZORIVARIVE_SERVICES = before;
+    rmSync(folder, { recursive: true, force: true });
+  };
 }

@@ -10,14 +10,14 @@ export class UdpStandIn extends StandIn {
   constructor(
     name: string,
     private readonly answer: (question: Buffer, from: RemoteInfo) => Buffer | undefined,
-    private readonly led: (udp: string, url: string) => Addresses,
+    private readonly addressesFor: (udp: string, url: string) => Addresses,
     routes: Routes = {},
   ) {
     super(name, routes);
   }
 
   override get addresses(): Addresses {
-    return this.led(`127.0.0.1:${this.#port}`, this.url);
+    return this.addressesFor(`127.0.0.1:${this.#port}`, this.url);
   }
 
   override async start(): Promise<this> {

@@ -7,7 +7,7 @@ import { fileURLToPath } from 'node:url';
 const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
 /** From the lowest layer up: each may import itself and those before it. */
-const FLOORS = [
+const LAYERS = [
   ['src/shared'],
   ['src/node'],
   ['src/main/application.ts', 'src/main/texts'],
@@ -17,8 +17,7 @@ const FLOORS = [
   ['src/main/workflows', 'src/main/lifecycle'],
   ['src/main/index.ts'],
 ];
-/** The layers of the window. */
-const WINDOW_FLOORS = [
+const WINDOW_LAYERS = [
   ['lib', 'locales'],
   ['stores', 'hooks'],
   ['components/ui'],
@@ -26,7 +25,7 @@ const WINDOW_FLOORS = [
   ['app', 'main.tsx'],
 ].map((places) => places.map((place) => `src/renderer/src/${place}`));
 /** Separate programs. They may only import `shared`, and the control service also `node`. */
-const APART = {
+const SEPARATE_PROGRAMS = {
   'mc_server/src': ['src/shared', 'src/node'],
   'src/bridge': ['src/shared'],
   'src/renderer': ['src/shared'],
@@ -70,22 +69,22 @@ for (const file of files) {
 }
 
 const faults = [];
-const floorOf = (file, floors = FLOORS) =>
-  floors.findIndex((places) => places.some((place) => isWithin(file, place)));
-const standsInWindow = (file) => floorOf(file, WINDOW_FLOORS) >= 0;
+const layerOf = (file, layers = LAYERS) =>
+  layers.findIndex((places) => places.some((place) => isWithin(file, place)));
+const isInWindow = (file) => layerOf(file, WINDOW_LAYERS) >= 0;
 const familyOf = (file) => FAMILIES.map((family) => family.exec(file)?.[0]).find(Boolean);
 for (const [file, targets] of imports) {
-  const apart = Object.keys(APART).find((place) => isWithin(file, place));
+  const program = Object.keys(SEPARATE_PROGRAMS).find((place) => isWithin(file, place));
   for (const other of targets) {
-    const floors = standsInWindow(file) && standsInWindow(other) ? WINDOW_FLOORS : FLOORS;
+    const layers = isInWindow(file) && isInWindow(other) ? WINDOW_LAYERS : LAYERS;
     const mayImport =
-      apart && floors === FLOORS
-        ? [apart, ...APART[apart]].some((place) => isWithin(other, place))
-        : floorOf(other, floors) >= 0 && floorOf(other, floors) <= floorOf(file, floors);
-    if (!mayImport) faults.push(`${file} imports ${other}, which does not stand below it`);
+      program && layers === LAYERS
+        ? [program, ...SEPARATE_PROGRAMS[program]].some((place) => isWithin(other, place))
+        : layerOf(other, layers) >= 0 && layerOf(other, layers) <= layerOf(file, layers);
+    if (!mayImport) faults.push(`${file} imports ${other}, which is not in a lower layer`);
     const family = familyOf(other);
     if (family && family !== familyOf(file) && other !== `${family}/index.ts` && other !== `${family}.ts`) {
-      faults.push(`${file} imports ${other} past the door of its family`);
+      faults.push(`${file} imports ${other}, which is private to its family`);
     }
   }
 }

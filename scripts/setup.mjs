@@ -128,9 +128,9 @@ function installSystem(use) {
   if (process.getuid?.() === 0 && onPath('apt-get')) {
     console.log(`Installing ${packages.join(', ')} …`);
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
-    const quiet = { env, stdio: ['ignore', 'ignore', 'inherit'] };
-    run('apt-get', ['update', '-q'], quiet);
-    if (run('apt-get', ['install', '-yq', '--no-install-recommends', ...packages], quiet)) return;
+    const aptOptions = { env, stdio: ['ignore', 'ignore', 'inherit'] };
+    run('apt-get', ['update', '-q'], aptOptions);
+    if (run('apt-get', ['install', '-yq', '--no-install-recommends', ...packages], aptOptions)) return;
   }
   const wanted = missing.map(({ what }) => what).join(', ');
   console.error(

@@ -194,7 +194,7 @@ it('announces the state of a server, and keeps the place when the focused contro
         ? 'lost'
         : (element?.getAttribute('aria-label') ?? element?.textContent);
     });
-  const said = (text: string) =>
+  const announced = (text: string) =>
     page.locator('[aria-live=polite]').getByText(text, { exact: true }).waitFor();
 
   await button('Home').press('Enter');
@@ -206,12 +206,12 @@ it('announces the state of a server, and keeps the place when the focused contro
   await button('Cogs & Steam').press('Enter');
   await expect.poll(focused).toBe('Cogs & Steam'); // the heading of the server's dashboard
   await button('Start').press('Enter');
-  await said('Cogs & Steam: online');
+  await announced('Cogs & Steam: online');
   await button('Console').press('Enter');
   await page.getByPlaceholder('Type a command...').fill('stop');
   await keyboard.press('Enter');
   await expect.poll(focused).toBe('latest.log'); // the log, because the command box is gone
-  await said('Cogs & Steam: offline');
+  await announced('Cogs & Steam: offline');
   await keyboard.press('Control+Enter'); // starts the server
   await expect.poll(focused).toBe('Type a command...');
   await button('Stop').press('Enter');

@@ -28,8 +28,8 @@ async function installServer(): Promise<string> {
 it('kicks and bans players, restores a broken world and restarts automatically', async () => {
   const folder = await installServer();
   const known = [
-    { uuid: '00000000-0000-3000-8000-000000000001', name: 'Mara' },
-    { uuid: '5873b3eb-63ca-379e-ada2-0678c68ea3d7', name: 'Juno' }, // the offline id that the game will use
+    { uuid: '01234567-89ab-cdef-0123-456789abcdef', name: 'Mara' },
+    { uuid: 'e9e1ed15-60fd-489c-9e91-1bd6ef6f8c69', name: 'Juno' }, // the id that the game will use
   ];
   writeFileSync(join(folder, 'usercache.json'), JSON.stringify(known));
   writeFileSync(join(folder, 'whitelist.json'), JSON.stringify([known[1]]));

@@ -102,6 +102,29 @@ it('gives the page only the bridge to the host, and refuses unknown channels', a
   });
 });
 
+it('keeps the rest of the window usable when a dialog or a screen fails', async () => {
+  const { page } = await user.open();
+  await page.getByRole('heading', { name: /ocean/i }).waitFor();
+  await page.evaluate(() => {
+    const { ResizeObserver } = window;
+    Object.assign(window, {
+      ResizeObserver: undefined,
+      repair: () => Object.assign(window, { ResizeObserver }),
+    });
+  });
+  const title = 'This screen ran aground';
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByText(title).first().waitFor();
+  await page.getByRole('button', { name: 'Public Server List' }).click();
+  const screen = page.getByRole('main');
+  await screen.getByText(title).waitFor();
+  await page.evaluate('repair()');
+  await screen.getByRole('button', { name: 'Try Again' }).click();
+  await screen.getByText(title).waitFor({ state: 'hidden' });
+  await page.getByRole('button', { name: 'Settings' }).click();
+  await page.getByRole('dialog', { name: 'Settings' }).waitFor();
+});
+
 it('reports a missing browser in one line', async () => {
   const application = user.start({ env: { VEZORIVARIVE_BROWSER: '/nowhere/browser' } });
   expect(await application.exited).toBe(1);

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
@@ -100,22 +100,28 @@ it('adds plugins to a Paper server, including own files of the user', async () =
   await choose('Paper');
   const own = join(home, 'Signs.JAR');
   writeFileSync(own, await zipOf({ 'plugin.yml': 'name: Signs\nmain: Signs\nversion: 1\n' }));
+  const namesake = join(home, 'other', 'Signs.JAR');
+  mkdirSync(join(home, 'other'));
+  writeFileSync(namesake, await zipOf({ 'plugin.yml': 'name: Lamps\nmain: Lamps\nversion: 1\n' }));
   writeFileSync(join(home, 'notes.txt'), '');
   const place = await page.getByText('No plugins added.').boundingBox();
   const at = { x: (place?.x ?? 0) + 5, y: (place?.y ?? 0) + 5 };
-  const data = { items: [], files: [own, join(home, 'notes.txt')], dragOperationsMask: 1 };
   const devTools = await page.context().newCDPSession(page);
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
-    await devTools.send('Input.dispatchDragEvent', { type, ...at, data });
+  for (const files of [[own, join(home, 'notes.txt')], [namesake]]) {
+    const data = { items: [], files, dragOperationsMask: 1 };
+    for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+      await devTools.send('Input.dispatchDragEvent', { type, ...at, data });
+    }
   }
-  await heading('Signs.JAR').waitFor();
+  await expect.poll(() => heading('Signs.JAR').count()).toBe(2);
   await button('Add Plugins').click();
   await button('ViaVersion').click(SOON);
   await button('Add plugin').click();
   await button('Done').click();
   await heading('ViaVersion').waitFor();
   expect(await page.getByRole('heading', { name: 'notes' }).count()).toBe(0);
-  expect(await launch('plugins')).toEqual(expect.arrayContaining(['Signs.JAR', 'ViaVersion-5.6.0.jar']));
+  const jars = ['Signs.JAR', 'Signs (2).JAR', 'ViaVersion-5.6.0.jar'];
+  expect(await launch('plugins')).toEqual(expect.arrayContaining(jars));
 });
 
 it('asks before opening a browser window for a download, and treats closing the question as no', async () => {

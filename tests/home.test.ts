@@ -31,12 +31,12 @@ async function openHome(
 ): Promise<Page> {
   mkdirSync(user.userData, { recursive: true });
   const records: object[] = [];
-  for (const [name, manners] of Object.entries(servers)) {
+  for (const [name, behaviour] of Object.entries(servers)) {
     const serverPath = join(user.home, 'servers', name);
-    await installGame(serverPath, manners);
+    await installGame(serverPath, behaviour);
     const lastActive = Date.now() - records.length * 3_600_000;
     // For a vanilla server, the host would download and start the real program.
-    const serverType = manners.start ? 'fabric' : 'vanilla';
+    const serverType = behaviour.start ? 'fabric' : 'vanilla';
     records.push({
       id: name,
       name,

@@ -65,7 +65,7 @@ it('a player signs in, joins, cancels, joins with another account and as a guest
   await button('Start').click();
   await button('Join').click({ timeout: 60_000 });
   await page.getByText('Sign in to Minecraft?').waitFor();
-  signIn.wishes.clicks = MARA;
+  signIn.settings.clicks = MARA;
   await button('Sign In').last().click();
   await button('Minecraft Account: Mara').waitFor();
   expect(players()).toEqual([]);
@@ -81,7 +81,7 @@ it('a player signs in, joins, cancels, joins with another account and as a guest
   await button('Join').click();
   await play('Mara');
 
-  signIn.wishes.clicks = ILJA;
+  signIn.settings.clicks = ILJA;
   await button('Minecraft Account: Mara').click();
   await page.getByRole('menuitem', { name: 'Add Account' }).click();
   await button('Minecraft Account: Ilja').waitFor();

@@ -23,7 +23,7 @@ let service: ReturnType<typeof tunnelService>;
 beforeEach(async () => {
   user = new TestUser();
   service = tunnelService();
-  service.wishes.pollsUntilReady = 0;
+  service.settings.pollsUntilReady = 0;
   world = await OutsideWorld.start(user, [service, serverStatus(), paper(), geyser(), modrinth()]);
   mkdirSync(user.userData, { recursive: true });
   writeFileSync(join(user.userData, 'playit_agent_key'), KEY);

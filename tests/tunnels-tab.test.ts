@@ -63,7 +63,7 @@ it('creates, cancels, edits and moves tunnels, and asks before taking one from a
   expect(tunnels).toMatchObject([{ enabled: false }]); // the tunnel's server is off
 
   // A cancelled tunnel must not stay at the service.
-  service.wishes.pollsUntilReady = 3;
+  service.settings.pollsUntilReady = 3;
   await make('Simple Voice Chat Tunnel');
   await button('Cancel tunnel creation').click();
   await expect.poll(() => tunnels.map(({ kind }) => kind), { timeout: 30_000 }).toEqual(['minecraft-java']);

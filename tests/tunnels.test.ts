@@ -15,7 +15,7 @@ const KEY = 'sandbox-free-friends';
 it('lets friends join through the tunnel while the game runs', async () => {
   const user = new TestUser();
   const tunnels = tunnelService();
-  tunnels.wishes.pollsUntilReady = 0;
+  tunnels.settings.pollsUntilReady = 0;
   const world = await OutsideWorld.start(user, [tunnels]);
   onTestFinished(async () => {
     await user.leave();

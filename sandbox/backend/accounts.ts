@@ -1,7 +1,7 @@
 import { createHash, createHmac, randomInt, randomUUID, timingSafeEqual } from 'node:crypto';
 import type { Reply } from '../reply';
 import type { Routes, SeenRequest } from '../stand-in';
-import type { Asker } from './database';
+import type { Caller } from './database';
 
 /** A fixed key, so that access tokens stay valid in later runs. */
 const SIGNING_KEY = 'sandbox';
@@ -78,7 +78,7 @@ export class Accounts {
   }
 
   /** The user of a request. A request with only the application's own key is anonymous. */
-  askerOf({ headers }: Pick<SeenRequest, 'headers'>): Asker | TokenProblem {
+  callerOf({ headers }: Pick<SeenRequest, 'headers'>): Caller | TokenProblem {
     const token = headers.authorization?.replace(/^Bearer /i, '');
     if (!token || token === headers['apikey']) return { role: 'anon' };
     const claims = this.read(token);

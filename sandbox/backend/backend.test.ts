@@ -90,7 +90,7 @@ async function befriend(): Promise<void> {
   await ilja.from('friends').insert({ requester_user: MARA, receiver_user: ILJA }).throwOnError();
 }
 
-it('signs in by a mailed code, by the link beside it and by way of another service', async () => {
+it('signs in with a mailed code, with the mailed link and through another service', async () => {
   const client = newClient();
   await client.auth.signInWithOtp({ email: 'new@example.org' });
   const token = cloud.accounts.codeFor('new@example.org');
@@ -123,7 +123,7 @@ it('signs in by a mailed code, by the link beside it and by way of another servi
   });
 });
 
-it('gives everybody a name by which others find them', async () => {
+it('gives every new user a unique name', async () => {
   const addresses = [
     'ann.lee+games@example.org',
     'ANN.lee@example.net',
@@ -144,7 +144,7 @@ it('gives everybody a name by which others find them', async () => {
   expect(row?.username).toMatch(/^ann\.lee\d{4,5}$/);
 });
 
-it('makes friends only of two who both want it, for as long as both do', async () => {
+it('makes two users friends only when both agree, and lets either end the friendship', async () => {
   const friendship = { requester_user: MARA, receiver_user: ILJA };
   const accept = () => ilja.from('friends').insert(friendship);
   expect((await accept()).error?.code).toBe('42501');
@@ -186,7 +186,7 @@ it('makes friends only of two who both want it, for as long as both do', async (
   expect((await mara.from('friends').insert(back)).error?.code).toBe('42501');
 });
 
-it('shows a server to its owner, to those whom the owner has invited, and a public one to all', async () => {
+it('shows a server to its owner and to invited users, and a public one to all users', async () => {
   const open = await addServer(mara, { server_name: 'Open', visibility: 'public' });
   const closed = await addServer(mara, { server_name: 'Closed' });
   const names = async (client: SupabaseClient) =>
@@ -238,7 +238,7 @@ it('shows a server to its owner, to those whom the owner has invited, and a publ
   expect(await names(mara)).toEqual(['Closed', 'Wide open']);
 });
 
-it('finds names that hold characters with a meaning in requests', async () => {
+it('finds names that contain special characters of requests', async () => {
   const name = `A,b(c)."d" 100%_\\ 'e'`;
   await addServer(mara, { server_name: name });
   await addServer(mara, { server_name: 'A,b(c)."d" 1000x' });
@@ -253,12 +253,14 @@ it('finds names that hold characters with a meaning in requests', async () => {
   expect((await mara.from('servers; drop table friends').select()).error?.code).toBe('PGRST205');
 });
 
-it('lets friends alone read the ways into a running server', async () => {
+it('lets only friends read the connection data of a running server', async () => {
   const id = await addServer(mara, { visibility: 'public' });
-  const ways = { id, port: '25565', ICE_pwd: 'secret', ipv6_port: 7 };
-  expect((await ilja.from('servers_p2p_info').upsert(ways, { onConflict: 'id' })).error?.code).toBe('42501');
-  await mara.from('servers_p2p_info').upsert(ways, { onConflict: 'id' }).throwOnError();
-  await mara.from('servers_p2p_info').upsert(ways, { onConflict: 'id' }).throwOnError();
+  const connection = { id, port: '25565', ICE_pwd: 'secret', ipv6_port: 7 };
+  expect((await ilja.from('servers_p2p_info').upsert(connection, { onConflict: 'id' })).error?.code).toBe(
+    '42501',
+  );
+  await mara.from('servers_p2p_info').upsert(connection, { onConflict: 'id' }).throwOnError();
+  await mara.from('servers_p2p_info').upsert(connection, { onConflict: 'id' }).throwOnError();
   await befriend();
   const read = (client: SupabaseClient) =>
     client.from('servers_p2p_info').select('ICE_pwd').eq('id', id).single();
@@ -338,7 +340,7 @@ it('shares a world with its members: settings, one host at a time, and backups',
   expect(await askSite(mara, 'DELETE', `/api/servers?server_id=${id}`)).toMatchObject({ status: 200 });
 });
 
-it('keeps profiles in the hands of their owners, and names apart whatever their letters', async () => {
+it('lets only the owner change a profile, and refuses names that differ only in upper and lower case', async () => {
   const change = (client: SupabaseClient, values: object) =>
     client.from('users').update(values).eq('id', MARA).select();
   expect((await change(ilja, { username: 'Nobody' })).data).toEqual([]);
@@ -357,8 +359,8 @@ it('keeps profiles in the hands of their owners, and names apart whatever their 
   expect((await lookUp('m_ra')).data).toEqual({ username: 'Mara' });
   expect((await lookUp('m\\_ra')).data).toBeNull();
 
-  const wishes = { notifications: false, marketing_emails: true };
-  expect(await askSite(mara, 'PATCH', '/api/user/preferences', wishes)).toMatchObject(wishes);
+  const preferences = { notifications: false, marketing_emails: true };
+  expect(await askSite(mara, 'PATCH', '/api/user/preferences', preferences)).toMatchObject(preferences);
   const handOff = (redirect: string) =>
     askSite(mara, 'POST', '/api/auth/desktop-handoff', { refresh_token: 'x', redirect });
   expect(await handOff('//elsewhere.example')).toMatchObject({ status: 400 });
@@ -367,7 +369,7 @@ it('keeps profiles in the hands of their owners, and names apart whatever their 
   expect((await fetch(url)).status).toBe(410);
 });
 
-it('knows who is there, and notices who went without a word', async () => {
+it('shows users as online, and as offline when their heartbeats stop', async () => {
   const id = await addServer(mara);
   const beat = { _user_id: MARA, _install_id: 'pc', _server_ids: [id] };
   expect((await ilja.rpc('handle_app_heartbeat', beat)).error?.code).toBe('42501');
@@ -397,7 +399,7 @@ it('knows who is there, and notices who went without a word', async () => {
   expect(await states()).toEqual(['offline', 'offline']);
 });
 
-it('counts as many players as a server can hold, and no time that has not come yet', async () => {
+it('limits the number of players and the last online time to possible values', async () => {
   const show = async (values: object) => {
     const row = { online_player_count: 2_147_483_647, last_online: '9999-01-01T00:00:00Z', ...values };
     const id = await addServer(mara, { visibility: 'public', ...row });
@@ -414,7 +416,7 @@ it('counts as many players as a server can hold, and no time that has not come y
   ]);
 });
 
-it('lets owners add only users who have agreed, to worlds that are shared', async () => {
+it('lets owners add only friends and invited users, and only to shared worlds', async () => {
   const id = await addServer(mara);
   const add = () => mara.from('multihost_server_users').insert({ server_id: id, user_id: ILJA });
   await befriend();
@@ -427,7 +429,7 @@ it('lets owners add only users who have agreed, to worlds that are shared', asyn
   expect(await rowsOf(ilja, 'multihost_servers', 'id')).toEqual([{ id }]);
 });
 
-it('writes the times itself by which members notice a host that is gone', async () => {
+it('sets the update times itself, from which members detect a lost host', async () => {
   const id = await addServer(mara);
   await mara.rpc('create_multihost_server_transaction_dev', { p_server_id: id }).throwOnError();
   await befriend();
@@ -458,7 +460,7 @@ it('lets the new owner of a server remove the former one', async () => {
   expect(await rowsOf(mara, 'properties')).toEqual([]);
 });
 
-it('takes requests to play only for servers that the sender sees, and not without end', async () => {
+it('accepts whitelist requests only for servers that the sender can see, and a limited number of requests', async () => {
   const id = await addServer(mara);
   const request = {
     type: 'whitelist_requests',
@@ -480,7 +482,7 @@ it('takes requests to play only for servers that the sender sees, and not withou
   expect(statuses).toEqual([...Array(20).fill(201), 400, 400]);
 });
 
-it('describes a player as Microsoft does when the right user has signed in there', async () => {
+it('links a player only to the user who has signed in as this player', async () => {
   const uuid = '01234567-89ab-cdef-0123-456789abcdef';
   site.playerOwners.set(uuid.replaceAll('-', ''), MARA);
   const claim = async (client: SupabaseClient, user: string, mc_username: string, xuid: string) => {
@@ -528,7 +530,7 @@ it('keeps the name of a player whom another user has linked', async () => {
   expect(await name()).toEqual([{ mc_username: 'Mara_Again' }]);
 });
 
-it('refuses endless texts that others would have to show', async () => {
+it('refuses very long texts', async () => {
   const long = 'x'.repeat(10_000);
   for (const values of [{ server_name: long }, { required_mods: [{ name: long.repeat(51) }] }]) {
     expect((await mara.from('servers').insert({ server_name: 'Cove', ...values })).error?.code).toBe('23514');
@@ -542,7 +544,7 @@ it('refuses endless texts that others would have to show', async () => {
   expect(await notify(ilja, { ...ask, minecraft_username: 'Ilja' })).toMatchObject({ status: 201 });
 });
 
-it('tells the operator what is missing in the database, and how to mend it', async () => {
+it('reports what is missing in the database, and how to fix it', async () => {
   const check = await readFile('sandbox/backend/check.sql', 'utf8');
   for (const name of await readdir('sandbox/backend/migrations')) expect(check).toContain(parse(name).name);
   const missing = () => cloud.query<{ readonly what: string; readonly mend: string }>(check);
@@ -626,7 +628,7 @@ async function follow(client: SupabaseClient, table: string, filter?: string) {
   return { heard, statuses };
 }
 
-it('sends changes to those who follow a table and may see the row', async () => {
+it('sends changes to subscribers who may read the row', async () => {
   const [ofIlja, ofOleg] = [await follow(ilja, 'friends'), await follow(oleg, 'friends')];
   const asked = await follow(ilja, 'notifications', `receiver_id=eq.${ILJA}`);
   const others = await follow(oleg, 'notifications', `receiver_id=in.(${OLEG},${MARA})`);

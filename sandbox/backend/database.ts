@@ -10,7 +10,7 @@ const SOURCE = resolve('sandbox/backend');
 const IMAGES = resolve('dist/tools');
 
 /** The caller of a request, from the access token. The web interface has the role "service_role" and all rights. */
-export interface Asker {
+export interface Caller {
   readonly role: 'anon' | 'authenticated' | 'service_role';
   readonly sub?: string;
 }
@@ -124,11 +124,11 @@ export class Database {
   }
 
   /** Runs one transaction under the row rules of the caller. */
-  as<Result>(asker: Asker, work: (transaction: Transaction) => Promise<Result>): Promise<Result> {
+  as<Result>(caller: Caller, work: (transaction: Transaction) => Promise<Result>): Promise<Result> {
     return this.#engine.transaction(async (transaction) => {
       await transaction.query(
         `select set_config('role', $1, true), set_config('request.jwt.claims', $2, true)`,
-        [asker.role, JSON.stringify(asker)],
+        [caller.role, JSON.stringify(caller)],
       );
       return work(transaction);
     });

@@ -39,14 +39,14 @@ export class HostedBackend extends StandIn {
     );
     const live = new LiveChanges(accounts, database);
     const rest = async (request: Parameters<typeof answerRest>[2], { name = '' }) => {
-      const asker = accounts.askerOf(request);
-      if (typeof asker === 'string') {
+      const caller = accounts.callerOf(request);
+      if (typeof caller === 'string') {
         return {
           status: 401,
-          json: { code: 'PGRST301', message: `JWT ${asker}`, details: null, hint: null },
+          json: { code: 'PGRST301', message: `JWT ${caller}`, details: null, hint: null },
         };
       }
-      const reply = await answerRest(database, asker, request, name);
+      const reply = await answerRest(database, caller, request, name);
       if (request.method !== 'GET') void live.publish();
       return reply;
     };

@@ -2,11 +2,11 @@ import type { IncomingMessage } from 'node:http';
 import type { Duplex } from 'node:stream';
 import { type WebSocket, WebSocketServer } from 'ws';
 import type { Accounts } from './accounts';
-import type { Asker, Change, Database, FollowedTable, Row } from './database';
+import type { Caller, Change, Database, FollowedTable, Row } from './database';
 import { quoteName, quoteText } from './filters';
 
 /** A subscription as the client sends it. The reply to a join adds the id under which changes are sent. */
-interface Wish {
+interface Subscription {
   readonly event: string;
   readonly schema: string;
   readonly table?: string;
@@ -17,8 +17,8 @@ interface Channel {
   readonly socket: WebSocket;
   readonly topic: string;
   readonly joinRef: string | null;
-  readonly wishes: readonly (Wish & { readonly id: number })[];
-  asker: Asker;
+  readonly subscriptions: readonly (Subscription & { readonly id: number })[];
+  caller: Caller;
   expiry?: NodeJS.Timeout;
 }
 
@@ -29,7 +29,7 @@ type Message = readonly [
   event: string,
   payload: {
     readonly access_token?: string;
-    readonly config?: { readonly postgres_changes?: readonly Wish[] };
+    readonly config?: { readonly postgres_changes?: readonly Subscription[] };
   },
 ];
 
@@ -61,7 +61,7 @@ function recordOf({ record, old, type }: Change, { isFull }: FollowedTable): Row
 
 /** Sends row changes to subscribed clients. */
 export class LiveChanges {
-  readonly wishes = {
+  readonly settings = {
     /** Rejects new subscriptions with this reason. */
     refusal: undefined as string | undefined,
   };
@@ -127,18 +127,18 @@ export class LiveChanges {
     { access_token, config }: Message[4],
     reply: (status: 'ok' | 'error', response?: object) => void,
   ): void {
-    const wishes = (config?.postgres_changes ?? []).map((wish) => {
+    const subscriptions = (config?.postgres_changes ?? []).map((subscription) => {
       this.#lastId += 1;
-      return { ...wish, id: this.#lastId };
+      return { ...subscription, id: this.#lastId };
     });
-    const channel: Channel = { ...opened, wishes, asker: { role: 'anon' } };
-    const reason = this.wishes.refusal ?? this.#admit(channel, access_token);
+    const channel: Channel = { ...opened, subscriptions, caller: { role: 'anon' } };
+    const reason = this.settings.refusal ?? this.#admit(channel, access_token);
     if (reason) {
       reply('error', { reason });
       return;
     }
     this.#channels.add(channel);
-    reply('ok', { postgres_changes: wishes });
+    reply('ok', { postgres_changes: subscriptions });
   }
 
   /** Gives the channel the rights of a token until the token expires. Returns the reason for a rejection. */
@@ -150,7 +150,7 @@ export class LiveChanges {
       this.#close(channel, `InvalidJWTToken: Token is ${claims}`);
       return `InvalidJWTToken: Token ${claims === 'expired' ? 'has expired' : 'is invalid'}`;
     }
-    channel.asker = { role: 'authenticated', sub: claims.sub };
+    channel.caller = { role: 'authenticated', sub: claims.sub };
     const leftMs = Math.min(claims.exp * 1000 - Date.now(), LONGEST_TIMER);
     channel.expiry = setTimeout(() => this.#close(channel, 'Access token has expired'), leftMs).unref();
     return undefined;
@@ -160,8 +160,8 @@ export class LiveChanges {
     if (!this.#channels.has(channel)) return;
     this.#forget(channel);
     const { socket, topic, joinRef } = channel;
-    const told = { status: 'error', extension: 'system', channel: topic, message };
-    socket.send(JSON.stringify([joinRef, null, topic, 'system', told]));
+    const systemMessage = { status: 'error', extension: 'system', channel: topic, message };
+    socket.send(JSON.stringify([joinRef, null, topic, 'system', systemMessage]));
     socket.send(JSON.stringify([joinRef, joinRef, topic, 'phx_close', {}]));
   }
 
@@ -178,11 +178,13 @@ export class LiveChanges {
     if (!table) return;
     const seen = new Map<string | undefined, boolean>();
     for (const channel of this.#channels) {
-      const ids = channel.wishes.filter((wish) => this.#concerns(wish, change, table)).map(({ id }) => id);
+      const ids = channel.subscriptions
+        .filter((subscription) => this.#concerns(subscription, change, table))
+        .map(({ id }) => id);
       if (ids.length === 0) continue;
-      const { asker } = channel;
-      if (!seen.has(asker.sub)) seen.set(asker.sub, await this.#mayHear(asker, change, table));
-      if (!seen.get(asker.sub)) continue;
+      const { caller } = channel;
+      if (!seen.has(caller.sub)) seen.set(caller.sub, await this.#maySee(caller, change, table));
+      if (!seen.get(caller.sub)) continue;
       const data = {
         schema: 'public',
         table: change.table,
@@ -197,14 +199,14 @@ export class LiveChanges {
     }
   }
 
-  #concerns({ event, table, filter }: Wish, change: Change, followed: FollowedTable): boolean {
+  #concerns({ event, table, filter }: Subscription, change: Change, followed: FollowedTable): boolean {
     if ((event !== '*' && event !== change.type) || (table && table !== change.table)) return false;
     const { record, old } = change;
     return fits(filter, record ?? (followed.isFull ? old : keyOf(old ?? {}, followed)) ?? {});
   }
 
   /** Row rules apply to changes too. A deleted row can no longer be checked, so all subscribers get its key. */
-  async #mayHear(asker: Asker, { type, table, record }: Change, followed: FollowedTable): Promise<boolean> {
+  async #maySee(caller: Caller, { type, table, record }: Change, followed: FollowedTable): Promise<boolean> {
     if (type === 'DELETE' || !record) return true;
     const key = Object.entries(keyOf(record, followed));
     const where = key
@@ -212,7 +214,7 @@ export class LiveChanges {
       .join(' and ');
     const sql = `select 1 from public.${quoteName(table)} where ${where}`;
     try {
-      return await this.#database.as(asker, async (tx) => (await tx.query(sql)).rows.length > 0);
+      return await this.#database.as(caller, async (tx) => (await tx.query(sql)).rows.length > 0);
     } catch {
       return false; // this user has no access to the table
     }

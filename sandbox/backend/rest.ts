@@ -1,7 +1,7 @@
 import type { Transaction } from '@electric-sql/pglite';
 import type { Reply } from '../reply';
 import type { SeenRequest } from '../stand-in';
-import type { Asker, Database } from './database';
+import type { Caller, Database } from './database';
 import { BadRequest, columnOf, conditionsOf, quoteName, quoteText } from './filters';
 
 /** The platform's limit for the rows of one response. */
@@ -174,7 +174,7 @@ async function call(transaction: Transaction, request: SeenRequest, name: string
 
 const STATUS_BY_CODE: Readonly<Record<string, number>> = { '23503': 409, '23505': 409, '42883': 404 };
 
-function explain(error: unknown, asker: Asker): Reply {
+function explain(error: unknown, caller: Caller): Reply {
   if (error instanceof Refusal) return { status: error.status, json: error.failure };
   if (error instanceof BadRequest || error instanceof SyntaxError) {
     return { status: 400, json: { code: 'PGRST100', message: error.message, details: null, hint: null } };
@@ -182,7 +182,7 @@ function explain(error: unknown, asker: Asker): Reply {
   const { code, message, detail = null, hint = null } = error as Failure & { readonly detail?: string };
   if (!code) throw error;
   if (code === '42P01') return { status: 404, json: { code: 'PGRST205', message, details: null, hint } };
-  const forbidden = asker.role === 'anon' ? 401 : 403;
+  const forbidden = caller.role === 'anon' ? 401 : 403;
   const status = code === '42501' ? forbidden : (STATUS_BY_CODE[code] ?? 400);
   return { status, json: { code, message, details: detail, hint } };
 }
@@ -190,13 +190,13 @@ function explain(error: unknown, asker: Asker): Reply {
 /** Handles a request for a table or a procedure under the row rules of the caller. */
 export async function answerRest(
   database: Database,
-  asker: Asker,
+  caller: Caller,
   request: SeenRequest,
   name: string,
 ): Promise<Reply> {
   const isCall = request.path.startsWith('/rest/v1/rpc/');
   try {
-    return await database.as(asker, async (transaction) => {
+    return await database.as(caller, async (transaction) => {
       if (isCall) return call(transaction, request, name);
       if (request.method !== 'GET' && request.method !== 'HEAD') return write(transaction, request, name);
       const where = conditionsOf(request.query);
@@ -205,6 +205,6 @@ export async function answerRest(
       return json(200, await rowsOf(transaction, page, request));
     });
   } catch (error) {
-    return explain(error, asker);
+    return explain(error, caller);
   }
 }

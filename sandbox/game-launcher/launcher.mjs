@@ -99,10 +99,10 @@ async function missingMods() {
   const mods = join(folder, 'mods');
   const jars = existsSync(mods) ? readdirSync(mods).filter((name) => name.endsWith('.jar')) : [];
   const found = (await Promise.all(jars.map((name) => readMod(join(mods, name))))).filter(Boolean);
-  const there = new Set([...OF_THE_GAME, ...found.flatMap(({ id, provides = [] }) => [id, ...provides])]);
+  const present = new Set([...OF_THE_GAME, ...found.flatMap(({ id, provides = [] }) => [id, ...provides])]);
   return found.flatMap(({ id, name = id, version, depends = {} }) =>
     Object.keys(depends)
-      .filter((need) => !there.has(need))
+      .filter((need) => !present.has(need))
       .map(
         (need) => `\t - Mod '${name}' (${id}) ${version} requires any version of ${need}, which is missing!`,
       ),

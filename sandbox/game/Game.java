@@ -83,7 +83,12 @@ public final class Game {
   /** Server jars of the sandbox have a comment that names them; game.jar in the project has none. */
   static String nameOfJar() throws Exception {
     URI place = Game.class.getProtectionDomain().getCodeSource().getLocation().toURI();
-    try (ZipFile jar = new ZipFile(new File(place))) {
+    File own = new File(place);
+    return nameOf(own.getName().equals("quilt-server-launch.jar") ? new File("server.jar") : own);
+  }
+
+  static String nameOf(File file) throws IOException {
+    try (ZipFile jar = new ZipFile(file)) {
       return jar.getComment() == null ? "" : jar.getComment();
     } catch (FileNotFoundException | NoSuchFileException elsewhere) {
       return "";
@@ -163,7 +168,9 @@ public final class Game {
     }
     long begin = System.currentTimeMillis();
     System.out.println("Starting net.minecraft.server.Main");
-    say("Starting minecraft server version " + version);
+    Matcher snapshot = Pattern.compile("\\d\\dw\\d\\d\\w+|[\\d.]+-snapshot-\\d+").matcher(kind);
+    String name = snapshot.find() ? snapshot.group().replace("-snapshot-", " Snapshot ") : version;
+    say("Starting minecraft server version " + name);
     say("Loading properties");
     if (!load("eula.txt").getProperty("eula", "").equals("true")) {
       say("WARN", "Failed to load eula.txt");
@@ -400,8 +407,10 @@ public final class Game {
     } else if (line.equals("permission reload")) {
       operators.read();
       say("Permissions reloaded from file.");
+    } else if (line.equals("allowlist reload")) {
+      say("Allowlist reloaded from file.");
     } else if (line.equals("permission list")) {
-      say("Operators: " + String.join(", ", operators.names()));
+      say("Operators: " + String.join(", ", operators.values("xuid")));
     } else if (line.startsWith("kick ")) {
       Matcher kick = Pattern.compile("kick (?:\"([^\"]+)\"|(\\S+)) ?(.*)").matcher(line);
       if (!kick.matches()) return false;
@@ -480,13 +489,22 @@ public final class Game {
     else say("There are " + players.size() + " of a max of " + max + " players online: " + names);
   }
 
-  /** Known players keep their earlier id. */
-  static String uuid(String name) {
-    PlayerLists.Rows known = new PlayerLists.Rows("usercache.json", "name");
-    known.read();
-    String id = known.value(name, "uuid");
-    if (!id.isEmpty()) return id;
+  /** The id of a Bedrock player with Floodgate, of an account, or in offline mode the one made from the name. */
+  String uuid(String name) {
+    if (name.startsWith(".")) return String.format("00000000-0000-0000-0009-%012x", name.hashCode() & 0xffffffffL);
+    boolean isOffline = properties.getProperty("online-mode", "true").equals("false");
+    return isOffline ? offlineId(name) : accountId(name.toLowerCase());
+  }
+
+  static String offlineId(String name) {
     return UUID.nameUUIDFromBytes(("OfflinePlayer:" + name).getBytes(StandardCharsets.UTF_8)).toString();
+  }
+
+  /** The same as in stand-ins/player-id.ts. */
+  static String accountId(String name) {
+    if (name.equals("mara")) return "01234567-89ab-cdef-0123-456789abcdef";
+    if (name.equals("ilja")) return "fedcba98-7654-3210-fedc-ba9876543210";
+    return offlineId(name).replaceFirst("(?<=^.{14})3", "4");
   }
 
   static String xuid(String name) {

@@ -20,9 +20,9 @@ final class PlayerLists {
   private static final String UNINVITED = "You are not white-listed on this server!";
 
   private final Game game;
-  private final Rows invited = new Rows("whitelist.json", "name");
-  private final Rows operators = new Rows("ops.json", "name");
-  private final Rows banned = new Rows("banned-players.json", "name");
+  private final Rows invited = new Rows("whitelist.json", "uuid");
+  private final Rows operators = new Rows("ops.json", "uuid");
+  private final Rows banned = new Rows("banned-players.json", "uuid");
   private final Rows bannedAddresses = new Rows("banned-ips.json", "ip");
 
   PlayerLists(Game game) {
@@ -35,7 +35,7 @@ final class PlayerLists {
 
   /** Records the id of each player who has ever joined. */
   void remember(String name) throws IOException {
-    Rows known = new Rows("usercache.json", "name");
+    Rows known = new Rows("usercache.json", "uuid");
     known.read();
     Map<String, String> row = player(name);
     long month = 30L * 24 * 60 * 60 * 1000;
@@ -45,8 +45,9 @@ final class PlayerLists {
 
   /** The reason why a player may not join, or null. */
   String refusal(String name, String address) {
-    if (banned.has(name)) return "You are banned from this server.\nReason: " + banned.value(name, "reason");
-    if (isOn("white-list") && !invited.has(name) && !operators.has(name)) return UNINVITED;
+    String id = game.uuid(name);
+    if (banned.has(id)) return "You are banned from this server.\nReason: " + banned.value(id, "reason");
+    if (isOn("white-list") && !invited.has(id) && !operators.has(id)) return UNINVITED;
     if (!bannedAddresses.has(address)) return null;
     return "Your IP address is banned from this server.\nReason: " + bannedAddresses.value(address, "reason");
   }
@@ -73,7 +74,7 @@ final class PlayerLists {
         banAddress(who, reason.isEmpty() ? BANNED : reason);
         return true;
       case "pardon":
-        if (banned.remove(who)) game.say("Unbanned " + who);
+        if (banned.remove(game.uuid(who))) game.say("Unbanned " + who);
         else game.say("Nothing changed. The player isn't banned");
         return true;
       case "pardon-ip":
@@ -89,7 +90,7 @@ final class PlayerLists {
         else game.say("Nothing changed. The player already is an operator");
         return true;
       case "deop":
-        if (operators.remove(who)) game.say("Made " + who + " no longer a server operator");
+        if (operators.remove(game.uuid(who))) game.say("Made " + who + " no longer a server operator");
         else game.say("Nothing changed. The player is not an operator");
         return true;
       case "whitelist":
@@ -155,7 +156,7 @@ final class PlayerLists {
         kickUninvited();
         return true;
       case "list":
-        List<String> names = invited.names();
+        List<String> names = invited.values("name");
         if (names.isEmpty()) game.say("There are no whitelisted players");
         else game.say("There are " + names.size() + " whitelisted player(s): " + String.join(", ", names));
         return true;
@@ -166,7 +167,7 @@ final class PlayerLists {
         return true;
       case "remove":
         if (name.isEmpty()) return false;
-        if (invited.remove(name)) game.say("Removed " + name + " from the whitelist");
+        if (invited.remove(game.uuid(name))) game.say("Removed " + name + " from the whitelist");
         else game.say("Player is not whitelisted");
         kickUninvited();
         return true;
@@ -178,7 +179,7 @@ final class PlayerLists {
   private void kickUninvited() {
     if (!isOn("enforce-whitelist")) return;
     for (String name : new ArrayList<>(game.players.keySet())) {
-      if (!invited.has(name)) game.disconnect(name, UNINVITED);
+      if (!invited.has(game.uuid(name))) game.disconnect(name, UNINVITED);
     }
   }
 
@@ -201,9 +202,9 @@ final class PlayerLists {
     return text.matches("(\\d{1,3}\\.){3}\\d{1,3}");
   }
 
-  private static Map<String, String> player(String name) {
+  private Map<String, String> player(String name) {
     Map<String, String> row = new LinkedHashMap<>();
-    row.put("uuid", quoted(Game.uuid(name)));
+    row.put("uuid", quoted(game.uuid(name)));
     row.put("name", quoted(name));
     return row;
   }
@@ -259,10 +260,10 @@ final class PlayerLists {
       return text(rows.getOrDefault(keyOf(who), new LinkedHashMap<>()), field);
     }
 
-    List<String> names() {
-      List<String> names = new ArrayList<>();
-      for (Map<String, String> row : rows.values()) names.add(text(row, key));
-      return names;
+    List<String> values(String field) {
+      List<String> values = new ArrayList<>();
+      for (Map<String, String> row : rows.values()) values.add(text(row, field));
+      return values;
     }
 
     /** Returns false when the player is already on the list. */

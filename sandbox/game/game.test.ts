@@ -107,14 +107,14 @@ test('the Java game keeps its lists, kicks affected players and admits no one ag
     ...['join Ann', 'ban Ann Three "strikes"'],
   ];
   expect(await tell(...commands)).toBe(0);
-  const said =
+  const commandOutput =
     output
       .split('Done (')[1]
       ?.replace(/^\[.*?\]: /gm, '')
       .split('\n')
       .slice(1) ?? [];
   const news = /^UUID of|logged in with|joined the game$|left the game$|^Stopping|^Saving|^Thread/;
-  expect(said.filter((line) => line && !news.test(line))).toEqual([
+  expect(commandOutput.filter((line) => line && !news.test(line))).toEqual([
     'No player was found',
     'Kicked Mara: Be "nice"',
     'Mara lost connection: Be "nice"',

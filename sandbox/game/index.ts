@@ -40,10 +40,10 @@ const propertiesText = (values: object) =>
 
 /** Creates a server folder with the stand-in game, ready for the control service. */
 export async function installGame(folder: string, game: InstalledGame = {}): Promise<void> {
-  const { edition = 'java', start = 'server.jar', script, properties, ...manners } = game;
+  const { edition = 'java', start = 'server.jar', script, properties, ...behaviour } = game;
   await mkdir(join(folder, 'libraries'), { recursive: true });
   const put = (name: string, text: string, mode?: number) => writeFile(join(folder, name), text, { mode });
-  await put('stand-in.properties', propertiesText(manners));
+  await put('stand-in.properties', propertiesText(behaviour));
   await put('server.properties', propertiesText({ 'server-port': 0, ...properties }));
   if (edition === 'bedrock') {
     await copyFile(GAME_JAR, join(folder, 'libraries', 'game.jar'));

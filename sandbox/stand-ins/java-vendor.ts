@@ -1,12 +1,13 @@
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { delimiter, dirname, join } from 'node:path';
+import { delimiter, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pathToFileURL } from 'node:url';
 import { createMessage, generateKey, sign } from 'openpgp';
 import { create } from 'tar';
+import { preload } from '../preload';
 import { StandIn } from '../stand-in';
 
 /**
@@ -32,16 +33,21 @@ fi
 exec -a "$0" "${machinesJava()}" "$@"
 `;
 
-/** Writes a runtime with the layout of the vendor's archives. */
-export async function writeJdk(folder: string, version: string, os = 'linux'): Promise<void> {
-  const java = join(
-    folder,
-    os === 'mac' ? 'Contents/Home' : '',
-    'bin',
-    os === 'windows' ? 'java.exe' : 'java',
-  );
-  await mkdir(dirname(java), { recursive: true });
-  await writeFile(java, script(version), { mode: 0o755 });
+/**
+ * Writes a runtime with the layout of the vendor's archives. STAND_IN_JAVA names a program for Windows that runs the
+ * script beside it.
+ */
+export async function writeJdk(
+  folder: string,
+  version: string,
+  os = process.platform === 'win32' ? 'windows' : 'linux',
+): Promise<void> {
+  const bin = join(folder, os === 'mac' ? 'Contents/Home' : '', 'bin');
+  const program = os === 'windows' ? process.env.STAND_IN_JAVA : undefined;
+  await mkdir(bin, { recursive: true });
+  if (program) await copyFile(program, join(bin, 'java.exe'));
+  const name = os === 'windows' && !program ? 'java.exe' : 'java';
+  await writeFile(join(bin, name), script(version), { mode: 0o755 });
 }
 
 async function pack(version: string, os: string): Promise<Buffer> {
@@ -165,7 +171,7 @@ export async function javaVendor() {
     options,
     /** Environment variables that lead a Node process to this stand-in. */
     environment: () => ({
-      NODE_OPTIONS: `--import=${pathToFileURL('sandbox/https-transport.mjs')}`,
+      NODE_OPTIONS: preload(pathToFileURL('sandbox/https-transport.mjs')),
       SANDBOX_HOSTS: JSON.stringify({ [HTTPS]: standIn.url }),
     }),
   });

@@ -120,7 +120,7 @@ ${settings.clicks ? `<script>document.querySelector('[value="${settings.clicks.n
     }),
   );
   return Object.assign(standIn, {
-    wishes: settings,
+    settings,
     /** Issues a refresh token that is valid until it is revoked. */
     issue,
     revokeAll: () => refreshTokens.clear(),

@@ -77,6 +77,18 @@ const MILL: readonly Project[] = [
 /** Like most Fabric mods, this one requires the API library. */
 const OWLS = simpleMod('OwlsMod1', 'Night Owls', ['P7dR8mSH']);
 
+/** How the jar of Quilt's API library describes itself. */
+const QUILT_LIBRARIES = {
+  schema_version: 1,
+  quilt_loader: {
+    group: 'org.quiltmc.quilted-fabric-api',
+    id: 'quilted_fabric_api',
+    version: '11.0.0-alpha.3+0.102.0-1.21.1',
+    provides: [{ id: 'fabric-api', version: '0.102.0+1.21.1' }],
+    metadata: { name: 'Quilted Fabric API' },
+  },
+};
+
 /** Fills several pages of results. */
 const PEBBLES = Array.from({ length: 45 }, (_, index) =>
   simpleMod(`Pebble${String(index).padStart(2, '0')}`, `Pebble ${index + 1}`),
@@ -392,6 +404,7 @@ export function modrinth() {
         'client-overrides/options.txt': 'fov:0.5\n',
       });
     }
+    if (project.slug === 'qsl') return zipOf({ 'quilt.mod.json': JSON.stringify(QUILT_LIBRARIES) });
     const needs = (version.needs ?? []).flatMap((need) => projectOf(need.split('@')[0] ?? '')?.slug ?? []);
     const depends = Object.fromEntries(needs.map((slug) => [slug, '*']));
     const mod = { schemaVersion: 1, id: project.slug, version: version.number, name: project.title, depends };

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { offlineUuid } from '#node/offline-player';
 
 /** Players who can sign in have readable ids. */
 const WELL_KNOWN: ReadonlyMap<string, string> = new Map([
@@ -6,6 +6,9 @@ const WELL_KNOWN: ReadonlyMap<string, string> = new Map([
   ['ilja', 'fedcba9876543210fedcba9876543210'],
 ]);
 
-/** The id of a player, the same in all stand-ins. */
+/** The account id of a player, the same in all stand-ins: a UUID of version 4 without dashes. */
 export const playerId = (name: string): string =>
-  WELL_KNOWN.get(name.toLowerCase()) ?? createHash('md5').update(name.toLowerCase()).digest('hex');
+  WELL_KNOWN.get(name.toLowerCase()) ??
+  offlineUuid(name.toLowerCase())
+    .replace(/(?<=^.{14})3/, '4')
+    .replaceAll('-', '');

@@ -1,37 +1,18 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { AuthClient } from '@supabase/supabase-js';
 import { PostHog } from 'posthog-node';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { writeServicesFile } from '../services-file';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startStandIns } from '../services-file';
 import type { StandIn } from '../stand-in';
 import { analytics } from './analytics';
 import { backend } from './backend';
 import { connectivity } from './connectivity';
 
-let folder: string;
-const started: StandIn[] = [];
-
 /** Starts the stand-ins and returns the service addresses as a process of the application reads them. */
 async function open(...standIns: StandIn[]) {
-  started.push(...standIns);
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  const file = join(folder, 'services.json');
-  writeServicesFile(standIns, file);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  onTestFinished(await startStandIns(...standIns));
   vi.resetModules();
   return (await import('#node/services')).services();
 }
-
-beforeEach(() => {
-  folder = mkdtempSync(join(tmpdir(), 'sandbox-test-'));
-});
-afterEach(async () => {
-  await Promise.all(started.splice(0).map((standIn) => standIn.stop()));
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
-});
 
 test('the application is online while the probes respond, and contacts no real service', async () => {
   const probes = connectivity();

@@ -110,7 +110,7 @@ const describeV1 = (tunnel: SandboxTunnel) => ({
 export function tunnelService() {
   const accounts = new TunnelAccounts();
   const claims = new Map<string, { isAccepted: boolean }>();
-  const wishes: TunnelSettings = { pollsUntilReady: 2, refusals: {}, refusesGuests: false, agent: {} };
+  const settings: TunnelSettings = { pollsUntilReady: 2, refusals: {}, refusesGuests: false, agent: {} };
 
   const withKey =
     (answer: (asked: Asked) => Reply | Promise<Reply>): Answer =>
@@ -120,7 +120,7 @@ export function tunnelService() {
         const data = { type: 'auth', message: 'InvalidAgentKey' };
         return { status: 401, json: { status: 'error', data } };
       }
-      const refused = wishes.refusals[request.path];
+      const refused = settings.refusals[request.path];
       return refused ? refusal(refused) : answer({ account, body: bodyOf(request) });
     };
 
@@ -154,7 +154,7 @@ export function tunnelService() {
       enabled: body.enabled !== false,
       region: String(region),
       port: await freePort(),
-      pollsLeft: wishes.pollsUntilReady,
+      pollsLeft: settings.pollsUntilReady,
       netherNetToken: kind === 'nethernet' ? randomBytes(16).toString('hex') : null,
     };
     account.tunnels.push(tunnel);
@@ -230,7 +230,7 @@ export function tunnelService() {
       const tunnel = account.tunnels.find(({ id }) => id === body.tunnel_id);
       if (!tunnel) return refusal('TunnelNotFound');
       if (account.plan !== 'premium') return refusal('RequiresPlayitPremium');
-      const { pollsUntilReady: pollsLeft, moveFailure: failure } = wishes;
+      const { pollsUntilReady: pollsLeft, moveFailure: failure } = settings;
       tunnel.move = { target: String(body.region), pollsLeft, failure };
       return success();
     }),
@@ -272,15 +272,15 @@ export function tunnelService() {
       'POST /agent': (request) => {
         if (request.query.has('again')) standIn.requests.splice(standIn.requests.indexOf(request), 1);
         const account = accounts.of(keyIn(request));
-        const isOut = { isConnected: false, tunnels: [], manners: wishes.agent };
+        const isOut = { isConnected: false, tunnels: [], behaviour: settings.agent };
         if (!account) return { status: 401, json: isOut };
-        if (account.status || wishes.agent.blockedMs !== undefined) return { json: isOut };
+        if (account.status || settings.agent.blockedMs !== undefined) return { json: isOut };
         account.hasConnected = true;
         const open = account.tunnels.filter(
           (tunnel) => tunnel.enabled && !tunnel.disabledReason && hasAddress(tunnel),
         );
         const tunnels = open.map(({ port, portType, localPort }) => ({ port, portType, localPort }));
-        return { json: { isConnected: true, tunnels, manners: wishes.agent } };
+        return { json: { isConnected: true, tunnels, behaviour: settings.agent } };
       },
       'POST /make_self_managed': success(),
       'GET /api/status': { json: { status: 'online', announcements: {}, networks: [], services: [] } },
@@ -297,7 +297,7 @@ export function tunnelService() {
   );
 
   return Object.assign(standIn, {
-    wishes,
+    settings,
     issueKey: (plan: Plan) => accounts.issueKey(plan),
     revoke: (key: string) => accounts.revoke(key),
     /** The account of a key. Tests may change its tunnels and limits. */

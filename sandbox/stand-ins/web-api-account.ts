@@ -23,10 +23,10 @@ export function accountRoutes(
   const forUser =
     (answer: (userId: string, request: SeenRequest) => Promise<Reply>) =>
     async (request: SeenRequest): Promise<Reply> => {
-      const asker = cloud.accounts.askerOf(request);
-      if (typeof asker === 'string' || !asker.sub) return refuse(401, 'Not signed in');
+      const caller = cloud.accounts.callerOf(request);
+      if (typeof caller === 'string' || !caller.sub) return refuse(401, 'Not signed in');
       try {
-        return await answer(asker.sub, request);
+        return await answer(caller.sub, request);
       } catch (error) {
         // The database's refusals are written for users. All other errors mean an invalid request.
         const { code, message } = error as { readonly code?: string; readonly message: string };

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { HostedBackend } from '../backend';
+import { addSharedWorld } from '../backend/shared-world';
 import { webApi } from './web-api';
 import { PRESIGN_KEY } from './web-api-worlds';
 
@@ -16,8 +17,8 @@ async function ask(token: string, name: string, body: object, headers: object = 
     headers: { authorization: `Bearer ${token}`, ...headers },
     body: JSON.stringify({ server_id: world, ...body }),
   });
-  const said = (await answer.json()) as { readonly uploads?: unknown; readonly urls?: unknown };
-  return { status: answer.status, ...said };
+  const answerBody = (await answer.json()) as { readonly uploads?: unknown; readonly urls?: unknown };
+  return { status: answer.status, ...answerBody };
 }
 
 const batch = (minute: number) => `2027-01-01T10:0${minute}:00.123+00:00`;
@@ -63,13 +64,7 @@ beforeAll(async () => {
     await cloud.accounts.open('oleg@example.org'),
   ];
   [mara, oleg] = [owner.access_token, other.access_token];
-  const [row] = await cloud.query<{ readonly id: string }>(
-    `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
-    [owner.user.id],
-  );
-  world = row?.id ?? '';
-  await cloud.query('insert into multihost_servers (id) values ($1)', [world]);
-  await cloud.query(`insert into multihost_server_users values ($1, $2, 'owner')`, [world, owner.user.id]);
+  world = await addSharedWorld(cloud, 'mara@example.org');
 });
 afterAll(() => Promise.all([cloud.stop(), site.stop()]));
 
@@ -115,7 +110,7 @@ it('keeps every version of a world, and goes back to one that has a backup', asy
   expect(await ask(mara, 'rollback-server', again)).toMatchObject({ status: 400 });
 });
 
-it('never changes a version that is recorded, whoever got an address for it before', async () => {
+it('never changes a recorded version, even through an upload address that was issued earlier', async () => {
   const name = 'world/region.mca';
   const place = async (text: string) => {
     const checksum = createHash('sha1').update(text).digest('hex');

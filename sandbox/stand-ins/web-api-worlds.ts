@@ -98,14 +98,14 @@ export function worldRoutes(
     answer: (serverId: string, body: Bodies[Name], request: SeenRequest) => Promise<Reply>,
   ): Routes => ({
     [`POST /api/cloud/${name}`]: async (request) => {
-      const asker = cloud.accounts.askerOf(request);
-      if (typeof asker === 'string' || !asker.sub) return refuse(401, 'Not signed in');
+      const caller = cloud.accounts.callerOf(request);
+      if (typeof caller === 'string' || !caller.sub) return refuse(401, 'Not signed in');
       try {
         const body = JSON.parse(request.body.toString()) as Bodies[Name] & { readonly server_id: string };
         const [member] = await cloud.queryAsService(
           `select from multihost_server_users join multihost_servers on id = server_id
             where server_id = $1 and user_id = $2 and role <> 'guest'`,
-          [body.server_id, asker.sub],
+          [body.server_id, caller.sub],
         );
         if (!member) return refuse(403, 'You are not a member of this server');
         return await answer(body.server_id, body, request);

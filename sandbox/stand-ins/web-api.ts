@@ -53,7 +53,7 @@ const SETUP_CODES: Readonly<
 /** The web interface requests the keys of new agents from the tunnel service. */
 const agentRoutes = (tunnels: TunnelService): Routes => ({
   'POST /api/playit/create-guest': () =>
-    tunnels.wishes.refusesGuests
+    tunnels.settings.refusesGuests
       ? { status: 400, json: { status: 'fail', data: 'NoLongerSupported' } }
       : { json: { data: { agent_secret_key: tunnels.issueKey('guest') } } },
   'POST /api/playit/create-agent': ({ body }) => {

@@ -29,9 +29,9 @@ const startedAt = Date.now();
 const service = JSON.parse(readFileSync(process.env.VEZORIVARIVE_SERVICES, 'utf8')).tunnels.api;
 const key = readFileSync(values['secret-path'], 'utf8').trim();
 
-let manners = {};
+let behaviour = {};
 const end = () => {
-  if (manners.isStubborn) return;
+  if (behaviour.isStubborn) return;
   if (process.platform !== 'win32') rmSync(socketPath, { force: true });
   process.exit(0);
 };
@@ -117,14 +117,14 @@ function follow(tunnels) {
 /** Ends the agent after its stand-in service has gone. */
 const LIFETIME_ALONE_MS = 120_000;
 let lastAnswer = Date.now();
-let said = '';
+let lastMessage = '';
 for (let query = ''; ; query = '?again') {
   try {
     const headers = { authorization: `Agent-Key ${key}` };
     const response = await fetch(`${service}/agent${query}`, { method: 'POST', headers });
     lastAnswer = Date.now();
     const answer = await response.json();
-    manners = answer.manners;
+    behaviour = answer.behaviour;
     follow(answer.tunnels);
     if (!response.ok) log(`The service refused the key: HTTP ${response.status}`);
     else if (answer.isConnected) log('agent registered', '\x1b[32m INFO');
@@ -132,16 +132,16 @@ for (let query = ''; ; query = '?again') {
     log(`The service is out of reach: ${error.message}`);
     if (Date.now() - lastAnswer > LIFETIME_ALONE_MS) process.exit(0);
   }
-  if (manners.blockedMs !== undefined && Date.now() - startedAt >= manners.blockedMs) {
+  if (behaviour.blockedMs !== undefined && Date.now() - startedAt >= behaviour.blockedMs) {
     log(BLOCKED);
     console.error(`Error: ${BLOCKED}`);
     process.exit(1);
   }
-  if (manners.says && manners.says !== said) {
-    console.error(manners.says);
+  if (behaviour.says && behaviour.says !== lastMessage) {
+    console.error(behaviour.says);
     logged = ''; // logs the next connection again
   }
-  said = manners.says;
-  if (manners.exit !== undefined) process.exit(manners.exit);
+  lastMessage = behaviour.says;
+  if (behaviour.exit !== undefined) process.exit(behaviour.exit);
   await sleep(200);
 }

@@ -6,7 +6,7 @@ import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { writeServicesFile } from '../services-file';
+import { startStandIns } from '../services-file';
 import { tunnelService } from '../stand-ins/tunnel-service';
 import { TUNNEL_AGENT } from '.';
 
@@ -21,20 +21,20 @@ interface Answer {
 /** Starts the service and an agent with a new key of a premium account. */
 async function open() {
   const folder = mkdtempSync(join(tmpdir(), 'sandbox-agent-'));
-  const service = await tunnelService().start();
+  const service = tunnelService();
+  const stop = await startStandIns(service);
   const key = service.issueKey('premium');
   writeFileSync(join(folder, 'key'), `${key}\n`);
-  writeServicesFile([service], join(folder, 'services.json'));
   const start = () =>
     spawn(
       TUNNEL_AGENT.VEZORIVARIVE_TUNNEL_AGENT,
       ['--secret-path', 'key', '--socket-path', 'socket', '--log-path', 'log'],
-      { cwd: folder, env: { ...process.env, VEZORIVARIVE_SERVICES: join(folder, 'services.json') } },
+      { cwd: folder },
     );
   const agent = start();
   onTestFinished(async () => {
     agent.kill('SIGKILL');
-    await service.stop();
+    await stop();
     rmSync(folder, { recursive: true, force: true });
   });
   const ask = async (path: string, body: object = {}) => {
@@ -105,7 +105,7 @@ test('an agent keeps running with a refused key, prevents a second one, and ends
   agent.kill();
   expect(await once(agent, 'exit')).toEqual([0, null]);
 
-  service.wishes.agent = { exit: 3, says: 'control session expired' };
+  service.settings.agent = { exit: 3, says: 'control session expired' };
   const third = start();
   expect(await once(third, 'exit')).toEqual([3, null]);
 });

@@ -122,8 +122,8 @@ export async function writeApplication(folder, { system, kind, build, ...sources
   const isShipped = (path) => !/(\.map|\/\.[a-z]+)$/.test(path);
   cpSync(build, join(folder, 'dist'), { recursive: true, filter: isShipped });
   cpSync(join(root, 'resources'), join(folder, 'resources'), { recursive: true });
-  const about = { name: 'vezorivarive', productName, version, type: 'module', installation: kind };
-  writeFileSync(join(folder, 'package.json'), `${JSON.stringify(about, null, 2)}\n`);
+  const metadata = { name: 'vezorivarive', productName, version, type: 'module', installation: kind };
+  writeFileSync(join(folder, 'package.json'), `${JSON.stringify(metadata, null, 2)}\n`);
   writeLicenses(join(folder, 'LICENSES.txt'), { root, lock, productName });
   await addNativePackages(folder, system, sources);
   await addNode(folder, system, sources);

@@ -8,8 +8,8 @@ export async function run(program, args, options) {
   try {
     return await execute(program, args, { maxBuffer: 1 << 26, ...options });
   } catch (error) {
-    const said = [error.stdout, error.stderr].join('\n').trim().split('\n').slice(-12).join('\n');
-    throw new Error(`${program} failed: ${said || error.message}`, { cause: error });
+    const lastLines = [error.stdout, error.stderr].join('\n').trim().split('\n').slice(-12).join('\n');
+    throw new Error(`${program} failed: ${lastLines || error.message}`, { cause: error });
   }
 }
 

@@ -5,12 +5,12 @@ import { createHostBridge } from './host-bridge';
 
 /** The bridge with an in-memory host: the messages as sent, and a way to answer them. */
 function open(answers: Record<string, unknown> = {}) {
-  const said: FromPage[] = [];
+  const pageMessages: FromPage[] = [];
   let tell: (message: ToPage) => void = () => {};
   const bridge = createHostBridge({
     post(message) {
       const travelled = JSON.parse(JSON.stringify(message)) as FromPage;
-      said.push(travelled);
+      pageMessages.push(travelled);
       if (travelled.kind !== 'request' || !(travelled.channel in answers)) return;
       const answer = answers[travelled.channel];
       const { id } = travelled;
@@ -30,7 +30,7 @@ function open(answers: Record<string, unknown> = {}) {
     arch: 'x64',
   });
   const event = (channel: string, ...args: unknown[]) => tell({ kind: 'event', channel, args });
-  return { bridge, said, tell, event, answers };
+  return { bridge, pageMessages, tell, event, answers };
 }
 
 /** The bridge without types, as a plain script calls it. */
@@ -103,9 +103,9 @@ test.each<[string, (bridge: Untyped) => unknown, string, unknown[]]>([
   ['the idle state', (b) => b.notifyIdleStatus(true), 'APP_IDLE_STATUS', [{ idle: true }]],
   ['what no generic call may', (b) => b.pluginSearch('map'), 'plugin-search', ['map']],
 ])('a member sends %s', (_what, call, channel, args) => {
-  const { bridge, said } = open();
+  const { bridge, pageMessages } = open();
   call(untyped(bridge));
-  expect(said).toEqual([{ kind: 'request', id: 1, channel, args }]);
+  expect(pageMessages).toEqual([{ kind: 'request', id: 1, channel, args }]);
 });
 
 test('each request gets its own answer, in any order', async () => {
@@ -123,7 +123,7 @@ test('each request gets its own answer, in any order', async () => {
 });
 
 test('the generic calls accept only the channels on their lists', () => {
-  const { bridge, said } = open();
+  const { bridge, pageMessages } = open();
   const ipc = bridge.ipc as unknown as Record<
     'invoke' | 'on' | 'send' | 'removeAllListeners',
     (c: unknown) => void
@@ -144,11 +144,11 @@ test('the generic calls accept only the channels on their lists', () => {
     expect(() => ipc.on(channel)).toThrow(`Unauthorized IPC on channel: ${channel}`);
   }
   ipc.send('TRAY_UPDATE_REQUESTED');
-  expect(said).toEqual([]);
+  expect(pageMessages).toEqual([]);
 
   bridge.ipc.invoke('user-preferences:set', 'language', 'es');
   bridge.ipc.send('log-toast-message', 'Saved');
-  expect(said).toEqual([
+  expect(pageMessages).toEqual([
     { kind: 'request', id: 1, channel: 'user-preferences:set', args: ['language', 'es'] },
     { kind: 'message', channel: 'log-toast-message', args: ['Saved'] },
   ]);
@@ -201,14 +201,14 @@ test('a callback that throws or ends another subscription does not affect the re
 });
 
 test('the local address is requested once, and again after a failure', async () => {
-  const { bridge, said, answers } = open({ 'get-lan-ipv4': new Error('no network') });
+  const { bridge, pageMessages, answers } = open({ 'get-lan-ipv4': new Error('no network') });
   const ask = () => Promise.allSettled([bridge.getLanIPv4(), bridge.getLanIPv4(), bridge.getLanIPv4()]);
   expect((await ask()).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected']);
-  expect(said).toHaveLength(1);
+  expect(pageMessages).toHaveLength(1);
   answers['get-lan-ipv4'] = undefined; // the host knows no address
   expect(await ask()).toEqual(Array(3).fill({ status: 'fulfilled', value: null }));
   expect(await bridge.getLanIPv4()).toBeNull();
-  expect(said).toHaveLength(2);
+  expect(pageMessages).toHaveLength(2);
 });
 
 test('the game versions of Forge and NeoForge follow from their loaders', async () => {

@@ -8,11 +8,11 @@ import type { VersionChoices } from '#shared/types/contract/servers/versions';
 import { INVOKE_LIST, ON_LIST, REMOVE_ALL_LIST, SEND_LIST } from '#shared/types/core/bridge-lists';
 import type { HostTransport } from '#shared/types/core/bridge-protocol';
 import {
+  FORWARDED_MEMBERS,
+  type ForwardedMember,
+  type ForwardedMembers,
   type GenericCalls,
   type HostBridge,
-  PASSING_MEMBERS,
-  type PassingMember,
-  type PassingMembers,
 } from '#shared/types/core/host-bridge';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { type Connection, connect, dictionary } from './connection';
@@ -32,11 +32,11 @@ async function orFailure<Answer>(request: Promise<unknown>): Promise<Answer> {
   }
 }
 
-type Table = { readonly [name: string]: PassingMember | Table };
-const isMember = (entry: PassingMember | Table): entry is PassingMember => Array.isArray(entry);
+type Table = { readonly [name: string]: ForwardedMember | Table };
+const isMember = (entry: ForwardedMember | Table): entry is ForwardedMember => Array.isArray(entry);
 
-function passingMembers(table: Table, request: Connection['request']): object {
-  const memberOf = ([channel, sent, otherwise]: PassingMember) => {
+function forwardedMembers(table: Table, request: Connection['request']): object {
+  const memberOf = ([channel, sent, otherwise]: ForwardedMember) => {
     if (typeof sent === 'string') return (value: unknown) => request(channel, { [sent]: value });
     return (...given: unknown[]) => {
       const args = given.slice(0, sent);
@@ -48,7 +48,7 @@ function passingMembers(table: Table, request: Connection['request']): object {
     Object.fromEntries(
       Object.entries(table).map(([name, entry]) => [
         name,
-        isMember(entry) ? memberOf(entry) : passingMembers(entry, request),
+        isMember(entry) ? memberOf(entry) : forwardedMembers(entry, request),
       ]),
     ),
   );
@@ -120,7 +120,7 @@ export function createHostBridge(transport: HostTransport): HostBridge {
   }
 
   return freeze({
-    ...(passingMembers(PASSING_MEMBERS, request) as PassingMembers),
+    ...(forwardedMembers(FORWARDED_MEMBERS, request) as ForwardedMembers),
     platform: transport.platform,
     arch: transport.arch,
     ipc: freeze(genericCalls(connection)),

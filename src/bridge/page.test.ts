@@ -48,10 +48,10 @@ function reachableFrom(start: unknown): Set<unknown> {
 test('a page that replaces every built-in function can reach neither the transport nor other channels', async () => {
   await buildStale({ only: ['bridge'] });
   const page = createContext({});
-  const said: FromPage[] = [];
+  const messages: FromPage[] = [];
   let tell: (message: ToPage) => void = () => {};
   const transport: HostTransport = {
-    post: (message) => void said.push(JSON.parse(JSON.stringify(message))),
+    post: (message) => void messages.push(JSON.parse(JSON.stringify(message))),
     onMessage: (listener) => {
       tell = listener;
     },
@@ -67,7 +67,7 @@ test('a page that replaces every built-in function can reach neither the transpo
   tell({ kind: 'answer', id: 2, value: { success: true, data: [{ version: '1.21.1-52.0.1' }] } });
   await new Promise((resolve) => setTimeout(resolve, 20));
 
-  expect(said.map(({ channel }) => channel)).toEqual([
+  expect(messages.map(({ channel }) => channel)).toEqual([
     'import-world',
     'get-forge-loader-versions',
     'log-toast-message',

@@ -54,7 +54,7 @@ export async function extractZip(file: string, folder: string, options: ExtractO
         const put = () => extraction.put(target, zip.content(entry), entry.isExecutable);
         const packed = zip.packed(entry);
         if (!packed) return files.begin(put);
-        const to = await extraction.makeRoom(target);
+        const to = await extraction.createParents(target);
         const attributes = extraction.attributesOf(target, entry.isExecutable);
         await files.begin(put, { kind: 'unpack', archive: file, to, ...packed, ...attributes }, () =>
           options.onEntry?.(target),
@@ -176,13 +176,13 @@ class Extraction {
   }
 
   async put(entry: ArchiveEntry, content: AsyncIterable<Buffer>, isExecutable: boolean): Promise<void> {
-    const path = await this.makeRoom(entry);
+    const path = await this.createParents(entry);
     if (!entry.isFolder) await this.#write(path, content, this.attributesOf(entry, isExecutable));
     this.options.onEntry?.(entry);
   }
 
   /** Creates the parent folders of an entry and returns its path. */
-  async makeRoom({ path, isFolder }: ArchiveEntry): Promise<string> {
+  async createParents({ path, isFolder }: ArchiveEntry): Promise<string> {
     throwIfAborted(this.options.signal);
     const place = join(this.root, path);
     await this.#enter(isFolder ? place : dirname(place));

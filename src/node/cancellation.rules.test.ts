@@ -1,6 +1,16 @@
 import { getEventListeners } from 'node:events';
+import { setFlagsFromString } from 'node:v8';
+import { runInNewContext } from 'node:vm';
 import { expect, it } from 'vitest';
-import { AbortError, abortable, abortableSleep, Deadline, isAbort, TimeoutError } from './cancellation';
+import {
+  AbortError,
+  abortable,
+  abortableSleep,
+  Deadline,
+  isAbort,
+  TimeoutError,
+  timeLimit,
+} from './cancellation';
 
 const never = new Promise<never>(() => {});
 
@@ -13,9 +23,19 @@ it.each([
   cancelled.abort();
   await expect(waiting).rejects.toEqual(new AbortError());
   await expect(wait(cancelled.signal)).rejects.toThrow('Aborted');
-  const timedOut = await wait(AbortSignal.timeout(10)).catch((error) => error);
+  const timedOut = await wait(timeLimit(10)).catch((error) => error);
   expect(timedOut.name).toBe('TimeoutError');
   expect(isAbort(timedOut)).toBe(false);
+});
+
+it('keeps a time limit after a garbage collection', async () => {
+  setFlagsFromString('--expose-gc');
+  const collectGarbage = runInNewContext('gc') as () => void;
+  const caller = new AbortController();
+  const work = abortable(never, timeLimit(100, caller.signal)).catch((error) => error);
+  await abortableSleep(10);
+  collectGarbage();
+  expect(await Promise.race([work, abortableSleep(2000)])).toBeInstanceOf(TimeoutError);
 });
 
 it('removes its listener from the signal after the work', async () => {

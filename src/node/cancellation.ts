@@ -56,6 +56,18 @@ export function abortable<Value>(work: Promise<Value>, signal: AbortSignal | und
 }
 
 /**
+ * A signal that is aborted after a time or by one of the given signals. The timer keeps it alive: Node 20 loses an
+ * `AbortSignal.timeout` inside `AbortSignal.any` at the next garbage collection.
+ */
+export function timeLimit(ms: number, ...signals: readonly (AbortSignal | undefined)[]): AbortSignal {
+  const limit = new AbortController();
+  const end = () => limit.abort(new TimeoutError(`Timed out after ${ms / 1000} s`));
+  setTimeout(end, ms).unref();
+  const others = signals.filter((signal) => signal !== undefined);
+  return others.length > 0 ? AbortSignal.any([limit.signal, ...others]) : limit.signal;
+}
+
+/**
  * A signal that is aborted by the caller's signal or by a time-out. Its creator must call `end` after the work, even
  * after a failure.
  */

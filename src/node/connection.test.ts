@@ -1,24 +1,16 @@
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
 import { type AddressInfo, createServer, type Server } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { writeServicesFile } from '../../sandbox/services-file';
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { startStandIns } from '../../sandbox/services-file';
 import { connectivity } from '../../sandbox/stand-ins/connectivity';
 import { requestText } from './http';
 import { reliableRetry, withoutWaitingForNetwork } from './retry';
 
-const folder = mkdtempSync(join(tmpdir(), 'connection-test-'));
 const probes = connectivity();
 /** Accepts connections but never responds, like some broken networks. */
 let mute: Server;
 let asked = 0;
-beforeAll(async () => {
-  await probes.start();
-  writeServicesFile([probes], join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
-});
+beforeAll(() => startStandIns(probes));
 beforeEach(async () => {
   asked = 0;
   mute = createServer((socket) => {
@@ -32,10 +24,6 @@ beforeEach(async () => {
 });
 afterEach(() => {
   mute.close();
-});
-afterAll(async () => {
-  await probes.stop();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const nowhere = () => `http://127.0.0.1:${(mute.address() as AddressInfo).port}/`;

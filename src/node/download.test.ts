@@ -92,11 +92,11 @@ it('replaces the file when every digest matches', async () => {
 });
 
 it('reports progress regularly and at the end', async () => {
-  const told: DownloadProgress[] = [];
-  await download(`${base}/slow`, target, { onProgress: (progress) => told.push(progress) });
-  expect(told.length).toBeGreaterThan(2);
-  expect(told.length).toBeLessThan(8);
-  expect(told.at(-1)).toEqual({ received: CONTENT.length, total: undefined });
+  const progressReports: DownloadProgress[] = [];
+  await download(`${base}/slow`, target, { onProgress: (progress) => progressReports.push(progress) });
+  expect(progressReports.length).toBeGreaterThan(2);
+  expect(progressReports.length).toBeLessThan(8);
+  expect(progressReports.at(-1)).toEqual({ received: CONTENT.length, total: undefined });
 });
 
 describe('a broken connection', () => {

@@ -20,7 +20,7 @@ export interface DownloadProgress {
   readonly total: number | undefined;
 }
 
-interface DownloadOptions extends CommonOptions, Pick<ReplaceOptions, 'isPassing'> {
+interface DownloadOptions extends CommonOptions, Pick<ReplaceOptions, 'skipsFlush'> {
   /** All given digests are checked. */
   readonly digests?: Digests;
   /** The expected size in bytes. */
@@ -60,7 +60,7 @@ export function download(url: string, target: string, options: DownloadOptions =
       await options.check?.(path);
       throwIfAborted(deadline.signal);
     };
-    await replaceFileWith(target, write, { isOftenBusy: true, isPassing: options.isPassing });
+    await replaceFileWith(target, write, { isOftenBusy: true, skipsFlush: options.skipsFlush });
     return headers;
   });
 }
@@ -129,11 +129,11 @@ class Transfer {
         return await this.#request();
       } catch (error) {
         if (!(error instanceof Interruption)) throw error;
-        const gained = this.#received - furthest;
+        const progressBytes = this.#received - furthest;
         furthest = Math.max(furthest, this.#received);
         // An outage in the middle of a download is waited out within the allowed silence.
         const isOutage = furthest > 0 && this.#newBytes === 0 && !(error.cause instanceof HttpError);
-        if (gained >= WORTHWHILE_BYTES) poorTries = 0;
+        if (progressBytes >= WORTHWHILE_BYTES) poorTries = 0;
         else if (!isOutage) poorTries += 1;
         if (poorTries >= MAX_POOR_TRIES) {
           throw furthest > 0 ? error.cause : withServiceName(new URL(this.url).host, error.cause);
@@ -196,9 +196,9 @@ class Transfer {
   async #take({ statusCode, headers, body }: Dispatcher.ResponseData): Promise<void> {
     if (statusCode === 206) {
       const [, from, total] = /^bytes (\d+)-\d+\/(\d+|\*)$/.exec(String(headers['content-range'])) ?? [];
-      const isRest = Number(from) === this.#received;
+      const isContinuation = Number(from) === this.#received;
       const isSameFile = total === '*' || this.#total === undefined || Number(total) === this.#total;
-      if (!isRest || !isSameFile) {
+      if (!isContinuation || !isSameFile) {
         await this.#restart();
         throw new Interruption(
           new Error(`${new URL(this.url).host} sent another part than it was asked for`),

@@ -15,6 +15,16 @@ type HeadersInit = ConstructorParameters<typeof Headers>[0];
 export const request: typeof import('undici').request = async (...args) =>
   (await import('undici')).default.request(...args);
 
+let requestsMayStart: Promise<unknown> = Promise.resolve();
+
+/**
+ * Delays the requests of this process. The first one blocks the thread for tens of milliseconds, while it loads the
+ * library and the root certificates.
+ */
+export function delayRequestsUntil(event: Promise<unknown>): void {
+  requestsMayStart = event;
+}
+
 /** The query of an address may contain keys and its host part a password, so both are left out of messages. */
 const withoutSecrets = (url: URL) => url.origin + url.pathname;
 
@@ -90,6 +100,7 @@ export async function exchange<Result>(
   signal: AbortSignal | undefined,
   work: (deadline: Deadline) => Promise<Result>,
 ): Promise<Result> {
+  await requestsMayStart;
   await connection()?.beforeRequest();
   const signals = [signal, ...networkSignals()].filter((one) => one !== undefined);
   const deadline = new Deadline(signals.length > 1 ? AbortSignal.any(signals) : signals[0]);
@@ -112,13 +123,13 @@ const SILENCE_MS = 3000;
 async function answered<Answer>(answer: Promise<Answer>): Promise<Answer> {
   const known = connection();
   if (!known) return answer;
-  const doubt = setTimeout(() => void known.check(), SILENCE_MS);
+  const connectionCheck = setTimeout(() => void known.check(), SILENCE_MS);
   try {
     const received = await answer;
     known.noteResponse();
     return received;
   } finally {
-    clearTimeout(doubt);
+    clearTimeout(connectionCheck);
   }
 }
 

@@ -47,9 +47,9 @@ export class JsonFile<Value> {
   }
 
   /** Stores the result of `change` and returns it. */
-  update(change: (stored: Value) => Value): Promise<Value> {
+  update(change: (stored: Value) => Value | Promise<Value>): Promise<Value> {
     return this.#queue.run(async () => {
-      const changed = change(await this.#read());
+      const changed = await change(await this.#read());
       await this.#write(changed);
       return changed;
     });

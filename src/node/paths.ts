@@ -18,8 +18,8 @@ async function resolveExisting(path: string): Promise<string> {
 
 /** Whether an absolute path is the folder or inside it, by comparing texts. Use `canonicalPath` on both first. */
 export function isWithin(path: string, folder: string): boolean {
-  const way = relative(folder, path);
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+  const relativePath = relative(folder, path);
+  return relativePath !== '..' && !relativePath.startsWith(`..${sep}`) && !isAbsolute(relativePath);
 }
 
 export const exists = (path: string): Promise<boolean> =>

@@ -1,4 +1,4 @@
-import { abortable, abortableSleep, TimeoutError, throwIfAborted } from './cancellation';
+import { abortable, abortableSleep, TimeoutError, throwIfAborted, timeLimit } from './cancellation';
 import { Connection, connection, networkSignals, runWithConnection } from './connection';
 import { codeOf, messageOf } from './errors';
 import { HttpError, request } from './http';
@@ -196,7 +196,7 @@ export async function withoutWaitingForNetwork<Value>(work: () => Promise<Value>
 
 /** Whether an address responds. Never throws. */
 export async function httpsHeadOrGet(url: string, timeoutMs: number): Promise<boolean> {
-  const signal = AbortSignal.timeout(timeoutMs);
+  const signal = timeLimit(timeoutMs);
   try {
     const headers = { 'User-Agent': 'vezorivarive/health-check', Accept: '*/*' };
     // undici does not react to the signal while it connects.

@@ -91,7 +91,7 @@ export interface ReplaceOptions {
   /** For files such as jars that may be in use: waits longer, and finally copies the content. */
   readonly isOftenBusy?: boolean;
   /** For files that are not needed after a crash: does not wait until the file is on the disk. */
-  readonly isPassing?: boolean;
+  readonly skipsFlush?: boolean;
 }
 
 /**
@@ -111,7 +111,7 @@ export const replaceFile = (
 export async function replaceFileWith(
   path: string,
   write: (file: FileHandle, path: string) => Promise<void>,
-  { mode, isOftenBusy, isPassing }: ReplaceOptions = {},
+  { mode, isOftenBusy, skipsFlush }: ReplaceOptions = {},
 ): Promise<void> {
   const folder = dirname(path);
   await makeFolder(folder);
@@ -123,7 +123,7 @@ export async function replaceFileWith(
     try {
       if (kept) await handle.chmod(kept.mode & 0o777);
       await write(handle, aside);
-      if (!isPassing) await handle.sync();
+      if (!skipsFlush) await handle.sync();
     } finally {
       await handle.close();
     }
@@ -132,7 +132,7 @@ export async function replaceFileWith(
     await rm(aside, { force: true }).catch(() => {});
     throw isDiskFull(error) ? Object.assign(error as Error, { path: folder }) : error;
   }
-  if (!isPassing) await flushFolder(folder).catch(() => {});
+  if (!skipsFlush) await flushFolder(folder).catch(() => {});
 }
 
 /** Replaces a file with a copy of another one. */

@@ -24,7 +24,7 @@ const fails = (): never => {
 describe('a workflow', () => {
   it('continues after a failure, reports it if required, and skips steps for its reason', async () => {
     const notes: string[] = [];
-    const told = await runSteps(
+    const warnings = await runSteps(
       'Test',
       [
         noting('one', { run: fails }),
@@ -34,7 +34,7 @@ describe('a workflow', () => {
       ],
       { context: notes, reason: 'restart' },
     );
-    expect(told).toEqual([{ code: 'serverNotFound', values: { serverId: 'lost' } }]);
+    expect(warnings).toEqual([{ code: 'serverNotFound', values: { serverId: 'lost' } }]);
     expect(notes).toEqual(['four']);
   });
 

@@ -7,6 +7,7 @@ import { isThere, walkTree } from '#node/folders/tree';
 import { isWithin } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
 import { isKeptByRestore } from './exclusions';
+import { readRestoreNote } from './restored-content';
 import { worldNameOf } from './world';
 
 /** A part of a server that a restore replaces separately: the server folder, or a folder that a link in it leads to. */
@@ -84,36 +85,48 @@ export function pathInPart(name: string, { prefix, links }: ServerPart): string 
   return name.slice(prefix.length);
 }
 
+interface LinksNote {
+  readonly restoreId?: string;
+  readonly links: readonly string[];
+}
+
 /** Records the links of a restore while it runs, so that the next service can finish or undo it after a crash. */
 export async function recordingLinks(
   serverDir: string,
+  restoreId: string,
   parts: readonly ServerPart[],
   restore: () => Promise<void>,
 ): Promise<void> {
   const links = parts.flatMap((part) => part.links);
   if (links.length === 0) return restore();
-  const note = join(serverDir, RESTORED_LINKS);
-  await replaceFile(note, JSON.stringify(links));
-  await restore().finally(() => rm(note, { force: true }));
+  const note: LinksNote = { restoreId, links };
+  await replaceFile(join(serverDir, RESTORED_LINKS), JSON.stringify(note));
+  await restore().finally(() => endInterruptedRestore(serverDir));
 }
 
-/** Finishes or undoes a restore that an earlier service left incomplete. */
+/**
+ * Finishes or undoes a restore that an earlier service left incomplete. The server folder is replaced last, so the
+ * linked folders keep their new content only if the server folder has its own.
+ */
 export async function endInterruptedRestore(serverDir: string): Promise<void> {
   const world = await worldNameOf(serverDir);
   await endInterruptedExchanges(serverDir, { isKept: isKeptIn('', world) });
   const note = join(serverDir, RESTORED_LINKS);
-  for (const link of await readNote(note)) {
-    await endInterruptedExchanges(join(serverDir, link), { isKept: isKeptIn(`${link}/`, world) });
+  const { restoreId, links } = await readLinksNote(note);
+  const isUndone = restoreId !== (await readRestoreNote())?.restoreId;
+  // Reversed, because a link inside a linked folder can only be followed when that folder is in place.
+  for (const link of links.toReversed()) {
+    await endInterruptedExchanges(join(serverDir, link), { isKept: isKeptIn(`${link}/`, world), isUndone });
   }
   await rm(note, { force: true });
 }
 
-async function readNote(path: string): Promise<readonly string[]> {
+async function readLinksNote(path: string): Promise<LinksNote> {
   try {
-    const links: unknown = JSON.parse(await readFile(path, 'utf8'));
-    return Array.isArray(links) ? links.filter((link) => typeof link === 'string') : [];
+    const { restoreId, links }: Partial<LinksNote> = JSON.parse(await readFile(path, 'utf8'));
+    return { restoreId, links: Array.isArray(links) ? links : [] };
   } catch (error) {
-    if (codeOf(error) === 'ENOENT' || error instanceof SyntaxError) return [];
+    if (codeOf(error) === 'ENOENT' || error instanceof SyntaxError) return { links: [] };
     throw error;
   }
 }

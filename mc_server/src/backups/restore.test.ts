@@ -107,23 +107,47 @@ describe('a restore', () => {
     expect(readdirSync(folder).sort()).toEqual(['plugins', 'same plugins', 'worlds']);
   });
 
-  test.each([
-    ['between the two moves', 'rename .*swap-\\d+ -> .*disk/world$', 'new'],
-    ['after the exchange', 'unlink .*disk/old-server', 'old'],
-  ])('finishes an interrupted restore of a linked world: %s', async (_case, at, result) => {
-    const world = join(stage.home, 'disk', 'world');
-    putFiles(stage.folder, PLUGINS);
+  const IN_PLACE: Fault = { at: 'rename .*(disk/world|My server) -> .*old-server', code: 'ENOTSUP' };
+  test.each<[happened: string, result: 'old' | 'new', ...faults: Fault[]]>([
+    [
+      'cut between the two moves of the world',
+      'new',
+      { at: 'rename .*swap-\\d+ -> .*disk/world$', code: 'DIES' },
+    ],
+    ['cut after the exchange of the world', 'new', { at: 'rename .*My server -> ', code: 'DIES' }],
+    [
+      'cut after a change of the world in place',
+      'new',
+      IN_PLACE,
+      { at: 'link .*old-server', code: 'DIES', after: 'rename .*My server -> ' },
+    ],
+    ['refused in the server folder', 'new', IN_PLACE, { at: 'rm .*My server/later', code: 'EBUSY' }],
+    ['cut after the exchange of both', 'old', { at: 'unlink .*disk/old-server', code: 'DIES' }],
+  ])('a restore %s leaves the %s server with its linked world', async (_happened, result, ...faults) => {
+    const { folder, home } = stage;
+    const [world, region] = [join(home, 'disk', 'world'), join(home, 'fast', 'region')];
+    const places = [folder, world, region];
+    putFiles(folder, { 'server.jar': 'old' });
     putFiles(world, { 'level.dat': 'old' });
-    symlinkSync(world, join(stage.folder, 'world'));
+    putFiles(region, { 'r.0.0.mca': 'old' });
+    symlinkSync(world, join(folder, 'world'));
+    symlinkSync(region, join(world, 'region'));
     const backup = await stage.backUp(await stage.start());
+    const old = places.map(filesIn);
+    putFiles(folder, { 'server.jar': 'new', 'later/mod.jar': 'new' });
     putFiles(world, { 'level.dat': 'new' });
-    await stage.restore(await stage.start([{ at, code: 'DIES' }]), backup).catch(() => undefined);
+    putFiles(region, { 'r.0.0.mca': 'new' });
+    const wanted = result === 'old' ? old : places.map(filesIn);
+    const answer = await stage.restore(await stage.start(faults), backup).catch(() => undefined);
+    if (answer) expect([answer.status, places.map(filesIn)]).toEqual([500, wanted]);
     await stage.takeRestored(await stage.start());
-    expect(readFileSync(join(stage.folder, 'world', 'level.dat'), 'utf8')).toBe(result);
-    expect([readdirSync(join(world, '..')), readdirSync(stage.folder).sort()]).toEqual([
+    expect(places.map(filesIn)).toEqual(wanted);
+    expect(places.map((place) => readdirSync(join(place, '..')))).toEqual([
+      ['My server'],
       ['world'],
-      ['plugins', 'world'],
+      ['region'],
     ]);
+    expect(readdirSync(folder).filter((name) => name.startsWith('.'))).toEqual([]);
   });
 
   test('brings back a server folder that was deleted', async () => {

@@ -84,7 +84,10 @@ export async function restoreBackupArchive(request: RestoreRequest): Promise<voi
   }
 }
 
-async function restoreUnlessCancelled(request: RestoreRequest, signal: AbortSignal): Promise<void> {
+async function restoreUnlessCancelled(
+  request: RestoreRequest & { readonly restoreId: string },
+  signal: AbortSignal,
+): Promise<void> {
   const { restoreId } = request;
   const { serverDir } = config();
   const archive = await findBackup(serverDir, request.backupPath, request.backupsRoot);
@@ -147,7 +150,7 @@ async function restoreUnlessCancelled(request: RestoreRequest, signal: AbortSign
         },
       };
     });
-    await recordingLinks(serverDir, parts, () => exchangeFolders(contents, { enter, signal }));
+    await recordingLinks(serverDir, restoreId, parts, () => exchangeFolders(contents, { enter, signal }));
     await completeRestore();
   };
   try {

@@ -21,7 +21,7 @@ interface RestoreNote extends Pick<RestoredContent, 'restoreId' | 'isWorldAlone'
 export const writeRestoreNote = (folder: string, note: RestoreNote): Promise<void> =>
   replaceFile(join(folder, RESTORED_CONTENT), JSON.stringify(note));
 
-async function readRestoreNote(): Promise<RestoreNote | undefined> {
+export async function readRestoreNote(): Promise<RestoreNote | undefined> {
   try {
     return JSON.parse(await readFile(join(config().serverDir, RESTORED_CONTENT), 'utf8'));
   } catch (error) {

@@ -38,12 +38,12 @@ export async function installBedrockWorld(
       });
     } else {
       if (!isWorld(source)) throw invalid();
-      const atRest = await guardWorldCopy({
+      const guarded = await guardWorldCopy({
         world: worldName ?? basename(source),
         lock: join(source, 'db', 'LOCK'),
         folders: [source],
       });
-      await atRest(() => copyTree(source, fresh, { signal, isNewTarget: true, isWritable: true }));
+      await guarded(() => copyTree(source, fresh, { signal, isNewTarget: true, isWritable: true }));
     }
     if (!isWorld(fresh)) throw invalid();
   };

@@ -1,6 +1,7 @@
 import { readdirSync, statSync, utimesSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
+import { stubHome } from '#node/testing/machine';
 import { contentDelivery } from '../../../sandbox/stand-ins/content-delivery';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { put, setStage, tree } from '../jars/testing/stage';
@@ -12,7 +13,7 @@ const stage = setStage(catalogue, delivery);
 
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
-  vi.stubEnv('HOME', join(stage.folder, 'home'));
+  stubHome(join(stage.folder, 'home'));
   delivery.current.release = '1.4.0';
 });
 

@@ -9,5 +9,6 @@ export {
   connectGameInput,
   getGameVersion,
   getOnlinePlayers,
+  onBedrockPlayer,
   setContentComplete,
 } from './stream';

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { readPlayerEvent } from '#shared/rules/player-lines';
 import { OnlinePlayers } from './players';
 
 const PREFIX = '[12:34:56] [Server thread/INFO]: ';
@@ -17,6 +18,9 @@ test.each<readonly [string, readonly string[], readonly string[]]>([
   ['a name that is too long', [`${'x'.repeat(33)} joined the game`], []],
 ])('%s', (_name, lines, expected) => {
   const players = new OnlinePlayers();
-  for (const line of lines) players.track(PREFIX + line);
+  for (const line of lines) {
+    const event = readPlayerEvent(PREFIX + line);
+    if (event) players.apply(event);
+  }
   expect(players.names).toEqual(expected);
 });

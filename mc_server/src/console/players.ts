@@ -1,21 +1,24 @@
-import { readPlayerEvent } from '#shared/rules/player-lines';
+import type { PlayerEvent } from '#shared/rules/player-lines';
 
-/** The online players, according to the join and leave lines of the console. */
+/** The online players, according to the console. */
 export class OnlinePlayers {
-  readonly #names = new Set<string>();
+  #names = new Set<string>();
 
   /** In the order in which the players joined. */
   get names(): string[] {
     return [...this.#names];
   }
 
-  clear(): void {
-    this.#names.clear();
+  /** Replaces the players by a complete list. */
+  replace(names: readonly string[]): void {
+    this.#names = new Set(names);
   }
 
-  track(line: string): void {
-    const event = readPlayerEvent(line);
-    if (event?.kind === 'joined') this.#names.add(event.name);
-    else if (event) this.#names.delete(event.name);
+  /** Returns whether the players have changed. */
+  apply({ kind, name }: PlayerEvent): boolean {
+    if (kind === 'left') return this.#names.delete(name);
+    if (this.#names.has(name)) return false;
+    this.#names.add(name);
+    return true;
   }
 }

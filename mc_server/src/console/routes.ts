@@ -1,6 +1,7 @@
 import type { FastifyInstance } from 'fastify';
 import { Refusal } from '../refusal';
 import { route } from '../route';
+import { refreshOnlinePlayers } from './list-command';
 import { getBuffer, getOnlinePlayers, sendToGame, subscribe } from './stream';
 
 /** Serves `POST /command` and `POST /console/command`. */
@@ -17,4 +18,5 @@ export function registerConsoleRoutes(app: FastifyInstance): void {
   route(app, 'GET /console/history', () => ({ lines: getBuffer() }));
   route(app, 'POST /console/command', ({ body }) => answerCommand(body));
   route(app, 'GET /players/online', () => ({ players: getOnlinePlayers() }));
+  route(app, 'POST /players/online', ({ body }) => refreshOnlinePlayers(body.hasPlugins === true));
 }

@@ -43,6 +43,20 @@ test('returns whole lines, however they were written', async () => {
   expect((await service.get('/players/online')).body.players).toEqual(['Mara', 'Bo']);
 });
 
+test('tells all readers who is online, and corrects that with the answer to "list"', async () => {
+  const late = await service.watch();
+  while (late.players.length === 0) await late.change();
+  expect(late.players).toEqual([['Mara', 'Bo']]);
+  await service.post('/command', { command: 'join Zoe' });
+  while (late.players.length === 1) await late.change();
+  // The game knows only Zoe: the other lines were written by a command.
+  const answer = { success: true, players: ['Zoe'], count: 1, max: 10 };
+  expect((await service.post('/players/online', { hasPlugins: false })).body).toEqual(answer);
+  while (late.players.length === 2) await late.change();
+  expect(late.players.slice(1)).toEqual([['Mara', 'Bo', 'Zoe'], ['Zoe']]);
+  late.close();
+});
+
 test('a burst reaches a reader completely and in order while another one has stopped reading', async () => {
   const stalled = await service.watch();
   stalled.socket.pause();
@@ -55,6 +69,6 @@ test('a burst reaches a reader completely and in order while another one has sto
   const { lines } = (await service.get('/console/history')).body;
   expect([lines.length, lines[0].line]).toEqual([500, expect.stringContaining('Line 99501 ')]);
   const late = await service.watch();
-  while (late.messages.length < 500) await late.change();
-  expect(late.messages.map(({ type, ...entry }) => entry)).toEqual(lines);
+  while (late.players.length === 0) await late.change();
+  expect(late.messages.slice(0, -1).map(({ type, ...entry }) => entry)).toEqual(lines);
 });

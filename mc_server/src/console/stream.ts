@@ -1,8 +1,15 @@
 import type { Socket } from 'node:net';
 import type { WebSocket } from 'ws';
+import { Listeners } from '#node/listeners';
+import { readPlayerEvent } from '#shared/rules/player-lines';
 import { readGameVersion } from '#shared/rules/startup-line';
 import { formatStage, type Stage } from '#shared/texts/stages';
-import type { ConsoleEntry, ConsoleLineEvent, ServerStatusEvent } from '#shared/types/control/console';
+import type {
+  ConsoleEntry,
+  ConsoleLineEvent,
+  OnlinePlayersEvent,
+  ServerStatusEvent,
+} from '#shared/types/control/console';
 import { OnlinePlayers } from './players';
 import { PromptAnswerer } from './prompts';
 import { Subscribers } from './subscribers';
@@ -12,6 +19,8 @@ const KEPT_ENTRIES = 500;
 const buffer: ConsoleEntry[] = [];
 const subscribers = new Subscribers();
 const players = new OnlinePlayers();
+const lineListeners = new Listeners<[line: string]>('Console');
+const bedrockListeners = new Listeners<[id: string, name: string]>('Players');
 const prompts = new PromptAnswerer();
 
 let gameVersion: string | undefined;
@@ -33,8 +42,17 @@ export function setContentComplete(isComplete: boolean): void {
 /** Throws while no game runs. */
 export const sendToGame = (command: string): void => writeToGame(command);
 
+/** Calls the listener for each new line. The returned function unsubscribes. */
+export const onLine = (listener: (line: string) => void): (() => void) => lineListeners.add(listener);
+
+/** Calls the listener when a Bedrock player joins. `id`: an XUID, or a UUID when Floodgate has admitted the player. */
+export const onBedrockPlayer = (listener: (id: string, name: string) => unknown): (() => void) =>
+  bedrockListeners.add(listener);
+
 const textOf = (entry: ConsoleEntry) =>
   JSON.stringify({ type: 'console', ...entry } satisfies ConsoleLineEvent);
+const playersText = () =>
+  JSON.stringify({ type: 'players', players: players.names } satisfies OnlinePlayersEvent);
 
 /** Adds an entry to this server's console and sends it to all subscribers. */
 export function addLine(line: string, stream: ConsoleEntry['stream'] = 'stdout', phrase?: Stage): void {
@@ -46,9 +64,17 @@ export function addLine(line: string, stream: ConsoleEntry['stream'] = 'stdout',
   const entry: ConsoleEntry = { stream, line, phrase, timestamp: Date.now() };
   buffer.push(entry);
   if (buffer.length > KEPT_ENTRIES) buffer.shift();
-  players.track(line);
   gameVersion ??= readGameVersion(line);
   if (subscribers.any) subscribers.send(textOf(entry));
+  followPlayers(line);
+  lineListeners.tell(line);
+}
+
+function followPlayers(line: string): void {
+  const event = readPlayerEvent(line);
+  if (!event) return;
+  if (players.apply(event)) subscribers.send(playersText());
+  if (event.kind === 'joined' && event.bedrockId) bedrockListeners.tell(event.bedrockId, event.name);
 }
 
 /** Shows the current stage of the service's work in the console. */
@@ -62,11 +88,12 @@ export function broadcastEvent(event: ServerStatusEvent): void {
   subscribers.send(JSON.stringify(event));
 }
 
-/** Sends the buffered entries, and then all new ones until the connection closes. */
+/** Sends the buffered entries and the online players, and then all changes until the connection closes. */
 export function subscribe(connection: WebSocket, socket: Socket): void {
   subscribers.add(connection, socket);
   connection.once('close', () => subscribers.remove(connection));
   for (const entry of buffer) subscribers.sendTo(connection, textOf(entry));
+  subscribers.sendTo(connection, playersText());
 }
 
 export const getBuffer = (): readonly ConsoleEntry[] => [...buffer];
@@ -74,12 +101,18 @@ export const getBuffer = (): readonly ConsoleEntry[] => [...buffer];
 /** In the order in which the players joined. */
 export const getOnlinePlayers = (): readonly string[] => players.names;
 
+/** Replaces the online players by a complete list. */
+export function setOnlinePlayers(names: readonly string[]): void {
+  players.replace(names);
+  subscribers.send(playersText());
+}
+
 /** The version that the running game printed at its start. */
 export const getGameVersion = (): string | undefined => gameVersion;
 
 /** Clears the output and the players of the previous run. */
 export function clearBuffer(): void {
   buffer.length = 0;
-  players.clear();
+  setOnlinePlayers([]);
   gameVersion = undefined;
 }

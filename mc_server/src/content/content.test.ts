@@ -214,11 +214,11 @@ describe('a file of CurseForge', () => {
   const FILES = 'GET /files/:thousands/:rest/:file';
   const request = { fileId: 5_100_001, fileName: 'folder/caves.jar' };
   const caveFile = () => `${curseForge.url}/files/5100/1/deep-caves-1.4.0.jar`;
-  let told: string[];
+  let reportedStages: string[];
   const fetchFile = (more: object = {}) => {
-    told = [];
+    reportedStages = [];
     return fetchCurseForgeFile({ ...request, ...more }, join(stage.serverDir, 'mods'), (stage) =>
-      told.push(formatStage(stage)),
+      reportedStages.push(formatStage(stage)),
     );
   };
 
@@ -226,7 +226,7 @@ describe('a file of CurseForge', () => {
     const downloadUrl = join(put(stage.folder, { 'downloads/1.tmp': 'fetched' }), 'downloads/1.tmp');
     const path = await fetchFile({ downloadUrl });
     expect([path, readFileSync(path, 'utf8')]).toEqual([join(stage.serverDir, 'mods/caves.jar'), 'fetched']);
-    expect(told).toEqual(['Copied: caves.jar']);
+    expect(reportedStages).toEqual(['Copied: caves.jar']);
     expect(curseForge.requests).toEqual([]);
   });
 
@@ -241,7 +241,7 @@ describe('a file of CurseForge', () => {
       'api',
       'files',
     ]);
-    expect([told[0], ...told.slice(-2)]).toEqual([
+    expect([reportedStages[0], ...reportedStages.slice(-2)]).toEqual([
       'Downloading: caves.jar',
       'Downloading caves.jar 100%',
       'Downloaded: caves.jar',

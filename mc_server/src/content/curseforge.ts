@@ -84,7 +84,7 @@ async function lookupCurseForgeFile(fileId: number, signal: AbortSignal | undefi
   const url = `${services().webApi}/api/curseforge/batch-files`;
   const answer = await requestJson(url, { method: 'POST', body: { fileIds: [fileId] }, signal });
   const [file] = (answer as { readonly data?: readonly FileRecord[] } | undefined)?.data ?? [];
-  if (!file?.downloadUrl) throw new Error('CurseForge names no address for it');
+  if (!file?.downloadUrl) throw new Error('CurseForge has no download address for the file');
   const sha1 = file.hashes?.find(({ algo }) => algo === SHA1)?.value;
   return { url: file.downloadUrl, digests: sha1 ? { sha1 } : {} };
 }

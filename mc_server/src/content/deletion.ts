@@ -33,7 +33,7 @@ export async function deletePackMods(): Promise<Deletion> {
   for (const path of paths) {
     try {
       const file = join(config().serverDir, path);
-      if (!file.startsWith(folderOf(MODS) + sep)) throw new Error('It lies outside the mods folder');
+      if (!file.startsWith(folderOf(MODS) + sep)) throw new Error('The file is outside the mods folder');
       await unlink(file);
       deletedFiles.push(path);
     } catch {
@@ -50,7 +50,7 @@ async function readPackMods(pack: string): Promise<readonly string[]> {
   const zip = await ZipReader.open(pack);
   try {
     const index = zip.entries.find(({ path }) => path === 'modrinth.index.json');
-    if (!index) throw new Error('It has no index');
+    if (!index) throw new Error('The pack has no modrinth.index.json');
     const { files = [] } = JSON.parse((await zip.read(index)).toString('utf8')) as {
       readonly files?: readonly { readonly path: string }[];
     };

@@ -13,6 +13,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { preload } from '../../../sandbox/preload';
 import { StandIn } from '../../../sandbox/stand-in';
 import { zipOf } from '../../../sandbox/zip';
 import { configure } from '../configuration';
@@ -127,7 +128,7 @@ it.each(Object.entries(CASES))(
       const serverDir = join(root, `${name} ${change}`);
       cpSync(origin, serverDir, { recursive: true });
       const env = {
-        NODE_OPTIONS: `--import=${new URL('./testing/kill-at-change.mjs', import.meta.url).href}`,
+        NODE_OPTIONS: preload(new URL('./testing/kill-at-change.mjs', import.meta.url)),
         KILL_AT_CHANGE: String(change),
         KILL_IN: JSON.stringify(['mods', '.vezorivarive'].map((folder) => join(serverDir, folder))),
       };
@@ -170,7 +171,8 @@ it.each(Object.entries(CASES))(
 
 /** Makes a service fail to delete this file, as on Windows while the game has it open. */
 const holding = (file: string) =>
-  `--import=data:text/javascript,${encodeURIComponent(`
+  preload(
+    `data:text/javascript,${encodeURIComponent(`
   import { promises as files } from 'node:fs';
   import { syncBuiltinESMExports } from 'node:module';
   const { unlink } = files;
@@ -179,7 +181,8 @@ const holding = (file: string) =>
     return unlink(path);
   };
   syncBuiltinESMExports();
-`)}`;
+`)}`,
+  );
 
 it('deletes a replaced build that was in use when the next service starts, unless it is wanted again', async () => {
   for (const isWantedAgain of [false, true]) {

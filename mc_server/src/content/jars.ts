@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
+import { isLoaderApi } from '#shared/rules/loader-apis';
 import type { Failure } from '#shared/texts/failures';
 import type { InstalledJar, MissingJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
@@ -113,6 +114,14 @@ export const isSameProject = (
   jar.projectId?.toLowerCase() === projectId.toLowerCase();
 
 /**
+ * Whether a new jar may replace an installed one: another build of the project, or an API library for another game
+ * version. Quilt's library and Fabric's succeed each other.
+ */
+export const isFormerBuild = (jar: InstalledJar, installed: InstalledJar): boolean =>
+  isSameProject(jar, installed) ||
+  (isLoaderApi(jar) && isLoaderApi(installed) && jar.gameVersion !== installed.gameVersion);
+
+/**
  * The installed builds that a new one replaces, since loaders may refuse to start with two builds of a mod. Files
  * that the user has added or changed are never replaced.
  */
@@ -124,7 +133,7 @@ export function olderBuilds(
   const [modId] = installed.modIds ?? [];
   return known.filter((jar) => {
     const isSameFile = jar.path.toLowerCase() === installed.path.toLowerCase();
-    const isBuild = isSameProject(jar, installed) || (modId !== undefined && jar.modIds?.[0] === modId);
+    const isBuild = isFormerBuild(jar, installed) || (modId !== undefined && jar.modIds?.[0] === modId);
     return !isSameFile && isBuild && folderOfJar(jar) === folderOfJar(installed);
   });
 }

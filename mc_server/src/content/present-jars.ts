@@ -9,6 +9,7 @@ import {
   folderOf,
   folderOff,
   type InstallOptions,
+  isFormerBuild,
   isSameProject,
   type JarKind,
   olderBuilds,
@@ -123,7 +124,7 @@ export class PresentJars {
   private hasOtherBuild(jar: InstalledJar): Promise<boolean> {
     return this.hasMod(
       jar.modIds?.slice(0, 1) ?? [],
-      (other) => isSameProject(other, jar) || other.source === 'geyser',
+      (other) => isFormerBuild(other, jar) || other.source === 'geyser',
     );
   }
 

@@ -20,6 +20,7 @@ beforeEach(() => {
 
 const names = (folder: string) => readdirSync(join(stage.serverDir, folder)).sort();
 const FABRIC_API = 'fabric-api-0.116.7+1.21.1.jar';
+const QUILT_API = 'qfapi-11.0.0-alpha.3_qsl-10.0.0-alpha.3_fapi-0.102.0_mc-1.21.1.jar';
 const lantern = { type: 'mod', source: 'modrinth', versionId: 'LanternB', fileName: 'lantern.jar' };
 const lanternUrl = () => `${catalogue.url}/data/Lantern1/versions/LanternB/lantern-lights-2.1.0.jar`;
 
@@ -34,7 +35,7 @@ describe('the mods of a server', () => {
     ['fabric', undefined, [FABRIC_API]],
     ['vanilla', undefined, []],
     ['vanilla', 'fabric', [FABRIC_API]],
-    ['modpack', 'Quilt', ['qfapi-11.0.0-alpha.3_qsl-10.0.0-alpha.3_fapi-0.102.0_mc-1.21.1.jar']],
+    ['modpack', 'Quilt', [QUILT_API]],
     ['forge', 'forge', []],
   ])('on %s (%s) start with the API library of the loader', async (serverType, loaderType, jars) => {
     put(stage.serverDir, { 'required-client-mods.json': '[]', 'mods/mine.jar': '' });
@@ -74,6 +75,15 @@ describe('the mods of a server', () => {
     catalogue.behave();
     await syncRequiredMods(other);
     expect(names('mods')).toEqual(['fabric-api-0.92.6+1.20.1.jar']);
+  });
+
+  test("replace Quilt's library with Fabric's for a game version without it, and back", async () => {
+    const mods = [];
+    for (const minecraftVersion of ['1.21.1', '1.20.1', '1.21.1']) {
+      await syncRequiredMods({ serverType: 'quilt', minecraftVersion, rowsFrom: 'record' });
+      mods.push(names('mods'));
+    }
+    expect(mods).toEqual([[QUILT_API], ['fabric-api-0.92.6+1.20.1.jar'], [QUILT_API]]);
   });
 
   test.each([

@@ -19,12 +19,12 @@ afterEach(() => {
 const log = (place = folder) => readFile(join(place, 'logs', 'latest.log'), 'utf8');
 
 test.each<readonly [string, GameOptions, unknown]>([
-  ['saves for long is waited for as long as it tells of it', { saveMs: 1500 }, 0],
-  ['does not hear "stop" is asked by a signal', { ignores: 'stop' }, 143],
-  ['saves for long after the signal is waited for', { ignores: 'stop', saveMs: 2000 }, 143],
-  ['hears nothing is killed', { ignores: 'everything' }, null],
-])('a game that %s', async (_name, manners, exitCode) => {
-  await installGame(folder, manners);
+  ['saves for a long time is not killed while it prints progress', { saveMs: 1500 }, 0],
+  ['ignores "stop" gets a signal', { ignores: 'stop' }, 143],
+  ['saves for a long time after the signal is not killed', { ignores: 'stop', saveMs: 2000 }, 143],
+  ['ignores everything is killed', { ignores: 'everything' }, null],
+])('a game that %s', async (_name, behaviour, exitCode) => {
+  await installGame(folder, behaviour);
   await writeEulaFile(folder);
   const game = await GameProcess.launch({ command: 'java', args: ['-jar', 'server.jar'] }, folder);
   game.run();

@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import { abortable } from '#node/cancellation';
+import { abortable, timeLimit } from '#node/cancellation';
 import { networkSignals, withoutBudget } from '#node/connection';
 import { findJava } from '#node/game-process';
 import { endGroup } from '#node/processes';
@@ -156,7 +156,7 @@ async function finish(ended: GameProcess): Promise<void> {
   notifyWatchers((watcher) => watcher.gameEnded());
   broadcastEvent({ type: 'server_status', status: 'offline', exitCode });
   touchActivity();
-  await abortable(recordEnd(ended), AbortSignal.timeout(2 * FOLDER_MS)).catch(() => {});
+  await abortable(recordEnd(ended), timeLimit(2 * FOLDER_MS)).catch(() => {});
   await ended.gone;
 }
 
@@ -166,7 +166,7 @@ const FOLDER_MS = 5000;
 /** Records the state. A failure, as on a full disk, is only logged: the game can still run, stop and end. */
 async function recordState(status: GameStatus, of?: GameProcess): Promise<void> {
   const written = writeStateFile({ status, pid: of?.child.pid ?? null });
-  await abortable(written, AbortSignal.timeout(FOLDER_MS)).catch((error) =>
+  await abortable(written, timeLimit(FOLDER_MS)).catch((error) =>
     logError('[mc_server] The state of the server cannot be written:', error),
   );
 }

@@ -53,16 +53,15 @@ async function probe(run: (...added: string[]) => Promise<string>): Promise<Java
   const output = await run();
   const property = (name: string) => new RegExp(`${name}\\s*=\\s*(\\S+)`).exec(output)?.[1];
   const [architecture, version] = [property('os\\.arch'), property('java\\.version')];
-  if (!architecture || !version) throw new Error('The runtime does not say what it is');
+  if (!architecture || !version) throw new Error('The runtime does not print its version and architecture');
   if (/^(aarch64|arm64)$/.test(architecture)) return { status: 'not-affected', jvmArgs: [] };
-  if (!/^(amd64|x86_64|x86|i386)$/.test(architecture))
-    throw new Error('Nothing is known about this processor');
+  if (!/^(amd64|x86_64|x86|i386)$/.test(architecture)) throw new Error('Unknown processor architecture');
 
   const intrinsics = usesIntrinsics(output);
   if (intrinsics === 'false') return { status: 'already-protected', jvmArgs: [MITIGATION] };
   if (!intrinsics && /^(1\.8|11)\./.test(version)) return { status: 'not-affected', jvmArgs: [] };
   const avx = /\bUseAVX\s*:?=\s*(\d+)/.exec(output)?.[1];
-  if (!intrinsics || !avx) throw new Error('The runtime does not tell its flags');
+  if (!intrinsics || !avx) throw new Error('The runtime does not print its flags');
   if (usesIntrinsics(await run(MITIGATION)) !== 'false') throw new Error('The runtime ignores the option');
   return { status: Number(avx) < 3 ? 'not-affected' : 'mitigated', jvmArgs: [MITIGATION] };
 }

@@ -146,10 +146,10 @@ export async function configureConnections(
   const port = bedrockPortFor(javaPort, wanted ?? kept);
   if (tunnel) await clearStaleProvider(relPath, document, tunnel);
   if (tunnel?.token) await recordTunnel(tunnel.token);
-  const way = tunnel ? tunnelSettings(port, tunnel) : bedrockSettings(port);
-  const isWayKept = tunnel === undefined || (tunnel === null && (await hasOwnTunnel(document)));
+  const connection = tunnel ? tunnelSettings(port, tunnel) : bedrockSettings(port);
+  const isConnectionKept = tunnel === undefined || (tunnel === null && (await hasOwnTunnel(document)));
   const settings = [
-    ...(isWayKept ? way.slice(0, 1) : way),
+    ...(isConnectionKept ? connection.slice(0, 1) : connection),
     ...motdSettings(document),
     ...(flavour === 'paper' ? [[['remote', 'port'], javaPort] as const] : []), // as a mod, Geyser runs inside the server
     ...(present === undefined ? authType((await hasFloodgate(flavour)) ? 'floodgate' : 'online') : []),

@@ -55,11 +55,11 @@ const MEGABYTE = 1024 * 1024;
 
 /** Reports the progress of a download: each new percent or, when the length is unknown, each further block. */
 export function reportProgress(stage: Stage, onStage: OnStage): (progress: DownloadProgress) => void {
-  let told: number | undefined;
+  let lastStep: number | undefined;
   return ({ received, total }) => {
     const step = total ? Math.min(100, Math.round((received / total) * 100)) : Math.floor(received / BLOCK);
-    if (step === told) return;
-    told = step;
+    if (step === lastStep) return;
+    lastStep = step;
     onStage({ ...stage, progress: total ? { percent: step } : { megabytes: received / MEGABYTE } });
   };
 }

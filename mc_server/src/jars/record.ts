@@ -117,28 +117,28 @@ const listedPath = (path: string) => path.replace('-disabled/', '/');
 
 /** Records the results of changes. */
 async function end(file: JsonFile<ContentRecord>, changes: readonly EndedChange[]): Promise<void> {
-  const gone = new Set<string>();
+  const removedPaths = new Set<string>();
   const unfinished: JarChange[] = [];
   for (const { isDone, ...change } of changes) {
     if (!isDone) continue;
-    gone.add(change.path);
+    removedPaths.add(change.path);
     const stuck: LeavingJar[] = [];
     for (const leaving of change.leaving ?? []) {
       const listed = listedPath(leaving.path);
       const digests = await Promise.all(enabledAndDisabledPaths(listed).map(digestAt));
-      if (digests.every((digest) => digest === undefined)) gone.add(listed);
+      if (digests.every((digest) => digest === undefined)) removedPaths.add(listed);
       const left = digests[enabledAndDisabledPaths(listed).indexOf(leaving.path)];
       if (left === leaving.sha512 || left === UNREADABLE) stuck.push(leaving);
     }
     if (change.jar && stuck.length > 0) unfinished.push({ ...change, leaving: stuck });
   }
   const ended = new Set(changes.map(({ path }) => path));
-  const arrived = changes.flatMap(({ isDone, jar }) => (isDone && jar ? [jar] : []));
+  const added = changes.flatMap(({ isDone, jar }) => (isDone && jar ? [jar] : []));
   await file.update(({ jars, changing = [] }) => {
     const left = [...changing.filter(({ path }) => !ended.has(path)), ...unfinished];
     return {
       version: 1,
-      jars: [...jars.filter(({ path }) => !gone.has(path)), ...arrived],
+      jars: [...jars.filter(({ path }) => !removedPaths.has(path)), ...added],
       ...(left.length > 0 && { changing: left }),
     };
   });
@@ -188,15 +188,15 @@ async function identified(jar: KnownOfJar, file: string): Promise<InstalledJar |
 /** Records jars that are in place, and replaces earlier records of the same paths. */
 export async function recordInstalledJars(jars: readonly KnownOfJar[]): Promise<void> {
   const found = await Promise.all(jars.map((jar) => identified(jar, pathOf(jar))));
-  const noted = found.filter((jar) => jar !== undefined);
-  if (noted.length > 0) await recordJars(noted);
+  const jarsToRecord = found.filter((jar) => jar !== undefined);
+  if (jarsToRecord.length > 0) await recordJars(jarsToRecord);
 }
 
-async function recordJars(noted: readonly InstalledJar[]): Promise<void> {
-  const paths = new Set(noted.map(({ path }) => path));
+async function recordJars(jarsToRecord: readonly InstalledJar[]): Promise<void> {
+  const paths = new Set(jarsToRecord.map(({ path }) => path));
   await (await record()).update((stored) => ({
     ...stored,
-    jars: [...stored.jars.filter(({ path }) => !paths.has(path)), ...noted],
+    jars: [...stored.jars.filter(({ path }) => !paths.has(path)), ...jarsToRecord],
   }));
 }
 

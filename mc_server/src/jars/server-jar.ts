@@ -142,8 +142,8 @@ export async function ensurePaperclipCache(
   const [, minor] = /^1\.(\d+)(?:\.\d+)?$/.exec(version) ?? [];
   if (minor === undefined || Number(minor) >= 13) return;
   const cached = join(serverDir, 'cache', `mojang_${version}.jar`);
-  const there = await stat(cached).catch(() => undefined);
-  if (there && there.size > 0) return;
+  const cachedFile = await stat(cached).catch(() => undefined);
+  if (cachedFile && cachedFile.size > 0) return;
   const { downloadUrl, digests, size } = await findVendorJar(
     version,
     () => `Minecraft version ${version} was not found in the Mojang manifest`,

@@ -14,11 +14,7 @@ async function start(name: string): Promise<TestService> {
   const folder = join(stage.dataDir, name);
   await installGame(folder);
   const service = await TestService.start(folder, {
-    env: {
-      ...stage.vendor.environment(),
-      VEZORIVARIVE_SERVICES: stage.servicesFile,
-      MC_SERVER_DATA_DIR: stage.dataDir,
-    },
+    env: { ...stage.vendor.environment(), MC_SERVER_DATA_DIR: stage.dataDir },
   });
   services.push(service);
   return service;

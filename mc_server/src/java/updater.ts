@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
-import { abortable } from '#node/cancellation';
+import { abortable, timeLimit } from '#node/cancellation';
 import { networkSignals, withoutBudget } from '#node/connection';
 import { messageOf } from '#node/errors';
 import { installUpdate } from '#node/java/install';
@@ -23,7 +23,7 @@ interface Present extends JavaRuntime {
  * How long a start waits without a limit of its own. A slower update continues beside the game and serves the next
  * start.
  */
-const PATIENCE_MS = 120_000;
+const MAX_WAIT_MS = 120_000;
 
 /** Updates the application's own Java runtimes to the newest patch of their major version. */
 export class ManagedJavaUpdater {
@@ -31,7 +31,7 @@ export class ManagedJavaUpdater {
 
   constructor(
     private readonly root: () => string,
-    private readonly patienceMs = PATIENCE_MS,
+    private readonly maxWaitMs = MAX_WAIT_MS,
   ) {}
 
   /** Returns the runtime to use instead of the given one. Never throws, and leaves other runtimes unchanged. */
@@ -49,10 +49,10 @@ export class ManagedJavaUpdater {
       const present = await this.#newest(major, { javaPath, ...(await inspectMajor(javaPath, major)) });
       ({ javaPath, version } = present);
       onProgress(stageOf('checkingJavaUpdates', { major }));
-      const patience = AbortSignal.any([AbortSignal.timeout(this.patienceMs), ...networkSignals()]);
+      const waitLimit = timeLimit(this.maxWaitMs, ...networkSignals());
       return await abortable(
         withoutBudget(() => this.#update(present, major, onProgress)),
-        patience,
+        waitLimit,
       );
     } catch (error) {
       logWarn(`[java] Java ${major} was not updated: ${messageOf(error)}`);

@@ -42,8 +42,8 @@ const isNotForPack = (key: string): boolean => isOfOneComputer(key) || key === '
 
 /** `ofPack` is the modpack's own text. Its lines stay, except for properties that the user has chosen. */
 function newServerProperties(request: PrepareRequest, ofPack: string): string {
-  const brought = parseServerPropertiesRobust(ofPack);
-  const pack = withoutServerProperties(brought, Object.keys(brought.properties).filter(isNotForPack));
+  const fromPack = parseServerPropertiesRobust(ofPack);
+  const pack = withoutServerProperties(fromPack, Object.keys(fromPack.properties).filter(isNotForPack));
   const chosen = chosenProperties(request);
   const missing = Object.entries(usualProperties(request)).filter(
     ([key]) => !(key in chosen || key in pack.properties),

@@ -1,5 +1,6 @@
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -16,7 +17,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await service.end();
-  rmSync(dirname(folder), { recursive: true, force: true });
+  await rm(dirname(folder), { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
 });
 
 type Message = { type: 'history'; history: PerformancePoint[] } | { type: 'update'; point: PerformancePoint };

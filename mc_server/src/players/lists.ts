@@ -50,8 +50,13 @@ async function readRows(name: ListFile): Promise<readonly PlayerRow[]> {
   return (JSON.parse(await readText(name)) as readonly unknown[]).filter(isRow);
 }
 
+/** `permissions.json` also contains players who are not operators. */
+export const isOnList = (name: ListFile, { permission }: PlayerRow): boolean =>
+  name !== 'permissions.json' || permission === 'operator';
+
 /** For reading only: an unreadable list counts as empty. */
-export const readJsonList = (name: ListFile): Promise<readonly PlayerRow[]> => readRows(name).catch(() => []);
+export const readJsonList = async (name: ListFile): Promise<readonly PlayerRow[]> =>
+  (await readRows(name).catch(() => [])).filter((row) => isOnList(name, row));
 
 const changes = new SerialQueue();
 
@@ -62,16 +67,22 @@ const changeList = (name: ListFile, change: (text: string) => string): Promise<v
     if (changed !== text) await replaceFile(join(config().serverDir, name), changed);
   });
 
-/** Adds a row unless the list already contains a `known` one. */
+interface Addition {
+  /** When it is true of a row, the new one is not needed. */
+  readonly isPresent: (row: PlayerRow) => boolean;
+  readonly replaces?: (row: PlayerRow) => boolean;
+}
+
 export const addToList = (
   name: ListFile,
   row: PlayerRow,
-  known: (row: PlayerRow) => boolean,
+  { isPresent, replaces = () => false }: Addition,
 ): Promise<void> =>
   changeList(name, (text) =>
-    (JSON.parse(text) as readonly unknown[]).filter(isRow).some(known)
-      ? text
-      : editJsonList(text, { adds: [row] }),
+    editJsonList(text, {
+      removes: (other) => isRow(other) && replaces(other),
+      adds: (JSON.parse(text) as readonly unknown[]).filter(isRow).some(isPresent) ? [] : [row],
+    }),
   );
 
 export const removeFromList = (name: ListFile, removes: (row: PlayerRow) => boolean): Promise<void> =>

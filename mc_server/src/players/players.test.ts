@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { offlineUuid } from '#node/offline-player';
 import { parsePlayerCommand } from '#shared/rules/player-commands';
 import { installGame } from '../../../sandbox/game';
 import { playerId } from '../../../sandbox/stand-ins/player-id';
@@ -103,6 +104,66 @@ describe('a service', () => {
     expect(file('allowlist.json')).toEqual([{ name: 'Bo', xuid: '25' }]);
   });
 
+  test('replaces ids that the server no longer gives to players', async () => {
+    const [account, offline, floodgate, madeUp] = [
+      'aaaaaaaa-0000-4000-8000-000000000001',
+      offlineUuid('Zoe'),
+      '00000000-0000-0000-0009-01f3a2b4c5d6',
+      '3cfee21c-6869-57b9-a8dc-836984516da0', // as earlier versions of the application wrote it
+    ];
+    const row = (uuid: string | undefined, name: string) => ({ uuid, name });
+    const former = row('bbbbbbbb-0000-4000-8000-000000000002', 'Zoe'); // the name's former owner may still play
+    const cached = [row(offline, 'Zoe'), row(account, 'Zoe'), row(madeUp, '.Al'), row(floodgate, '.Al')];
+    for (const [isOnline, zoe] of [
+      [true, [former, row(account, 'Zoe')]],
+      [false, [row(offline, 'Zoe')]],
+    ] as const) {
+      put(stage.serverDir, {
+        'server.properties': `online-mode=${isOnline}`,
+        'usercache.json': JSON.stringify(cached),
+        'whitelist.json': JSON.stringify([
+          row(madeUp, '.Al'),
+          former,
+          row(isOnline ? offline : account, 'Zoe'),
+        ]),
+      });
+      for (const name of ['.Al', 'Zoe', 'Zoe']) expect(await modify(`whitelist add ${name}`)).toEqual(done);
+      expect(file('whitelist.json')).toEqual(expect.arrayContaining([...zoe, row(floodgate, '.Al')]));
+      expect(file('whitelist.json')).toHaveLength(zoe.length + 1);
+    }
+  });
+
+  test('lets a Bedrock player in whom the running Java game does not know', async () => {
+    const watch = await play();
+    const say = (command: string) => service.post('/command', { command });
+    await say('whitelist on');
+    await say('join .Bo');
+    await watch.until(/Disconnecting \.Bo/);
+    const [, uuid] = /UUID of player \.Bo is (\S+)/.exec(watch.lines.join('\n')) ?? [];
+    put(stage.serverDir, { 'usercache.json': JSON.stringify([{ name: '.Bo', uuid }]) });
+    expect(await modify('whitelist add .Bo')).toEqual(done);
+    await say('join .Bo');
+    await watch.until(/\.Bo joined the game/);
+  });
+
+  test('finds Bedrock operators by id, and players of other permission levels are none', async () => {
+    const [ann, bo] = [
+      { permission: 'member', xuid: '25' },
+      { permission: 'operator', xuid: '2535400718696343' },
+    ];
+    put(stage.serverDir, {
+      'usercache.json': '[{"name":"Ann","xuid":"25"}]',
+      'permissions.json': JSON.stringify([ann, bo]),
+    });
+    const operators = async () => (await service.get('/players/ops')).body.players;
+    expect(await operators()).toEqual([bo]);
+    expect(await modify('deop Ann', true)).toEqual(done);
+    expect(await modify('deop 2535400718696343', true)).toEqual(done);
+    expect(file('permissions.json')).toEqual([ann]);
+    for (const _ of [1, 2]) expect(await modify('op Ann', true)).toEqual(done);
+    expect(file('permissions.json')).toEqual([{ name: 'Ann', permission: 'operator', xuid: '25' }]);
+  });
+
   test('knows Bedrock players who have joined before, and informs a running game', async () => {
     put(stage.serverDir, { 'usercache.json': '[{"name":"bob smith","xuid":"25"},{"name":"Ann"}]' });
     const watch = await play('bedrock');
@@ -112,7 +173,7 @@ describe('a service', () => {
       body: { error: 'Player "Ann" must have joined the server at least once before they can be added.' },
     });
     expect(file('allowlist.json')).toEqual([{ name: 'Bob Smith', xuid: '25' }]);
-    await watch.until(/whitelist/);
+    await watch.until(/Allowlist reloaded/);
     expect(file('permissions.json')).toBeNull();
   });
 

@@ -10,7 +10,7 @@ import { getOnlinePlayers } from '../console';
 import { deletePlayerFiles, readServerProperty } from '../files';
 import { isServerRunning, sendServerCommand } from '../game';
 import { Refusal } from '../refusal';
-import { addToList, type ListFile, readJsonList, removeFromList } from './lists';
+import { addToList, isOnList, type ListFile, readJsonList, removeFromList } from './lists';
 
 /** A player's name without surrounding spaces, valid in lists and commands. */
 export function checkedName(name: string): string {
@@ -20,7 +20,7 @@ export function checkedName(name: string): string {
 
 const sameName = (one = '', other = '') => one.toLowerCase() === other.toLowerCase();
 
-/** The running game reads the files only at its start, so it also gets a command. */
+/** The running game reads the files only at its start or when it is told to. */
 function sendToRunningGame(command: string): void {
   if (!isServerRunning()) return;
   try {
@@ -28,14 +28,18 @@ function sendToRunningGame(command: string): void {
   } catch {} // the game has just ended
 }
 
-/** A Bedrock game removes an absent player's permission only when it reads the file again. */
-const reloadPermissions = (isBedrock: boolean): void => {
-  if (isBedrock) sendToRunningGame('permission reload');
-};
+/** The rows of a player in the server's cache of names. */
+const findCached = async (name: string, id: 'uuid' | 'xuid'): Promise<readonly PlayerRow[]> =>
+  (await readJsonList('usercache.json')).filter((row) => sameName(row.name, name) && row[id]);
 
-/** The player's row in the server's cache of names. */
-const findCached = async (name: string, id: 'uuid' | 'xuid'): Promise<PlayerRow | undefined> =>
-  (await readJsonList('usercache.json')).find((row) => sameName(row.name, name) && row[id]);
+const isOfflineMode = async (): Promise<boolean> => (await readServerProperty('online-mode')) === 'false';
+
+/**
+ * Whether a Java server gives no player this id: accounts have UUIDs of version 4, and a server in offline mode makes
+ * version 3 from names. Earlier versions of the application made version 5.
+ */
+const isForeignId = (uuid = '', isOffline: boolean): boolean =>
+  (isOffline ? /^.{14}[45]/ : /^.{14}[35]/).test(uuid);
 
 const withoutDashes = (uuid: string): string => uuid.replaceAll('-', '').toLowerCase();
 const withDashes = (uuid: string): string =>
@@ -59,8 +63,8 @@ const CACHED_MS = 30 * 24 * 60 * 60 * 1000;
  * accepted only when the name belongs to it.
  */
 async function identify(name: string, isBedrock: boolean, claimedId?: string): Promise<PlayerRow> {
-  const cached = await findCached(name, isBedrock ? 'xuid' : 'uuid');
   if (isBedrock) {
+    const [cached] = await findCached(name, 'xuid');
     if (!cached) throw new FailureError('playerNeverJoined', { player: name });
     // The id of a Java account is not comparable with Bedrock ids.
     const isOther = /^\d+$/.test(claimedId ?? '') && claimedId !== cached.xuid;
@@ -68,7 +72,8 @@ async function identify(name: string, isBedrock: boolean, claimedId?: string): P
     return cached;
   }
   // A server in offline mode accepts any name, so there is no id to compare.
-  const isOffline = (await readServerProperty('online-mode')) === 'false';
+  const isOffline = await isOfflineMode();
+  const cached = (await findCached(name, 'uuid')).find(({ uuid }) => !isForeignId(uuid, isOffline));
   const isClaimed = (uuid = '') =>
     claimedId === undefined || isOffline || withoutDashes(uuid) === withoutDashes(claimedId);
   if (cached && isClaimed(cached.uuid)) return cached;
@@ -77,13 +82,15 @@ async function identify(name: string, isBedrock: boolean, claimedId?: string): P
   if (!isClaimed(uuid)) throw new FailureError('playerIsSomebodyElse', { player: name });
   const expires = new Date(Date.now() + CACHED_MS).toISOString();
   const row = { uuid, name, expiresOn: `${expires.slice(0, 10)} ${expires.slice(11, 19)} +0000` };
-  await addToList('usercache.json', row, (other) => other.uuid === uuid);
+  await putOnList('usercache.json', row, false);
   return row;
 }
 
 interface List {
   readonly java: ListFile;
   readonly bedrock: ListFile;
+  /** The commands that make a running game read the file again. */
+  readonly reload?: { readonly java?: string; readonly bedrock?: string };
   /** Returns further fields beside the name and the id. */
   readonly rowOf: (player: PlayerRow, isBedrock: boolean, reason: string) => PlayerRow;
 }
@@ -92,11 +99,13 @@ const LISTS = {
   whitelist: {
     java: 'whitelist.json',
     bedrock: 'allowlist.json',
+    reload: { java: 'whitelist reload', bedrock: 'allowlist reload' },
     rowOf: ({ uuid, xuid, name }, isBedrock) => (isBedrock ? { name, xuid } : { uuid, name }),
   },
   operators: {
     java: 'ops.json',
     bedrock: 'permissions.json',
+    reload: { bedrock: 'permission reload' },
     rowOf: ({ uuid, xuid, name }, isBedrock) =>
       isBedrock
         ? { name, permission: 'operator', xuid }
@@ -118,6 +127,9 @@ const LISTS = {
           },
   },
 } satisfies Record<string, List>;
+
+const reloadCommand = ({ reload }: List, isBedrock: boolean): string | undefined =>
+  isBedrock ? reload?.bedrock : reload?.java;
 
 const CHANGES: ReadonlyMap<string, { readonly list: List; readonly adds: boolean }> = new Map([
   ['op', { list: LISTS.operators, adds: true }],
@@ -149,20 +161,40 @@ export async function modifyPlayerList(
   const change = CHANGES.get([cmd, ...(subcmd ? [subcmd] : [])].join(' '));
   if (!change) throw new Error(`Unsupported command: ${cmd}`);
   const { list, adds } = change;
-  const known = adds
-    ? await identify(name, isBedrock, playerId)
-    : await findCached(name, isBedrock ? 'xuid' : 'uuid');
-  const told = buildPlayerConsoleCommand({ cmd, subcmd, playerName: name });
-  sendToRunningGame(cmd === 'ban' ? `${told} ${reason}`.trim() : told);
   const file = isBedrock ? list.bedrock : list.java;
-  const hasId = ({ uuid, xuid }: PlayerRow) =>
-    (uuid !== undefined && uuid === known?.uuid) || (xuid !== undefined && xuid === known?.xuid);
-  if (adds) {
-    await addToList(file, list.rowOf({ ...known, name }, isBedrock, reason), (row) => row.name === name);
-  } else {
-    await removeFromList(file, (row) => sameName(row.name, name) || hasId(row));
-  }
-  if (list === LISTS.operators) reloadPermissions(isBedrock);
+  const player = adds ? await identify(name, isBedrock, playerId) : undefined;
+  const told = buildPlayerConsoleCommand({ cmd, subcmd, playerName: name });
+  const tellGame = () => sendToRunningGame(cmd === 'ban' ? `${told} ${reason}`.trim() : told);
+  const reload = reloadCommand(list, isBedrock);
+  if (!reload) tellGame();
+  if (player) await putOnList(file, list.rowOf({ ...player, name }, isBedrock, reason), isBedrock);
+  else await takeOffList(file, name, isBedrock);
+  if (!reload) return;
+  // The game refuses commands about players whom it does not know, but accepts them from the file.
+  sendToRunningGame(reload);
+  tellGame();
+}
+
+async function takeOffList(file: ListFile, name: string, isBedrock: boolean): Promise<void> {
+  const known = await findCached(name, isBedrock ? 'xuid' : 'uuid');
+  const isThem = (row: PlayerRow) =>
+    sameName(row.name, name) ||
+    row.xuid === name || // the window shows the id of a Bedrock player whose name is unknown
+    known.some(({ uuid, xuid }) => (isBedrock ? row.xuid === xuid : row.uuid === uuid));
+  await removeFromList(file, (row) => isThem(row) && isOnList(file, row));
+}
+
+/** Adds a player to a list, in place of rows that no longer let the player in or give no rights. */
+export async function putOnList(file: ListFile, row: PlayerRow, isBedrock: boolean): Promise<void> {
+  const isOffline = !isBedrock && (await isOfflineMode());
+  // Bedrock's allowlist may contain names without ids.
+  const isSame = ({ uuid, xuid, name }: PlayerRow) =>
+    isBedrock ? (xuid ? xuid === row.xuid : sameName(name, row.name)) : uuid === row.uuid;
+  await addToList(file, row, {
+    isPresent: (other) => isSame(other) && isOnList(file, other),
+    replaces: (other) =>
+      isSame(other) ? !isOnList(file, other) : other.name === row.name && isForeignId(other.uuid, isOffline),
+  });
 }
 
 const LONGEST_LEAVE_MS = 5000;
@@ -197,7 +229,10 @@ export async function deletePlayerData(
   const isThem = (row: PlayerRow) =>
     isBedrock ? row.xuid === playerId || (name !== undefined && row.name === name) : row.uuid === playerId;
   for (const file of files) await removeFromList(file, isThem);
-  reloadPermissions(isBedrock);
+  for (const list of Object.values(LISTS)) {
+    const reload = reloadCommand(list, isBedrock);
+    if (reload) sendToRunningGame(reload);
+  }
   if (isBedrock) return;
   const world = (await readServerProperty('level-name')) || 'world';
   await deletePlayerFiles(playerId, world).catch(() => {}); // a world outside the server folder must not be changed

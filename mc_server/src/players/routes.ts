@@ -1,10 +1,13 @@
 import type { FastifyInstance } from 'fastify';
+import { onBedrockPlayer } from '../console';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
 import { readJsonList } from './lists';
 import { checkedName, deletePlayerData, modifyPlayerList } from './players';
+import { saveBedrockPlayer } from './usercache';
 
 export function registerPlayerRoutes(app: FastifyInstance): void {
+  onBedrockPlayer(saveBedrockPlayer);
   route(app, 'GET /players/whitelist', async () => ({
     players: [...(await readJsonList('whitelist.json')), ...(await readJsonList('allowlist.json'))],
   }));

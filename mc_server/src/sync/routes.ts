@@ -9,7 +9,7 @@ export function registerSyncRoute(app: FastifyInstance): void {
   route(app, 'POST /sync-config', async ({ body }, reply) => {
     const sync = () => withoutWaitingForNetwork(() => syncConfig(body)); // a start follows, with or without network
     const result = await (changesPrograms(body) ? serializeLifecycle(sync) : sync());
-    const grave = result.failures.find(({ step }) => step === 'properties' || step === 'geyser');
-    return grave ? reply.code(500).send({ error: grave.message, ...result }) : result;
+    const severe = result.failures.find(({ step }) => step === 'properties' || step === 'geyser');
+    return severe ? reply.code(500).send({ error: severe.message, ...result }) : result;
   });
 }

@@ -43,10 +43,13 @@ function effectiveSelectedPlugins(serverType: string, plugins: unknown): readonl
   if (!Array.isArray(plugins)) return undefined;
   const rows: readonly PluginRow[] = plugins.filter((row) => typeof row === 'object' && row !== null);
   if (serverType !== 'paper') return rows;
-  const off = rows.filter(isOff).map(({ slug, projectId, fileName }) => `${slug} ${projectId} ${fileName}`);
-  const isGivenOff = ({ slug = '' }: PluginRow) => off.some((names) => names.toLowerCase().includes(slug));
+  const disabledNames = rows
+    .filter(isOff)
+    .map(({ slug, projectId, fileName }) => `${slug} ${projectId} ${fileName}`);
+  const isDisabled = ({ slug = '' }: PluginRow) =>
+    disabledNames.some((names) => names.toLowerCase().includes(slug));
   return normalizeGeyserPluginSelection(rows).map((row) =>
-    isGeyserPlugin(row) && isGivenOff(row) ? { ...row, enabled: false } : row,
+    isGeyserPlugin(row) && isDisabled(row) ? { ...row, enabled: false } : row,
   );
 }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import fastify from 'fastify';
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { BUDGET_HEADER } from '#node/budget';
+import { stubHome } from '#node/testing/machine';
 import type { SyncConfigRequest } from '#shared/types/control/sync';
 import { installGame } from '../../../sandbox/game';
 import { bedrock } from '../../../sandbox/stand-ins/bedrock';
@@ -33,7 +34,7 @@ const stage = setStage(
 
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
-  vi.stubEnv('HOME', join(stage.folder, 'home'));
+  stubHome(join(stage.folder, 'home'));
   vi.stubEnv('QUORL_DISABLE_CONTENT_SYNC', undefined);
 });
 

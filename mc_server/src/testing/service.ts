@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { onTestFinished, vi } from 'vitest';
 import { WebSocket } from 'ws';
-import type { ConsoleLineEvent, ServerStatusEvent } from '#shared/types/control/console';
+import type { ConsoleLineEvent, OnlinePlayersEvent, ServerStatusEvent } from '#shared/types/control/console';
 import { buildService } from './program';
 
 const TOKEN = 'a token for tests';
@@ -18,7 +18,7 @@ export interface Answer {
   readonly body: any;
 }
 
-type ConsoleMessage = ConsoleLineEvent | ServerStatusEvent;
+type ConsoleMessage = ConsoleLineEvent | ServerStatusEvent | OnlinePlayersEvent;
 
 /** Records the console from the moment of its opening. */
 export class ConsoleWatch {
@@ -51,6 +51,11 @@ export class ConsoleWatch {
     return this.messages.flatMap((message) => (message.type === 'server_status' ? [message.status] : []));
   }
 
+  /** The online players after each change. */
+  get players(): (readonly string[])[] {
+    return this.messages.flatMap((message) => (message.type === 'players' ? [message.players] : []));
+  }
+
   /** Resolves at the next message. Throws once the console has closed. */
   async change(): Promise<void> {
     if (this.socket.readyState !== WebSocket.OPEN) throw new Error('The console has ended');
@@ -62,7 +67,7 @@ export class ConsoleWatch {
     const fits = (message: ConsoleMessage) =>
       message.type === 'console'
         ? wanted instanceof RegExp && wanted.test(message.line)
-        : message.status === wanted;
+        : message.type === 'server_status' && message.status === wanted;
     for (let seen = 0; ; ) {
       for (; seen < this.messages.length; seen++) {
         const message = this.messages[seen];

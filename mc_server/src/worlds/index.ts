@@ -83,7 +83,7 @@ async function copyImportedWorld(
     if (isWithin(chosen, target)) throw new Error('The chosen world lies inside the one it would replace');
     const source = await findWorld(worldPath, worldName);
     const copies = await planCopies(source, { worldName, name, serverType, gameVersion });
-    const atRest = await guardWorldCopy({
+    const guarded = await guardWorldCopy({
       world: basename(source),
       lock: join(source, 'session.lock'),
       folders: copies.map(({ from }) => from),
@@ -92,7 +92,7 @@ async function copyImportedWorld(
       [...new Set(copies.map(({ folder }) => folder))].map((folder) => ({
         folder: join(serverDir, folder),
         async fill(fresh) {
-          await atRest(async () => {
+          await guarded(async () => {
             for (const { from, inner } of copies.filter((copy) => copy.folder === folder)) {
               await copyTree(from, join(fresh, inner), {
                 signal,

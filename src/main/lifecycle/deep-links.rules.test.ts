@@ -14,7 +14,7 @@ it('queues links until a page listens, and ignores a link that is repeated at on
   const heard: unknown[] = [];
   const window = {
     destroyed: false,
-    post: (said: ToPage) => void (said.kind === 'event' && heard.push(...said.args)),
+    post: (message: ToPage) => void (message.kind === 'event' && heard.push(...message.args)),
   } as unknown as ShellWindow;
   const links = new DeepLinks();
   links.handleDeepLink(LINK, 0);
@@ -33,7 +33,7 @@ it('queues links until a page listens, and ignores a link that is repeated at on
 
 it('gives the page a link without tokens, and keeps the original link', () => {
   const heard: string[] = [];
-  const post = (said: ToPage) => void (said.kind === 'event' && heard.push(String(said.args[0])));
+  const post = (message: ToPage) => void (message.kind === 'event' && heard.push(String(message.args[0])));
   const links = new DeepLinks();
   links.pageListens({ destroyed: false, post } as unknown as ShellWindow);
   const link = 'vezorivarive://auth-callback#access_token=a&refresh_token=secret';

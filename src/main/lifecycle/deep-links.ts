@@ -51,8 +51,8 @@ export class DeepLinks {
 
   #withoutTokens(url: string): string {
     if (!url.includes('refresh_token=')) return url;
-    const told = `${DEEP_LINK_SCHEME}://auth-callback?link=${randomUUID()}`;
-    this.#linksWithTokens.set(told, url);
-    return told;
+    const replacement = `${DEEP_LINK_SCHEME}://auth-callback?link=${randomUUID()}`;
+    this.#linksWithTokens.set(replacement, url);
+    return replacement;
   }
 }

@@ -1,8 +1,9 @@
-import { mkdtempSync, realpathSync, rmSync } from 'node:fs';
+import { mkdtempSync, realpathSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { vi } from 'vitest';
-import { writeServicesFile } from '../../../sandbox/services-file';
+import { startStandIns } from '../../../sandbox/services-file';
 import type { StandIn } from '../../../sandbox/stand-in';
 import { WatchingWindow } from '../services/servers/running/testing/window';
 
@@ -12,13 +13,9 @@ import { WatchingWindow } from '../services/servers/running/testing/window';
  */
 export async function stageHost(...standIns: readonly StandIn[]) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-host-')));
-  const [argv, addresses] = [[...process.argv], process.env.VEZORIVARIVE_SERVICES];
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  if (standIns.length > 0 || !addresses) {
-    const file = join(folder, 'services.json');
-    writeServicesFile(standIns, file);
-    process.env.VEZORIVARIVE_SERVICES = file;
-  }
+  const argv = [...process.argv];
+  const hasAddresses = standIns.length === 0 && process.env.VEZORIVARIVE_SERVICES;
+  const stopStandIns = hasAddresses ? undefined : await startStandIns(...standIns);
   process.argv.push(`--user-data=${join(folder, 'user-data')}`);
   vi.resetModules();
   const { receiveFromPage } = await import('../channels');
@@ -29,11 +26,9 @@ export async function stageHost(...standIns: readonly StandIn[]) {
     folder,
     page,
     async leave(): Promise<void> {
-      await Promise.all(standIns.map((standIn) => standIn.stop()));
+      await stopStandIns?.();
       process.argv = argv;
-      if (addresses) process.env.VEZORIVARIVE_SERVICES = addresses;
-      else delete process.env.VEZORIVARIVE_SERVICES;
-      rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
+      await rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
     },
   };
 }

@@ -1,11 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { HostedBackend, userIdOf } from '../../../sandbox/backend';
-import { writeServicesFile } from '../../../sandbox/services-file';
+import { startStandIns } from '../../../sandbox/services-file';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { stageServers } from '../services/servers/running/testing/stage';
@@ -18,19 +17,9 @@ const RETURN = 'vezorivarive://auth-callback';
 
 const cloud = new HostedBackend();
 const standIns = [cloud, connectivity(), webApi(undefined, cloud)];
-const home = mkdtempSync(join(tmpdir(), 'vezorivarive-account-'));
 const argv = [...process.argv];
 
-beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  const file = join(home, 'services.json');
-  writeServicesFile(standIns, file);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
-});
-afterAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-  rmSync(home, { recursive: true, force: true });
-});
+beforeAll(() => startStandIns(...standIns));
 
 const hosts: { publishOffline(): Promise<void>; leave(): Promise<void> }[] = [];
 afterEach(async () => {
@@ -92,7 +81,7 @@ async function openHost(userData?: string) {
     },
     async publishOffline() {
       const step = quitSteps.find(({ name }) => name === 'publish offline state');
-      await step?.run({ hurry: new AbortController().signal } as never, new AbortController().signal);
+      await step?.run({ secondRequest: new AbortController().signal } as never, new AbortController().signal);
     },
   };
   hosts.push(host);

@@ -7,7 +7,7 @@ import { sendMinecraftAccounts } from '../services/game/accounts';
 import { sendClientLaunch } from '../services/game/launch';
 import { broadcastTunnels, closeStaleTunnels } from '../services/network/tunnels';
 import { broadcastSnapshot } from '../services/online/mirror';
-import { sendWait } from '../services/online/shared-worlds';
+import { showUploadWait } from '../services/online/shared-worlds';
 import { sendPendingNotes } from '../services/online/world-transfer';
 import { followBackupSchedules } from '../services/servers/backups';
 import { broadcastRunningCreations } from '../services/servers/creation';
@@ -27,20 +27,20 @@ import { refreshServerProperties } from '../services/servers/properties';
 import { cleanServerProcesses, startServersOnLaunch } from '../services/servers/running';
 
 /** A drive in standby must not delay the window. Late data is sent when it arrives. */
-const PATIENCE_MS = 2000;
+const MAX_WAIT_MS = 2000;
 
 /** The data that each new page receives as soon as it listens. */
 export const pageSteps: readonly Step[] = [
-  { name: 'server list', run: sendServerList, limitMs: PATIENCE_MS },
+  { name: 'server list', run: sendServerList, limitMs: MAX_WAIT_MS },
   { name: 'statuses', run: broadcastAllCachedStatuses, after: ['server list'] },
   { name: 'running creations', run: broadcastRunningCreations, after: ['server list'] },
   { name: 'tunnels', run: broadcastTunnels },
   { name: 'account and friends', run: broadcastSnapshot },
   { name: 'shared world notes', run: sendPendingNotes },
-  { name: 'game accounts', run: sendMinecraftAccounts, limitMs: PATIENCE_MS },
+  { name: 'game accounts', run: sendMinecraftAccounts, limitMs: MAX_WAIT_MS },
   { name: 'running game launch', run: sendClientLaunch },
-  { name: 'pending uploads', run: sendWait },
-  { name: 'preferences', run: sendPreferences, limitMs: PATIENCE_MS },
+  { name: 'pending uploads', run: showUploadWait },
+  { name: 'preferences', run: sendPreferences, limitMs: MAX_WAIT_MS },
   { name: 'server properties', run: readProperties, mode: 'background' },
 ];
 
@@ -68,17 +68,17 @@ export const serverSteps: readonly Step[] = [
 
 export async function fillWindow(): Promise<void> {
   await runSteps('Filling the window', pageSteps, { context: undefined });
-  void setServersGoing();
+  void startServerSteps();
 }
 
-let going: Promise<void> | undefined;
+let serverStepsRun: Promise<void> | undefined;
 
 /** Called for each page, and also without any page, because servers do not need a window. */
-export function setServersGoing(): Promise<void> {
-  going ??= whenServersAreKnown().then(async () => {
+export function startServerSteps(): Promise<void> {
+  serverStepsRun ??= whenServersAreKnown().then(async () => {
     await runSteps('Servers', serverSteps, { context: undefined });
   });
-  return going;
+  return serverStepsRun;
 }
 
 /** A virus scanner may have the list open, or the list may be on a drive that is connected late. */
@@ -110,6 +110,8 @@ async function readProperties(): Promise<void> {
 /** Starts one watcher after another, since many at once would delay the page's requests. */
 async function watchServerFiles(): Promise<void> {
   for (const { id } of getServerListSnapshot()) {
-    await startWatchers(id).catch((error) => console.error(`[Servers] Files of ${id}:`, error));
+    await startWatchers(id).catch((error) =>
+      console.error(`[Servers] Could not watch the files of ${id}:`, error),
+    );
   }
 }

@@ -12,11 +12,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import { isAlive } from '#node/processes';
+import { stubHome } from '#node/testing/machine';
 import type { ClientLaunchOptions } from '#shared/types/contract/game/launch';
 import { HostedBackend, userIdOf } from '../../../sandbox/backend';
 import { freePort } from '../../../sandbox/free-port';
 import { LauncherScript } from '../../../sandbox/game-launcher';
-import { writeServicesFile } from '../../../sandbox/services-file';
+import { startStandIns } from '../../../sandbox/services-file';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { neoForge } from '../../../sandbox/stand-ins/loaders';
 import { microsoft, PLAYERS } from '../../../sandbox/stand-ins/microsoft';
@@ -38,17 +39,15 @@ const accountFile = join(home, 'VezorIvarive/portablemc_msa.json');
 
 let host: Awaited<ReturnType<typeof openHost>>;
 let family: typeof import('../services/game/launch');
+beforeAll(() => startStandIns(...standIns));
 beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  const file = join(home, 'services.json');
-  writeServicesFile(standIns, file);
+  const file = process.env.VEZORIVARIVE_SERVICES ?? '';
   // Any mod can replace the peer-to-peer mod here. The launcher only renews tokens of a custom application id.
   const services = JSON.parse(readFileSync(file, 'utf8'));
   services.peerModProject = 'Lantern1';
   services.microsoft.applicationId = '5d1b2f6e-0000-4000-8000-000000000000';
   writeFileSync(file, JSON.stringify(services));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
-  vi.stubEnv('HOME', home);
+  stubHome(home);
   for (const [name, value] of Object.entries(launcher.environment)) vi.stubEnv(name, value);
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -78,7 +77,6 @@ afterEach(async () => {
 });
 afterAll(async () => {
   await host.leave();
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
   rmSync(home, { recursive: true, force: true });
 });
 
@@ -161,8 +159,8 @@ it('shows the progress of the game download, and reports the launch only afterwa
   const launched = launch(COVE);
   const passing = () =>
     host.page
-      .heard<{ log: string; isPassing?: true }>('client-launch-log')
-      .flatMap(({ log, isPassing }) => (isPassing ? log : []));
+      .heard<{ log: string; isTransient?: true }>('client-launch-log')
+      .flatMap(({ log, isTransient }) => (isTransient ? log : []));
   await host.page.until(() => passing().length > 2);
   expect(host.page.heard('client-launch-ready')).toEqual([]);
   host.page.said.length = 0;

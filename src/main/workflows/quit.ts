@@ -14,7 +14,7 @@ import { exposuresClosed } from '../services/network/exposure';
 import { tunnelsClosed } from '../services/network/tunnels';
 import { endPresence } from '../services/online/account';
 import { publishServers } from '../services/online/server-rows';
-import { areWorldsMoving, worldsSettled } from '../services/online/shared-worlds';
+import { hasPendingTransfers, waitForUploads } from '../services/online/shared-worlds';
 import { stopAllMcServers } from '../services/servers/control-service';
 import { endCreations } from '../services/servers/creation';
 import { stopAllServers } from '../services/servers/running';
@@ -22,7 +22,7 @@ import { stopAllServers } from '../services/servers/running';
 interface Quit extends Host {
   readonly reason: QuitReason;
   /** Aborted when the user asks to quit a second time: from then on, no step waits for outside services. */
-  readonly hurry: AbortSignal;
+  readonly secondRequest: AbortSignal;
 }
 
 /** When the system shuts down, only the worlds are saved; the next start does the rest. */
@@ -36,14 +36,14 @@ const inParallel = (name: string, ...steps: readonly Step<Quit>[]): Step<Quit> =
 });
 
 /** Stops waiting for a step when the user asks to quit a second time. */
-const unlessInHurry = (step: Step<Quit>): Step<Quit> => ({
+const endsOnSecondRequest = (step: Step<Quit>): Step<Quit> => ({
   ...step,
   run: (context, signal, msLeft) =>
     Promise.race([
       step.run(context, signal, msLeft),
       new Promise<void>((resolve) => {
-        if (context.hurry.aborted) resolve();
-        else context.hurry.addEventListener('abort', () => resolve(), { once: true });
+        if (context.secondRequest.aborted) resolve();
+        else context.secondRequest.addEventListener('abort', () => resolve(), { once: true });
       }),
     ]),
 });
@@ -52,7 +52,7 @@ export const quitSteps: readonly Step<Quit>[] = [
   inParallel(
     'end games and creations',
     { name: 'save worlds and stop servers', run: stopAllServers, limitMs: 310_000 },
-    unlessInHurry({ name: 'end unfinished creations', run: endCreations, limitMs: 20_000, skipFor }),
+    endsOnSecondRequest({ name: 'end unfinished creations', run: endCreations, limitMs: 20_000, skipFor }),
     // Runs at the same time, so that waiting for worlds does not count as use of the window.
     {
       name: 'finish usage statistics',
@@ -60,14 +60,14 @@ export const quitSteps: readonly Step<Quit>[] = [
       limitMs: 1000,
     },
   ),
-  unlessInHurry({
+  endsOnSecondRequest({
     name: 'upload shared worlds',
     run: uploadWorlds,
     after: ['end games and creations'],
     limitMs: 60 * 60_000, // usually ends earlier, unless an upload still makes progress
     skipFor,
   }),
-  unlessInHurry({
+  endsOnSecondRequest({
     name: 'publish offline state',
     run: () => Promise.all([tunnelsClosed(), exposuresClosed(), publishServers(), endPresence()]),
     after: ['end games and creations'],
@@ -94,7 +94,12 @@ export const quitSteps: readonly Step<Quit>[] = [
     skipFor,
   },
   // Also sends the remaining events of the session.
-  unlessInHurry({ name: 'send analytics', run: () => analyticsService.shutdown(), limitMs: 3000, skipFor }),
+  endsOnSecondRequest({
+    name: 'send analytics',
+    run: () => analyticsService.shutdown(),
+    limitMs: 3000,
+    skipFor,
+  }),
   { name: 'save failure log', run: () => errorRingBufferService.flush(), limitMs: 3000, skipFor },
   { name: 'close window', run: () => currentMainWindow()?.destroy(), limitMs: 6000, skipFor },
   { name: 'close desktop integration', run: ({ desktop }) => desktop.close(), limitMs: 5000, skipFor },
@@ -111,34 +116,37 @@ export const quitSteps: readonly Step<Quit>[] = [
 ];
 
 /** Shows the window, so that a user who quits from the tray sees the upload and can skip it. */
-async function uploadWorlds({ hurry }: Quit): Promise<void> {
-  if (areWorldsMoving() && !hurry.aborted) {
+async function uploadWorlds({ secondRequest }: Quit): Promise<void> {
+  if (hasPendingTransfers() && !secondRequest.aborted) {
     currentMainWindow()
       ?.show()
-      .catch((error) => console.error('[Window] It cannot be shown:', error));
+      .catch((error) => console.error('[Window] Could not show the window:', error));
   }
-  await worldsSettled('Closing App', hurry);
+  await waitForUploads('Closing App', secondRequest);
 }
 
-const hurry = new AbortController();
+const secondRequest = new AbortController();
 
 /**
  * Ends the application. All requests to quit (tray, window, signal, dialog) use this function, and the workflow runs
  * once. A second request shortens the waits.
  */
 export async function quit(host: Host, reason: QuitReason = 'user'): Promise<void> {
-  if (application.isQuiting) return hurry.abort();
+  if (application.isQuiting) return secondRequest.abort();
   application.isQuiting = true;
-  await runSteps('Quit', quitSteps, { context: { ...host, reason, hurry: hurry.signal }, reason });
-  endDespiteHungFiles();
+  await runSteps('Quit', quitSteps, {
+    context: { ...host, reason, secondRequest: secondRequest.signal },
+    reason,
+  });
+  killIfExitHangs();
   process.exit(0);
 }
 
-const HUNG_MS = 2000;
+const EXIT_LIMIT_MS = 2000;
 
 /** Node's own exit waits for every pending file access, even on a drive that never responds. */
-function endDespiteHungFiles(): void {
+function killIfExitHangs(): void {
   if (!process.getActiveResourcesInfo().some((resource) => resource.startsWith('FSReq'))) return;
-  const kill = `setTimeout(() => { try { process.kill(${process.pid}, 'SIGKILL'); } catch {} }, ${HUNG_MS})`;
+  const kill = `setTimeout(() => { try { process.kill(${process.pid}, 'SIGKILL'); } catch {} }, ${EXIT_LIMIT_MS})`;
   spawn(process.execPath, ['-e', kill], { detached: true, stdio: 'ignore', windowsHide: true }).unref();
 }

@@ -304,13 +304,13 @@ it('a game stops when another computer of the account has taken over, with or wi
     ]);
   for (const isTold of [true, false]) {
     if (!isTold) {
-      cloud.live.wishes.refusal = 'No more channels';
+      cloud.live.settings.refusal = 'No more channels';
       cloud.live.closeChannels();
     }
     expect(await mara.start('cove')).toMatchObject(works);
     await setHolder(userIdOf(MARA), 'laptop');
     await waitUntilOffline(mara, 'cove');
-    cloud.live.wishes.refusal = undefined;
+    cloud.live.settings.refusal = undefined;
     await mara.settled();
     expect(await worldOf(id)).toMatchObject({ host: userIdOf(MARA) });
     await setHolder(null, null);

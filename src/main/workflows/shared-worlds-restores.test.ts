@@ -1,7 +1,8 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import { javaWorldFiles } from '../../../sandbox/worlds';
 import { backupTimesOf, notesOf, play, read, shareCove, web, works, write } from './testing/shared-hosts';
 
 it('when a member restores a local backup, the newest version is saved as a cloud backup', async () => {
@@ -28,6 +29,15 @@ it('when a member restores a local backup, the newest version is saved as a clou
   const entry = { serverId: 'cove', server_id: id, backup_time };
   expect(await mara.ask('RESTORE_BACKUP_ENTRY', entry)).toMatchObject(works);
   expect(read(mara)).toBe('an evening of Mara and one of Ilja');
+
+  // An older game would damage a restored newer world.
+  const level = javaWorldFiles({ version: '1.21.8' })['level.dat'] ?? '';
+  writeFileSync(join(mara.folder, 'cove/world/level.dat'), level);
+  expect(await mara.ask('CREATE_BACKUP_ENTRY', { serverId: 'cove', server_id: id })).toMatchObject(works);
+  const newer = { ...entry, backup_time: (await backupTimesOf(id)).at(-1) };
+  await play(mara, 'cove', 'an evening with the older game');
+  expect(await mara.ask('RESTORE_BACKUP_ENTRY', newer)).toMatchObject(works);
+  expect(await mara.list.getServerRecord('cove')).toMatchObject({ version: '1.21.8' });
 });
 
 it('a cloud restore that fails halfway tells the user where the safety copy of the folder is', async () => {

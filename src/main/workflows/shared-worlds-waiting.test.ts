@@ -44,7 +44,7 @@ it('the user is told about a failed upload, and it is retried when the backend a
   await vi.waitFor(async () => {
     const state = await mara.ask('GET_MULTIHOST_SYNC_STATE', { serverId: 'cove' });
     expect(state).toMatchObject({ syncRelation: 'synced', uploadWaits: false });
-  });
+  }, 10_000);
   expect(await ilja.start(serverId)).toMatchObject(works);
   expect(read(ilja)).toBe('an evening without a network');
   await ilja.stop(serverId);

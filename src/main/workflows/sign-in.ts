@@ -17,7 +17,7 @@ import {
 import { refreshRecentlyJoinedServers } from '../services/online/invitations';
 import { publishServerChanges } from '../services/online/server-rows';
 import { followSharedSettings } from '../services/online/shared-settings';
-import { stopSharedServers, takeUpWorlds, worldsSettled } from '../services/online/shared-worlds';
+import { resumePendingUploads, stopSharedServers, waitForUploads } from '../services/online/shared-worlds';
 import { getServerListSnapshot } from '../services/servers/list';
 import { getCachedServerStatus } from '../services/servers/live';
 
@@ -62,7 +62,7 @@ export const openAccount: readonly Step<Account>[] = [
     run: ({ user }) => closeStaleConnections(user.id),
     mode: 'background',
   },
-  { name: 'resume shared worlds', run: takeUpWorlds, mode: 'background' },
+  { name: 'resume shared worlds', run: resumePendingUploads, mode: 'background' },
   {
     name: 'sync server rows',
     // Reads changes from the user's other computers first, so that they are not overwritten.
@@ -94,7 +94,7 @@ export const openAccount: readonly Step<Account>[] = [
 async function leaveSharedServers(signIn: SignIn): Promise<void> {
   if (!replacesAccount(signIn)) return;
   await stopSharedServers();
-  await worldsSettled('Signing Out');
+  await waitForUploads('Signing Out');
 }
 
 /** Opens servers that were started while no user was signed in. */

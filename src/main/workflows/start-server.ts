@@ -8,7 +8,7 @@ import { startPublicStatusPollingForServer } from '../services/network/reachabil
 import { openHostTunnels, openTunnels, serverPortOf } from '../services/network/tunnels';
 import { configureVoiceChat } from '../services/network/voice-chat';
 import { publishServers } from '../services/online/server-rows';
-import { hostsForOthers, hostWorld, keepUploading } from '../services/online/shared-worlds';
+import { hostsForOthers, prepareToHost, startRegularUploads } from '../services/online/shared-worlds';
 import { runDueBackups } from '../services/servers/backups';
 import { relayPerformanceWs, spawnMcServerForDir } from '../services/servers/control-service';
 import { buildServerContentProps } from '../services/servers/creation';
@@ -70,7 +70,7 @@ export const startServer: readonly Step<Run>[] = [
   {
     // A newer copy of a shared world can change the port, the version or the Java.
     name: 'claim shared world',
-    run: hostWorld,
+    run: prepareToHost,
     after: ['end leftover game', 'finish interrupted restore'],
     onFailure: 'abort',
     skipFor: startReasons('creation'),
@@ -249,7 +249,7 @@ export const serverIsOnline: readonly Step<Run>[] = [
     mode: 'background',
     skipFor: startReasons('creation'),
   },
-  { name: 'schedule world uploads', run: keepUploading, mode: 'background' },
+  { name: 'schedule world uploads', run: startRegularUploads, mode: 'background' },
   { name: 'schedule backups', run: runDueBackups, mode: 'background' },
   { name: 'send greeting', run: sendGreeting },
   {

@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { delayRequestsUntil } from '#node/http';
 import { runSteps, type Step } from '#node/steps';
 import { application } from '../application';
 import { DEEP_LINK_SCHEME, extractDeepLinkFromArgv } from '../lifecycle/deep-links';
@@ -88,7 +89,7 @@ import { registerMinecraftVersionHandlers } from '../services/servers/versions';
 import { registerWorldHandlers } from '../services/servers/worlds';
 import { text } from '../texts';
 import { accountWorkflows, createServer, prepareServer, serverWorkflows } from '.';
-import { fillWindow, setServersGoing } from './fill-window';
+import { fillWindow, startServerSteps } from './fill-window';
 import { launchGame } from './launch-game';
 import { updateParts } from './update';
 
@@ -179,7 +180,8 @@ const handlerFamilies: readonly Step<Host>[] = [
 
 /** The browser for the window starts at the same time as these steps. */
 export const startSteps: readonly Step<Host>[] = [
-  { name: 'handle later starts', run: hearLaterStarts },
+  { name: 'handle later starts', run: handleSecondStarts },
+  { name: 'delay requests until window is ready', run: () => delayRequestsUntil(whenWindowReady()) },
   { name: 'failure log', run: () => errorRingBufferService.initialize(), mode: 'background' },
   { name: 'preferences', run: () => userPreferencesService.initialize(), limitMs: 2000 },
   { name: 'finish interrupted mod removals', run: finishRemovals, mode: 'background' },
@@ -198,7 +200,7 @@ export const startSteps: readonly Step<Host>[] = [
   },
   // Other startup work waits until the window is shown.
   { name: 'wait for window', run: whenWindowReady, after: ['open window'] },
-  { name: 'start server services', run: setServersGoing, mode: 'background' },
+  { name: 'start server services', run: startServerSteps, mode: 'background' },
   { name: 'resume session', run: resumeSession, after: ['account'], mode: 'background' },
   {
     name: 'check game accounts',
@@ -223,7 +225,7 @@ export const startSteps: readonly Step<Host>[] = [
     },
     mode: 'background',
   },
-  { name: 'listen for system shutdown', run: hearSystemEnd },
+  { name: 'listen for system shutdown', run: listenForShutdown },
   { name: 'write launcher', run: writeLauncher },
   {
     name: 'register links',
@@ -252,19 +254,28 @@ export async function startApplication(host: Host): Promise<void> {
 }
 
 /** A second start of the application passes on its link and shows this window. */
-function hearLaterStarts(host: Host): void {
+function handleSecondStarts(host: Host): void {
   host.lock.onSecondStart((argv) => {
     if (application.isQuiting) return;
     host.deepLinks.handleDeepLink(extractDeepLinkFromArgv(argv));
-    bringToFront(host).catch((error) => console.error('[Window] It does not come to the front:', error));
+    bringToFront(host).catch((error) =>
+      console.error('[Window] Could not bring the window to the front:', error),
+    );
   });
 }
 
-function hearSystemEnd({ desktop, quit }: Host): void {
-  desktop.onPower((event) => {
-    engagementService.onPower(event);
-    if (event === 'shutdown') quit('system');
-  }, text('main.sessionEnd.savingWorlds'));
+function listenForShutdown({ desktop, quit }: Host): void {
+  const listen = () =>
+    desktop.onPower((event) => {
+      engagementService.onPower(event);
+      if (event === 'shutdown') quit('system');
+    }, text('main.sessionEnd.savingWorlds'));
+  let stop = listen();
+  userPreferencesService.onChange(({ before, now }) => {
+    if (before.language === now.language) return;
+    stop();
+    stop = listen(); // passes the text in the new language
+  });
 }
 
 function removeDownloads(): Promise<void> {

@@ -2,13 +2,12 @@ import type { Step } from '#node/steps';
 import { cleanupTunnelExposure } from '../services/network/exposure';
 import { closeTunnels } from '../services/network/tunnels';
 import { publishServers } from '../services/online/server-rows';
-import { leaveWorld } from '../services/online/shared-worlds';
+import { startLastUpload } from '../services/online/shared-worlds';
 import { killJavaProcessesForDir, stopMcServerForDir } from '../services/servers/control-service';
 import { classifyServerError } from '../services/servers/creation';
 import { isBackupUnderWay, updateServerInList } from '../services/servers/list';
 import {
   activeProcesses,
-  clearOnlinePlayersForServer,
   forgetRunningGame,
   getLogCacheForServer,
   saveServerEnd,
@@ -67,11 +66,10 @@ export const stopServer: readonly Step<Run>[] = [
     },
     limitMs: 10_000,
   },
-  { name: 'clear online players', run: ({ serverId }) => clearOnlinePlayersForServer(serverId) },
   // Runs late, so that a restart can keep the claim.
   {
     name: 'upload world and release claim',
-    run: leaveWorld,
+    run: startLastUpload,
     after: ['stop control service', 'end Java started by script'],
   },
   {

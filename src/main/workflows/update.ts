@@ -12,7 +12,7 @@ import {
   type UpdaterParts,
 } from '../services/app/updates';
 import { isGameLaunching } from '../services/game/launch';
-import { areWorldsMoving } from '../services/online/shared-worlds';
+import { hasPendingTransfers } from '../services/online/shared-worlds';
 import { folderJournal } from '../services/servers/folders';
 import { getServerListSnapshot, isBackupUnderWay, isServerFolderLocked } from '../services/servers/list';
 import { isServerActive } from '../services/servers/running';
@@ -32,7 +32,7 @@ const inTheWay: Readonly<Record<string, () => boolean | Promise<boolean>>> = {
     getServerListSnapshot().some(({ id }) => isServerFolderLocked(id)) ||
     (await folderJournal.folders()).length > 0, // includes new servers
   'a backup': () => isBackupUnderWay(),
-  'a world on its way': areWorldsMoving,
+  'a transfer of a shared world': hasPendingTransfers,
   'a game that is being started': isGameLaunching,
   'unsaved changes': holdsUnsavedChanges,
   'an open wizard': () => getVisibleScreen() === 'setup_wizard',

@@ -127,7 +127,7 @@ it('copies a folder whose files are being replaced', async () => {
   let isWriting = true;
   const settings = place('server', 'server.properties');
   const write = async () => {
-    while (isWriting) await replaceFile(settings, 'motd=new', { isPassing: true });
+    while (isWriting) await replaceFile(settings, 'motd=new', { skipsFlush: true });
   };
   const written = write();
   try {

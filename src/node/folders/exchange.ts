@@ -22,7 +22,7 @@ interface Note {
   /**
    * "filling": the folder is unchanged. "exchanging": the old or the new folder is in place, or neither for a moment.
    * "in place": the folder is being changed entry by entry, or changed back when there is no swap folder. "done": the
-   * new folder is complete.
+   * folder is complete, and only temporary files remain to be deleted.
    */
   readonly state: (typeof STATES)[number];
   /** Paths that stay unchanged, besides those that the caller always keeps. */
@@ -76,6 +76,7 @@ class FolderExchange {
   /** The place of new content that could not be exchanged, before it is deleted. */
   readonly #dropped: string;
   readonly #note: string;
+  #state: Note['state'] = 'filling';
   /** Nothing remains to be finished or undone. */
   #isSettled = true;
 
@@ -114,6 +115,7 @@ class FolderExchange {
     }
   }
 
+  /** Replaces the folder. The old content is kept until `cleanUp`. */
   async complete(): Promise<void> {
     if ((await this.#addKeptFiles()) && (await this.#exchange())) return;
     this.#enter('inplace_restore');
@@ -133,11 +135,22 @@ class FolderExchange {
     if (state === 'in place') await (isSwapThere ? this.#changeInPlace() : this.#changeBack());
   }
 
+  /** Puts the old folder back, also after a complete exchange. */
+  async undo(state = this.#state): Promise<void> {
+    if (state === 'exchanging' && (await isThere(this.old))) {
+      this.#isSettled = false;
+      if (!(await isThere(this.swap))) await renameWithBackoff(this.live, this.swap);
+      await this.#putBack();
+    }
+    if (state === 'in place') await this.#changeBack();
+  }
+
   /** Removes all temporary files. */
   async cleanUp(): Promise<void> {
     if (!this.#isSettled) return;
     this.#enter('rm_old_server_dir');
     try {
+      await this.#markAsDone(); // an incomplete old folder must never be put back
       for (const folder of [this.old, this.swap, this.#dropped]) {
         await removeTree(folder);
       }
@@ -157,6 +170,7 @@ class FolderExchange {
   async #write(state: Note['state']): Promise<void> {
     const note: Note = { folder: basename(this.live), pid: process.pid, state, kept: this.kept };
     await replaceFile(this.#note, JSON.stringify(note));
+    this.#state = state;
   }
 
   /** Adds the kept files to the new content. Returns false when the old folder cannot be replaced as a whole. */
@@ -230,7 +244,7 @@ class FolderExchange {
     this.#isSettled = false;
     try {
       await mirrorFolder(this.live, this.swap, this.#isKept, { linkedFolder: this.old });
-      await this.#settleInPlace();
+      this.#isSettled = true;
     } catch (error) {
       // From here on, the exchange can only be undone, also by a later process.
       await renameWithBackoff(this.swap, this.#dropped).catch(() => rm(this.#note, { force: true }));
@@ -250,13 +264,13 @@ class FolderExchange {
           `Its old content is in ${this.old}, that of the backup in ${this.#dropped}`,
       );
     }
-    await this.#settleInPlace();
+    await this.#markAsDone();
+    this.#isSettled = true;
   }
 
-  /** The folder is complete. The exchange must not be repeated later, even if temporary files remain for ever. */
-  async #settleInPlace(): Promise<void> {
+  /** The exchange must not be repeated or undone later, even if temporary files remain for ever. */
+  async #markAsDone(): Promise<void> {
     await this.#write('done').catch(() => rm(this.#note, { force: true }));
-    this.#isSettled = true;
   }
 }
 
@@ -269,8 +283,8 @@ export interface NewContent {
 }
 
 /**
- * Replaces the contents of several folders. None is changed before all new contents are complete; after an earlier
- * failure they are unchanged.
+ * Replaces the contents of several folders. None is changed before all new contents are complete. After a failure the
+ * old contents are in place.
  */
 export async function exchangeFolders(
   contents: readonly NewContent[],
@@ -290,9 +304,27 @@ export async function exchangeFolders(
     }
     throwIfAborted(options.signal);
     for (const exchange of exchanges) await exchange.checkIsRemovable();
-    for (const exchange of exchanges) await exchange.complete();
+    await completeAll(exchanges);
   } finally {
     for (const exchange of exchanges) await exchange.cleanUp();
+  }
+}
+
+/** When one folder cannot be replaced, the others get their old content back. */
+async function completeAll(exchanges: readonly FolderExchange[]): Promise<void> {
+  const complete: FolderExchange[] = [];
+  try {
+    for (const exchange of exchanges) {
+      await exchange.complete();
+      complete.push(exchange);
+    }
+  } catch (error) {
+    for (const exchange of complete) {
+      await exchange
+        .undo()
+        .catch((reason) => console.error('[Files] A folder could not be put back:', messageOf(reason)));
+    }
+    throw error;
   }
 }
 
@@ -345,11 +377,16 @@ export async function isBeingExchanged(folder: string): Promise<boolean> {
   return false;
 }
 
+interface SettleOptions extends ExchangeOptions {
+  /** Also undoes complete exchanges, because another folder of the same exchange was not replaced. */
+  readonly isUndone?: boolean;
+}
+
 /**
  * Finishes or undoes exchanges of ended processes. Without `isKept`, folders that are changed entry by entry are left
  * to their control service.
  */
-export async function endInterruptedExchanges(folder: string, options: ExchangeOptions = {}): Promise<void> {
+export async function endInterruptedExchanges(folder: string, options: SettleOptions = {}): Promise<void> {
   if (!(await isThere(dirname(folder)))) return;
   const live = await realFolderPath(folder);
   for (const name of await readdir(dirname(live))) {
@@ -365,7 +402,7 @@ export async function endInterruptedExchanges(folder: string, options: ExchangeO
       continue;
     if (note.state === 'in place' && !options.isKept) continue;
     const exchange = new FolderExchange(live, id, note.kept, options);
-    await exchange.settle(note.state);
+    await (options.isUndone ? exchange.undo(note.state) : exchange.settle(note.state));
     await exchange.cleanUp();
   }
 }

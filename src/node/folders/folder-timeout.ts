@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
-import { abortable, TimeoutError } from '../cancellation';
+import { abortable, TimeoutError, timeLimit } from '../cancellation';
 import { FailureError } from '../failure';
 import { readGameText } from '../game-text';
 import { canonicalPath } from '../paths';
@@ -33,10 +33,14 @@ const checkPath = (place: string): Promise<void> =>
   });
 
 /** Checks one path after another, and remembers the one that exceeds the limit. */
-async function checkPaths(way: readonly string[], folder: string, limitMs: number): Promise<void> {
+async function checkPaths(
+  folderAndParents: readonly string[],
+  folder: string,
+  limitMs: number,
+): Promise<void> {
   let place = '';
   const checkAll = async () => {
-    for (place of way) await checkPath(place);
+    for (place of folderAndParents) await checkPath(place);
   };
   await within(checkAll(), folder, limitMs).catch((error) => {
     if (pendingPaths.has(place)) silentPaths.add(place);
@@ -50,7 +54,7 @@ function folderTimeoutError(folder: string): TimeoutError {
 }
 
 const within = <Value>(work: Promise<Value>, folder: string, limitMs: number): Promise<Value> =>
-  abortable(work, AbortSignal.timeout(limitMs)).catch((error) => {
+  abortable(work, timeLimit(limitMs)).catch((error) => {
     throw error?.name === 'TimeoutError' ? folderTimeoutError(folder) : error;
   });
 
@@ -63,9 +67,9 @@ export async function withFolderTimeout<Value>(
   work: () => Promise<Value>,
   limitMs: number = ANSWER_MS,
 ): Promise<Value> {
-  const way = withParents(resolve(folder));
-  if (way.some((place) => silentPaths.has(place))) throw folderTimeoutError(folder);
-  await checkPaths(way, folder, limitMs);
+  const folderAndParents = withParents(resolve(folder));
+  if (folderAndParents.some((place) => silentPaths.has(place))) throw folderTimeoutError(folder);
+  await checkPaths(folderAndParents, folder, limitMs);
   return within(work(), folder, limitMs);
 }
 

@@ -28,8 +28,8 @@ export const isUpdateOf = (major: number, name: string): boolean =>
   new RegExp(`^jdk-${major}-quorl-[0-9a-f-]+$`).test(name);
 
 const isWithin = (folder: string, path: string): boolean => {
-  const way = relative(folder, path);
-  return way !== '' && !/^\.\.(?:$|[\\/])/.test(way) && !isAbsolute(way);
+  const relativePath = relative(folder, path);
+  return relativePath !== '' && !/^\.\.(?:$|[\\/])/.test(relativePath) && !isAbsolute(relativePath);
 };
 
 /** Resolves links first: files that they lead to outside the folder are not ours. */

@@ -1,4 +1,4 @@
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 
 /** Changes the platform or processor that the code under test sees, until the end of the test. */
 export function mockMachine(machine: Partial<Pick<NodeJS.Process, 'platform' | 'arch'>>): void {
@@ -8,3 +8,13 @@ export function mockMachine(machine: Partial<Pick<NodeJS.Process, 'platform' | '
     onTestFinished(() => void Object.defineProperty(process, name, real));
   }
 }
+
+const stub = (names: readonly string[], folder: string) => {
+  for (const name of names) vi.stubEnv(name, folder);
+};
+
+/** Changes the user's home folder, until `vi.unstubAllEnvs`. */
+export const stubHome = (folder: string) => stub(['HOME', 'USERPROFILE'], folder);
+
+/** Changes the folder for temporary files, until `vi.unstubAllEnvs`. */
+export const stubTemporaryFolder = (folder: string) => stub(['TMPDIR', 'TEMP', 'TMP'], folder);

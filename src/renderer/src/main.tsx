@@ -14,7 +14,7 @@ ignoreMisdirectedDoubleClicks();
 keepFocus();
 
 const root = document.getElementById('root');
-if (!root) throw new Error('The page has no place for the application.');
+if (!root) throw new Error('The page has no element with the id "root".');
 const reactRoot = createRoot(root);
 void textsReady.then(() =>
   reactRoot.render(

@@ -33,6 +33,17 @@ test.each([
     { 'server-udp-ports': '203.0.113.7:20000-20004:20000-20004', 'max-players': 7 },
     '203.0.113.7:20000-20006:20000-20006',
   ],
+  [
+    { 'server-udp-ports': '203.0.113.7:30000-30004:20000-20004', 'max-players': 7 },
+    '203.0.113.7:30000-30006:20000-20006',
+  ],
 ])('%j assigns the players the ports %s', (properties, ports) => {
   expect(playerPorts(properties)).toBe(ports);
+});
+
+test('a server that moves to another port keeps its public address, and public ports that the user has chosen', () => {
+  const moved = (ports: string) =>
+    portProperties('bedrock', 19140, { 'server-udp-ports': ports, 'max-players': 5 })['server-udp-ports'];
+  expect(moved('203.0.113.7:20000-20004:20000-20004')).toBe('203.0.113.7:19140-19144:19140-19144');
+  expect(moved('203.0.113.7:30000-30004:20000-20004')).toBe('203.0.113.7:30000-30004:19140-19144');
 });

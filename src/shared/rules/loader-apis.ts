@@ -5,6 +5,8 @@ export interface LoaderApi {
   readonly kind: 'fabric-api' | 'qsl';
   /** The project id on Modrinth. */
   readonly projectId: string;
+  /** The same in both catalogues. */
+  readonly slug: string;
   readonly loader: string;
   readonly name: string;
   readonly modId: string;
@@ -13,6 +15,7 @@ export interface LoaderApi {
 export const FABRIC_API: LoaderApi = {
   kind: 'fabric-api',
   projectId: 'P7dR8mSH',
+  slug: 'fabric-api',
   loader: 'fabric',
   name: 'Fabric API',
   modId: 'fabric-api',
@@ -21,12 +24,17 @@ export const FABRIC_API: LoaderApi = {
 const QUILT_LIBRARIES: LoaderApi = {
   kind: 'qsl',
   projectId: 'qvIfYCYJ',
+  slug: 'qsl',
   loader: 'quilt',
   name: 'Quilted Fabric API (QSL)',
   modId: 'quilted_fabric_api',
 };
 
 export const LOADER_APIS: readonly LoaderApi[] = [FABRIC_API, QUILT_LIBRARIES];
+
+/** Whether content is one of these libraries. A game accepts only one, since Quilt's library contains Fabric's. */
+export const isLoaderApi = ({ projectId, slug }: { readonly projectId?: string; readonly slug?: string }) =>
+  LOADER_APIS.some((api) => api.projectId === projectId || api.slug === slug);
 
 export interface LoaderContext {
   readonly serverType?: string;

@@ -1,7 +1,7 @@
 import { normalizeLogLine } from './console-line';
 
 /** A player event in a console line. */
-type PlayerEvent =
+export type PlayerEvent =
   | { readonly kind: 'left'; readonly name: string }
   | {
       readonly kind: 'joined';

@@ -4,7 +4,7 @@ import type { CloudServerRow } from '../types/backend-rows';
  * The fields that lists of servers show. The long lists of mods are loaded only for the server that the user opens or
  * joins.
  */
-export const SERVER_FACTS = [
+export const SERVER_LIST_COLUMNS = [
   'id',
   'server_name',
   'owner',

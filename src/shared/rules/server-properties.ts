@@ -185,7 +185,7 @@ export const withoutServerProperties = (
   parsed(lines.filter((line) => line.type !== 'property' || !keys.includes(line.key)));
 
 const OF_ONE_COMPUTER =
-  /^(?:server-ip|server-port(?:v6)?|server-udp-ports|query\.port|rcon\.port|management-server-(?:host|port))$/;
+  /^(?:server-ip|server-port(?:v6)?|server-udp-ports|vezorivarive-public-address|query\.port|rcon\.port|management-server-(?:host|port))$/;
 const SECRET = /password|secret/i;
 
 /** Addresses, ports and secrets, which are valid on one computer only. */

@@ -1,11 +1,11 @@
 import { describe, expect, it } from 'vitest';
 import type { WizardConfig, WizardConfigChange, WizardServerType } from '../types/wizard-config';
 import {
+  adjacentStep,
   changeWizardConfig,
   choosingServerType,
   getInitialServerConfig,
   hasAllVersions,
-  stepBeside,
   stepsFor,
   wizardServerTypeOf,
 } from './wizard-config';
@@ -91,15 +91,15 @@ describe('the order of the steps', () => {
 
   it('skips steps that a server does not have, in both directions', () => {
     expect(stepsFor(STEPS, start).map(({ id }) => id)).toEqual(['flavor', 'world']);
-    expect(stepBeside(STEPS, start, 'flavor', 1)).toBe('world');
+    expect(adjacentStep(STEPS, start, 'flavor', 1)).toBe('world');
     const paper = configAfter(choose('paper'));
-    expect(stepBeside(STEPS, paper, 'flavor', 1)).toBe('plugins');
-    expect(stepBeside(STEPS, paper, 'world', -1)).toBe('plugins');
+    expect(adjacentStep(STEPS, paper, 'flavor', 1)).toBe('plugins');
+    expect(adjacentStep(STEPS, paper, 'world', -1)).toBe('plugins');
   });
 
   it('stops at both ends', () => {
-    expect(stepBeside(STEPS, start, 'flavor', -1)).toBe('flavor');
-    expect(stepBeside(STEPS, start, 'world', 1)).toBe('world');
+    expect(adjacentStep(STEPS, start, 'flavor', -1)).toBe('flavor');
+    expect(adjacentStep(STEPS, start, 'world', 1)).toBe('world');
   });
 });
 

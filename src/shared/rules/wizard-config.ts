@@ -151,7 +151,7 @@ export const stepsFor = <Step extends StepRule>(
 ): readonly Step[] => steps.filter(({ isFor }) => isFor?.(config) ?? true);
 
 /** The next or previous step; at either end, the same step. */
-export function stepBeside(
+export function adjacentStep(
   steps: readonly StepRule[],
   config: WizardConfig,
   current: WizardStepId,

@@ -67,6 +67,8 @@ export const TUNNEL_FAILURES = {
     'Players outside your network join with the address {{address}} and port {{port}}. If they cannot, open TCP {{port}} and UDP {{ports}} in the firewall of this computer.',
   bedrockAddressShared:
     'Players outside your network cannot join: your router has no public address of its own. Ask your internet provider for one, or create a Java server with Geyser.',
+  bedrockAddressChanged:
+    'Your public address has changed to {{address}}. Restart the server, so that players outside your network can join with the new address.',
   bedrockAddressUnknown:
     'Players outside your network cannot join: the public address of this computer is unknown. Check your internet connection, then restart the server.',
   tunnelNotForBedrockServer:

@@ -54,7 +54,6 @@ export interface PluginRow {
   readonly fileID?: number;
 }
 
-/** The requested server. */
 export interface PrepareRequest {
   readonly serverType?: string;
   readonly minecraftVersion?: string;

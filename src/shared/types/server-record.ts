@@ -114,8 +114,6 @@ export interface StoredServer {
   readonly bedrockPort?: number;
   /** A copy before its first start: its files still contain the ports of the original server. */
   readonly isFreshCopy?: boolean;
-  /** The public address that the application has written to a Bedrock server's settings. */
-  readonly publicAddress?: string;
   readonly maxPlayers?: number;
   readonly motd?: string;
   readonly difficulty?: string;

@@ -1,12 +1,13 @@
 import { mkdtempSync, rmSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { fileURLToPath } from 'node:url';
 import { RESTORED_CONTENT } from '#node/backup-files';
 import type { RestoredContent } from '#shared/types/control/backups';
+import { preload } from '../../../../sandbox/preload';
 import { type Answer, TestService } from '../../testing/service';
 
-const FAULTS = fileURLToPath(new URL('faults.mjs', import.meta.url));
+const FAULTS = new URL('faults.mjs', import.meta.url);
 
 /** See faults.mjs beside this file. */
 export interface Fault {
@@ -25,7 +26,7 @@ export class Stage {
 
   async start(faults: readonly Fault[] = []): Promise<TestService> {
     const env = faults.length > 0 && {
-      NODE_OPTIONS: `--import "file://${FAULTS}"`,
+      NODE_OPTIONS: preload(FAULTS),
       FAULTS: JSON.stringify(faults),
     };
     const service = await TestService.start(this.folder, { env: env || {} });
@@ -56,6 +57,6 @@ export class Stage {
 
   async clear(): Promise<void> {
     await Promise.all(this.#services.map((service) => service.end()));
-    rmSync(this.home, { recursive: true, force: true });
+    await rm(this.home, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
   }
 }

@@ -1,8 +1,9 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join, relative } from 'node:path';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
-import { writeServicesFile } from '../../../../sandbox/services-file';
+import { startStandIns } from '../../../../sandbox/services-file';
 import type { StandIn } from '../../../../sandbox/stand-in';
 import { connectivity } from '../../../../sandbox/stand-ins/connectivity';
 import { minecraft } from '../../../../sandbox/stand-ins/minecraft';
@@ -38,13 +39,10 @@ export function setStage(...further: readonly StandIn[]) {
   const stage = { ...standIns, folder: '', serverDir: '' };
   let tests = 0;
 
-  beforeAll(async () => {
-    await Promise.all(all.map((standIn) => standIn.start()));
-    const file = join(root, 'services.json');
-    writeServicesFile(all, file);
-    vi.stubEnv('VEZORIVARIVE_SERVICES', file);
+  beforeAll(() => {
     vi.spyOn(console, 'log').mockImplementation(() => {});
     vi.spyOn(console, 'error').mockImplementation(() => {});
+    return startStandIns(...all);
   });
   beforeEach(() => {
     stage.folder = join(root, String(++tests));
@@ -63,9 +61,6 @@ export function setStage(...further: readonly StandIn[]) {
       standIn.requests.length = 0;
     }
   });
-  afterAll(async () => {
-    await Promise.all(all.map((standIn) => standIn.stop()));
-    rmSync(root, { recursive: true, force: true });
-  });
+  afterAll(() => rm(root, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
   return stage;
 }

@@ -3,7 +3,7 @@ import { SharedBus, sessionBus } from './linux/bus';
 import { fileDialogs, messageDialogs, showFirst } from './linux/dialog-programs';
 import { Notifications } from './linux/notifications';
 import { openLink, openPath } from './linux/opener';
-import { chooseWithPortal, portalChooses } from './linux/portal';
+import { chooseWithPortal, portalSupports } from './linux/portal';
 import { onPower } from './linux/power';
 import { createTray } from './linux/tray';
 import { registerUrlScheme } from './linux/url-scheme';
@@ -22,7 +22,7 @@ export function createLinuxDesktop(): Desktop {
     // No dialog on Linux offers files and folders together, so a folder is chosen.
     const options: FileDialogOptions = { ...wanted, kind: wanted.kind === 'file' ? 'file' : 'folder' };
     const bus = await session.get().catch(() => undefined);
-    if (bus && (await portalChooses(bus, options))) return chooseWithPortal(bus, options);
+    if (bus && (await portalSupports(bus, options))) return chooseWithPortal(bus, options);
     return showFirst(fileDialogs(options), end.signal);
   };
 

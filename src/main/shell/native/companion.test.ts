@@ -12,7 +12,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await companion.close();
-  await stage.strike();
+  await stage.remove();
   vi.restoreAllMocks();
 });
 
@@ -66,7 +66,7 @@ test('reports why the companion has crashed, restarts it and repeats lasting req
 
   /** Crashes the companion and returns the requests to the next one. */
   const dieAndRestore = async (count: number) => {
-    await expect(companion.ask('choose', {}, { patient: true })).rejects.toThrow('Out of memory');
+    await expect(companion.ask('choose', {}, { waitsForUser: true })).rejects.toThrow('Out of memory');
     return vi.waitFor(async () => {
       const log = await stage.log();
       const restored = log.slice(log.findLastIndex((entry) => entry.started) + 1);
@@ -87,7 +87,7 @@ test('replaces a companion that does not answer, but waits for the user', async 
   };
   await play({ answerMs: 200 }, never);
   await companion.keep('tray', 'tray');
-  await companion.ask('choose', {}, { patient: true });
+  await companion.ask('choose', {}, { waitsForUser: true });
   await expect(companion.ask('hang')).rejects.toMatchObject({ code: 'ETIMEDOUT' });
   await vi.waitFor(async () => expect(await stage.requests('tray')).toHaveLength(2));
 });

@@ -30,7 +30,7 @@ class Refusal extends Error {}
 
 interface Waiting {
   readonly what: string;
-  readonly patient: boolean;
+  readonly waitsForUser: boolean;
   readonly resolve: (value: unknown) => void;
   readonly reject: (error: Error) => void;
   timer?: NodeJS.Timeout;
@@ -93,9 +93,9 @@ export class Companion {
     this.#pauseMs = this.#limits.pauseMs;
   }
 
-  /** Sends a request. With `patient` there is no time limit, because the answer depends on the user. */
-  ask(what: string, details: Details = {}, { patient = false } = {}): Promise<unknown> {
-    return this.#send(this.#running(), { what, details }, patient);
+  /** Sends a request. With `waitsForUser` there is no time limit, because the answer depends on the user. */
+  ask(what: string, details: Details = {}, { waitsForUser = false } = {}): Promise<unknown> {
+    return this.#send(this.#running(), { what, details }, waitsForUser);
   }
 
   /**
@@ -175,10 +175,10 @@ export class Companion {
     return child;
   }
 
-  #send(child: ChildProcessWithoutNullStreams, { what, details }: Request, patient: boolean) {
+  #send(child: ChildProcessWithoutNullStreams, { what, details }: Request, waitsForUser: boolean) {
     const id = ++this.#lastId;
     return new Promise<unknown>((resolve, reject) => {
-      const waiting: Waiting = { what, patient, resolve, reject };
+      const waiting: Waiting = { what, waitsForUser, resolve, reject };
       this.#waiting.set(id, waiting);
       if (this.#ready) this.#startTimeout(child, waiting);
       child.stdin.write(asLine({ ...details, id, do: what }));
@@ -187,7 +187,7 @@ export class Companion {
 
   /** Starts the time limit of a request. The companion's own start does not count. */
   #startTimeout(child: ChildProcessWithoutNullStreams, waiting: Waiting): void {
-    if (waiting.patient) return;
+    if (waiting.waitsForUser) return;
     waiting.timer = setTimeout(() => {
       waiting.reject(new TimeoutError(`The desktop did not answer "${waiting.what}" in time`));
       this.#replace(child);

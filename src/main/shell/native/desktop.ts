@@ -165,13 +165,17 @@ export function companionDesktop(
     },
 
     async chooseFiles(options) {
-      const chosen = await companion.ask('choose', fileDetails(options), { patient: true });
+      const chosen = await companion.ask('choose', fileDetails(options), { waitsForUser: true });
       if (Array.isArray(chosen) && chosen.every((path) => typeof path === 'string')) return chosen;
       throw new Error('The file dialog answered no paths');
     },
 
     async showMessage({ kind, title, message, buttons }) {
-      const pressed = await companion.ask('message', { kind, title, message, buttons }, { patient: true });
+      const pressed = await companion.ask(
+        'message',
+        { kind, title, message, buttons },
+        { waitsForUser: true },
+      );
       return typeof pressed === 'number' && buttons[pressed] !== undefined ? pressed : buttons.length - 1;
     },
 

@@ -25,7 +25,7 @@ beforeEach(async () => {
 
 afterEach(async () => {
   await companion.close();
-  await stage.strike();
+  await stage.remove();
 });
 
 test('adds and removes the login item', async () => {

@@ -33,7 +33,7 @@ afterEach(async () => {
   await desktop.close();
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
-  await stage.strike();
+  await stage.remove();
 });
 
 const play = async (...exchanges: readonly Exchange[]) =>

@@ -71,6 +71,7 @@ declare module 'x11' {
     ): void;
     ReparentWindow(window: number, parent: number, x: number, y: number): void;
     ConfigureWindow(window: number, values: { readonly x: number; readonly y: number }): void;
+    DestroyWindow(window: number): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     SendEvent(to: number, propagate: number, eventMask: number, event: object): void;

@@ -109,7 +109,8 @@ class X11Window implements NativeWindow {
     const before = this.#place;
     if (before !== 'managed') await x.setNumbers(id, '_NET_WM_STATE', 'ATOM', this.#states);
     this.#place = 'managed';
-    if (before === 'held') {
+    if (before !== 'managed') {
+      // A withdrawn window can be in the holder too, if the window manager had it for a moment before `hold`.
       const position = await x.ask<{ readonly xPos: number; readonly yPos: number }>((answer) =>
         x.client.GetGeometry(id, answer),
       );

@@ -78,9 +78,9 @@ export async function startBrowser(
     devTools,
     ended,
     async waitUntilReady(firstSign) {
-      const early = ended.then((said) => {
+      const early = ended.then((allOutput) => {
         throw new Error(
-          `${program} ended before it showed a window. ${said.trim().split('\n').at(-1)}`.trim(),
+          `${program} ended before it showed a window. ${allOutput.trim().split('\n').at(-1)}`.trim(),
         );
       });
       const limit = new Deadline();

@@ -3,7 +3,7 @@ import type { Commands, Events } from './protocol';
 
 type Method = keyof Commands;
 type EventName = keyof Events;
-type Listener = (told: never) => void;
+type Listener = (event: never) => void;
 
 interface Incoming {
   readonly id?: number;
@@ -121,7 +121,7 @@ export class PageSession {
     return this.devTools.send(method, params, this.id);
   }
 
-  on<Name extends EventName>(name: Name, listener: (told: Events[Name]) => void): () => void {
+  on<Name extends EventName>(name: Name, listener: (event: Events[Name]) => void): () => void {
     return this.devTools.on(name, listener, this.id);
   }
 }

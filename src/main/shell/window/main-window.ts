@@ -13,10 +13,10 @@ import { findBrowsers, profileDirOf } from './find-browser';
 import { createMinimisingWindow, Screen } from './native-window';
 import { Page } from './page';
 import { contentSecurityPolicy, PageServer, unencryptedOrigins } from './page-server';
-import { freeProfile, prepareProfile } from './profile';
+import { endLeftoverBrowser, prepareProfile } from './profile';
 import { openStartPage, type StartPage } from './start-page';
 import { browserSwitches } from './switches';
-import { type OpenedPage, onlyPage } from './targets';
+import { keepOnlyFirstPage, type OpenedPage } from './targets';
 
 /** A browser that ran longer than this did not exit because of how it was started. */
 const QUICK_EXIT_MS = 30_000;
@@ -176,7 +176,7 @@ export class MainWindow implements ShellWindow {
     const screen = this.#screen as Screen;
     const profileDir = profileDirOf(program, options.profileDir, { env, exists: existsSync });
     const [isFirst, environment, startPage] = await Promise.all([
-      freeProfile(profileDir).then(() => prepareProfile(profileDir)),
+      endLeftoverBrowser(profileDir).then(() => prepareProfile(profileDir)),
       browserEnvironment(),
       openStartPage(screen.display, options.backgroundColor),
     ]);
@@ -195,7 +195,7 @@ export class MainWindow implements ShellWindow {
       throw error;
     });
     void browser.ended.then(startPage.close);
-    const target = onlyPage(browser.devTools, {
+    const target = keepOnlyFirstPage(browser.devTools, {
       developerTools: options.developerTools,
       // Only macOS passes links of other programs to this browser process.
       ...(platform === 'darwin' && { linkArrived: (url) => void openInOwnBrowser(program, url) }),
@@ -292,9 +292,9 @@ export class MainWindow implements ShellWindow {
       },
       left: () => host.left(this),
       mayClose: () => {
-        const may = host.mayClose(this);
-        if (may) setImmediate(() => void this.destroy());
-        return may;
+        const isAllowed = host.mayClose(this);
+        if (isAllowed) setImmediate(() => void this.destroy());
+        return isAllowed;
       },
       crashed: () => {
         run.crashes += 1;

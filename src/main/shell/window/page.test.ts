@@ -1,8 +1,7 @@
-import { mkdtemp, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
-import { writeServicesFile } from '../../../../sandbox/services-file';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { startStandIns } from '../../../../sandbox/services-file';
 import { StandIn } from '../../../../sandbox/stand-in';
 import { writeClipboard } from './index';
 import { ORIGIN } from './page-server';
@@ -46,14 +45,11 @@ const pictures = new StandIn(
   },
   (url) => ({ webApi: url }),
 );
+beforeAll(() => startStandIns(pictures));
 beforeAll(async () => {
-  await pictures.start();
-  const home = await mkdtemp(join(tmpdir(), 'window-services-'));
-  writeServicesFile([pictures], join(home, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(home, 'services.json'));
   stage = await openStage({ 'index.html': PAGE, 'app.js': APP, 'own.svg': DRAWING });
 });
-afterAll(() => Promise.all([stage.end(), pictures.stop()]));
+afterAll(() => stage.end());
 
 /** The position of an element. */
 async function placeOf(id: string): Promise<{ x: number; y: number }> {
@@ -114,7 +110,7 @@ test('survives a message that is too long for the browser', async () => {
   });
   expect(heard).toEqual([39e6, 39e6, 39e6, 1]);
   const answer = { kind: 'answer', id: 1, value: 'x'.repeat(120e6) } as const;
-  expect(() => stage.window.post(answer)).toThrow('more than the window can take');
+  expect(() => stage.window.post(answer)).toThrow('too large for the window');
   await stage.evaluate('bridge.heard.length = 0');
 });
 

@@ -136,7 +136,7 @@ export class Page {
   #textOf(message: ToPage): string | undefined {
     try {
       const text = JSON.stringify(this.#receiver ? this.#sent.shorten(message) : message);
-      if (text.length > MAX_MESSAGE_LENGTH) throw new Error('This is more than the window can take at once');
+      if (text.length > MAX_MESSAGE_LENGTH) throw new Error('The message is too large for the window');
       return text;
     } catch (error) {
       this.#sent = new SentRows(); // the page has not received the rows that were marked as sent

@@ -69,8 +69,8 @@ interface Page {
   readonly navigation?: {
     addEventListener(name: 'navigate', listener: (event: NavigateEvent) => void): void;
   };
-  readonly Event: new (type: string, like: object) => object;
-  readonly DragEvent: new (type: string, like: object) => object;
+  readonly Event: new (type: string, init: object) => object;
+  readonly DragEvent: new (type: string, init: object) => object;
   readonly DataTransfer: new () => DataTransfer;
   addEventListener(name: string, listener: (event: PageEvent) => void, capture?: boolean): void;
   open(url: string): void;
@@ -168,10 +168,10 @@ function preamble(
     for (const type of dataTransfer.types) {
       if (type !== 'Files') dropped.setData(type, dataTransfer.getData(type));
     }
-    const like: Record<string, unknown> = {};
-    for (const name in event) like[name] = event[name as keyof PageEvent];
-    like.dataTransfer = dropped;
-    holdBack(event, dropped.files, () => target.dispatchEvent(new DragEvent('drop', like)));
+    const init: Record<string, unknown> = {};
+    for (const name in event) init[name] = event[name as keyof PageEvent];
+    init.dataTransfer = dropped;
+    holdBack(event, dropped.files, () => target.dispatchEvent(new DragEvent('drop', init)));
   };
   page.addEventListener('drop', onDrop, true);
 
@@ -200,8 +200,8 @@ function preamble(
   // Links that would open a tab or window are passed to the host, which opens them in the user's browser.
   const onClick = (event: PageEvent): void => {
     const link = event.target.closest?.('a[href]')?.href;
-    const elsewhere = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
-    if (event.defaultPrevented || !link || !elsewhere) return;
+    const opensNewWindow = event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey;
+    if (event.defaultPrevented || !link || !opensNewWindow) return;
     event.preventDefault();
     open(link);
   };

@@ -81,7 +81,7 @@ async function removeTraces(profileDir: string): Promise<void> {
  * it and exit. Usually such a browser exits with its host, unless it hangs. Windows does not record the
  * process that uses a profile.
  */
-export async function freeProfile(profileDir: string): Promise<void> {
+export async function endLeftoverBrowser(profileDir: string): Promise<void> {
   if (process.platform === 'win32') return;
   const holder = await readlink(join(profileDir, 'SingletonLock')).catch(() => '');
   if (!holder) return;

@@ -7,12 +7,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import x11 from 'x11';
+import { createWindowSystem } from '../window-system/x11';
 import { XConnection } from '../window-system/x11-connection';
 import { startBrowser } from './browser';
 import { findBrowsers } from './find-browser';
 import { Screen } from './native-window';
 import { browserSwitches } from './switches';
-import { onlyPage } from './targets';
+import { keepOnlyFirstPage } from './targets';
 import { openStage, until } from './testing/stage';
 
 const ICONIC = 3;
@@ -102,6 +103,22 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     expect(await inTaskbar()).toEqual([]);
   });
 
+  test('shows a window that was for a moment in the hands of the window manager', async () => {
+    const system = await createWindowSystem('#000000');
+    onTestFinished(() => system.close());
+    const found = system.find(process.pid, '');
+    await new Promise((resolve) => setTimeout(resolve, 100)); // until the search has begun
+    const [frame, id] = [x.client.AllocID(), x.client.AllocID()];
+    onTestFinished(() => x.client.DestroyWindow(id));
+    x.client.CreateWindow(frame, x.root, 0, 0, 50, 50, 0, 0, 0, 0, { overrideRedirect: true });
+    x.client.CreateWindow(id, x.root, 0, 0, 300, 200, 0, 0, 0, 0, { overrideRedirect: false });
+    const window = await found;
+    x.client.ReparentWindow(id, frame, 0, 0);
+    await until(async () => (await x.numbers(id, '_NET_WM_STATE')).length > 0); // withdrawn again
+    await window?.show();
+    expect(await inTaskbar()).toEqual([id]);
+  });
+
   test('restores the size and position that the user gave the window', async () => {
     const profiles = await mkdtemp(join(tmpdir(), 'window-test-'));
     onTestFinished(() => rm(profiles, { recursive: true, force: true }));
@@ -156,7 +173,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     });
     const arrived: string[] = [];
     const linkArrived = (link: string) => void arrived.push(link);
-    const page = await onlyPage(browser.devTools, { developerTools: false, linkArrived });
+    const page = await keepOnlyFirstPage(browser.devTools, { developerTools: false, linkArrived });
     const command = browser.devTools.send.bind(browser.devTools) as (
       ...command: readonly [method: string, params: object, sessionId: string]
     ) => Promise<unknown>;

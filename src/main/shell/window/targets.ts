@@ -19,7 +19,7 @@ interface PageOptions {
  * Returns the page that the browser opens at its start, and closes any other page that the browser's menus
  * and shortcuts open. Pages of other browser contexts belong to separate windows.
  */
-export function onlyPage(
+export function keepOnlyFirstPage(
   devTools: DevTools,
   { developerTools, linkArrived }: PageOptions,
 ): Promise<OpenedPage> {

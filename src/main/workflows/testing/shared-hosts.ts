@@ -2,6 +2,7 @@ import { appendFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, vi } from 'vitest';
+import { stubTemporaryFolder } from '#node/testing/machine';
 import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { HostedBackend, userIdOf } from '../../../../sandbox/backend';
@@ -45,7 +46,7 @@ export async function openHost(email: string) {
   const { registerMirrorHandlers } = await import('../../services/online/mirror');
   const { deleteRowsOfRemovedServers } = await import('../../services/online/server-rows');
   const { registerLocalSetupHandlers } = await import('../../services/online/shared-settings');
-  const { registerSharedWorldHandlers, worldsSettled } = await import('../../services/online/shared-worlds');
+  const { registerSharedWorldHandlers, waitForUploads } = await import('../../services/online/shared-worlds');
   const { registerBackupHandlers } = await import('../../services/servers/backups');
   const { accountWorkflows } = await import('..');
   registerMirrorHandlers();
@@ -66,14 +67,14 @@ export async function openHost(email: string) {
   };
   await signIn(email);
   const { startExistingServer, stopExistingServer } = stage.runtime;
-  const settled = () => worldsSettled('Closing App', undefined, (world) => world.finishHosting());
+  const settled = () => waitForUploads('Closing App', undefined, (world) => world.finishHosting());
   const host = {
     ...stage,
     ask,
     signIn,
     settled,
     /** The work on shared worlds before the application ends. */
-    endWorlds: () => worldsSettled('Closing App'),
+    endWorlds: () => waitForUploads('Closing App'),
     async start(...[serverId, options]: Parameters<typeof startExistingServer>) {
       const { serverPath = '', multihostSetupPending } = (await stage.list.getServerRecord(serverId)) ?? {};
       // Other tests run at the same time, so each copy needs its own port.
@@ -107,11 +108,12 @@ export type Host = Awaited<ReturnType<typeof openHost>>;
 
 /** The application refuses servers among temporary files, where tests keep theirs. */
 async function amongTemporaryFiles<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-  vi.stubEnv('TMPDIR', join(home, 'other-temp'));
+  const usual = tmpdir();
+  stubTemporaryFolder(join(home, 'other-temp'));
   try {
     return await work();
   } finally {
-    vi.stubEnv('TMPDIR', undefined);
+    stubTemporaryFolder(usual);
   }
 }
 

@@ -110,14 +110,16 @@ export function initializeGlobalEventListeners(): () => void {
     addDisposer(ipc.on(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, followCreation));
     addDisposer(ipc.on(IPC_CHANNELS.CF_BROWSER_DOWNLOAD_STATUS, onCfBrowserDownloadStatus));
     addDisposer(ipc.on(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, onCloudTransferProgress));
-    readRecentlyJoined().catch((error) => console.error('[Window] Recently joined servers:', error));
+    readRecentlyJoined().catch((error) =>
+      console.error('[Window] Could not read the recently joined servers:', error),
+    );
     addDisposer(ipc.on(IPC_CHANNELS.MC_ACCOUNTS_UPDATED, onMinecraftAccounts));
     addDisposer(followClientLaunch());
     addDisposer(followRunningServers());
     addDisposer(announceServerStates());
     ipc.send('GLOBAL_LISTENERS_READY');
   } catch (error) {
-    console.error('[Window] The host cannot be heard:', error);
+    console.error('[Window] Could not listen to the host:', error);
     dispose();
     return () => {};
   }

@@ -16,10 +16,10 @@ it.each([
     undefined,
     ['Invalid escape'],
   ],
-])('ends the busy state when the work %s, and shows a failure', async (_name, work, answer, told) => {
+])('ends the busy state when the work %s, and shows a failure', async (_name, work, answer, messages) => {
   const tell = vi.spyOn(toast, 'error').mockReset().mockReturnValue('');
   const marks: boolean[] = [];
   expect(await whileBusy((isBusy) => marks.push(isBusy), work, 'Not saved')).toBe(answer);
   expect(marks).toEqual([true, false]);
-  expect(tell.mock.calls).toEqual(told.map((description) => ['Not saved', { description }]));
+  expect(tell.mock.calls).toEqual(messages.map((description) => ['Not saved', { description }]));
 });

@@ -21,8 +21,8 @@ it('sorts versions of all formats', () => {
   const places = ascending.flatMap((same, place) => same.map((version) => ({ version, place })));
   for (const a of places) {
     for (const b of places) {
-      const told = `${a.version} against ${b.version}`;
-      expect(Math.sign(compareVersions(a.version, b.version)), told).toBe(Math.sign(a.place - b.place));
+      const pair = `${a.version} against ${b.version}`;
+      expect(Math.sign(compareVersions(a.version, b.version)), pair).toBe(Math.sign(a.place - b.place));
     }
   }
 });

@@ -40,7 +40,7 @@ export function useHostTexts() {
     stageText,
     failureText,
     /** The translated text where there is one, else the original text. */
-    said: ({ text, phrase }: { readonly text: string; readonly phrase?: ConsolePhrase }): string => {
+    consoleText: ({ text, phrase }: { readonly text: string; readonly phrase?: ConsolePhrase }): string => {
       if (!phrase) return text;
       return 'failure' in phrase ? failureText(phrase.failure) : stageText(phrase);
     },

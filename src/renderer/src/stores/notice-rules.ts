@@ -54,7 +54,7 @@ const fitsVersion = (version: string, range: string | null): boolean =>
   !range?.trim() || isInVersionRange(version, range.trim());
 
 /** The time of a date text. Invalid dates are NaN, which is neither before nor after any time. */
-const moment = (text: string | null | undefined): number => Date.parse(text ?? '');
+const timeOf = (text: string | null | undefined): number => Date.parse(text ?? '');
 
 const PLATFORMS: Readonly<Record<string, string>> = { windows: 'win32', mac: 'darwin', macos: 'darwin' };
 
@@ -70,8 +70,8 @@ export function isBannerTargeted(
   const now = target.now.getTime();
   return (
     banner.is_active === true &&
-    !(moment(banner.starts_at) > now) &&
-    !(moment(banner.expires_at) <= now) &&
+    !(timeOf(banner.starts_at) > now) &&
+    !(timeOf(banner.expires_at) <= now) &&
     holds(banner.target_platforms, target.platform) &&
     holds(banner.target_architectures, target.arch, {}) &&
     fitsVersion(target.version, banner.target_version_range) &&
@@ -88,5 +88,5 @@ export const isPolicyUpdateTargeted = (
 ): boolean =>
   policy.is_active === true &&
   !acceptedIds.includes(policy.id) &&
-  !(moment(policy.published_at || policy.created_at) <= moment(installedAt)) &&
+  !(timeOf(policy.published_at || policy.created_at) <= timeOf(installedAt)) &&
   fitsVersion(version, policy.target_version_range);

@@ -15,7 +15,7 @@ async function ask(): Promise<void> {
   try {
     useLanIPv4Store.setState({ address: await host().ipc.invoke('get-lan-ipv4') });
   } catch (error) {
-    console.error('[Window] The address of this computer is not known:', error);
+    console.error('[Window] Could not read the address of this computer:', error);
   }
 }
 

@@ -23,7 +23,7 @@ export async function readSystemInfo(): Promise<void> {
   try {
     usePerformanceSettingsStore.getState().setSystemInfo(await host().getSystemInfo());
   } catch (error) {
-    console.error('[Window] This computer is not known:', error);
+    console.error('[Window] Could not read the memory and processors of this computer:', error);
   }
 }
 

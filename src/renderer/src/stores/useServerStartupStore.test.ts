@@ -122,7 +122,7 @@ it('lists the servers that would be lost if the application ended now', async ()
   expect(send).toHaveBeenLastCalledWith('UNSAVED_CHANGES', false);
 });
 
-it.each<[told: string, text: string, percent: number | undefined]>([
+it.each<[message: string, text: string, percent: number | undefined]>([
   ['Downloading server 45%', 'Downloading server', 45],
   ['100% done', 'done', 100],
   ['Unpacking 250% of it', 'Unpacking of it', 100],

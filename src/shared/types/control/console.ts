@@ -1,4 +1,5 @@
 import type { Stage } from '../../texts/stages';
+import type { OnlinePlayersAnswer } from '../contract/servers/live';
 import type { Route } from './route';
 
 /** A line or part of the console output. */
@@ -25,13 +26,21 @@ export interface ServerStatusEvent {
   readonly exitCode?: number | null;
 }
 
+export interface OnlinePlayersEvent {
+  readonly type: 'players';
+  /** In the order in which the players joined. */
+  readonly players: readonly string[];
+}
+
 export interface ConsoleRoutes {
   'GET /console/history': Route<{ readonly lines: readonly ConsoleEntry[] }>;
   'POST /console/command': Route<{ readonly sent: true }, { readonly command: string }>;
   'GET /players/online': Route<{ readonly players: readonly string[] }>;
+  /** Asks the game for its online players. `hasPlugins`: plugins may replace the command "list". */
+  'POST /players/online': Route<OnlinePlayersAnswer, { readonly hasPlugins: boolean }>;
 }
 
 export interface ConsoleStreams {
-  /** Starts with the stored lines of the current run. */
-  '/console/stream': ConsoleLineEvent | ServerStatusEvent;
+  /** Starts with the stored lines of the current run and the online players. */
+  '/console/stream': ConsoleLineEvent | ServerStatusEvent | OnlinePlayersEvent;
 }

@@ -6,6 +6,8 @@ export interface PlayerRow {
   /** The id of a Bedrock player. */
   readonly xuid?: string;
   readonly name?: string;
+  /** The permission level of a Bedrock player. */
+  readonly permission?: string;
 }
 
 export interface PlayerRoutes {

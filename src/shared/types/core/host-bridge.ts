@@ -18,7 +18,7 @@ import type {
  * channel and what is sent: a number of arguments in order, or the name of the field for the only argument. A third
  * element replaces a missing last argument.
  */
-export const PASSING_MEMBERS = {
+export const FORWARDED_MEMBERS = {
   // Worlds and scheduled tasks
   pickDirectory: [C.PICK_DIRECTORY, 1],
   pickBedrockWorldImport: [C.PICK_BEDROCK_WORLD_IMPORT, 0],
@@ -168,7 +168,7 @@ export const PASSING_MEMBERS = {
 } as const;
 
 /** An entry of the table: channel, sent arguments, replacement for a missing last argument. */
-export type PassingMember = readonly [
+export type ForwardedMember = readonly [
   channel: string,
   sent: keyof ArgumentsUpTo | string,
   otherwise?: unknown,
@@ -197,13 +197,13 @@ type FieldOfRequest<Channel, Field extends string> = Channel extends RequestChan
     : never
   : never;
 
-type Passing<Row> = Row extends readonly [infer Channel, infer What, ...unknown[]]
+type Forwarded<Row> = Row extends readonly [infer Channel, infer What, ...unknown[]]
   ? What extends keyof ArgumentsUpTo
     ? (...args: Sent<Channel, What>) => Promise<Answer<Channel>>
     : What extends string
       ? (value: FieldOfRequest<Channel, What>) => Promise<Answer<Channel>>
       : never
-  : { readonly [Name in keyof Row]: Passing<Row[Name]> };
+  : { readonly [Name in keyof Row]: Forwarded<Row[Name]> };
 
 type Listener<Channel> = Channel extends EventChannel ? (...payload: EventContract[Channel]) => void : never;
 
@@ -263,7 +263,7 @@ interface OwnMembers {
   getNeoForgeGameVersions(): Promise<VersionChoices>;
 }
 
-export type PassingMembers = Passing<typeof PASSING_MEMBERS>;
+export type ForwardedMembers = Forwarded<typeof FORWARDED_MEMBERS>;
 
 /** The page's only connection to the host, available as `window.hostBridge`. */
-export type HostBridge = PassingMembers & OwnMembers;
+export type HostBridge = ForwardedMembers & OwnMembers;

@@ -68,13 +68,15 @@ export async function openEventClient(
   });
 
   // For a batch that the service refused, the client first emits an error and then reports it as sent.
-  const lost = new Set<string>();
+  const exhausted = new Set<string>();
   client.on('error', (error: unknown) => {
-    if (error instanceof CaptureError) for (const uuid of error.retryExhausted) lost.add(uuid);
+    if (error instanceof CaptureError) for (const uuid of error.retryExhausted) exhausted.add(uuid);
     warn(error);
   });
   client.on('flush', (events: readonly { readonly uuid?: unknown }[]) => {
-    const uuids = events.flatMap(({ uuid }) => (typeof uuid === 'string' && !lost.delete(uuid) ? uuid : []));
+    const uuids = events.flatMap(({ uuid }) =>
+      typeof uuid === 'string' && !exhausted.delete(uuid) ? uuid : [],
+    );
     if (uuids.length > 0) delivered(uuids);
   });
 

@@ -36,7 +36,7 @@ async function startHost(deeds: string) {
     import { rmdirSync } from 'node:fs';
     import { setTimeout as sleep } from 'node:timers/promises';
     import { AppConsoleLogger } from './console-logger';
-    const log = new AppConsoleLogger(process.argv[2], (said) => said.replaceAll('hunter2', '***'));
+    const log = new AppConsoleLogger(process.argv[2], (logged) => logged.replaceAll('hunter2', '***'));
     log.initialize();
     ${deeds}`;
   const program = join(folder, 'host.mjs');

@@ -7,7 +7,10 @@ it('sends to the current window, and never throws', () => {
   const heard: ToPage[] = [];
   const send = () => sendToRenderer('preferences:updated', { analyticsEnabled: true });
   send();
-  setBroadcastRendererWindow({ destroyed: false, post: (said) => void heard.push(said) } as ShellWindow);
+  setBroadcastRendererWindow({
+    destroyed: false,
+    post: (message) => void heard.push(message),
+  } as ShellWindow);
   send();
   const refuse = () => {
     throw new Error('not to be sent');

@@ -4,11 +4,11 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';
 import { collectSystemDiagnosticsReport as collect } from './report';
 
-const flights = new SingleFlight<'report', SystemDiagnosticsReport>();
+const reports = new SingleFlight<'report', SystemDiagnosticsReport>();
 
 /** Collects the diagnostics report for support. Simultaneous callers share one run. Never fails. */
 export const collectSystemDiagnosticsReport = (): Promise<SystemDiagnosticsReport> =>
-  flights.run('report', collect);
+  reports.run('report', collect);
 
 export function registerDiagnosticsHandlers(): void {
   handle(IPC_CHANNELS.GET_SYSTEM_DIAGNOSTICS, () => collectSystemDiagnosticsReport());

@@ -1,5 +1,5 @@
 import { arch, cpus, freemem, release, totalmem, type, uptime } from 'node:os';
-import { abortable } from '#node/cancellation';
+import { abortable, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import type { SystemDiagnosticsReport } from '#shared/types/contract/app/diagnostics';
 import type { PlayitPingResults, PlayitPingSummary } from '#shared/types/contract/network/latency';
@@ -31,7 +31,7 @@ async function withFallback<Value>(
   find: () => Promise<Value>,
 ): Promise<Value> {
   try {
-    return await abortable(find(), AbortSignal.timeout(TIMEOUT_MS));
+    return await abortable(find(), timeLimit(TIMEOUT_MS));
   } catch (error) {
     console.warn(`[Diagnostics] Failed to ${what}:`, messageOf(error));
     return otherwise;

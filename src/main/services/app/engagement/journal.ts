@@ -22,7 +22,7 @@ export class EngagementJournal {
   write(snapshot: EngagementSnapshot | null | undefined): Promise<void> {
     if (!snapshot) return this.clear();
     // Written every few seconds, so it is not flushed to the disk each time.
-    return this.#run(() => replaceFile(this.path, JSON.stringify(snapshot), { isPassing: true }));
+    return this.#run(() => replaceFile(this.path, JSON.stringify(snapshot), { skipsFlush: true }));
   }
 
   /** The session of a run that did not end properly. */

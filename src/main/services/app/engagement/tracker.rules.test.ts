@@ -24,7 +24,7 @@ const newTracker = (config?: TrackerDeps['config']) =>
 const at = (seconds: number) => vi.advanceTimersByTime(START + seconds * 1000 - Date.now());
 
 /** Each event as one line: time, name and the values of the given properties. */
-const told = (...names: readonly string[]) =>
+const eventFields = (...names: readonly string[]) =>
   events.map(({ event, timestamp, properties }) =>
     [
       (timestamp - START) / 1000,
@@ -74,7 +74,15 @@ it('emits the events of a session in order', () => {
   tracker.endSession('shutdown');
 
   expect(
-    told('screen', 'duration_ms', 'active_ms', 'in_view_ms', 'engaged_ms', 'start_reason', 'end_reason'),
+    eventFields(
+      'screen',
+      'duration_ms',
+      'active_ms',
+      'in_view_ms',
+      'engaged_ms',
+      'start_reason',
+      'end_reason',
+    ),
   ).toEqual([
     '0 app_session_started launch',
     '45 engaged_period_ended home 40000 10000 idle_timeout',
@@ -175,7 +183,7 @@ it.each([
   at(seconds);
   tracker.onInput(agoMs);
   at(60);
-  expect(told('duration_ms').at(-1)).toBe(`${countedAt + 30} engaged_period_ended 30000`);
+  expect(eventFields('duration_ms').at(-1)).toBe(`${countedAt + 30} engaged_period_ended 30000`);
 });
 
 it('drops events above the hourly limit, and reports their number at the end', () => {
@@ -186,7 +194,7 @@ it('drops events above the hourly limit, and reports their number at the end', (
   at(3600);
   tracker.setScreen('home');
   tracker.endSession('quit');
-  expect(told('dropped_event_count')).toEqual([
+  expect(eventFields('dropped_event_count')).toEqual([
     '0 app_session_started',
     '0 screen_view_ended',
     '0 screen_view_ended',
@@ -205,7 +213,7 @@ it('ends the session of a crashed run at the time of its last snapshot', () => {
   at(20);
   events = [];
   newTracker().recoverFrom(snapshot);
-  expect(told('recovered', 'duration_ms', 'rendered_ms', 'end_reason')).toEqual([
+  expect(eventFields('recovered', 'duration_ms', 'rendered_ms', 'end_reason')).toEqual([
     '9 engaged_period_ended true 4000 recovered_unclean_exit',
     '9 in_view_period_ended true 9000 recovered_unclean_exit',
     '9 ad_slot_summary true 9000',
@@ -260,7 +268,7 @@ it('counts an impression as seen after one second without a break', () => {
   click();
   expect(summaries()).toEqual(['multihost 1 1 5000 3000 1900', 'premium 1 0 1000 0 0']);
   expect(
-    told('ms_since_impression_start', 'viewable_at_click', 'ad_slot_in_view_ms').filter(
+    eventFields('ms_since_impression_start', 'viewable_at_click', 'ad_slot_in_view_ms').filter(
       (line) => !line.includes('period'),
     ),
   ).toEqual([

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { startLines } from '#node/desktop-entry';
+import { stubTemporaryFolder } from '#node/testing/machine';
 import { application } from '../../../application';
 import { receiveFromPage } from '../../../channels';
 import type { ShellWindow } from '../../../shell';
@@ -71,7 +72,7 @@ it.each([
 });
 
 it("stores the user's server folder unchanged", async () => {
-  vi.stubEnv('TMPDIR', '/temporary'); // servers are not allowed in the temporary folder, where this test has its files
+  stubTemporaryFolder('/temporary'); // servers are not allowed in the temporary folder, where this test has its files
   const path = `${join(folder, 'minecraft')}/`;
   expect(await ask('save-default-server-directory', path)).toBe(true);
   expect(await preferences.get('defaultServerDirectory')).toBe(path);

@@ -16,7 +16,7 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'preferences-'));
   file = join(folder, 'user-preferences.json');
   heard = [];
-  const post = (said: ToPage) => void heard.push(said);
+  const post = (message: ToPage) => void heard.push(message);
   setBroadcastRendererWindow({ destroyed: false, post } as ShellWindow);
 });
 afterEach(async () => {

@@ -38,7 +38,7 @@ function createMessageReader(onMessage: (message: Message) => void): (piece: Buf
     waiting = Buffer.concat([waiting, piece]);
     while (waiting.length >= HEAD_BYTES) {
       const end = HEAD_BYTES + waiting.readUInt32LE(4);
-      if (end > MAX_MESSAGE_BYTES) throw new Error('Not the language of Discord');
+      if (end > MAX_MESSAGE_BYTES) throw new Error('Invalid message from Discord');
       if (waiting.length < end) return;
       const message = { kind: waiting.readUInt32LE(0), text: waiting.toString('utf8', HEAD_BYTES, end) };
       waiting = waiting.subarray(end);
@@ -82,7 +82,7 @@ function connectApplication(
     };
     const onMessage = ({ kind, text }: Message) => {
       if (kind === KIND.ping) socket.write(pack(KIND.pong, text));
-      if (kind === KIND.close) end(new Error(`Discord hangs up: ${text}`));
+      if (kind === KIND.close) end(new Error(`Discord closes the connection: ${text}`));
       if (kind === KIND.frame && JSON.parse(text)?.evt === 'READY') resolve();
     };
     const read = createMessageReader(onMessage);
@@ -94,7 +94,7 @@ function connectApplication(
       }
     });
     socket.on('error', end);
-    socket.on('close', () => end(new Error('Discord has ended')));
+    socket.on('close', () => end(new Error('The connection to Discord was closed')));
     socket.write(pack(KIND.handshake, JSON.stringify({ v: 1, client_id: applicationId })));
   });
 }

@@ -78,7 +78,7 @@ let folder: string;
 let server: Server;
 let program: Socket | undefined;
 /** The messages to Discord: the handshake, then the activities. */
-let said: unknown[];
+let sentActivities: unknown[];
 
 const answer = (kind: number, text: string) => {
   const head = Buffer.alloc(8);
@@ -91,14 +91,14 @@ const answer = (kind: number, text: string) => {
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'presence-'));
-  said = [];
+  sentActivities = [];
   server = createServer((socket) => {
     program = socket;
     socket.on('data', (data) => {
       for (let at = 0; at < data.length; ) {
         const end = at + 8 + data.readUInt32LE(at + 4);
         const message = JSON.parse(data.toString('utf8', at + 8, end));
-        said.push(message.cmd ? (message.args.activity?.details ?? 'nothing') : message);
+        sentActivities.push(message.cmd ? (message.args.activity?.details ?? 'nothing') : message);
         if (message.v) answer(1, '{"cmd":"DISPATCH","evt":"READY"}');
         at = end;
       }
@@ -125,7 +125,7 @@ it.skipIf(process.platform === 'win32')(
     await new Promise<void>((resolve) => server.listen(join(folder, 'discord-ipc-1'), resolve));
     const { initializeDiscordRPC, shutdownDiscordRPC } = await import('.');
     const { userPreferencesService } = await import('../preferences');
-    const hears = (...expected: unknown[]) => vi.waitFor(() => expect(said).toEqual(expected));
+    const hears = (...expected: unknown[]) => vi.waitFor(() => expect(sentActivities).toEqual(expected));
     await userPreferencesService.initialize();
     await initializeDiscordRPC();
     const greeting = { v: 1, client_id: '123' };
@@ -137,14 +137,14 @@ it.skipIf(process.platform === 'win32')(
     await shutdownDiscordRPC();
     await hears(greeting, 'Browsing VezorIvarive', 'VezorIvarive', 'nothing', 'nothing');
 
-    said = [];
+    sentActivities = [];
     await userPreferencesService.set('discordPresenceEnabled', true);
     await initializeDiscordRPC();
     await hears(greeting, 'VezorIvarive');
     program?.destroy(); // Discord is closed
     await userPreferencesService.set('discordShowServers', true);
     await shutdownDiscordRPC();
-    expect(said).toEqual([greeting, 'VezorIvarive']);
+    expect(sentActivities).toEqual([greeting, 'VezorIvarive']);
   },
 );
 
@@ -152,5 +152,5 @@ it('works without Discord', async () => {
   const { initializeDiscordRPC, updateDiscordActivity } = await import('.');
   await initializeDiscordRPC();
   await updateDiscordActivity();
-  expect(said).toEqual([]);
+  expect(sentActivities).toEqual([]);
 });

@@ -5,14 +5,14 @@ import { messageOf } from '#node/errors';
  * its message, and a circular reference becomes "[Circular]".
  */
 export function plainData(value: unknown): unknown {
-  const around: unknown[] = [];
+  const ancestors: unknown[] = [];
   function replace(this: unknown, _key: string, inner: unknown): unknown {
     if (typeof inner === 'bigint') return String(inner);
     if (typeof inner !== 'object' || inner === null) return inner;
     if (inner instanceof Error) return inner.message;
-    while (around.length > 0 && around.at(-1) !== this) around.pop();
-    if (around.includes(inner)) return '[Circular]';
-    around.push(inner);
+    while (ancestors.length > 0 && ancestors.at(-1) !== this) ancestors.pop();
+    if (ancestors.includes(inner)) return '[Circular]';
+    ancestors.push(inner);
     return inner;
   }
   try {

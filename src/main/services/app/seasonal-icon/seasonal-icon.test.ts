@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { stubHome } from '#node/testing/machine';
 import type { FromPage } from '#shared/types/core/bridge-protocol';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { Desktop, ShellWindow, Tray } from '../../../shell';
@@ -32,7 +33,7 @@ const withIcon = (icon: string) => SYSTEM_ENTRY.replace('Icon=vezorivarive', `Ic
 it.runIf(process.platform === 'linux')(
   'changes the icon of the window, the tray and the desktop entry',
   async () => {
-    vi.stubEnv('HOME', home);
+    stubHome(home);
     vi.stubEnv('APPIMAGE', '');
     const entry = await put(join(home, '.local/share/applications/vezorivarive.desktop'), SYSTEM_ENTRY);
     vi.resetModules();

@@ -21,7 +21,7 @@ import { exists } from '#node/paths';
 import { isAlive, runProgram } from '#node/processes';
 import { replaceFile, replaceWithCopy } from '#node/safe-file';
 import { application } from '../../../application';
-import { createDiskSpaceCheck } from './disk-room';
+import { createDiskSpaceCheck } from './disk-space-check';
 import type { Installed } from './installation';
 
 /** How an installation is replaced by a new version. */
@@ -168,9 +168,9 @@ export class InPlaceInstaller implements UpdateInstaller {
 
   /** The archive contains the application in one folder. */
   async #unpack(file: string, temporaryFolder: string): Promise<string> {
-    const checkRoom = await createDiskSpaceCheck(temporaryFolder);
+    const checkSpace = await createDiskSpaceCheck(temporaryFolder);
     if (this.ending === '.AppImage') {
-      checkRoom((await stat(file)).size);
+      checkSpace((await stat(file)).size);
       const fresh = join(temporaryFolder, 'new');
       await copyFile(file, fresh);
       await chmod(fresh, 0o755);
@@ -179,7 +179,7 @@ export class InPlaceInstaller implements UpdateInstaller {
     let unpacked = 0;
     const filter = ({ size }: ArchiveEntry) => {
       unpacked += size;
-      checkRoom(unpacked);
+      checkSpace(unpacked);
       return true;
     };
     await extractTarGz(file, temporaryFolder, { filter });

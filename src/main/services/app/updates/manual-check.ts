@@ -30,10 +30,10 @@ export async function checkForManualUpdate(
     track('app_update_check_started', { feed_url });
     const { version: latestVersion, releaseDate } = await readFeed('latest');
     const hasNewer = isNewer(latestVersion, currentVersion);
-    const about = { currentVersion, latestVersion };
+    const versions = { currentVersion, latestVersion };
     if (!hasNewer && !force) {
       track('app_update_not_available', { current_version: currentVersion });
-      return { hasUpdate: false, isUpToDate: true, ...about };
+      return { hasUpdate: false, isUpToDate: true, ...versions };
     }
     track('app_update_available', {
       latest_version: latestVersion,
@@ -41,14 +41,14 @@ export async function checkForManualUpdate(
       release_date: releaseDate,
     });
     const updateInfo: UpdateInfo = {
-      ...about,
+      ...versions,
       ...(releaseDate ? { releaseDate } : {}),
       platform: process.platform,
       detectedManager: manager,
       updateCommand: getUpdateCommandForManager(manager),
       downloadUrl: `https://${services().webDomain}/download`,
     };
-    return { hasUpdate: true, isUpToDate: !hasNewer, ...about, updateInfo };
+    return { hasUpdate: true, isUpToDate: !hasNewer, ...versions, updateInfo };
   } catch (error) {
     track('app_update_check_failed', { feed_url, error_message: messageOf(error) });
     const { error: reason, failure } = refusalOf(error);

@@ -10,16 +10,16 @@ import { runSteps, type Step } from '#node/steps';
 import type { Failure } from '#shared/texts/failures';
 import type {
   AppUpdateCheckResult,
-  UpdateCourse,
   UpdateInfo,
   UpdateProgress,
+  UpdateState,
 } from '#shared/types/contract/app/updates';
 import type { PlainResult } from '#shared/types/result';
 import { application } from '../../../application';
 import { analyticsService } from '../analytics';
 import { sendToRenderer } from '../broadcast';
 import { userPreferencesService } from '../preferences';
-import { createDiskSpaceCheck, explainFullDisk } from './disk-room';
+import { createDiskSpaceCheck, explainFullDisk } from './disk-space-check';
 import { checkSignature, feedUrl, type Release, type ReleaseFile, readFeed } from './feed';
 import type { UpdateInstaller } from './installers';
 
@@ -73,15 +73,15 @@ export async function downloadUpdate(
 ): Promise<void> {
   const url = new URL(file.url, feedUrl('latest'));
   await mkdir(folder, { recursive: true });
-  const checkRoom = await createDiskSpaceCheck(folder);
-  checkRoom(file.size ?? 0);
+  const checkSpace = await createDiskSpaceCheck(folder);
+  checkSpace(file.size ?? 0);
   await download(url.href, archive, {
     signal,
     size: file.size,
     maxBytes: Math.min(file.size ?? MAX_ARCHIVE_BYTES, MAX_ARCHIVE_BYTES),
     digests: { sha512: Buffer.from(file.sha512, 'base64').toString('hex') },
     onProgress: ({ received, total = file.size ?? 0 }) => {
-      checkRoom(Math.max(received, total));
+      checkSpace(Math.max(received, total));
       const percent = total > 0 ? Math.round((received / total) * 100) : 0;
       onProgress({ percent, transferred: received, total });
     },
@@ -143,15 +143,15 @@ export class Updater {
   async checkForUser(): Promise<AppUpdateCheckResult> {
     const { version: currentVersion } = application;
     try {
-      const { release, course } = await this.#check('user_initiated');
-      const hasUpdate = course !== undefined;
+      const { release, updateState } = await this.#check('user_initiated');
+      const hasUpdate = updateState !== undefined;
       return {
         type: 'auto',
         hasUpdate,
         isUpToDate: !hasUpdate,
         currentVersion,
         latestVersion: release.version,
-        ...(course && { course }),
+        ...(updateState && { updateState }),
       };
     } catch (error) {
       const { error: reason, failure } = refusalOf(error);
@@ -205,19 +205,19 @@ export class Updater {
     return userPreferencesService.getSnapshot().updateChannel ?? 'latest';
   }
 
-  async #check(trigger: Trigger): Promise<{ readonly release: Release; readonly course?: UpdateCourse }> {
+  async #check(trigger: Trigger): Promise<{ readonly release: Release; readonly updateState?: UpdateState }> {
     this.#track('app_update_check_started', { check_type: 'auto', trigger });
     try {
       const release = await readFeed(this.#channel);
       const hasUpdate = isNewer(release.version, application.version);
-      const about = { check_type: 'auto', trigger, latest_version: release.version };
+      const common = { check_type: 'auto', trigger, latest_version: release.version };
       if (hasUpdate) {
-        this.#track('app_update_available', { ...about, release_date: release.releaseDate });
-        const course = await this.#decideCourse(release, trigger);
-        this.#offer(release, course).catch((error) => this.#reportError(error));
-        return { release, course };
+        this.#track('app_update_available', { ...common, release_date: release.releaseDate });
+        const updateState = await this.#decideState(release, trigger);
+        this.#offer(release, updateState).catch((error) => this.#reportError(error));
+        return { release, updateState };
       }
-      this.#track('app_update_not_available', about);
+      this.#track('app_update_not_available', common);
       sendToRenderer('UPDATE_NOT_AVAILABLE');
       return { release };
     } catch (error) {
@@ -231,7 +231,7 @@ export class Updater {
     }
   }
 
-  async #decideCourse({ version }: Release, trigger: Trigger): Promise<UpdateCourse> {
+  async #decideState({ version }: Release, trigger: Trigger): Promise<UpdateState> {
     const { autoUpdatesEnabled = true } = userPreferencesService.getSnapshot();
     const { ready, tried } = await this.#notes.read();
     if (!autoUpdatesEnabled) return 'offered';
@@ -241,14 +241,14 @@ export class Updater {
   }
 
   /** Downloads a newer version, or only announces it. */
-  async #offer(release: Release, course: UpdateCourse): Promise<void> {
-    if (course === 'left') return;
-    if (course === 'offered') {
+  async #offer(release: Release, updateState: UpdateState): Promise<void> {
+    if (updateState === 'left') return;
+    if (updateState === 'offered') {
       const { tried } = await this.#notes.read();
       const hasFailedHere = tried === release.version;
       return sendToRenderer('UPDATE_AVAILABLE_MANUAL', { ...infoOf(release), hasFailedHere });
     }
-    if (course === 'downloading') sendToRenderer('UPDATE_AVAILABLE');
+    if (updateState === 'downloading') sendToRenderer('UPDATE_AVAILABLE');
     await this.#downloadAndPrepare(release);
   }
 
@@ -316,8 +316,8 @@ export class Updater {
   }
 
   #track(event: string, properties: Readonly<Record<string, unknown>> = {}): void {
-    const about = { current_version: application.version, update_channel: this.#channel };
-    void analyticsService.track(event, { ...about, ...properties });
+    const common = { current_version: application.version, update_channel: this.#channel };
+    void analyticsService.track(event, { ...common, ...properties });
   }
 }
 

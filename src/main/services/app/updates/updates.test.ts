@@ -20,7 +20,7 @@ import { isAlive } from '#node/processes';
 import { canMount, smallDisk } from '#node/testing/small-disk';
 import type { Failure } from '#shared/texts/failures';
 import type { DownloadedUpdate, UpdateInfo } from '#shared/types/contract/app/updates';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { createUpdateFeed } from '../../../../../sandbox/stand-ins/updates';
 import { START_SCRIPT } from '../../../../../scripts/packaging/application.mjs';
 import { feedName, writeFeed } from '../../../../../scripts/packaging/feed.mjs';
@@ -117,16 +117,13 @@ async function install({ version = '99.0.0', damage = (feed) => feed, ...offer }
   writeFeed(shop, { name, version, files: [archive] });
   writeFileSync(join(shop, name), damage(readFileSync(join(shop, name), 'utf8')));
   const signingKey = publicKey.export({ type: 'spki', format: 'pem' }).toString();
-  const feed = await createUpdateFeed(shop, signingKey).start();
-  after.push(() => feed.stop());
-  const services = join(folder, 'services.json');
-  writeServicesFile([feed], services);
+  after.push(await startStandIns(createUpdateFeed(shop, signingKey)));
   if (offer.instead) {
+    const services = process.env.VEZORIVARIVE_SERVICES ?? '';
     const settings = JSON.parse(readFileSync(services, 'utf8'));
     settings.updates.feed = await startBefore(settings.updates.feed, offer.instead);
     writeFileSync(services, JSON.stringify(settings));
   }
-  vi.stubEnv('VEZORIVARIVE_SERVICES', services);
   mkdirSync(join(folder, 'user-data'), { recursive: true });
   writeFileSync(join(folder, 'user-data/user-preferences.json'), JSON.stringify(offer.preferences ?? {}));
 
@@ -166,11 +163,11 @@ it('installs and starts an update at once when nothing would be interrupted', as
 
 it('lets a server keep running, and installs the update when the application quits', async () => {
   const { updater, page, quit, present } = await install({ isBusy: true });
-  expect(await updater.checkForUser()).toMatchObject({ course: 'downloading' });
+  expect(await updater.checkForUser()).toMatchObject({ updateState: 'downloading' });
   expect(await updater.startUpdate()).toEqual({ success: true });
   const later = { version: '99.0.0', installs: 'later' };
   expect(page.heard('UPDATE_DOWNLOADED')).toEqual([later]);
-  expect(await updater.checkForUser()).toMatchObject({ hasUpdate: true, course: 'ready' });
+  expect(await updater.checkForUser()).toMatchObject({ hasUpdate: true, updateState: 'ready' });
   await page.until(() => page.heard('UPDATE_DOWNLOADED')[1]);
   await new Promise((resolve) => setTimeout(resolve, 1200));
   expect(quit).not.toHaveBeenCalled();
@@ -372,7 +369,7 @@ it('reports a damaged feed only when the user started the check', async () => {
 it('offers the update when automatic updates are off', async () => {
   const { updater, page } = await install({ preferences: { autoUpdatesEnabled: false } });
   expect(await updater.checkForUser()).toMatchObject({
-    course: 'offered',
+    updateState: 'offered',
     hasUpdate: true,
     latestVersion: '99.0.0',
   });
@@ -408,11 +405,7 @@ it.each<[string, readonly string[], string]>([
   for (const version of published) {
     writeFeed(shop, { name: feedName(`linux-${process.arch}`, version), version, files: [] });
   }
-  const feed = await createUpdateFeed(shop).start();
-  after.push(() => feed.stop());
-  const services = join(folder, 'services.json');
-  writeServicesFile([feed], services);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', services);
+  after.push(await startStandIns(createUpdateFeed(shop)));
   const { readFeed } = await import('./feed');
   expect((await readFeed('beta')).version).toBe(newest);
 });

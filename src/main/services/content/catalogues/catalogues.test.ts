@@ -1,10 +1,7 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { CfMappedFile, CfSearchAnswer } from '#shared/types/contract/content/curseforge';
 import type { ModrinthModHit, ModrinthVersion } from '#shared/types/contract/content/modrinth';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { StandIn } from '../../../../../sandbox/stand-in';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
@@ -15,7 +12,6 @@ import { registerCatalogueHandlers } from '.';
 import { buildCurseForgeSearchParams } from './curseforge-search';
 import { modrinthGet, modrinthRetryDelayMs } from './modrinth-client';
 
-const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-content-'));
 const blocked = [
   { source: 'Modrinth', external_project_id: ' Pebble03 ', is_hidden: true },
   { source: 'modrinth', external_project_id: 'Pebble04', is_hidden: false },
@@ -39,11 +35,9 @@ interface Answer<Data> {
 const ask = <Data>(channel: string, ...args: unknown[]) =>
   page.ask(channel, ...args) as Promise<Answer<Data>>;
 
-beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+beforeAll(() => {
   registerCatalogueHandlers();
+  return startStandIns(...standIns);
 });
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
@@ -52,10 +46,6 @@ beforeEach(() => {
   catalogue.requests.length = 0;
   curseForge.requests.length = 0;
   page.said.length = 0;
-});
-afterAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const modSearch = {
@@ -121,8 +111,8 @@ test.each([
 test('reads all versions of a project page by page, and stops if the catalogue ignores paging', async () => {
   const listed = (await page.ask('modrinth-project-versions', 'almanac', null)) as ModrinthVersion[];
   expect(listed).toHaveLength(250);
-  const told = page.heard<{ loaded: number }>('modrinth-project-versions-load-progress');
-  expect(told.map(({ loaded }) => loaded)).toEqual([100, 200, 250]);
+  const progressEvents = page.heard<{ loaded: number }>('modrinth-project-versions-load-progress');
+  expect(progressEvents.map(({ loaded }) => loaded)).toEqual([100, 200, 250]);
   expect(await page.ask('modrinth-project-versions', 'nothing')).toEqual({
     error: expect.stringContaining('404'),
   });
@@ -226,8 +216,8 @@ test('reads the files of a project page by page and caches them', async () => {
   const list = (gameVersion?: string) =>
     ask<CfMappedFile[]>('get-cf-mod-files', { modId: 530_000, gameVersion, loader: 'ANY' });
   expect((await list()).data).toHaveLength(120);
-  const told = page.heard<{ loaded: number; total: number }>('cf-mod-files-load-progress');
-  expect(told.map(({ loaded, total }) => [loaded, total])).toEqual([
+  const progressEvents = page.heard<{ loaded: number; total: number }>('cf-mod-files-load-progress');
+  expect(progressEvents.map(({ loaded, total }) => [loaded, total])).toEqual([
     [50, 120],
     [100, 120],
     [120, 120],

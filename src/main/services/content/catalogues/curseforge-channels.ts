@@ -4,7 +4,7 @@ import { handle, handlePlain, sendToWindow } from '../../../channels';
 import { curseForgeCatalogue, getCfModFilesMerged } from './curseforge';
 import { fetchCfFileRecords, fetchCfProjects } from './curseforge-client';
 import { searchCurseForge } from './curseforge-search';
-import { resolveDependencies, rootOf } from './dependencies';
+import { chosenFileOf, resolveDependencies } from './dependencies';
 import { curseForgeRowOf } from './rows';
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
@@ -48,7 +48,7 @@ export function registerCurseForgeCatalogue(): void {
   handlePlain(IPC_CHANNELS.RESOLVE_CF_MOD_DEPENDENCIES, async (_event, request) => {
     const fileId = Number(request.fileId);
     if (!(Number.isFinite(fileId) && fileId > 0)) throw new Error('Invalid fileId');
-    const root = await rootOf(curseForgeCatalogue, String(fileId), 'Could not load root file');
+    const root = await chosenFileOf(curseForgeCatalogue, String(fileId), 'Could not load root file');
     const fit = { gameVersion: textOf(request.mcVersion), loader: textOf(request.loader) || 'fabric' };
     const { needed, missing } = await resolveDependencies(curseForgeCatalogue, root, fit, request.maxDepth);
     return { deps: needed.map(curseForgeRowOf), missing };

@@ -10,7 +10,7 @@ import type { ContentFile, ContentFit } from '#shared/types/content';
 import type { CfFileRecord, CfMappedFile } from '#shared/types/contract/content/curseforge';
 import { askCurseForge, fetchCfFileRecords, fetchCfProjects, rowsOf } from './curseforge-client';
 import type { Catalogue } from './dependencies';
-import { Recent } from './recent';
+import { ExpiringCache } from './expiring-cache';
 
 const CF_WEB_FILES_PAGE_SIZE = 50;
 /** The limit of the CurseForge API. */
@@ -59,7 +59,7 @@ async function withFullRecords(files: readonly CfMappedFile[]): Promise<readonly
   });
 }
 
-const lists = new Recent<readonly CfMappedFile[]>(5 * 60_000, 200);
+const lists = new ExpiringCache<readonly CfMappedFile[]>(5 * 60_000, 200);
 
 /**
  * The matching files of a project, cached for a short time. Calls `onPage` for each page while reading.
@@ -73,17 +73,18 @@ export async function getCfModFilesMerged(
   const fitting = (files: readonly CfMappedFile[]) =>
     files.filter((file) => fits(fileOfCurseForge(file), { gameVersion: wanted, isExact, loader }));
   const list = async (version: string) => {
-    let wasTold = false;
+    let hasReported = false;
     const files = await lists.get(`${modId} ${version}`, async () =>
       withFullRecords(
         await listFiles(modId, version, (page) => {
-          wasTold = true;
+          hasReported = true;
           onPage({ ...page, pageFiles: fitting(page.pageFiles) });
         }),
       ),
     );
     const found = fitting(files);
-    if (!wasTold) onPage({ pageFiles: found, loaded: files.length, totalCount: files.length, pageIndex: 1 });
+    if (!hasReported)
+      onPage({ pageFiles: found, loaded: files.length, totalCount: files.length, pageIndex: 1 });
     return found;
   };
   const found = wanted ? await list(wanted) : [];

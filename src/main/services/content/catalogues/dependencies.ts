@@ -57,7 +57,7 @@ export async function resolveDependencies<File extends ContentFile>(
 }
 
 /** Finds the chosen file. Throws an error with the message `failure` if there is none. */
-export async function rootOf<File extends ContentFile>(
+export async function chosenFileOf<File extends ContentFile>(
   catalogue: Catalogue<File>,
   versionId: string,
   failure: string,

@@ -3,9 +3,9 @@ import { catalogueVersion } from '#shared/rules/catalogue-records';
 import type { ModrinthProject, ModrinthVersion } from '#shared/types/contract/content/modrinth';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain, sendToWindow } from '../../../channels';
-import { resolveDependencies, rootOf } from './dependencies';
+import { chosenFileOf, resolveDependencies } from './dependencies';
 import { fetchVersions, MAX_VERSIONS, modrinthCatalogue } from './modrinth';
-import { modrinthGet, segment } from './modrinth-client';
+import { modrinthGet, pathSegment } from './modrinth-client';
 import { searchModrinth, searchModrinthMods } from './modrinth-search';
 import { modrinthRowOf } from './rows';
 
@@ -69,13 +69,13 @@ export function registerModrinthHandlers(): void {
 
   handlePlain(IPC_CHANNELS.MODRINTH_PROJECT_DETAILS, async (_event, request) => {
     check(isFilled(request?.projectIdOrSlug), 'projectIdOrSlug');
-    const data = await modrinthGet(`project/${segment(request.projectIdOrSlug)}`);
+    const data = await modrinthGet(`project/${pathSegment(request.projectIdOrSlug)}`);
     return { data: data as ModrinthProject };
   });
 
   handlePlain(IPC_CHANNELS.GET_AUTHOR_DETAILS, async (_event, author) => {
     check(isFilled(author), 'author id or username');
-    const data = await modrinthGet(`user/${segment(author)}`);
+    const data = await modrinthGet(`user/${pathSegment(author)}`);
     return { data: data as { readonly username: string } };
   });
 
@@ -100,7 +100,7 @@ export function registerModrinthHandlers(): void {
 
   handlePlain(IPC_CHANNELS.RESOLVE_MOD_DEPENDENCIES, async (_event, { versionId, mcVersion, loader }) => {
     check(isFilled(versionId), 'versionId');
-    const root = await rootOf(modrinthCatalogue, versionId, 'Could not load root version');
+    const root = await chosenFileOf(modrinthCatalogue, versionId, 'Could not load root version');
     const fit = {
       gameVersion: isText(mcVersion) ? mcVersion : '',
       loader: isFilled(loader) ? loader.trim().toLowerCase() : 'fabric',

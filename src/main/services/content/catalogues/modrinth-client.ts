@@ -72,4 +72,4 @@ export async function modrinthGet(path: string, query: Query = {}): Promise<unkn
 }
 
 /** Encodes a value as a single part of a URL path. */
-export const segment = (name: string): string => encodeURIComponent(name);
+export const pathSegment = (name: string): string => encodeURIComponent(name);

@@ -8,12 +8,12 @@ import {
 } from '#shared/rules/catalogue-records';
 import type { ModrinthProject, ModrinthVersion } from '#shared/types/contract/content/modrinth';
 import type { Catalogue } from './dependencies';
-import { modrinthGet, segment } from './modrinth-client';
-import { Recent } from './recent';
+import { ExpiringCache } from './expiring-cache';
+import { modrinthGet, pathSegment } from './modrinth-client';
 
 export const MAX_VERSIONS = 100;
 
-const lists = new Recent<readonly ModrinthVersion[]>(5 * 60_000, 500);
+const lists = new ExpiringCache<readonly ModrinthVersion[]>(5 * 60_000, 500);
 
 interface VersionFilter {
   readonly loaders?: readonly string[];
@@ -28,7 +28,7 @@ export async function fetchVersions(
   { loaders, game_versions }: VersionFilter,
   offset?: number,
 ): Promise<readonly ModrinthVersion[]> {
-  const answer = await modrinthGet(`project/${segment(projectIdOrSlug)}/version`, {
+  const answer = await modrinthGet(`project/${pathSegment(projectIdOrSlug)}/version`, {
     loaders: unlessEmpty(loaders),
     game_versions: unlessEmpty(game_versions),
     limit: MAX_VERSIONS,
@@ -45,7 +45,7 @@ export const recentVersions = (projectId: string, filter: VersionFilter) =>
   );
 
 const fetchVersion = async (id: string) =>
-  (await modrinthGet(`version/${segment(id)}`)) as ModrinthVersion | undefined;
+  (await modrinthGet(`version/${pathSegment(id)}`)) as ModrinthVersion | undefined;
 
 /** Logs a failure and returns undefined, so that the result counts as missing. */
 const undefinedOnFailure = <Value>(answer: Promise<Value>): Promise<Value | undefined> =>
@@ -73,7 +73,7 @@ export const modrinthCatalogue: Catalogue = {
   },
 
   async project(id) {
-    const project = await undefinedOnFailure(modrinthGet(`project/${segment(id)}`));
+    const project = await undefinedOnFailure(modrinthGet(`project/${pathSegment(id)}`));
     return project ? projectOfModrinth(project as ModrinthProject) : undefined;
   },
 };

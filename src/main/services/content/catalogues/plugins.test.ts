@@ -1,16 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PluginSearchRow, PluginVersionRow } from '#shared/types/contract/content/plugins';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { StandIn } from '../../../../../sandbox/stand-in';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { receiveFromPage } from '../../../channels';
 import { WatchingWindow } from '../../servers/running/testing/window';
 import { registerCatalogueHandlers } from '.';
 
-const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-plugins-'));
 const version = (project: string, game: string, type = 'release') => ({
   id: `${project}-${game}`,
   project_id: project,
@@ -70,20 +66,14 @@ const curseForge = new StandIn(
 const standIns = [catalogue, curseForge, connectivity()];
 const page = new WatchingWindow(receiveFromPage);
 
-beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+beforeAll(() => {
   registerCatalogueHandlers();
+  return startStandIns(...standIns);
 });
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(Math, 'random').mockReturnValue(0); // no pauses between tries
   for (const standIn of standIns) standIn.behave();
-});
-afterAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-  rmSync(folder, { recursive: true, force: true });
 });
 
 interface Found {

@@ -43,7 +43,7 @@ interface BrowserDownloadParts {
 const CF_BROWSER_SAVE_EXTS = ['.jar', '.zip', '.mrpack'];
 
 /** The safe file name of a download; undefined if it is not from CurseForge or has another file type. */
-export function nameToKeep({ url, suggestedName }: Pick<WindowDownload, 'url' | 'suggestedName'>) {
+export function safeFileNameOf({ url, suggestedName }: Pick<WindowDownload, 'url' | 'suggestedName'>) {
   const name = basename(suggestedName.replaceAll('\\', '/'));
   if (!isCfAddress(url) || !CF_BROWSER_SAVE_EXTS.includes(extname(name).toLowerCase())) return undefined;
   try {
@@ -58,16 +58,18 @@ const MIN_REPORT_STEP_PERCENT = 5;
 
 /** Limits how often the progress of a download is reported. */
 export function throttleProgress(tell: (percent: number | undefined) => void, now = () => performance.now()) {
-  let told: { readonly percent: number; readonly at: number } | undefined;
+  let lastReport: { readonly percent: number; readonly at: number } | undefined;
   return ({ receivedBytes, totalBytes }: Pick<WindowDownload, 'receivedBytes' | 'totalBytes'>) => {
     const percent =
       totalBytes > 0 ? Math.min(100, Math.floor((receivedBytes * 100) / totalBytes)) : undefined;
     if (percent !== undefined) {
-      if (told?.percent === percent) return;
+      if (lastReport?.percent === percent) return;
       const isSoon =
-        told && now() - told.at < MIN_REPORT_INTERVAL_MS && percent - told.percent < MIN_REPORT_STEP_PERCENT;
+        lastReport &&
+        now() - lastReport.at < MIN_REPORT_INTERVAL_MS &&
+        percent - lastReport.percent < MIN_REPORT_STEP_PERCENT;
       if (isSoon && percent < 100) return;
-      told = { percent, at: now() };
+      lastReport = { percent, at: now() };
     }
     tell(percent);
   };
@@ -136,7 +138,7 @@ export async function downloadInBrowser(
           reject(error);
         };
         window.onDownload((download) => {
-          const fileName = nameToKeep(download);
+          const fileName = safeFileNameOf(download);
           if (!fileName) return;
           if (download.state === 'cancelled') {
             return fail(fileName, new FailureError('curseForgeDownloadBroken', { name: label }));

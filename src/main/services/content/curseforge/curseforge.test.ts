@@ -14,7 +14,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { GAME_NOTE } from '#node/game-process';
 import type { CfBrowserDownloadStatus, CfCacheEntry } from '#shared/types/contract/content/curseforge';
 import type { PrepareRequest } from '#shared/types/prepare-request';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../../../sandbox/zip';
@@ -31,7 +31,7 @@ const userData = vi.hoisted(() => {
 });
 
 import { enrichCurseForgeModEntriesForMcServer, registerCurseForgeHandlers, withCurseForgeFiles } from '.';
-import { nameToKeep, throttleProgress } from './browser-download';
+import { safeFileNameOf, throttleProgress } from './browser-download';
 import { CreationCache } from './creation-cache';
 import { extractServerPackZipToDirectory } from './pack-to-server';
 
@@ -53,10 +53,8 @@ const closed = { id: 5_100_002, fileName: 'guarded-gates-0.9.jar' };
 const gates = { slug: 'guarded-gates', modName: 'Gates', context: 'cache', projectId: 510_002 };
 
 let stage: Awaited<ReturnType<typeof openStage>>;
+beforeAll(() => startStandIns(...standIns));
 beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
   registerCurseForgeHandlers();
   setBroadcastRendererWindow(page.window);
   stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
@@ -71,7 +69,6 @@ beforeEach(() => {
 });
 afterAll(async () => {
   await stage.end();
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
   for (const path of [folder, userData]) rmSync(path, { recursive: true, force: true });
 });
 
@@ -134,7 +131,7 @@ test.each<[string, () => Promise<unknown>]>([
     () => ask('cancel-cf-browser-downloads', { downloadId: statuses().at(-1)?.downloadId }),
   ],
   ['leaves the wizard', () => ask('cancel-cf-browser-downloads', { context: 'cache' })],
-])('another file than the wanted one is told and not taken, until the player %s', async (_how, giveUp) => {
+])('reports and deletes an unexpected file until the player %s', async (_how, giveUp) => {
   const tower = { ...gates, latestFiles: [{ id: 5_100_003 }] };
   const answer = ask('open-curseforge-download-browser', tower);
   await page.until(() => phases().at(-1) === 'waiting' && phases().length > 1);
@@ -245,10 +242,10 @@ test('keeps the files for a new server until its creation has ended', async () =
 
 test('keeps only files from CurseForge, with a safe name', () => {
   const { url } = curseForge;
-  expect(nameToKeep({ url: `${url}/a`, suggestedName: '../lamp.JAR' })).toBe('lamp.JAR');
-  expect(nameToKeep({ url: `${url}/a`, suggestedName: 'setup.exe' })).toBeUndefined();
-  expect(nameToKeep({ url: `http://evil.net/?${url}`, suggestedName: 'a.jar' })).toBeUndefined();
-  expect(nameToKeep({ url: url.replace('http:', 'https:'), suggestedName: 'a.jar' })).toBeUndefined();
+  expect(safeFileNameOf({ url: `${url}/a`, suggestedName: '../lamp.JAR' })).toBe('lamp.JAR');
+  expect(safeFileNameOf({ url: `${url}/a`, suggestedName: 'setup.exe' })).toBeUndefined();
+  expect(safeFileNameOf({ url: `http://evil.net/?${url}`, suggestedName: 'a.jar' })).toBeUndefined();
+  expect(safeFileNameOf({ url: url.replace('http:', 'https:'), suggestedName: 'a.jar' })).toBeUndefined();
 });
 
 test('limits the number of progress messages', () => {

@@ -46,7 +46,7 @@ const lookUp = (fileId: number): Promise<CfContentFile | undefined> =>
   curseForgeCatalogue.file(String(fileId)).catch(() => undefined);
 
 /** Aborted when the user leaves the wizard, which cancels its downloads. */
-let visit = new AbortController();
+let wizardDownloads = new AbortController();
 
 const isRefusal = (error: unknown) =>
   error instanceof HttpError && error.status < 500 && error.status !== 429;
@@ -81,7 +81,7 @@ export function registerDownloads(): void {
   });
 
   handle(IPC_CHANNELS.OPEN_CURSEFORGE_DOWNLOAD_BROWSER, async (_event, request) => {
-    const signal = request.context === CACHE ? visit.signal : undefined;
+    const signal = request.context === CACHE ? wizardDownloads.signal : undefined;
     try {
       const [file] = request.latestFiles ?? [];
       if (!file) throw new Error('No file to download');
@@ -105,8 +105,8 @@ export function registerDownloads(): void {
   handle(IPC_CHANNELS.CANCEL_CF_BROWSER_DOWNLOADS, async (_event, which) => {
     if ('downloadId' in which) cancelBrowserDownload(which.downloadId);
     else {
-      visit.abort();
-      visit = new AbortController();
+      wizardDownloads.abort();
+      wizardDownloads = new AbortController();
     }
     return { success: true };
   });

@@ -11,7 +11,7 @@ import { findSources, type WantedFile } from './sources';
 interface RowKind<Row> {
   readonly type: CfProjectType;
   /** False for rows that already have a usable source. */
-  readonly isMeant: (row: Row) => boolean;
+  readonly needsSource: (row: Row) => boolean;
   readonly fileIdOf: (row: Row) => unknown;
   readonly nameOf: (row: Row) => string;
   readonly addressOf: (row: Row) => string | undefined;
@@ -27,7 +27,7 @@ async function withSources<Row>(
   kind: RowKind<Row>,
   signal?: AbortSignal,
 ): Promise<readonly Row[]> {
-  const wanted = rows.filter(kind.isMeant).map((row): WantedFile => {
+  const wanted = rows.filter(kind.needsSource).map((row): WantedFile => {
     const fileId = Number(kind.fileIdOf(row));
     const name = kind.nameOf(row);
     if (!Number.isSafeInteger(fileId) || fileId <= 0) throw new Error(kind.withoutFileId(name));
@@ -43,7 +43,7 @@ async function withSources<Row>(
     },
   });
   const left = [...sources];
-  return rows.map((row) => (kind.isMeant(row) ? kind.withAddress(row, left.shift() ?? '') : row));
+  return rows.map((row) => (kind.needsSource(row) ? kind.withAddress(row, left.shift() ?? '') : row));
 }
 
 const fileIdOf = ({ fileID, versionId }: JarRow | PluginRow) =>
@@ -58,7 +58,7 @@ const enrichCurseForgeAdditionalModsForMcServer = (
     mods,
     {
       type: 'mod',
-      isMeant: () => true,
+      needsSource: () => true,
       fileIdOf: ({ fileID }) => fileID,
       nameOf: ({ modName, fileName }) => modName ?? fileName ?? '',
       addressOf: ({ downloadUrl }) => downloadUrl,
@@ -78,7 +78,7 @@ export const enrichCurseForgeModEntriesForMcServer = (
     mods,
     {
       type: 'mod',
-      isMeant: ({ source }) => source === 'curseforge',
+      needsSource: ({ source }) => source === 'curseforge',
       fileIdOf,
       nameOf: ({ name, fileName }) => name ?? fileName ?? '',
       addressOf: ({ fileUrl }) => fileUrl,
@@ -98,7 +98,7 @@ export const enrichSelectedPluginsCfForMcServer = (
     plugins,
     {
       type: 'bukkit_plugin',
-      isMeant: ({ pluginSource, fileUrl }) => pluginSource === 'curseforge' && !fileUrl?.trim(),
+      needsSource: ({ pluginSource, fileUrl }) => pluginSource === 'curseforge' && !fileUrl?.trim(),
       fileIdOf,
       nameOf: ({ name, fileName }) => name ?? fileName ?? '',
       addressOf: () => undefined,
@@ -115,7 +115,7 @@ async function withPackSource(request: PrepareRequest, signal?: AbortSignal): Pr
   if (request.isModrinth || !modpackVersionId || modpackPath) return request;
   const kind: RowKind<PrepareRequest> = {
     type: 'modpack',
-    isMeant: () => true,
+    needsSource: () => true,
     fileIdOf: () => modpackVersionId,
     nameOf: () => modpackName || 'Server pack',
     addressOf: () => modpackZipUrl,

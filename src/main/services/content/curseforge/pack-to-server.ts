@@ -23,8 +23,8 @@ async function getProtectedPaths(folder: string): Promise<(path: readonly string
   return (path) =>
     path.some((_, index) => {
       const within = path.slice(0, index + 1);
-      const there = statSync(join(folder, ...within), { throwIfNoEntry: false });
-      return there !== undefined && isKept(within.join('/'), there.isDirectory());
+      const present = statSync(join(folder, ...within), { throwIfNoEntry: false });
+      return present !== undefined && isKept(within.join('/'), present.isDirectory());
     });
 }
 

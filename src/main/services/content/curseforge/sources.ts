@@ -59,9 +59,9 @@ export async function findSources(
   refusal: (wanted: WantedFile) => Error,
   { find, fetchByHand }: SourceParts,
 ): Promise<readonly string[]> {
-  const here = await Promise.all(wanted.map(({ fileId }) => find(fileId)));
-  const others = wanted.filter((_, index) => here[index] === undefined);
-  if (others.length === 0) return here as readonly string[];
+  const present = await Promise.all(wanted.map(({ fileId }) => find(fileId)));
+  const others = wanted.filter((_, index) => present[index] === undefined);
+  if (others.length === 0) return present as readonly string[];
 
   let outage: unknown;
   const known = await fetchCfFiles(others.map(({ fileId }) => fileId)).catch((error) => {
@@ -72,7 +72,7 @@ export async function findSources(
   const open = await Promise.all(
     wanted.map(({ fileId, address }, index) =>
       limit(async () => {
-        if (here[index]) return here[index];
+        if (present[index]) return present[index];
         const addresses = new Set([address?.trim(), known?.get(fileId)?.url].filter(isWebAddress));
         for (const one of addresses) if (await tryFetchOk(fileId, one)) return one;
         return undefined;

@@ -19,7 +19,7 @@ export { installFromModrinth } from './from-modrinth';
 export { installMods } from './install';
 export { finishRemovals, listLoaderApi } from './jars';
 export { alignRequiredModsCfClientPack, completePackRows } from './pack-files';
-export { removeDuplicatesOfUserJars } from './same-jars';
+export { removeDuplicatesOfUserJars, withFreeName } from './same-jars';
 
 const listsOf = async (serverId: string) => {
   const { required_mods: mods = [], selectedPlugins: plugins = [] } = (await findServer(serverId)).record;

@@ -225,11 +225,12 @@ async function installIfMissing(
   const { record, serverPath, kind } = await findServer(serverId);
   if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
   await checkFolderIsFree(record);
-  const there = rowsOf(record, kind).find((row) => serverModListEntry(row) && isReplaced(row, mod));
+  const installedRow = rowsOf(record, kind).find((row) => serverModListEntry(row) && isReplaced(row, mod));
   const isGeyser = kind === 'plugins' && isGeyserPlugin(mod);
-  if (isNeed && (there || isGeyser)) {
+  if (isNeed && (installedRow || isGeyser)) {
     // Players need this dependency too.
-    if (there && kind === 'mods' && !isForPlayers(there as RequiredModRow)) neededByPlayers.push(mod);
+    if (installedRow && kind === 'mods' && !isForPlayers(installedRow as RequiredModRow))
+      neededByPlayers.push(mod);
     return [];
   }
   if (!isGeyser) return installOne(serverId, kind, mod, isNeed);

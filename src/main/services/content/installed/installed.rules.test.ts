@@ -88,6 +88,8 @@ describe('a list that is updated to the jars in the folders', () => {
     ['passed for a file of the user', [row('api', { source: 'custom', modScope: 'server' })], undefined],
     ['was for the former game', [row('P7dR8mSH', { mcVersion: '1.20.1', versionId: 'old' })], undefined],
     ['is not for players', [row('P7dR8mSH', { mcVersion: '1.20.1', modScope: 'server' })], 'server'],
+    ['was the one of Quilt', [row('qvIfYCYJ', { mcVersion: '1.20.1' })], undefined],
+    ['has a second entry', [row('qvIfYCYJ'), row('P7dR8mSH', { modScope: 'client' })], undefined],
   ] as const)('names the library of the loader for players when it %s', (_, required_mods, modScope) => {
     const fabric = server({ serverType: 'fabric', version: '1.21.1', required_mods });
     const jar = { path: 'mods/api.jar', source: 'modrinth', projectId: 'P7dR8mSH', sha512: '' };

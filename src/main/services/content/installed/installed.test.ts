@@ -116,6 +116,27 @@ test('lists dependencies for players even if the server already has them', async
   ]);
 });
 
+test.each(['modrinth', 'curseforge'] as const)(
+  "players of a Quilt server do not get Fabric's library from %s beside Quilt's, which contains it",
+  async (source) => {
+    const id = 'qvIfYCYJ';
+    const library = {
+      type: 'mod',
+      source: 'modrinth',
+      id,
+      projectId: id,
+      name: 'QSL',
+      loader: 'quilt',
+    } as const;
+    const required_mods = [{ ...library, fileName: 'qfapi.jar' }];
+    await stage.addServer(`quilt-${source}`, { serverType: 'quilt', version: '1.20.1', required_mods });
+    const fabricApi = { ...mod({ projectId: '306612', versionId: '1', fileName: 'api.jar' }), source };
+    const needed = { ...fabricApi, slug: 'fabric-api' };
+    expect(await install(`quilt-${source}`, [needed, lantern('A')])).toEqual(installed);
+    expect((await recordOf(`quilt-${source}`)).required_mods?.map((row) => row.id)).toEqual([id, 'Lantern1']);
+  },
+);
+
 test('removes the new dependencies of a mod that could not be installed', async () => {
   const folder = await stage.addServer('refused', { serverType: 'fabric', version: '1.20.1' });
   mkdirSync(join(folder, 'mods'), { recursive: true });
@@ -326,8 +347,15 @@ test("adds the user's own jars, refuses other files, and moves no file outside t
   expect(await add([jar])).toMatchObject({ ...done, mods: [{ fileName: 'My Mod.JAR' }] });
   const newer = placed('my mod.jar', await zipOf({ 'fabric.mod.json': '{"id":"mine","version":"2"}' }));
   expect(await add([newer])).toMatchObject({ ...done, mods: [{ fileName: 'My Mod.JAR' }] });
+  // Other mods with the same file name.
   writeFileSync(newer, await zipOf({ 'fabric.mod.json': '{"id":"another"}' }));
-  expect(await add([newer])).toMatchObject({ failure: { code: 'fileNameTaken' } });
+  mkdirSync(join(place, 'elsewhere'));
+  const third = placed('elsewhere/my mod.jar', await zipOf({ 'fabric.mod.json': '{"id":"third"}' }));
+  expect(await add([newer, third])).toMatchObject(done);
+  const numbered = ['my mod (2).jar', 'my mod (3).jar'];
+  expect(jars(folder).on).toEqual(['My Mod.JAR', ...numbered]);
+  for (const name of numbered) rmSync(join(folder, 'mods', name));
+  await sync('own');
   expect((await recordOf('own')).required_mods).toEqual([
     {
       type: 'mod',

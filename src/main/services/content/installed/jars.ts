@@ -5,7 +5,7 @@ import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/con
 import { isServerFolderLocked, readServerList, updateServerInList } from '../../servers/list';
 import { addJar, hasJar, isJar, jarName, moveJar, readContentRecord, readJars, settledJars } from './folders';
 import { fileOf, reconciled, rowsOf, withLoaderApi, withSwitched } from './lists';
-import { findSameJars, withUnusedName } from './same-jars';
+import { findSameJars, withFreeName } from './same-jars';
 import { type ChangingServer, checkFolderIsFree, findServer, withJarLock } from './server';
 
 /** Completes interrupted deletions, because the remaining jars would count as files of the user. */
@@ -103,9 +103,11 @@ export const importServerModFiles = (serverId: string, paths: readonly string[] 
       const values = { file: same.own, name: same.id, other: same.file };
       throw new FailureError(isChosen ? 'sameJarTwice' : 'sameJarThere', values);
     }
-    const named = await Promise.all(own.map((jar) => withUnusedName(server, jar)));
     try {
-      for (const { path, name } of named) await addJar(path, server.serverPath, server.kind, name);
+      for (const jar of own) {
+        const { path, name } = await withFreeName(server, jar);
+        await addJar(path, server.serverPath, server.kind, name);
+      }
     } finally {
       await syncJars(serverId, server); // includes jars that were copied before a failure
     }

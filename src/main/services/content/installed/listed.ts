@@ -26,9 +26,9 @@ function contentOfRow(row: ListedContent): ContentToAdd {
   const versionId = text(row.fileID) || text(row.versionId) || text(row.modVersion);
   const isGeyser = isGeyserPlugin({ slug: row.slug, projectId: id, fileName: row.fileName });
   if (!url && !isGeyser && !(source === 'curseforge' && Number(versionId) > 0)) {
-    const what = row.pluginSource ? 'Plugin' : 'Mod';
+    const noun = row.pluginSource ? 'Plugin' : 'Mod';
     const orNumber = source === 'curseforge' ? ' and no CurseForge file id' : '';
-    throw new Error(`${what} ${name} has no download URL${orNumber}`);
+    throw new Error(`${noun} ${name} has no download URL${orNumber}`);
   }
   return {
     source,

@@ -7,7 +7,7 @@ import {
   keyOf,
   serverModListEntry,
 } from '#shared/rules/installed-content';
-import { isApiOfOtherGame, LOADER_APIS } from '#shared/rules/loader-apis';
+import { isApiOfOtherGame, isLoaderApi, LOADER_APIS } from '#shared/rules/loader-apis';
 import { FIXED_GEYSER_PLUGIN_ROWS, isGeyserPlugin } from '#shared/rules/paper-plugins';
 import type { ContentToAdd } from '#shared/types/content';
 import type { InstalledJar } from '#shared/types/content-record';
@@ -35,6 +35,9 @@ export const fileOf = ({ fileName }: ContentRow): string =>
     .at(-1) ?? '';
 
 const isCustom = (row: ContentRow): boolean => keyOf(row).source === 'custom';
+
+const isLoaderApiRow = (row: ContentRow): boolean =>
+  !isCustom(row) && isLoaderApi({ projectId: keyOf(row).id, slug: row.slug });
 
 /** The row for a jar that the user has added. */
 function customRow(fileName: string, enabled: boolean, kind: ContentKind, server: StoredServer): ContentRow {
@@ -91,14 +94,19 @@ export function withLoaderApi(
   if (!jar || !api) return undefined;
   const { projectId: id, name, loader } = api;
   const fileName = jar.path.slice('mods/'.length);
-  const isOfIt = (row: ContentRow) =>
-    isCustom(row) ? fileOf(row) === fileName : isSameContent(keyOf(row), { source: 'modrinth', id });
-  const known = required_mods.find(isOfIt);
+  const isOfIt = (row: ContentRow) => (isCustom(row) ? fileOf(row) === fileName : isLoaderApiRow(row));
+  const rows = required_mods.filter(isOfIt);
+  const known = rows.find(serverModListEntry) ?? rows[0];
   const isListed = known && !isCustom(known);
-  if (isListed && (!isApiOfOtherGame(known, version) || jar.gameVersion !== version)) return undefined;
+  const isOutdated = isListed && isApiOfOtherGame(known, version) && jar.gameVersion === version;
+  if (isListed && rows.length === 1 && !isOutdated) return undefined;
   const row = { type: 'mod', source: 'modrinth', id, projectId: id, name, loader, fileName } as const;
-  const { modScope, enabled } = known ?? {};
-  const present = { ...withInstalledBuild(row, jar), enabled, modScope: isListed ? modScope : undefined };
+  const isOnlyHere = isListed && !rows.some(isForPlayers);
+  const present = {
+    ...withInstalledBuild(row, jar),
+    enabled: known?.enabled,
+    modScope: isOnlyHere ? 'server' : undefined,
+  };
   return putRow(required_mods, present as RequiredModRow, isOfIt) as readonly RequiredModRow[];
 }
 
@@ -221,7 +229,9 @@ export function isReplaced(row: ContentRow, added: ContentToAdd, gone = NONE): b
   const key = keyOf(row);
   const isSameSlug = row.slug !== undefined && row.slug.toLowerCase() === added.slug.toLowerCase();
   return (
-    isSameContent(key, keyOfAdded(added)) || (key.source !== added.source && added.slug !== '' && isSameSlug)
+    isSameContent(key, keyOfAdded(added)) ||
+    (key.source !== added.source && added.slug !== '' && isSameSlug) ||
+    (isLoaderApiRow(row) && isLoaderApi(added))
   );
 }
 

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { abortable, throwIfAborted } from '#node/cancellation';
+import { abortable, throwIfAborted, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { isModpackRow, keyOf } from '#shared/rules/installed-content';
 import type { RequiredModRow } from '#shared/types/server-record';
@@ -73,9 +73,8 @@ export async function withinTimeLimit<Found>(
   lookup: Promise<Found>,
   signal?: AbortSignal,
 ): Promise<Found | undefined> {
-  const timeLimit = AbortSignal.timeout(TIMEOUT_MS);
   try {
-    return await abortable(lookup, signal ? AbortSignal.any([signal, timeLimit]) : timeLimit);
+    return await abortable(lookup, timeLimit(TIMEOUT_MS, signal));
   } catch (error) {
     throwIfAborted(signal);
     console.warn('[Mods] The modpack file for players was not found:', messageOf(error));

@@ -1,5 +1,4 @@
 import { join } from 'node:path';
-import { FailureError } from '#node/failure';
 import { readModIds } from '#node/jar-identity';
 import { createLimiter } from '#node/limiter';
 import { askService, type McServerConnection } from '../../servers/control-service';
@@ -51,24 +50,25 @@ export async function findSameJars(
 }
 
 /**
- * Chooses the name for a file of the user on the server. Replaces a file whose name differs only in upper and lower
- * case, and throws if that one is another mod or plugin.
+ * Chooses the name for a file of the user on the server. The file replaces a jar whose name differs at most in upper and
+ * lower case, but if that is another mod or plugin, the file gets a numbered name.
  */
-export async function withUnusedName(
-  { serverPath, kind }: { readonly serverPath: string; readonly kind: ContentKind },
+export async function withFreeName(
+  server: { readonly serverPath: string; readonly kind: ContentKind },
   jar: OwnJar,
+  nextNumber = 2,
 ): Promise<OwnJar> {
+  const { serverPath, kind } = server;
   const { active } = await readJars(serverPath, kind);
   const file = active.find((name) => name.toLowerCase() === jar.name.toLowerCase());
   if (file === undefined) return jar;
-  const [[name], [other]] = await Promise.all([
+  const [[own], [other]] = await Promise.all([
     readModIds(jar.path),
     readModIds(join(serverPath, kind, file)),
   ]);
-  if (name && other && name.toLowerCase() !== other.toLowerCase()) {
-    throw new FailureError('fileNameTaken', { name, file, other });
-  }
-  return { ...jar, name: file };
+  if (!own || !other || own.toLowerCase() === other.toLowerCase()) return { ...jar, name: file };
+  const name = jar.name.replace(/(?: \(\d+\))?(?=\.jar$)/i, ` (${nextNumber})`);
+  return withFreeName(server, { ...jar, name }, nextNumber + 1);
 }
 
 /**

@@ -2,9 +2,9 @@ import { randomBytes } from 'node:crypto';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, it, onTestFinished } from 'vitest';
 import type { PackInCatalogue } from '#shared/types/contract/content/packs';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { StandIn } from '../../../../../sandbox/stand-in';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
@@ -149,10 +149,7 @@ describe('a picked file', () => {
 
 describe('a pack in a catalogue', () => {
   it('is read from its own file, not from the catalogue', async () => {
-    const standIns = [modrinth(), webApi(), connectivity()];
-    await Promise.all(standIns.map((standIn) => standIn.start()));
-    writeServicesFile(standIns, join(folder, 'services.json'));
-    vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+    onTestFinished(await startStandIns(modrinth(), webApi(), connectivity()));
     const read = (pack: PackInCatalogue) => ask('process-modpack-selection', pack);
 
     expect(await read({ source: 'modrinth', versionId: 'ValleyV02' })).toMatchObject({
@@ -165,8 +162,6 @@ describe('a pack in a catalogue', () => {
       refusal('packWithoutIndex'),
     );
     expect(await read({ source: 'curseforge', versionId: '1' })).toHaveProperty('failure');
-    vi.unstubAllEnvs();
-    await Promise.all(standIns.map((standIn) => standIn.stop()));
   });
 
   it('is downloaded only partly', async () => {

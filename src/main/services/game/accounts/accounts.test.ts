@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { McAccountsState } from '#shared/types/contract/game/accounts';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { microsoft, PLAYERS } from '../../../../../sandbox/stand-ins/microsoft';
 import { accountsFile } from './accounts-file';
 import { environmentFailureOf } from './environment-failures';
@@ -17,16 +17,11 @@ const path = join(home, 'minecraft-accounts.json');
 const [mara, ilja] = PLAYERS.map((player) => ({ ...player, id: normalizeUuid(player.id) }));
 if (!mara || !ilja) throw new Error('The stand-in knows too few players');
 
-beforeAll(async () => {
-  await service.start();
-  writeServicesFile([service], join(home, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(home, 'services.json'));
+beforeAll(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
+  return startStandIns(service);
 });
-afterAll(async () => {
-  await service.stop();
-  rmSync(home, { recursive: true });
-});
+afterAll(() => rmSync(home, { recursive: true }));
 
 const secrets = {
   kept: new Map<string, string>(),
@@ -42,7 +37,7 @@ const secrets = {
 
 beforeEach(() => {
   service.behave();
-  Object.assign(service.wishes, { showsNetworkLogin: false, renewsAs: undefined, xboxRefusal: undefined });
+  Object.assign(service.settings, { showsNetworkLogin: false, renewsAs: undefined, xboxRefusal: undefined });
   secrets.isLocked = false;
   secrets.kept.clear();
   rmSync(path, { force: true });
@@ -50,17 +45,17 @@ beforeEach(() => {
 
 /** The accounts as the application loads them at its start. */
 function start() {
-  const told: McAccountsState[] = [];
+  const states: McAccountsState[] = [];
   const unlinked: string[] = [];
   const accounts = new MinecraftAccounts({
     file: accountsFile(path),
     secrets,
     signIn: microsoftSignIn,
-    sendState: (state) => told.push(state),
+    sendState: (state) => states.push(state),
     link: async () => {},
     unlink: async (id) => unlinked.push(id),
   });
-  return { accounts, told, unlinked, last: () => told.at(-1) };
+  return { accounts, states, unlinked, last: () => states.at(-1) };
 }
 
 const signInAs = (player: (typeof PLAYERS)[number]) => microsoftSignIn.renew(service.issue(player));
@@ -74,11 +69,11 @@ it.each<[string, () => unknown, valid: boolean | null, isThere: boolean]>([
   ['there is no network', () => service.behave({ refuse: 'connection' }), null, true],
   [
     'the login page of a network answers',
-    () => Object.assign(service.wishes, { showsNetworkLogin: true }),
+    () => Object.assign(service.settings, { showsNetworkLogin: true }),
     null,
     true,
   ],
-  ['Xbox refuses', () => Object.assign(service.wishes, { xboxRefusal: 2148916238 }), null, true],
+  ['Xbox refuses', () => Object.assign(service.settings, { xboxRefusal: 2148916238 }), null, true],
   [
     'the profile cannot be read',
     () => service.behave({ route: 'GET /minecraft/profile', refuse: 429 }),
@@ -90,7 +85,7 @@ it.each<[string, () => unknown, valid: boolean | null, isThere: boolean]>([
   ['the sign-in was revoked', () => service.revokeAll(), false, false],
   [
     'the token belongs to another player',
-    () => Object.assign(service.wishes, { renewsAs: ilja }),
+    () => Object.assign(service.settings, { renewsAs: ilja }),
     false,
     false,
   ],
@@ -119,7 +114,7 @@ it('limits the wait for a service that does not answer', async () => {
 });
 
 it('uses the chosen account, online or offline, and reveals no token', async () => {
-  const { accounts, told, last } = start();
+  const { accounts, states, last } = start();
   await expect(accounts.launchSession()).rejects.toThrow('No active Minecraft account selected.');
   await accounts.add(await signInAs(mara));
   await accounts.add(await signInAs(ilja));
@@ -144,7 +139,7 @@ it('uses the chosen account, online or offline, and reveals no token', async () 
   expect(idsIn(await next.accounts.clearActive({ forget: true }))).toEqual([ilja.id]);
   await vi.waitFor(() => expect([...secrets.kept.keys()]).toEqual([ilja.id]));
   expect(last()).toMatchObject({ authState: 'authenticated', lastError: null });
-  const seen = JSON.stringify([told, next.told]) + readFileSync(path, 'utf8');
+  const seen = JSON.stringify([states, next.states]) + readFileSync(path, 'utf8');
   expect(seen).not.toMatch(/M\.|eyJ/);
   if (process.platform !== 'win32') expect(statSync(path).mode & 0o777).toBe(0o600);
 });
@@ -216,7 +211,7 @@ it('signs in again after a cancelled attempt, and recognises the login page of a
   const begun = performance.now();
   expect(await accounts.launchSession()).toMatchObject({ username: 'Mara' });
   expect(performance.now() - begun).toBeLessThan(2000);
-  service.wishes.showsNetworkLogin = true;
+  service.settings.showsNetworkLogin = true;
   await expect(start().accounts.launchSession()).rejects.toMatchObject({
     failure: { code: 'networkInTheWay' },
   });

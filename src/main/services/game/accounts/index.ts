@@ -1,3 +1,4 @@
+import { timeLimit } from '#node/cancellation';
 /*
  * The Microsoft accounts with which the user plays. Only Microsoft can tell whether one is still signed in: while
  * it does not answer, no account is removed.
@@ -20,7 +21,7 @@ const VALIDATION_TIMEOUT_MS = 30_000;
 
 /** Sends the known accounts to the window, if there are any. */
 export async function sendMinecraftAccounts(): Promise<void> {
-  if ((await minecraftAccounts.list()).accounts.length > 0) await minecraftAccounts.tellState();
+  if ((await minecraftAccounts.list()).accounts.length > 0) await minecraftAccounts.broadcastState();
 }
 
 export async function checkMinecraftAccounts(_on: unknown, signal: AbortSignal): Promise<void> {
@@ -42,8 +43,8 @@ export async function linkMinecraftAccount(): Promise<void> {
 export function registerMinecraftAccountIpcHandlers(): void {
   const page = new SignInWindow(openForeignWindow, microsoftSignIn);
   handle(IPC_CHANNELS.MC_AUTH_GET_ACCOUNTS, async () => {
-    const accounts = await minecraftAccounts.check(AbortSignal.timeout(VALIDATION_TIMEOUT_MS));
-    await minecraftAccounts.tellState();
+    const accounts = await minecraftAccounts.check(timeLimit(VALIDATION_TIMEOUT_MS));
+    await minecraftAccounts.broadcastState();
     return accounts;
   });
   handle(IPC_CHANNELS.MC_AUTH_SWITCH, (_event, accountId) => minecraftAccounts.switchTo(accountId));

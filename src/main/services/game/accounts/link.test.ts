@@ -1,11 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
+import { stageHost } from '../../../testing/host';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
@@ -21,7 +18,6 @@ const tokenWith = (xuid: string) => `a.${Buffer.from(JSON.stringify({ xuid })).t
 
 const cloud = new HostedBackend();
 const site = webApi(undefined, cloud);
-const home = mkdtempSync(join(tmpdir(), 'vezorivarive-links-'));
 let link: typeof import('./link');
 let client: SupabaseClient;
 
@@ -32,19 +28,13 @@ async function signIn(email: string): Promise<void> {
 }
 
 beforeAll(async () => {
-  await Promise.all([cloud.start(), site.start()]);
-  writeServicesFile([cloud, site], join(home, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(home, 'services.json'));
-  process.argv.push(`--user-data=${home}`);
+  const { leave } = await stageHost(cloud, site);
   link = await import('./link');
   const { backendClient } = await import('../../online/backend');
   client = (await backendClient()) as SupabaseClient;
+  return leave;
 });
-afterAll(async () => {
-  await client.auth.signOut();
-  await Promise.all([cloud.stop(), site.stop()]);
-  rmSync(home, { recursive: true });
-});
+afterAll(() => client.auth.signOut());
 
 const identityOf = async (email: string) =>
   (await cloud.query('select mojang_uuid, mojang_xuid from users where id = $1', [userIdOf(email)]))[0];

@@ -33,7 +33,7 @@ async function ask(url: string, options: RequestOptions): Promise<Answer> {
   const answer = await asked.catch((error) => {
     throw environmentFailureOf(error) ?? withServiceName(new URL(url).host, error);
   });
-  if (typeof answer !== 'object' || answer === null) throw new Error(`${url} answered nothing of use`);
+  if (typeof answer !== 'object' || answer === null) throw new Error(`${url} sent an invalid answer`);
   return answer as Answer;
 }
 

@@ -69,7 +69,7 @@ export class MinecraftAccounts {
     return accounts.find(({ accountId }) => accountId === activeAccountId);
   }
 
-  async tellState(): Promise<void> {
+  async broadcastState(): Promise<void> {
     const failure = this.#problem ?? (this.#isStored ? undefined : NOT_STORED);
     this.parts.sendState({
       ...(await this.list()),
@@ -199,7 +199,7 @@ export class MinecraftAccounts {
       });
       return { version: 1, activeAccountId, accounts: left };
     });
-    await this.tellState();
+    await this.broadcastState();
     return publicState(changed);
   }
 
@@ -300,7 +300,7 @@ export class MinecraftAccounts {
         if ((await this.list()).activeAccountId !== id) continue;
         this.#isValid = isValid;
         this.#problem = isValid === false ? new FailureError('minecraftSignInMissing').failure : undefined;
-        await this.tellState();
+        await this.broadcastState();
       }
     } finally {
       this.#isChecking = false;

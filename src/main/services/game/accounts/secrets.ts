@@ -1,4 +1,4 @@
-import { abortable } from '#node/cancellation';
+import { abortable, timeLimit } from '#node/cancellation';
 
 /** Stores secrets where only this user of the computer can read them. Throws while the store is locked or missing. */
 export interface Secrets {
@@ -20,7 +20,7 @@ export function systemSecrets(service: string): Secrets {
     // Without this, Linux could use a store that loses everything when the computer is switched off.
     return new AsyncEntry(service, name, { linux: { store: 'secret-service' } });
   };
-  const withTimeout = <Value>(work: Promise<Value>) => abortable(work, AbortSignal.timeout(TIMEOUT_MS));
+  const withTimeout = <Value>(work: Promise<Value>) => abortable(work, timeLimit(TIMEOUT_MS));
   return {
     async read(name) {
       const secret = await withTimeout((await entry(name)).getSecret());

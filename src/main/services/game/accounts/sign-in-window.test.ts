@@ -1,8 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { microsoft, PLAYERS } from '../../../../../sandbox/stand-ins/microsoft';
 import { type ForeignWindow, openForeignWindow } from '../../../shell';
 import { openStage, until } from '../../../shell/window/testing/stage';
@@ -10,20 +7,12 @@ import { microsoftSignIn } from './microsoft';
 import { SignInWindow } from './sign-in-window';
 
 const service = microsoft();
-const home = mkdtempSync(join(tmpdir(), 'vezorivarive-sign-in-'));
 let stage: Awaited<ReturnType<typeof openStage>>;
+beforeAll(() => startStandIns(service));
 beforeAll(async () => {
-  await service.start();
-  // Before the window is opened, because it reads the service addresses.
-  writeServicesFile([service], join(home, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(home, 'services.json'));
   stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
 });
-afterAll(async () => {
-  await stage.end();
-  await service.stop();
-  rmSync(home, { recursive: true });
-});
+afterAll(() => stage.end());
 
 it("signs in on Microsoft's page, one window at a time, and treats a closed window as a refusal", async () => {
   const opened: ForeignWindow[] = [];
@@ -38,9 +27,9 @@ it("signs in on Microsoft's page, one window at a time, and treats a closed wind
   await opened[0]?.close();
   expect((await waiting).message).toContain('closed before');
 
-  service.wishes.clicks = PLAYERS[0];
+  service.settings.clicks = PLAYERS[0];
   expect(await page.ask()).toMatchObject({ session: { name: 'Mara' }, refreshToken: expect.any(String) });
-  service.wishes.clicks = PLAYERS[2];
+  service.settings.clicks = PLAYERS[2];
   await expect(page.ask()).rejects.toThrow('does not have Minecraft');
   expect(await stage.pages()).toHaveLength(1);
 });

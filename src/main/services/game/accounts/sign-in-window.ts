@@ -1,4 +1,4 @@
-import { abortable } from '#node/cancellation';
+import { abortable, timeLimit } from '#node/cancellation';
 import { FailureError } from '#node/failure';
 import { request } from '#node/http';
 import { services } from '#node/services';
@@ -38,7 +38,7 @@ const TIMEOUT_MS = 10_000;
 
 /** Throws without a network, because the window would only show a browser error. Any HTTP answer is enough. */
 async function checkIsReachable(page: string): Promise<void> {
-  const signal = AbortSignal.timeout(TIMEOUT_MS);
+  const signal = timeLimit(TIMEOUT_MS);
   try {
     const { body } = await abortable(request(new URL(page).origin, { method: 'HEAD', signal }), signal);
     await body.dump();

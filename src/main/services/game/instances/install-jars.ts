@@ -164,7 +164,7 @@ export async function installJars(
     if (!other) {
       await replaceWithCopy(join(modsDir, jar.fileName), jar.path, {
         isOftenBusy: true,
-        isPassing: true, // an incomplete jar has another size and is copied again
+        skipsFlush: true, // an incomplete jar has another size and is copied again
         signal: ended,
       });
     }

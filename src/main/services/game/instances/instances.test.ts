@@ -1,18 +1,9 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { stubHome } from '#node/testing/machine';
 import type { RequiredModRow } from '#shared/types/server-record';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { CURSEFORGE_FILES } from '../../../../../sandbox/stand-ins/curseforge-files';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
@@ -42,13 +33,10 @@ import { normalizeJarFileName } from './jar-names';
 const catalogue = modrinth();
 const curseForge = webApi();
 const standIns = [catalogue, curseForge, connectivity()];
-const files = mkdtempSync(join(tmpdir(), 'vezorivarive-instances-services-'));
 
-beforeAll(async () => {
-  vi.stubEnv('HOME', home);
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(files, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(files, 'services.json'));
+beforeAll(() => {
+  stubHome(home);
+  return startStandIns(...standIns);
 });
 beforeEach(() => {
   rmSync(home, { recursive: true, force: true });
@@ -59,10 +47,7 @@ beforeEach(() => {
   }
   Object.assign(pages, { opened: [], isFetched: true });
 });
-afterAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-  for (const folder of [home, files]) rmSync(folder, { recursive: true, force: true });
-});
+afterAll(() => rmSync(home, { recursive: true, force: true }));
 
 const row = (fields: Partial<RequiredModRow>): RequiredModRow => ({
   type: 'mod',
@@ -105,13 +90,13 @@ function put(serverId: string, path: string, content: string | Uint8Array) {
   writeFileSync(join(folderOf(serverId), path), content);
 }
 
-const told: string[] = [];
+const stages: string[] = [];
 async function prepare(
   serverId: string,
   requiredMods: readonly RequiredModRow[],
   { signal = new AbortController().signal, serverPath }: { signal?: AbortSignal; serverPath?: string } = {},
 ) {
-  told.length = 0;
+  stages.length = 0;
   for (const standIn of standIns) standIn.requests.length = 0;
   await validateClientMods(
     {
@@ -122,7 +107,7 @@ async function prepare(
       loader: 'fabric',
       serverPath,
     },
-    ({ code }) => told.push(code),
+    ({ code }) => stages.push(code),
     signal,
   );
   return standIns.flatMap(({ requests }) => requests);
@@ -212,7 +197,7 @@ it("installs a Modrinth pack once, and keeps the player's changes to it", async 
   await prepare('one', [VALLEY, GEARS]);
   const mods = ['fabric-api-0.116.7+1.21.1.jar', 'gears-1.0.0.jar', 'lantern-lights-2.1.0.jar'];
   expect(modsOf('one')).toEqual(mods);
-  expect(told).toContain('installingClientPack');
+  expect(stages).toContain('installingClientPack');
   expect(read('one', 'options.txt')).toBe('fov:0.5\n');
 
   put('one', 'options.txt', 'fov:1.0\n');

@@ -1,4 +1,4 @@
-import { throwIfAborted } from '#node/cancellation';
+import { throwIfAborted, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { offlineUuid } from '#node/offline-player';
 import type { StoredServer } from '#shared/types/server-record';
@@ -24,7 +24,7 @@ export async function checkWhitelistAndBanlist(
 ): Promise<Refusal | undefined> {
   const client = isBackendId(serverId) ? await backendClient() : undefined;
   if (!client) return undefined;
-  const timeout = AbortSignal.any([signal, AbortSignal.timeout(TIMEOUT_MS)]);
+  const timeout = timeLimit(TIMEOUT_MS, signal);
   const offlineId = offlineUuid(username);
   const entriesIn = (table: string) =>
     client

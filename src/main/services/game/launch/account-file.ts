@@ -45,7 +45,7 @@ export async function writePortableMCMsaDb({
   try {
     await replaceFile(path, JSON.stringify({ accounts: [account] }, null, 2), {
       mode: 0o600,
-      isPassing: true,
+      skipsFlush: true,
     });
   } catch (cause) {
     throw new FailureError('launcherAccountNotWritten', { detail: messageOf(cause) }, { cause });

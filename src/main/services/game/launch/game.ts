@@ -19,7 +19,7 @@ export interface GameStart {
    * Called with each line, and several times per second with the launcher's progress, which replaces the
    * previous one.
    */
-  readonly onText: (text: string, isPassing: boolean) => void;
+  readonly onText: (text: string, isTransient: boolean) => void;
 }
 
 interface GameEnd {
@@ -136,11 +136,11 @@ export class Game {
     }
   }
 
-  #handleText(text: string, isPassing = false): void {
+  #handleText(text: string, isTransient = false): void {
     this.#lastLine = text;
     const [, exitCode] = TERMINATED.exec(text) ?? [];
     if (exitCode !== undefined) this.#exitCode = Number(exitCode);
-    this.start.onText(text, isPassing);
+    this.start.onText(text, isTransient);
     if (this.#isLaunched || !LAUNCHED.test(text)) return;
     this.#isLaunched = true;
     this.#onLaunched();

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { totalmem } from 'node:os';
 import { join } from 'node:path';
-import { abortable, throwIfAborted } from '#node/cancellation';
+import { abortable, throwIfAborted, timeLimit } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { javaProgram } from '#node/java-program';
@@ -150,7 +150,7 @@ async function readFriendAddresses(
   signal: AbortSignal,
 ): Promise<PeerAddresses | undefined> {
   const client = isBackendId(id) ? await backendClient() : undefined;
-  const timeout = AbortSignal.any([signal, AbortSignal.timeout(5000)]);
+  const timeout = timeLimit(5000, signal);
   const found = await client?.from('servers_p2p_info').select('*').eq('id', id).abortSignal(timeout);
   if (found?.error) console.warn('[LaunchClient] Error fetching P2P info:', found.error.message);
   return found?.data?.[0];

@@ -93,15 +93,16 @@ export class Launches {
     let isPreparing = true;
     let launch: Launch | undefined;
     const sendLine = (line: Line) => {
-      if (!line.isPassing) report.addLine(line.log);
+      if (!line.isTransient) report.addLine(line.log);
       if (isPreparing) {
-        if (this.#sentLines.at(-1)?.isPassing) this.#sentLines.pop();
+        if (this.#sentLines.at(-1)?.isTransient) this.#sentLines.pop();
         this.#sentLines.push(line);
       } else if (this.#preparation || this.#game !== launch?.game) return;
       sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_LOG, line);
     };
     const onStage = (stage: Stage) => sendLine({ log: formatStage(stage), phrase: stage });
-    const onText = (log: string, isPassing: boolean) => sendLine({ log, ...(isPassing && { isPassing }) });
+    const onText = (log: string, isTransient: boolean) =>
+      sendLine({ log, ...(isTransient && { isTransient }) });
     sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_STARTED, {});
     onStage(stageOf('launchBegins'));
     try {

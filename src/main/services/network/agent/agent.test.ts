@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { isAlive, startProgram } from '#node/processes';
 import { PING_TARGET_IDS } from '#shared/rules/playit-ping';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import type { StandIn } from '../../../../../sandbox/stand-in';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { latency } from '../../../../../sandbox/stand-ins/latency';
@@ -23,7 +23,6 @@ let service: TunnelService;
 let web: ReturnType<typeof webApi>;
 let places: ReturnType<typeof latency>;
 let internet: readonly StandIn[];
-let standIns: readonly StandIn[];
 const runs: { stopTunnelAgent(): Promise<void> }[] = [];
 
 beforeEach(async () => {
@@ -32,16 +31,11 @@ beforeEach(async () => {
   web = webApi(service);
   places = latency();
   internet = [connectivity(), nameServer()];
-  const all = [service, web, places, ...internet];
-  standIns = all;
-  await Promise.all(all.map((standIn) => standIn.start()));
-  writeServicesFile(all, join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
   vi.stubEnv('VEZORIVARIVE_TUNNEL_AGENT', TUNNEL_AGENT.VEZORIVARIVE_TUNNEL_AGENT);
+  return startStandIns(service, web, places, ...internet);
 });
 afterEach(async () => {
   for (const run of runs.splice(0)) await run.stopTunnelAgent();
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
   process.argv = [...argv];
   vi.unstubAllEnvs();
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
@@ -132,7 +126,7 @@ it('reports a missing program instead of promising a connection', async () => {
 });
 
 it('reports a network that blocks UDP, retries rarely, and can still link an account', async () => {
-  service.wishes.agent = { blockedMs: 600 };
+  service.settings.agent = { blockedMs: 600 };
   const run = await newRun();
   await expect(run.startTunnelAgent()).rejects.toThrow('UDP');
   const isBlocked = { connectionState: 'offline', agentFailure: { code: 'tunnelConnectionBlocked' } };
@@ -145,7 +139,7 @@ it('reports a network that blocks UDP, retries rarely, and can still link an acc
     success: true,
   });
   expect(run.meta()).toMatchObject({ accountStatus: 'ready', ...isBlocked });
-  service.wishes.agent = {};
+  service.settings.agent = {};
   await run.startTunnelAgent();
   expect(run.meta()).toMatchObject({ connectionState: 'online' });
   expect(run.meta().agentFailure).toBeUndefined();
@@ -232,12 +226,12 @@ it("restarts an agent that has ended, but not after the application's end", asyn
   expect(next).toMatchObject({ isRunning: true, lastExit: { code: null, signal: 'SIGKILL' } });
   expect(next.pid).not.toBe(pid);
 
-  service.wishes.agent = { says: 'control session expired' };
+  service.settings.agent = { says: 'control session expired' };
   await vi.waitFor(() => expect(run.meta().connectionState).toBe('reconnecting'), 5000);
   expect((await run.agentDiagnostics()).lastError).toBeNull(); // the error is temporary
   await run.isOnline();
 
-  service.wishes.agent = { isStubborn: true };
+  service.settings.agent = { isStubborn: true };
   await new Promise((resolve) => setTimeout(resolve, 500));
   await run.stopTunnelAgent();
   expect(isAlive(next.pid ?? 0)).toBe(false);
@@ -320,7 +314,7 @@ it('links an account with a code, and keeps the old key when the new agent does 
 });
 
 it('stays unlinked after a restart, and links again in the browser where guests are not offered', async () => {
-  service.wishes.refusesGuests = true;
+  service.settings.refusesGuests = true;
   const first = await newRun();
   await first.startTunnelAgent();
   expect(first.meta().accountStatus).toBe('unlinked');
@@ -341,7 +335,7 @@ it('stays unlinked after a restart, and links again in the browser where guests 
   expect(await first.ask('login-guest')).toContain('not linked');
   await first.stopTunnelAgent();
 
-  service.wishes.refusesGuests = false;
+  service.settings.refusesGuests = false;
   const next = await newRun();
   await next.startTunnelAgent();
   expect(next.meta().accountStatus).toBe('unlinked');
@@ -349,7 +343,7 @@ it('stays unlinked after a restart, and links again in the browser where guests 
 });
 
 it('opens one page for two clicks, and links despite some failed requests', async () => {
-  service.wishes.refusesGuests = true;
+  service.settings.refusesGuests = true;
   const run = await newRun();
   await run.startTunnelAgent();
   const { linkPlayitAccount } = await import('./linking');
@@ -442,11 +436,11 @@ it('moves tunnels to another region if the account allows it', async () => {
   expect(await move({})).toContain('Invalid Playit region change');
   expect(await move({ tunnelId, serverId: 'one' })).toContain('Invalid Playit region change');
   expect(await move({ tunnelId: 'unknown' })).toContain('Tunnel not found or region');
-  service.wishes.refusals = { '/v1/tunnels/regionset': 'AllocNoFreePorts' };
+  service.settings.refusals = { '/v1/tunnels/regionset': 'AllocNoFreePorts' };
   expect(await move({ tunnelId })).toMatchObject([
     { tunnelId, success: false, failure: { code: 'tunnelLimitReached' } },
   ]);
-  service.wishes.refusals = {};
+  service.settings.refusals = {};
   expect(await move({ tunnelId })).toEqual([{ tunnelId, success: true }]);
   expect(run.tunnels.getTunnelInfo(tunnelId)?.pendingRegion).toBe('japan');
   await vi.waitFor(() => expect(run.tunnels.getTunnelInfo(tunnelId)?.region).toBe('japan'), 20_000);
@@ -462,7 +456,7 @@ it('moves tunnels to another region if the account allows it', async () => {
     routing: { type: 'Region', details: 'europe' },
     disable_ip6: true,
   });
-  service.wishes.refusals = { '/agents/routing/set': 'Busy' };
+  service.settings.refusals = { '/agents/routing/set': 'Busy' };
   expect(await run.ask('playit-agent-settings-set', { region: 'asia', allowIpv6: true })).toContain(
     'Playit routing update failed',
   );

@@ -1,3 +1,4 @@
+import { timeLimit } from '#node/cancellation';
 import { FAILURES } from '#shared/texts/failures';
 import { formatPhrase } from '#shared/texts/phrase';
 import type { AgentDiagnostics } from '#shared/types/contract/app/diagnostics';
@@ -9,7 +10,7 @@ const TIMEOUT_MS = 2500;
 /** The state of the agent for support reports. Never fails. */
 export async function agentDiagnostics(): Promise<AgentDiagnostics> {
   if (getAgentId() === null && (await agentKeys.read().catch(() => undefined))) {
-    await readAccount(AbortSignal.timeout(TIMEOUT_MS)).catch(() => {});
+    await readAccount(timeLimit(TIMEOUT_MS)).catch(() => {});
   }
   const { tunnels, meta } = tunnelsSnapshot();
   const { agentFailure } = meta;

@@ -3,7 +3,7 @@ import { EventEmitter, once } from 'node:events';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { stripVTControlCharacters } from 'node:util';
-import { AbortError, TimeoutError, throwIfAborted } from '#node/cancellation';
+import { AbortError, TimeoutError, throwIfAborted, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { endGroup, startProgram } from '#node/processes';
@@ -95,8 +95,7 @@ export class AgentProcess {
    */
   async start(signal?: AbortSignal): Promise<void> {
     const running = this.isAlive && this.#running ? this.#running : await this.#launch(signal);
-    const timeout = AbortSignal.timeout(5 * this.silenceMs);
-    const either = signal ? AbortSignal.any([signal, timeout]) : timeout;
+    const either = timeLimit(5 * this.silenceMs, signal);
     while (!running.isConnected) {
       if (running.end) throw running.end;
       await once(this.#changes, 'change', { signal: either }).catch(() => {

@@ -1,30 +1,19 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { isPrivateAddress } from '#node/private-address';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { nameServer } from '../../../../../sandbox/stand-ins/name-server';
 import type { Lookup } from './inspect';
 
-let folder: string;
 let names: ReturnType<typeof nameServer>;
 let inspect: (host: string, look: Lookup) => Promise<unknown>;
 
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'diagnosis-'));
   names = nameServer();
-  await names.start();
-  writeServicesFile([names], join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  const stop = await startStandIns(names);
   vi.resetModules();
   const { inspectNetwork } = await import('./inspect');
   inspect = (host, look) => inspectNetwork(host, ['tunnel.example'], look);
-});
-afterEach(async () => {
-  await names.stop();
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
+  return stop;
 });
 
 const failing = (code: string) => Promise.reject(Object.assign(new Error(code), { code }));
@@ -86,6 +75,9 @@ it.each([
   ['172.32.0.1', false],
   ['100.64.0.1', true],
   ['169.254.1.1', true],
+  ['192.0.0.2', true],
+  ['192.0.1.2', false],
+  ['240.0.0.1', true],
   ['8.8.8.8', false],
   ['fd12::1', true],
   ['FE80::1', true],

@@ -140,16 +140,16 @@ export async function inspectNetwork(
     const finding = await inspectName(host, resolveHost, resolvedIps);
     if (finding) return answer(host, finding);
   }
-  const about = target || core[0] || '';
+  const mainHost = target || core[0] || '';
   const finding = await inspectGateway();
   if (finding) {
-    return answer(about, finding.state === 'offline' ? finding : { ...finding, resolvedIps });
+    return answer(mainHost, finding.state === 'offline' ? finding : { ...finding, resolvedIps });
   }
   return {
     state: 'online',
     title: 'Connected',
     message: 'Internet connection is healthy.',
-    targetHost: about,
+    targetHost: mainHost,
     resolvedIps,
     testedAt,
   };

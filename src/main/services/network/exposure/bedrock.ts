@@ -1,19 +1,29 @@
 import { networkInterfaces } from 'node:os';
-import { throwIfAborted } from '#node/cancellation';
-import { listensOf, publicAddressIn, withPublicAddress } from '#shared/rules/listen-ports';
+import { isDeepStrictEqual } from 'node:util';
+import { throwIfAborted, timeLimit } from '#node/cancellation';
+import { messageOf } from '#node/errors';
+import {
+  describePlayerPorts,
+  listensOf,
+  OWN_PUBLIC_ADDRESS,
+  publicAddressIn,
+  withPublicAddress,
+} from '#shared/rules/listen-ports';
 import { canHaveTunnel } from '#shared/rules/server-kinds';
-import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
+import { type ParsedServerProperties, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { Failure } from '#shared/texts/failures';
 import type { StoredServer } from '#shared/types/server-record';
 import { getLanIpv4 } from '../../app/system-info';
-import { updateServerInList } from '../../servers/list';
-import { setCachedServerStatus, showWarningInConsole } from '../../servers/live';
+import { readServerList } from '../../servers/list';
+import { getCachedServerStatus, setCachedServerStatus, showWarningInConsole } from '../../servers/live';
 import { readServerProperties, updateServerProperties } from '../../servers/properties';
 import { findPublicAddress } from './peer-offer';
 import { Router } from './router';
 
 /** The start of the server waits for this search. */
 const SEARCH_MS = 2000;
+/** Some routers take longer, so the search is repeated while the server runs. */
+const LONG_SEARCH_MS = 10_000;
 const UDP_PORTS = 'server-udp-ports';
 
 /** How this computer can be reached from the internet. */
@@ -23,8 +33,8 @@ type PublicAccess =
   | { readonly is: 'shared' }
   | { readonly is: 'direct' | 'router'; readonly address: string };
 
-async function findPublicAccess(signal: AbortSignal): Promise<PublicAccess> {
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(SEARCH_MS)]);
+async function findPublicAccess(limitMs: number, signal?: AbortSignal): Promise<PublicAccess> {
+  const limit = timeLimit(limitMs, signal);
   const seen = findPublicAddress(limit).catch(() => undefined);
   const ofRouter = Router.find(limit)
     .then(async (router) => ({ address: await router.publicAddress(limit) }))
@@ -40,6 +50,15 @@ async function findPublicAccess(signal: AbortSignal): Promise<PublicAccess> {
   return router ? { is: 'shared' } : { is: 'router', address };
 }
 
+type Properties = ParsedServerProperties['properties'];
+
+async function readBedrockSettings({ serverPath = '' }: StoredServer) {
+  const { properties } = parseServerPropertiesRobust(await readServerProperties(serverPath));
+  const present = publicAddressIn(properties[UDP_PORTS]);
+  const isOfUser = present !== undefined && present !== properties[OWN_PUBLIC_ADDRESS];
+  return { properties, present, isOfUser };
+}
+
 /**
  * Writes the public address into a Bedrock server's settings, because players outside the local network
  * need it there. An address that the user entered stays. The user is told what else is needed.
@@ -47,42 +66,69 @@ async function findPublicAccess(signal: AbortSignal): Promise<PublicAccess> {
 export async function writePublicAddress(server: StoredServer, signal: AbortSignal): Promise<void> {
   const { id, serverPath = '', serverType } = server;
   if (serverType !== 'bedrock') return;
-  const { properties } = parseServerPropertiesRobust(await readServerProperties(serverPath));
+  const { properties, present, isOfUser } = await readBedrockSettings(server);
   if (canHaveTunnel(properties) || listensOf(serverType, properties).length === 0) return;
-  const present = publicAddressIn(properties[UDP_PORTS]);
-  const isOfUser = present !== undefined && present !== server.publicAddress;
-  const found: PublicAccess = isOfUser ? { is: 'unknown' } : await findPublicAccess(signal);
+  const found: PublicAccess = isOfUser ? { is: 'unknown' } : await findPublicAccess(SEARCH_MS, signal);
   const access: PublicAccess = found.is === 'unknown' && present ? { is: 'router', address: present } : found;
   const address = 'address' in access ? access.address : present;
-  if (address !== present) {
-    await updateServerInList(id, { publicAddress: address });
-    const ports = withPublicAddress(properties[UDP_PORTS], address);
-    if (ports) await updateServerProperties({ id, serverPath }, { [UDP_PORTS]: ports });
+  const ports = address !== present && withPublicAddress(properties[UDP_PORTS], address);
+  if (address && ports) {
+    await updateServerProperties({ id, serverPath }, { [UDP_PORTS]: ports, [OWN_PUBLIC_ADDRESS]: address });
   }
-  const outside = adviceFor(access, {
-    port: Number(properties['server-port'] ?? 19132),
-    ports: String(withPublicAddress(properties[UDP_PORTS], undefined) ?? ''),
-    computer: (await getLanIpv4()) ?? 'localhost',
-  });
-  setCachedServerStatus({ serverId: id, outside });
-  showWarningInConsole(id, outside);
+  tellOwner(id, await adviceFor(access, properties));
+  nextCheckAt = 0;
 }
 
-interface Place {
-  readonly port: number;
-  readonly ports: string;
-  readonly computer: string;
+function tellOwner(serverId: string, outside: Failure): void {
+  setCachedServerStatus({ serverId, outside });
+  showWarningInConsole(serverId, outside);
 }
 
-function adviceFor(access: PublicAccess, place: Place): Failure {
+async function adviceFor(access: PublicAccess, properties: Properties): Promise<Failure> {
+  const { own, forwarded } = describePlayerPorts(properties[UDP_PORTS]);
+  const port = Number(properties['server-port'] ?? 19132);
   switch (access.is) {
     case 'unknown':
       return { code: 'bedrockAddressUnknown', values: {} };
     case 'shared':
       return { code: 'bedrockAddressShared', values: {} };
     case 'direct':
-      return { code: 'bedrockNeedsFirewall', values: { address: access.address, ...place } };
-    case 'router':
-      return { code: 'bedrockNeedsForwarding', values: { address: access.address, ...place } };
+      return { code: 'bedrockNeedsFirewall', values: { address: access.address, port, ports: own } };
+    case 'router': {
+      const computer = (await getLanIpv4()) ?? 'localhost';
+      const values = { address: access.address, port, ports: forwarded, computer };
+      return { code: 'bedrockNeedsForwarding', values };
+    }
   }
+}
+
+const CHECK_MS = 5 * 60_000;
+let nextCheckAt = 0;
+
+/** Checks the public address for all running Bedrock servers, if that is due at this time. */
+export async function checkPublicAddresses(dueAt: number): Promise<void> {
+  if (nextCheckAt > dueAt) return;
+  nextCheckAt = Date.now() + CHECK_MS;
+  for (const server of await readServerList()) {
+    const told = getCachedServerStatus(server.id)?.outside;
+    if (!told) continue;
+    await checkPublicAddress(server, told).catch((error) =>
+      console.warn(`[Bedrock] Could not check the public address of ${server.name}:`, messageOf(error)),
+    );
+  }
+}
+
+/** Tells the owner when the public address is new, because the game reads it only at its start. */
+async function checkPublicAddress(server: StoredServer, told: Failure): Promise<void> {
+  const { properties, present, isOfUser } = await readBedrockSettings(server);
+  if (isOfUser) return;
+  const access = await findPublicAccess(LONG_SEARCH_MS);
+  if (access.is === 'unknown') return;
+  const outside: Failure =
+    'address' in access && access.address !== present
+      ? { code: 'bedrockAddressChanged', values: { address: access.address } }
+      : await adviceFor(access, properties);
+  // The server may have stopped or restarted in the meantime.
+  const isCurrent = getCachedServerStatus(server.id)?.outside === told;
+  if (isCurrent && !isDeepStrictEqual(outside, told)) tellOwner(server.id, outside);
 }

@@ -1,7 +1,7 @@
 import type { NetworkInterfaceInfo } from 'node:os';
 import { expect, it } from 'vitest';
 import { getGlobalIPv6 } from './ipv6-relay';
-import { chooseCandidate, parseSdpIceInfo } from './peer-offer';
+import { chooseCandidate, gathered, parseSdpIceInfo } from './peer-offer';
 
 const interfaces = (...addresses: readonly string[]) => ({
   eth0: addresses.map(
@@ -32,4 +32,21 @@ it.each([
 it('reads the last credentials in a description', () => {
   const sdp = 'a=ice-ufrag:old\r\na=ice-pwd:secret more\r\na=ice-ufrag:new\r\n';
   expect(parseSdpIceInfo(sdp)).toEqual({ ufrag: 'new', pwd: 'secret' });
+});
+
+it('finds the public IPv4 address without waiting for an answer over IPv6', async () => {
+  const found: string[] = [];
+  let report = (_candidate: string) => {};
+  const description = gathered({
+    localDescription: () => ({ type: 'offer', sdp: found.join('\n') }) as never,
+    onLocalCandidate: (listener) => {
+      report = (candidate) => listener(candidate, '0');
+    },
+    onGatheringStateChange: () => {}, // never complete
+  });
+  for (const candidate of [HOST6, HOST, OUTSIDE]) {
+    found.push(candidate);
+    report(candidate);
+  }
+  expect(chooseCandidate(await description)).toEqual({ ip: '198.51.100.4', port: 40001 });
 });

@@ -1,14 +1,14 @@
 import { once } from 'node:events';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { type AddressInfo, connect, createServer, type Server } from 'node:net';
-import { networkInterfaces, tmpdir } from 'node:os';
+import { networkInterfaces } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { backend } from '../../../../../sandbox/stand-ins/backend';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { router } from '../../../../../sandbox/stand-ins/router';
 import { stun } from '../../../../../sandbox/stand-ins/stun';
+import { stageHost } from '../../../testing/host';
 
 // The test computer may have no network connection.
 vi.mock('../../app/system-info/lan-address', () => ({ getLanIpv4: async () => '192.168.1.7' }));
@@ -19,7 +19,6 @@ const SERVER = {
   serverType: 'paper',
   supabaseLocalServerId: 'cloud-cove',
 } as const;
-const argv = [...process.argv];
 let folder: string;
 let home: ReturnType<typeof router>;
 let cloud: ReturnType<typeof backend>;
@@ -39,28 +38,18 @@ beforeAll(async () => {
 afterAll(() => game.close());
 
 beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), 'exposure-'));
   [home, cloud, outside] = [router(), backend(), stun()];
-  const standIns = [home, cloud, outside, connectivity()];
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
+  const host = await stageHost(home, cloud, outside, connectivity());
+  folder = host.folder;
   vi.spyOn(console, 'log').mockImplementation(() => {});
-  process.argv = [...argv, `--user-data=${join(folder, 'user-data')}`];
-  vi.resetModules();
   const { upsertServerInList } = await import('../../servers/list');
   await upsertServerInList({ ...SERVER, serverPath: join(folder, 'cove') });
   family = await import('.');
-  return async () => {
-    await Promise.all(standIns.map((standIn) => standIn.stop()));
-  };
+  return host.leave;
 });
 afterEach(async () => {
   await family.exposuresClosed();
   vi.restoreAllMocks();
-  vi.unstubAllEnvs();
-  process.argv = [...argv];
-  rmSync(folder, { recursive: true, force: true });
 });
 
 async function signIn(friends: readonly object[] = []): Promise<void> {
@@ -181,14 +170,36 @@ it("writes the public address into a Bedrock server's settings, and tells the ow
   expect(await start(range)).toEqual([at('198.51.100.4'), needsForwarding]);
   home.state.publicAddress = '198.51.100.77';
   expect(await start()).toEqual([at('198.51.100.77'), needsForwarding]);
-  expect(await start(at('192.0.2.1'))).toEqual([at('192.0.2.1'), needsForwarding]);
-  home.state.publicAddress = '100.64.3.2';
+  const withOwnPorts = (address: string) => `${address}:30000-30009:${range}`;
+  const edit = (ports: string) =>
+    writeFileSync(file, readFileSync(file, 'utf8').replace(/(?<=server-udp-ports=).*/, ports));
+  edit(withOwnPorts('198.51.100.77'));
+  home.state.publicAddress = '198.51.100.78';
+  expect(await start()).toEqual([withOwnPorts('198.51.100.78'), needsForwarding]);
+  expect(getCachedServerStatus('bedrock')?.outside?.values).toMatchObject({
+    ports: `30000-30009 → ${range}`,
+  });
+  edit(at('192.0.2.1'));
+  expect(await start()).toEqual([at('192.0.2.1'), needsForwarding]);
+  home.state.publicAddress = '192.0.0.2';
   expect(await start(range)).toEqual([range, isShared]);
+  home.behave({ delayMs: 1100 }); // the start does not wait for such a router
+  expect(await start(range)).toEqual([at('203.0.113.9'), needsForwarding]);
+  await family.checkConnections();
+  expect(getCachedServerStatus('bedrock')?.outside?.code).toBe(isShared);
   home.behave({ refuse: 'connection' });
   expect(await start(range)).toEqual([at('203.0.113.9'), needsForwarding]);
   await outside.stop();
   expect(await start()).toEqual([at('203.0.113.9'), needsForwarding]);
   expect(await start(range)).toEqual([range, 'bedrockAddressUnknown']);
+
+  // The running game does not read a new address.
+  home.behave();
+  home.state.publicAddress = '198.51.100.79';
+  await family.checkConnections();
+  const changed = { code: 'bedrockAddressChanged', values: { address: '198.51.100.79' } };
+  expect(getCachedServerStatus('bedrock')?.outside).toEqual(changed);
+  expect(await start()).toEqual([at('198.51.100.79'), needsForwarding]);
 });
 
 it('leaves nothing open when the server ends before the router has answered', async () => {

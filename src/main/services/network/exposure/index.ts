@@ -10,6 +10,7 @@ import { onReachChange } from '../../online/backend';
 import { getSupabaseCache, onRowChange } from '../../online/mirror';
 import { getServerRecord, onServerListChange } from '../../servers/list';
 import { claimRelayPort } from '../../servers/running';
+import { checkPublicAddresses, writePublicAddress } from './bedrock';
 import { FriendConnections } from './friend-connections';
 import { openRelay, type Relay } from './ipv6-relay';
 import {
@@ -22,7 +23,7 @@ import { createIceOffer, type PeerOffer } from './peer-offer';
 import { closePort, exposePort, type PortMapping } from './port-mapping';
 import { whyNoFriendCanJoin, withdrawAddresses } from './published-addresses';
 
-export { writePublicAddress } from './bedrock';
+export { writePublicAddress };
 
 const SUPPORTED_TYPES: readonly (ServerType | undefined)[] = [
   'paper',
@@ -200,12 +201,14 @@ export function followFriends(): void {
 
 let ownAddresses = '';
 
-/** Checks the open connections that are due at this time; without a time, all of them. */
+/**
+ * Checks the open connections and public addresses that are due at this time; without a time, all of them.
+ */
 export async function checkConnections(dueAt = Number.MAX_SAFE_INTEGER): Promise<void> {
   const due = [...openServers.values()].filter(
     ({ connections, nextCheckAt }) => connections && nextCheckAt <= dueAt,
   );
-  await Promise.all(due.map(checkServer));
+  await Promise.all([...due.map(checkServer), checkPublicAddresses(dueAt)]);
 }
 
 /** Returns the current peer offer, or a new one if this computer's public address has changed. */

@@ -1,6 +1,6 @@
 import { connect, type Socket } from 'node:net';
 import type { DataChannel, PeerConnection } from 'node-datachannel';
-import { abortable, throwIfAborted } from '#node/cancellation';
+import { abortable, throwIfAborted, timeLimit } from '#node/cancellation';
 import { isPrivateAddress } from '#node/private-address';
 import { services } from '#node/services';
 
@@ -56,12 +56,22 @@ export function setupRawBridge(channel: Channel, gamePort: number): () => void {
   return close;
 }
 
-const gathered = (peer: PeerConnection) =>
+const PUBLIC_IPV4 = /^a=candidate:(?:\S+ ){4}[\d.]+ \d+ typ srflx/;
+
+/**
+ * The description of a peer with its public IPv4 address, if there is one. Does not wait for answers over IPv6, which
+ * take half a minute to fail where it is broken.
+ */
+export const gathered = (
+  peer: Pick<PeerConnection, 'localDescription' | 'onLocalCandidate' | 'onGatheringStateChange'>,
+) =>
   new Promise<string>((resolve) => {
-    peer.onGatheringStateChange((state) => {
-      const sdp = state === 'complete' && peer.localDescription()?.sdp;
+    const finish = () => {
+      const sdp = peer.localDescription()?.sdp;
       if (sdp) resolve(sdp);
-    });
+    };
+    peer.onLocalCandidate((candidate) => PUBLIC_IPV4.test(candidate) && finish());
+    peer.onGatheringStateChange((state) => state === 'complete' && finish());
   });
 
 /** Creates a peer-to-peer offer, and accepts friends through it until it is closed. */
@@ -82,8 +92,7 @@ export async function createIceOffer(
     const description = gathered(peer);
     peer.onDataChannel((channel) => bridges.push(setupRawBridge(channel, gamePort)));
     peer.createDataChannel('initialization-only');
-    const limit = AbortSignal.any([signal, AbortSignal.timeout(GATHERING_MS)]);
-    const sdp = await abortable(description, limit);
+    const sdp = await abortable(description, timeLimit(GATHERING_MS, signal));
     const { ufrag, pwd } = parseSdpIceInfo(sdp);
     const candidate = chooseCandidate(sdp);
     if (!candidate || !ufrag || !pwd) throw new Error('No valid IPv4 candidates gathered.');

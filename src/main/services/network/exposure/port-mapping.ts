@@ -1,3 +1,4 @@
+import { timeLimit } from '#node/cancellation';
 import { getLanIpv4 } from '../../app/system-info';
 import { Router } from './router';
 
@@ -20,14 +21,14 @@ export interface PortMapping {
  * offers this, or when the router has no public address.
  */
 export async function exposePort(port: number, signal: AbortSignal): Promise<PortMapping> {
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(DISCOVERY_MS)]);
+  const limit = timeLimit(DISCOVERY_MS, signal);
   const lanAddress = await getLanIpv4();
   if (!lanAddress) throw new Error('This computer is in no network');
   let router = await Router.find(limit);
   const host = await router.publicAddress(limit);
   if (!host) throw new Error('The router has no public address');
 
-  const close = () => router.close(port, AbortSignal.timeout(CLOSING_MS));
+  const close = () => router.close(port, timeLimit(CLOSING_MS));
   try {
     await router.open(port, lanAddress, LEASE_SECONDS, limit);
   } catch (error) {
@@ -36,7 +37,7 @@ export async function exposePort(port: number, signal: AbortSignal): Promise<Por
     throw error;
   }
   const renew = async () => {
-    const timeout = AbortSignal.timeout(DISCOVERY_MS);
+    const timeout = timeLimit(DISCOVERY_MS);
     router = await Router.find(timeout); // after a restart, the router may listen on another address
     await router.open(port, lanAddress, LEASE_SECONDS, timeout);
     return router.publicAddress(timeout);
@@ -46,7 +47,7 @@ export async function exposePort(port: number, signal: AbortSignal): Promise<Por
 
 /** Closes a port that an earlier run of the application has opened. */
 export async function closePort(port: number): Promise<void> {
-  const limit = AbortSignal.timeout(CLOSING_MS);
+  const limit = timeLimit(CLOSING_MS);
   const router = await Router.find(limit);
   // Another computer of this network may use the port now.
   if ((await router.clientOf(port, limit)) === (await getLanIpv4())) await router.close(port, limit);

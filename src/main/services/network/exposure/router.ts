@@ -1,5 +1,6 @@
 import { createSocket } from 'node:dgram';
 import { once } from 'node:events';
+import { timeLimit } from '#node/cancellation';
 import { HttpError, requestText } from '#node/http';
 import { isPrivateAddress } from '#node/private-address';
 import { services } from '#node/services';
@@ -18,7 +19,7 @@ const searchMessage = (kind: string) =>
     'M-SEARCH * HTTP/1.1',
     `HOST: ${GROUP}:${GROUP_PORT}`,
     'MAN: "ssdp:discover"',
-    'MX: 2',
+    'MX: 1',
     `ST: urn:schemas-upnp-org:device:${kind}`,
     '\r\n',
   ].join('\r\n');
@@ -26,7 +27,7 @@ const searchMessage = (kind: string) =>
 /** Searches the local network for the router, and returns the address of its description. */
 async function findDescription(signal: AbortSignal): Promise<URL> {
   const socket = createSocket('udp4');
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(ANSWER_MS)]);
+  const limit = timeLimit(ANSWER_MS, signal);
   try {
     for (const kind of KINDS) socket.send(searchMessage(kind), GROUP_PORT, GROUP);
     for (;;) {

@@ -8,7 +8,7 @@ import { addGeyser } from './add';
 import { fetchGeyserFile } from './downloads';
 import { checkGeyserConfigHealthForServer, repatchGeyserConfigForServer } from './repair';
 
-export { configureGeyser } from './place';
+export { configureGeyser } from './configure';
 
 export function registerGeyserHandlers(): void {
   handlePlain(IPC_CHANNELS.SETUP_PAPER_GEYSER, async (_event, { serverId }) => ({

@@ -71,8 +71,8 @@ it('measures all regions, three at a time, and reports each result', async () =>
   places.behave({ refuse: 503 });
   const results = (await page.ask('playit-ping-all', 'run')) as object;
   expect(Object.keys(results)).toHaveLength(22);
-  const told = progress().map(({ targetId }) => targetId);
-  expect(told.toSorted()).toEqual(PING_TARGET_IDS.toSorted());
+  const measured = progress().map(({ targetId }) => targetId);
+  expect(measured.toSorted()).toEqual(PING_TARGET_IDS.toSorted());
   expect(asked()).toBe(66);
 }, 20_000);
 

@@ -74,12 +74,12 @@ function askOnce(address: PublicAddress, signal: AbortSignal): Promise<void> {
     signal.addEventListener('abort', cancel, { once: true });
     const timer = setTimeout(() => end(new Error(`No answer after ${ANSWER_MS / 1000} s`)), ANSWER_MS);
     socket.once('error', end);
-    socket.once('close', () => end(new Error('The server has hung up')));
+    socket.once('close', () => end(new Error('The server closed the connection')));
     socket.once('connect', () => socket.write(statusRequest(address)));
     socket.on('data', (chunk) => {
       received = Buffer.concat([received, chunk]);
       const answer = isStatus(received);
-      if (answer !== undefined) end(answer ? undefined : new Error('Not the answer of a server'));
+      if (answer !== undefined) end(answer ? undefined : new Error('Not the answer of a Minecraft server'));
     });
   });
 }

@@ -175,7 +175,7 @@ it('tests whether a server answers Bedrock players at an address', async () => {
   const { port } = game.address();
   const test = () => page.ask('test-geyser-connection', { ip: '127.0.0.1', port });
   expect(await test()).toMatchObject({ success: false });
-  game.on('message', (ping, { port: asker }) => game.send(ping, asker, '127.0.0.1'));
+  game.on('message', (ping, { port: sender }) => game.send(ping, sender, '127.0.0.1'));
   expect(await test()).toMatchObject({ success: true });
   game.close();
 });

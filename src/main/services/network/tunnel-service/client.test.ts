@@ -1,28 +1,15 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { beforeAll, beforeEach, expect, it } from 'vitest';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
 import { classifyPlayitError, PlayitApiService, PlayitTaskQueue, toUserFriendlyPlayitError } from '.';
 
-const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-client-'));
 const service = tunnelService();
-const probes = connectivity();
-beforeAll(async () => {
-  await Promise.all([service.start(), probes.start()]);
-  writeServicesFile([service, probes], join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
-});
+beforeAll(() => startStandIns(service, connectivity()));
 beforeEach(() => {
   service.behave();
   service.requests.length = 0;
-});
-afterAll(async () => {
-  await Promise.all([service.stop(), probes.stop()]);
-  rmSync(folder, { recursive: true });
 });
 
 const outcome = (call: Promise<unknown>) =>

@@ -1,6 +1,6 @@
 import { EventEmitter, once } from 'node:events';
 import { STATUS_CODES } from 'node:http';
-import { isAbort, TimeoutError, throwIfAborted } from '#node/cancellation';
+import { isAbort, TimeoutError, throwIfAborted, timeLimit } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
 import { HttpError, requestText } from '#node/http';
@@ -64,8 +64,7 @@ export class PlayitApiService {
 
   /** The current key. Waits for a limited time while the first key is being loaded or created. */
   async getAgentKey(signal?: AbortSignal): Promise<string> {
-    const timeout = AbortSignal.timeout(this.keyTimeoutMs);
-    const until = signal ? AbortSignal.any([signal, timeout]) : timeout;
+    const until = timeLimit(this.keyTimeoutMs, signal);
     while (this.#key === undefined) {
       if (this.#missingKeyReason) throw missingKeyError(this.#missingKeyReason);
       try {
@@ -147,8 +146,8 @@ export class PlayitApiService {
     }
     console.error(`[PlayitAPI] ${path} answered ${status}: ${body.slice(0, 500)}`);
     const isGateway = [502, 503, 504].includes(status);
-    const said = body ? ` - ${body.slice(0, 500)}` : '';
-    return new PlayitApiError(`HTTP ${status}: ${STATUS_CODES[status] ?? ''}${said}`, {
+    const details = body ? ` - ${body.slice(0, 500)}` : '';
+    return new PlayitApiError(`HTTP ${status}: ${STATUS_CODES[status] ?? ''}${details}`, {
       kind: isGateway ? 'transient-network' : 'unknown',
       httpStatus: status,
       ...(isGateway && { failure: { code: 'tunnelServiceSilent', values: {} } }),

@@ -158,10 +158,10 @@ export function classifyPlayitError(error: unknown): PlayitErrorInfo {
   }
   const code = Object.keys(CODES).find((one) => message.includes(one));
   if (code) return info('deterministic', playitFailure(code), code);
-  const passing = Object.keys(OTHER_CODES).find((one) => message.includes(`"${one}"`));
+  const otherCode = Object.keys(OTHER_CODES).find((one) => message.includes(`"${one}"`));
   const failure =
     knownFailureOf(error) ??
-    (passing ? playitFailure(passing) : { code: 'unexpected', values: { detail: message } });
+    (otherCode ? playitFailure(otherCode) : { code: 'unexpected', values: { detail: message } });
   return { kind: 'unknown', userMessage: message, failure };
 }
 

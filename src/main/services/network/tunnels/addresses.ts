@@ -16,6 +16,8 @@ export function updateServerAddresses(): void {
     const addresses = addressesIn(snapshot);
     if (addresses === known) return;
     known = addresses;
-    refreshServerUrls().catch((error) => console.error('[Tunnels] Addresses of servers:', messageOf(error)));
+    refreshServerUrls().catch((error) =>
+      console.error('[Tunnels] Could not update the addresses of servers:', messageOf(error)),
+    );
   });
 }

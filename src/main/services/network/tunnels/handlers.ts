@@ -17,7 +17,6 @@ import { deleteTunnelsOf, openTunnelsForCopies } from './server-tunnels';
 
 const STATUS_FEED_MS = 8000;
 
-/** Registers the handlers for tunnels. */
 export function registerTunnelHandlers(): void {
   updateServerAddresses();
   onServerRemoved(deleteTunnelsOf);

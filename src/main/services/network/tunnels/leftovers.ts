@@ -54,7 +54,9 @@ const neededTunnels = new Set<string>();
 const change = (
   next: (entries: readonly (Creation | KnownTunnel)[]) => readonly (Creation | KnownTunnel)[],
 ): Promise<unknown> =>
-  file.update(next).catch((error) => console.warn('[Tunnels] Creations on record:', messageOf(error)));
+  file
+    .update(next)
+    .catch((error) => console.warn('[Tunnels] Could not store the unfinished creations:', messageOf(error)));
 
 /**
  * Creates a tunnel at the service and returns its id. The tunnel is stored as a leftover first, and is

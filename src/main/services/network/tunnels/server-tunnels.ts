@@ -40,14 +40,14 @@ export function getLocalPortFor(
   { tunnelType }: Partial<TunnelInfo> = {},
   serverPort = serverPortOf(server),
 ): number | undefined {
-  const beside = companionPorts.get(server.id);
-  if (link.mainVoiceChat) return beside?.mainVoiceChat;
+  const known = companionPorts.get(server.id);
+  if (link.mainVoiceChat) return known?.mainVoiceChat;
   if (isBedrockServer(server)) {
     return link.mainBedrock || tunnelType === 'minecraft-bedrock' ? serverPort : undefined;
   }
   if (link.mainJava || tunnelType === 'minecraft-java') return serverPort;
   const isForGeyser = link.mainBedrock || tunnelType === 'nethernet';
-  return isForGeyser ? (beside?.mainBedrock ?? server.bedrockPort) : undefined;
+  return isForGeyser ? (known?.mainBedrock ?? server.bedrockPort) : undefined;
 }
 
 /** Current Bedrock games reach Geyser only through NetherNet, so a plain UDP tunnel is useless. */

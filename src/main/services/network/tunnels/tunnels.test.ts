@@ -1,22 +1,20 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { StoredServer } from '#shared/types/server-record';
 import { freePort } from '../../../../../sandbox/free-port';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import type { SandboxAccount } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
+import { stageHost } from '../../../testing/host';
 import type { ServerRuntime } from '../../servers/list';
-import { WatchingWindow } from '../../servers/running/testing/window';
+import type { WatchingWindow } from '../../servers/running/testing/window';
 
 vi.setConfig({ testTimeout: 30_000 });
 
-const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-tunnels-'));
 const service = tunnelService();
-const probes = connectivity();
+let folder: string;
 let tunnels: typeof import('.');
 let api: typeof import('../tunnel-service');
 let list: typeof import('../../servers/list');
@@ -27,28 +25,22 @@ let account: SandboxAccount;
 let agentKey: string;
 
 beforeAll(async () => {
-  await Promise.all([service.start(), probes.start()]);
-  writeServicesFile([service, probes], join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
-  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
+  const host = await stageHost(service, connectivity());
+  ({ folder, page } = host);
   tunnels = await import('.');
   api = await import('../tunnel-service');
   list = await import('../../servers/list');
   live = await import('../../servers/live');
   properties = await import('../../servers/properties');
-  page = new WatchingWindow((await import('../../../channels')).receiveFromPage);
   tunnels.registerTunnelHandlers();
+  return host.leave;
 });
 beforeEach(async () => {
   service.behave();
-  service.wishes.refusals = {};
-  service.wishes.pollsUntilReady = 1;
+  service.settings.refusals = {};
+  service.settings.pollsUntilReady = 1;
   await link('premium');
   await list.changeServerList(() => []);
-});
-afterAll(async () => {
-  await Promise.all([service.stop(), probes.stop()]);
-  rmSync(folder, { recursive: true, force: true });
 });
 
 async function link(plan: 'free' | 'premium') {
@@ -167,7 +159,7 @@ it('starts the time limit of a creation when its turn in the queue comes', async
 });
 
 it('creates a tunnel while the account is still being read', async () => {
-  service.wishes.pollsUntilReady = 2;
+  service.settings.pollsUntilReady = 2;
   tunnels.setAgentId(null);
   const creation = tunnels.createAndPollForTunnelDetails(java);
   await vi.waitFor(() => expect(account.tunnels).toHaveLength(1));
@@ -176,7 +168,7 @@ it('creates a tunnel while the account is still being read', async () => {
 });
 
 it('stops waiting for a tunnel when the account was unlinked', async () => {
-  service.wishes.pollsUntilReady = 100;
+  service.settings.pollsUntilReady = 100;
   const creation = tunnels.createAndPollForTunnelDetails(java);
   await vi.waitFor(() => expect(account.tunnels).toHaveLength(1));
   api.playitApiService.clearAgentKey();
@@ -185,7 +177,7 @@ it('stops waiting for a tunnel when the account was unlinked', async () => {
 }, 5000);
 
 it('leaves no tunnel after a failed creation', async () => {
-  service.wishes.refusals = { '/tunnels/update': 'Odd' };
+  service.settings.refusals = { '/tunnels/update': 'Odd' };
   expect(
     await tunnels.createAndPollForTunnelDetails({ tunnelType: 'raw-tcp', localPort: 4000 }),
   ).toMatchObject({
@@ -195,7 +187,7 @@ it('leaves no tunnel after a failed creation', async () => {
   await vi.waitFor(() => expect(account.tunnels).toEqual([]));
 
   const cancelled = new AbortController();
-  service.wishes.pollsUntilReady = 50;
+  service.settings.pollsUntilReady = 50;
   const waiting = tunnels.createAndPollForTunnelDetails({ ...java, signal: cancelled.signal });
   await vi.waitFor(() => expect(account.tunnels).toHaveLength(1));
   cancelled.abort();
@@ -227,11 +219,11 @@ it('keeps newer changes during a refresh, and ignores tunnels of another account
 it("keeps a server's tunnel until the service has deleted it", async () => {
   const tunnelId = await present();
   await addServer('one', { tunnels: [{ tunnelId, mainJava: true }] });
-  service.wishes.refusals = { '/tunnels/delete': 'RequiresVerifiedAccount' };
+  service.settings.refusals = { '/tunnels/delete': 'RequiresVerifiedAccount' };
   await expect(tunnels.deleteTunnel(tunnelId)).rejects.toThrow('RequiresVerifiedAccount');
   expect(await linksOf('one')).toHaveLength(1);
 
-  service.wishes.refusals = {};
+  service.settings.refusals = {};
   account.tunnels.length = 0; // deleted on the service's website
   await tunnels.deleteTunnel(tunnelId);
   expect(await linksOf('one')).toEqual([]);
@@ -240,7 +232,7 @@ it("keeps a server's tunnel until the service has deleted it", async () => {
 
 it('shows a refused switch as unchanged, and changes a port without switching the tunnel', async () => {
   const tunnelId = await present();
-  service.wishes.refusals = { '/tunnels/enable': 'RequiresVerifiedAccount' };
+  service.settings.refusals = { '/tunnels/enable': 'RequiresVerifiedAccount' };
   await expect(tunnels.switchTunnel(tunnelId, false)).rejects.toThrow();
   expect(tunnels.getTunnelInfo(tunnelId)?.status).toBe('enabled');
 
@@ -273,9 +265,9 @@ it('opens tunnels exactly while their server runs', async () => {
 
 it('creates a tunnel when a member hosts for the first time, and reports when that fails', async () => {
   await addServer('one');
-  service.wishes.refusals = { '/tunnels/create': 'AccountPortLimitReached' };
+  service.settings.refusals = { '/tunnels/create': 'AccountPortLimitReached' };
   expect(await tunnels.openHostTunnels('one')).toMatchObject({ failure: { code: 'hostWithoutTunnel' } });
-  service.wishes.refusals = {};
+  service.settings.refusals = {};
   expect(await tunnels.openHostTunnels('one')).toBeUndefined();
   const [link] = (await linksOf('one')) ?? [];
   expect(link).toMatchObject({ mainJava: true });
@@ -443,7 +435,7 @@ it('moves a tunnel between running servers at once, or keeps it and reports why'
   await runServer('one', 25581, { tunnels: [{ tunnelId, mainJava: true }] });
   await runServer('two', 25582);
   await tunnels.openTunnels('one');
-  service.wishes.refusals = { '/tunnels/update': 'RequiresVerifiedAccount' };
+  service.settings.refusals = { '/tunnels/update': 'RequiresVerifiedAccount' };
   expect(await page.ask('link-tunnel', { serverId: 'two', tunnelId })).toMatchObject({
     success: false,
     failure: { code: 'tunnelsNeedVerifiedEmail' },
@@ -451,7 +443,7 @@ it('moves a tunnel between running servers at once, or keeps it and reports why'
   expect([await linksOf('one'), await linksOf('two')]).toMatchObject([[{ tunnelId }], undefined]);
   expect(atService(tunnelId)?.localPort).toBe(25581);
 
-  service.wishes.refusals = {};
+  service.settings.refusals = {};
   expect(await page.ask('link-tunnel', { serverId: 'two', tunnelId })).toEqual({ success: true });
   expect([await linksOf('one'), await linksOf('two')]).toMatchObject([[], [{ tunnelId, mainJava: true }]]);
   await stopServer('one');
@@ -488,7 +480,7 @@ it('lets a copy use the tunnel only while the original is stopped', async () => 
 
 it('leaves no tunnel after a cancelled creation, and reports a silent service in plain words', async () => {
   await addServer('one');
-  service.wishes.pollsUntilReady = 50;
+  service.settings.pollsUntilReady = 50;
   const wanted = { serverId: 'one', tunnelType: 'minecraft-java', creationId: 'mine' };
   const waiting = page.ask('create-tunnel', wanted);
   await vi.waitFor(() => expect(account.tunnels).toHaveLength(1));
@@ -538,9 +530,9 @@ it('moves a chosen tunnel to another server, and keeps it there if a second one 
   await addServer('former', { tunnels: [{ tunnelId: picked, mainJava: true }] });
   await addServer('next', { serverType: 'fabric' });
   const wanted = { port: 25620, selection: { javaTunnelId: picked, bedrockTunnelId: 'gone' } };
-  service.wishes.refusals = { '/tunnels/update': 'Odd' };
+  service.settings.refusals = { '/tunnels/update': 'Odd' };
   await expect(tunnels.provideTunnels('next', wanted, signal)).rejects.toThrow();
-  service.wishes.refusals = {};
+  service.settings.refusals = {};
   expect(await linksOf('former')).toHaveLength(1);
   await vi.waitFor(() => expect(atService(picked)?.localPort).toBe(25600));
 
@@ -554,7 +546,7 @@ it('uses a chosen tunnel for Bedrock players when none for Java players can be c
   Object.assign(atService(picked) ?? {}, { kind: 'nethernet', portType: 'udp' });
   await tunnels.fetchAgentData();
   await addServer('one', { serverType: 'fabric', required_mods: [geyser] });
-  service.wishes.refusals = { '/tunnels/create': 'AccountPortLimitReached' };
+  service.settings.refusals = { '/tunnels/create': 'AccountPortLimitReached' };
   const selection = { javaTunnelId: null, bedrockTunnelId: picked };
   const { missing } = await tunnels.provideTunnels('one', { port: 25565, selection }, signal);
   expect(tunnels.tunnelFailureOf(missing).code).toBe('tunnelsAllUsed');

@@ -7,8 +7,8 @@ import { handlePlain } from '../../../channels';
 import { connectVoiceChat } from './add';
 
 export { addVoiceChatModForPlayers } from './add';
+export { configureVoiceChat } from './configure';
 export { provideVoiceTunnel } from './new-server';
-export { configureVoiceChat } from './place';
 
 export function registerVoiceChatHandlers(): void {
   handlePlain(

@@ -3,7 +3,7 @@ import { hasVoiceChat } from '#shared/rules/voice-chat';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { getCompanionPort } from '../../servers/running';
 import { createAndPollForTunnelDetails, deleteTunnel, tunnelsSnapshot } from '../tunnels';
-import { DEFAULT_VOICE_PORT, voiceLinkOf } from './place';
+import { DEFAULT_VOICE_PORT, voiceLinkOf } from './configure';
 
 /**
  * Creates a tunnel for the voice chat of a new server. Does nothing if the server has no tunnels, because

@@ -1,4 +1,4 @@
-import { abortable, isAbort, throwIfAborted } from '#node/cancellation';
+import { abortable, isAbort, throwIfAborted, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { computeDelayMs } from '#node/retry';
@@ -55,7 +55,7 @@ export class Account {
 /** Waits for the account's rows, for a limited time. Loading continues afterwards. */
 export async function waitForAccountData({ data }: Account): Promise<void> {
   try {
-    await abortable(data, AbortSignal.timeout(TIMEOUT_MS));
+    await abortable(data, timeLimit(TIMEOUT_MS));
   } catch (error) {
     if (isAbort(error)) throw error;
     throw new FailureError('accountDataLate', undefined, { cause: error });

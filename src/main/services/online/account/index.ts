@@ -74,17 +74,17 @@ export interface AccountParts {
   readonly desktop: Pick<Desktop, 'openLink'>;
   readonly workflows: AccountWorkflows;
   /** The page receives links without their tokens. Returns the original link. */
-  readonly originalLink: (told: string) => string;
+  readonly originalLink: (replacement: string) => string;
 }
 
 export function registerAccountHandlers({ desktop, workflows, originalLink }: AccountParts): void {
   setWorkflows(workflows);
   const signIn = (proof: SignIn['proof']) =>
     toPlainResult(async (): Promise<{ readonly session: SignedIn }> => {
-      const on = new SignIn(proof);
-      const warnings = await runSteps('Sign-in', workflows.signIn, { context: on });
-      if (!on.user) throw new Error('No user in session');
-      return { session: { user: on.user }, ...(warnings.length > 0 && { warnings }) };
+      const signIn = new SignIn(proof);
+      const warnings = await runSteps('Sign-in', workflows.signIn, { context: signIn });
+      if (!signIn.user) throw new Error('No user in session');
+      return { session: { user: signIn.user }, ...(warnings.length > 0 && { warnings }) };
     });
 
   handlePlain(IPC_CHANNELS.AUTH_SEND_MAGIC_LINK, (_event, { email, redirectTo }) =>

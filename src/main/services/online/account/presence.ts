@@ -1,4 +1,5 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
+import { timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { analyticsService } from '../../app/analytics';
 import { getServerListSnapshot } from '../../servers/list';
@@ -118,7 +119,7 @@ export class Presence {
     await withSupabaseRetry(
       async () => {
         this.#lastHeartbeatAt = performance.now();
-        return client?.rpc('handle_app_heartbeat', heartbeat).abortSignal(AbortSignal.timeout(HEARTBEAT_MS));
+        return client?.rpc('handle_app_heartbeat', heartbeat).abortSignal(timeLimit(HEARTBEAT_MS));
       },
       { signal: this.#end.signal, maxRetries: 2, initialDelayMs: 1000, disableDefaultHealthCheck: true },
     );

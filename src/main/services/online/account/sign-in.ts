@@ -1,11 +1,11 @@
 import type { Session } from '@supabase/supabase-js';
-import { abortable } from '#node/cancellation';
+import { abortable, timeLimit } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { SignedIn } from '#shared/types/contract/online/account';
 import {
   accountService,
-  backendSilent,
+  backendSilentError,
   type StoredSession,
   storedSession,
   withEachSignInSecret,
@@ -47,7 +47,7 @@ async function throwOnError<Answer extends AuthAnswer>(answering: Promise<Answer
   const answer = await answering;
   const { error } = answer;
   if (!error) return answer;
-  if (NO_ANSWER_ERRORS.has(error.name)) throw backendSilent(error);
+  if (NO_ANSWER_ERRORS.has(error.name)) throw backendSilentError(error);
   if (isOfOtherSignIn(error) || EXPIRED_CODES.has(codeOf(error) ?? ''))
     throw new FailureError('signInLinkOfOthers');
   if (codeOf(error) === 'otp_expired') throw new FailureError('signInCodeWrong');
@@ -140,7 +140,7 @@ const INITIALIZE_TIMEOUT_MS = 1000;
 export async function endSession(): Promise<void> {
   const { auth } = await accountService();
   // While the service is offline the client would wait 30 seconds, and then end any newer session too.
-  await abortable(auth.initialize(), AbortSignal.timeout(INITIALIZE_TIMEOUT_MS));
+  await abortable(auth.initialize(), timeLimit(INITIALIZE_TIMEOUT_MS));
   await throwOnError(auth.signOut({ scope: 'local' }));
 }
 

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import type { SupabaseClient, SupabaseClientOptions, WebSocketLikeConstructor } from '@supabase/supabase-js';
+import { timeLimit } from '#node/cancellation';
 import { FailureError } from '#node/failure';
 import { services } from '#node/services';
 import { application } from '../../../application';
@@ -8,7 +9,7 @@ import { SessionFile, type StoredSession } from './session-file';
 import { askWebApiAs, type WebApiRequest } from './web-api';
 
 export { onReachChange, waitForBackend } from './reach';
-export { backendSilent, readAllPages, withSupabaseRetry } from './retry';
+export { backendSilentError, readAllPages, withSupabaseRetry } from './retry';
 export type { StoredSession } from './session-file';
 
 /** A token that expires within this time is renewed before use. */
@@ -103,7 +104,7 @@ export async function checkReach(): Promise<void> {
   isProbing = true;
   const { url, anonymousKey: apikey } = services().backend;
   const ask = () =>
-    backendFetch(`${url}/auth/v1/health`, { headers: { apikey }, signal: AbortSignal.timeout(PROBE_MS) });
+    backendFetch(`${url}/auth/v1/health`, { headers: { apikey }, signal: timeLimit(PROBE_MS) });
   await ask()
     .catch(ask)
     .catch(() => {});

@@ -31,7 +31,7 @@ function withoutOwnRetries<Answer>(request: PromiseLike<Answer>): PromiseLike<An
 }
 
 /** The error for a backend that does not answer. */
-export const backendSilent = (cause?: unknown): FailureError =>
+export const backendSilentError = (cause?: unknown): FailureError =>
   new FailureError('serviceSilent', { service: new URL(services().backend.url).host }, { cause });
 
 /**
@@ -80,6 +80,6 @@ export async function withSupabaseRetry<Answer>(
   try {
     return await reliableRetry(attempt, { maxDelayMs: 8000, shouldRetry: isTransient, ...options });
   } catch (error) {
-    throw isUnanswered(error) ? backendSilent(error) : error;
+    throw isUnanswered(error) ? backendSilentError(error) : error;
   }
 }

@@ -1,14 +1,14 @@
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { FailureError } from '#node/failure';
 import type { CacheUser } from '#shared/types/backend-rows';
-import { backendClient, backendSilent } from '../backend';
+import { backendClient, backendSilentError } from '../backend';
 import { getSupabaseCache } from '../mirror';
 
 /** The signed-in user with the backend's client. Throws when no user is signed in. */
 export async function signedIn(): Promise<{ readonly client: SupabaseClient; readonly user: CacheUser }> {
   const { user, account } = getSupabaseCache();
   // Signed in, but the account has not been loaded since the start.
-  if (account && !user) throw backendSilent();
+  if (account && !user) throw backendSilentError();
   const client = user && (await backendClient());
   if (!client) throw new FailureError('notAuthenticated');
   return { client, user };

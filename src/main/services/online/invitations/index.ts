@@ -24,8 +24,8 @@ export function registerInvitationHandlers(): void {
   handlePlain(IPC_CHANNELS.SERVER_INVITE_SEND, (_event, { serverId, username }) =>
     sendServerInvite(serverId, username),
   );
-  handlePlain(IPC_CHANNELS.REQUEST_WHITELIST, (_event, { serverId, ...asker }) =>
-    requestWhitelist(serverId, asker),
+  handlePlain(IPC_CHANNELS.REQUEST_WHITELIST, (_event, { serverId, ...requester }) =>
+    requestWhitelist(serverId, requester),
   );
   handlePlain(IPC_CHANNELS.EXTERNAL_SERVER_PIN, (_event, { serverId, pinned }) =>
     pinExternalServer(serverId, pinned),

@@ -6,7 +6,7 @@ import type { CloudServerRow, RecentlyJoinedServer } from '#shared/types/backend
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { application } from '../../../application';
 import { sendToRenderer } from '../../app/broadcast';
-import { cleanRow, fetchSupabaseWithCache, getSupabaseCache, isAskedAsUser } from '../mirror';
+import { cleanRow, fetchSupabaseWithCache, getSupabaseCache, isMirrorUserSignedIn } from '../mirror';
 
 type Servers = readonly RecentlyJoinedServer[];
 
@@ -79,11 +79,11 @@ export function recentlyJoined(row: CloudServerRow, ownerName?: string): Recentl
 export async function refreshRecentlyJoinedServers(): Promise<void> {
   try {
     const asked = new Set((await getRecentlyJoinedServers()).map(({ id }) => id));
-    if (!asked.size || !(await isAskedAsUser())) return;
+    if (!asked.size || !(await isMirrorUserSignedIn())) return;
     const filters = [{ column: 'id', operator: 'in', value: [...asked] }] as const;
     const { fetchedEntries } = await fetchSupabaseWithCache({ query: { table: 'servers', filters } });
     // If the session has ended meanwhile, rows are missing in the answer.
-    if (!(await isAskedAsUser())) return;
+    if (!(await isMirrorUserSignedIn())) return;
     const rows = new Map(fetchedEntries.map((row) => [row.id, row as unknown as CloudServerRow]));
     await updateList((servers) =>
       servers.flatMap((server) => {

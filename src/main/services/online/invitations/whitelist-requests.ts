@@ -10,7 +10,7 @@ import {
 } from '../friends';
 import { ownerOf, serverIdOf } from './invites';
 
-interface Asker {
+interface Requester {
   readonly minecraftUsername: string;
   readonly minecraftId: string;
 }
@@ -18,7 +18,7 @@ interface Asker {
 /** Asks the owner of a server to add a player to the whitelist. */
 export async function requestWhitelist(
   server_id: string,
-  { minecraftUsername: minecraft_username, minecraftId: minecraft_id }: Asker,
+  { minecraftUsername: minecraft_username, minecraftId: minecraft_id }: Requester,
 ): Promise<void> {
   const { user } = await signedIn();
   const type = 'whitelist_requests';

@@ -1,7 +1,7 @@
 import type { CacheUser } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
 import { backendClient } from '../backend';
-import { profilesKnown } from './follow-ups';
+import { profilesLoaded } from './follow-ups';
 import { changeAccountOfSubscriptions, startRealtimeSubscription } from './live-changes';
 import { fetchSupabaseWithCache } from './reading';
 import { clearMirror, createAccountCheck, getSupabaseCache, setUser } from './state';
@@ -67,7 +67,7 @@ export async function initializeSupabaseCache(userId: string): Promise<void> {
     },
   ];
   await Promise.all(requests.map((request) => startRealtimeSubscription(request)));
-  await profilesKnown();
+  await profilesLoaded();
 }
 
 /** Removes all rows of the account. Answers that arrive later are ignored. */

@@ -1,6 +1,6 @@
 import { messageOf } from '#node/errors';
 import { computeDelayMs } from '#node/retry';
-import { SERVER_FACTS } from '#shared/rules/server-facts';
+import { SERVER_LIST_COLUMNS } from '#shared/rules/server-facts';
 import type { NotificationRow } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
 import { waitForBackend } from '../backend';
@@ -77,7 +77,7 @@ const profiles = new BatchLookup('Profiles', async (ids) => {
 });
 
 /** Resolves when the profiles of all users in the current rows are loaded. */
-export const profilesKnown = profiles.idle;
+export const profilesLoaded = profiles.idle;
 
 /** Loads the profiles of users that rows refer to, because the window shows names and pictures. */
 function loadProfiles(columns: readonly string[], changes: readonly RowChange[]): void {
@@ -114,7 +114,7 @@ const openedServers = new BatchLookup('Servers that have been opened to the user
     fetchSupabaseWithCache({ query: { table, select, filters: [{ column, operator: 'in', value: ids }] } });
   // The other members are needed too: one is the owner, and one may be hosting the world.
   await Promise.all([
-    read('servers', 'id', SERVER_FACTS),
+    read('servers', 'id', SERVER_LIST_COLUMNS),
     read('multihost_servers', 'id'),
     read('multihost_server_users', 'server_id'),
   ]);
@@ -160,7 +160,8 @@ export function loadReferencedRows(): void {
  * Escapes a text for a pattern of the backend. "*" cannot be escaped and becomes a wildcard for one
  * character, so callers must compare the results again.
  */
-export const asPattern = (text: string): string => text.replace(/[\\%_]/g, '\\$&').replaceAll('*', '_');
+export const escapeForPattern = (text: string): string =>
+  text.replace(/[\\%_]/g, '\\$&').replaceAll('*', '_');
 
 interface NamedUser {
   readonly id: string;
@@ -178,7 +179,7 @@ const namedUser = ({ id, username }: BackendRow): NamedUser => ({
 /** Asks the backend for a user by name, ignoring case. Throws when the backend does not answer. */
 export async function lookUpUser(name: string): Promise<NamedUser | null> {
   if (!name) return null;
-  const filters = [{ column: 'username', operator: 'ilike', value: asPattern(name) }] as const;
+  const filters = [{ column: 'username', operator: 'ilike', value: escapeForPattern(name) }] as const;
   // Deleted accounts keep their rows for a while, and their names may be in use again.
   const query = { table: 'users', select: ['id', 'username', 'deleted_at'], filters };
   const { fetchedEntries } = await fetchSupabaseWithCache({ query });

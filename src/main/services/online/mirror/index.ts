@@ -18,7 +18,7 @@ import { setBackendReachable } from './state';
 export { clearSupabaseCache, initializeSupabaseCache } from './account';
 export type { RowChange } from './changes';
 export { cleanRow } from './clean-rows';
-export { asPattern, getUserMapping, lookUpUser } from './follow-ups';
+export { escapeForPattern, getUserMapping, lookUpUser } from './follow-ups';
 export {
   cleanupSubscriptionsForWindow,
   resumeAllSuspendedSubscriptions,
@@ -26,7 +26,7 @@ export {
   stopRealtimeSubscription,
   suspendAllChannels,
 } from './live-changes';
-export { fetchSupabaseWithCache, isAskedAsUser, readWhole } from './reading';
+export { fetchSupabaseWithCache, isMirrorUserSignedIn, readAllRows } from './reading';
 export {
   announceAccount,
   broadcastSnapshot,

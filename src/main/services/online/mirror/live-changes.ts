@@ -10,7 +10,7 @@ import { sendToRenderer } from '../../app/broadcast';
 import { backendClient, checkReach, ensureFreshSupabaseAuth, waitForBackend } from '../backend';
 import { cleanRow } from './clean-rows';
 import { channelFilters } from './queries';
-import { readWhole } from './reading';
+import { readAllRows } from './reading';
 import { updateTableCache } from './state';
 import {
   type Effect,
@@ -97,7 +97,7 @@ async function read({ id, table, filters, select }: Subscription, attempt = 1): 
   waitingReads.get(id)?.abort();
   waitingReads.delete(id);
   try {
-    await readWhole(table, filters, select);
+    await readAllRows(table, filters, select);
   } catch (error) {
     console.warn(`[supabaseRealtimeService] Could not read rows of ${table}:`, messageOf(error));
     void retryRead(id, attempt);

@@ -1,19 +1,13 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { createClient, type SupabaseClient, type WebSocketLikeConstructor } from '@supabase/supabase-js';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { CacheSnapshot } from '#shared/types/backend-rows';
-import type { ToPage } from '#shared/types/core/bridge-protocol';
 import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
-import type { ShellWindow } from '../../../shell';
+import { stageHost } from '../../../testing/host';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const cloud = new HostedBackend();
-let folder: string;
 /** The host on Mara's computer. */
 let host: Awaited<ReturnType<typeof startHost>>;
 let tom: SupabaseClient;
@@ -22,29 +16,13 @@ const [mara, tomsId, eve] = ['Mara', 'Tom', 'Eve'].map(idOf);
 const PICTURE = `data:image/png;base64,${'x'.repeat(5000)}`;
 
 async function startHost() {
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
-  process.argv = [...process.argv.slice(0, 2), `--user-data=${join(folder, 'data')}`];
-  const broadcast = await import('../../app/broadcast');
-  const channels = await import('../../../channels');
+  const { page, leave } = await stageHost(cloud);
   const mirror = await import('.');
   const { backendClient } = await import('../backend');
   const client = await backendClient();
   if (!client) throw new Error('There is no client');
-  const said: ToPage[] = [];
-  const window = { destroyed: false, post: (message: ToPage) => void said.push(message) } as ShellWindow;
-  broadcast.setBroadcastRendererWindow(window);
   mirror.registerMirrorHandlers();
-  const ask = async (channel: string, ...args: readonly unknown[]): Promise<unknown> => {
-    const id = said.length;
-    await channels.receiveFromPage(window, { kind: 'request', id, channel, args });
-    const answer = said.findLast((message) => message.kind !== 'event' && message.id === id);
-    return answer?.kind === 'answer' ? answer.value : answer;
-  };
-  const heard = (channel: string) =>
-    said.flatMap((message) =>
-      message.kind === 'event' && message.channel === channel ? [message.args[0]] : [],
-    );
-  return { ...mirror, client, window, said, ask, heard };
+  return { ...mirror, client, page, leave };
 }
 
 const signIn = async (client: SupabaseClient, name: string) => {
@@ -53,7 +31,7 @@ const signIn = async (client: SupabaseClient, name: string) => {
 };
 
 /** The latest snapshot that was sent to the window. */
-const shown = () => host.heard('supabase-cache-updated').at(-1) as CacheSnapshot;
+const shown = () => host.page.heard('supabase-cache-updated').at(-1) as CacheSnapshot;
 const names = () => shown().users.map(({ username }) => username);
 const befriend = (...friends: (string | undefined)[]) =>
   cloud.query(`insert into friends (requester_user, receiver_user) select $1, unnest($2::uuid[])`, [
@@ -65,9 +43,7 @@ const until = (look: () => void) => vi.waitFor(look, 20_000);
 const followed = (count: number) => until(() => expect(cloud.live.topics).toHaveLength(count));
 
 beforeAll(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'mirror-'));
-  await cloud.start();
-  writeServicesFile([cloud], join(folder, 'services.json'));
+  host = await startHost();
   for (const name of ['Mara', 'Tom', 'Eve']) {
     await cloud.accounts.open(`${name}@example.org`);
     await cloud.query('update users set username = $1, profile_icon = $2 where id = $3', [
@@ -81,21 +57,18 @@ beforeAll(async () => {
     realtime: { transport: WebSocket as unknown as WebSocketLikeConstructor },
   });
   await signIn(tom, 'Tom');
-  host = await startHost();
 });
 beforeEach(async () => {
   host.clearSupabaseCache();
   for (const table of ['notifications', 'friends', 'servers']) await cloud.query(`delete from ${table}`);
   await followed(0);
   await signIn(host.client, 'Mara');
-  host.said.length = 0;
+  host.page.said.length = 0;
 });
 afterAll(async () => {
   host?.clearSupabaseCache();
   await host?.client.removeAllChannels();
-  await cloud.stop();
-  vi.unstubAllEnvs();
-  await rm(folder, { recursive: true, force: true });
+  await host?.leave();
 });
 
 it('loads the rows of the signed-in user with few snapshots, and follows changes of other users', async () => {
@@ -103,7 +76,7 @@ it('loads the rows of the signed-in user with few snapshots, and follows changes
   await host.initializeSupabaseCache(mara ?? '');
   expect(shown().user).toMatchObject({ id: mara, username: 'Mara', email: 'Mara@example.org' });
   expect(names().toSorted()).toEqual(['Eve', 'Mara', 'Tom']);
-  expect(host.heard('supabase-cache-updated').length).toBeLessThanOrEqual(5);
+  expect(host.page.heard('supabase-cache-updated').length).toBeLessThanOrEqual(5);
   expect(shown().complete?.toSorted()).toEqual(['friends', 'notifications']);
 
   await followed(2);
@@ -186,10 +159,10 @@ it('notices deletions that happened while live changes were suspended or disconn
   await befriend(tomsId, eve);
   await host.initializeSupabaseCache(mara ?? '');
   await followed(2);
-  expect(await host.ask('APP_IDLE_STATUS', { idle: true })).toEqual({ success: true, suspended: 2 });
+  expect(await host.page.ask('APP_IDLE_STATUS', { idle: true })).toEqual({ success: true, suspended: 2 });
   await followed(0);
   await tom.from('friends').delete().eq('receiver_user', tomsId);
-  expect(await host.ask('APP_IDLE_STATUS', { idle: false })).toEqual({ success: true, resumed: 2 });
+  expect(await host.page.ask('APP_IDLE_STATUS', { idle: false })).toEqual({ success: true, resumed: 2 });
   await until(() => expect(shown().friends).toHaveLength(1));
 
   await followed(2);
@@ -281,26 +254,28 @@ it('follows rows until the last screen unsubscribes, and refuses invalid filters
     filters: [{ column: 'id', operator: 'eq', value: tomsId }],
   };
   const [subscribe, unsubscribe] = ['subscribe-supabase-realtime', 'unsubscribe-supabase-realtime'];
-  expect(await host.ask(subscribe, request)).toEqual({ success: true });
-  expect(await host.ask(subscribe, request)).toEqual({ success: true });
+  expect(await host.page.ask(subscribe, request)).toEqual({ success: true });
+  expect(await host.page.ask(subscribe, request)).toEqual({ success: true });
   await followed(1);
   await tom.from('users').update({ status: 'offline' }).eq('id', tomsId);
   await tom.from('users').update({ status: 'online' }).eq('id', tomsId);
   await until(() => {
     expect(shown().users).toEqual([expect.objectContaining({ status: 'online', profile_icon: PICTURE })]);
-    expect(host.heard('supabase-realtime-update').at(-1)).toMatchObject({
+    expect(host.page.heard('supabase-realtime-update').at(-1)).toMatchObject({
       subscriptionId: 'tom',
       payload: { eventType: 'UPDATE', new: { status: 'online' } },
     });
   });
-  await host.ask(unsubscribe, { subscriptionId: 'tom' });
+  await host.page.ask(unsubscribe, { subscriptionId: 'tom' });
   expect(cloud.live.topics).toHaveLength(1);
-  host.cleanupSubscriptionsForWindow(host.window);
+  host.cleanupSubscriptionsForWindow(host.page.window);
   await followed(0);
 
   const odd = { ...request, filters: [{ column: 'id', operator: 'eq', value: 'x),status=neq.(y' }] };
-  expect(await host.ask(subscribe, odd)).toMatchObject({ success: false });
-  expect(await host.ask('fetch-supabase-with-cache', { query: { table: '../auth/v1/user' } })).toMatchObject({
+  expect(await host.page.ask(subscribe, odd)).toMatchObject({ success: false });
+  expect(
+    await host.page.ask('fetch-supabase-with-cache', { query: { table: '../auth/v1/user' } }),
+  ).toMatchObject({
     success: false,
   });
 });

@@ -75,8 +75,8 @@ export function channelFilters(
   checkName(first.column);
   return splitValues(first).map(({ column, operator, value }) => {
     const values = (Array.isArray(value) ? value : [value]).map(String);
-    const unfit = values.find((text) => !/^[\w:.+-]+$/.test(text));
-    if (unfit !== undefined) throw new Error(`Changes cannot be filtered by ${unfit}`);
+    const invalid = values.find((text) => !/^[\w:.+-]+$/.test(text));
+    if (invalid !== undefined) throw new Error(`Changes cannot be filtered by ${invalid}`);
     return `${column}=${operator}.${Array.isArray(value) ? `(${values.join(',')})` : values.join()}`;
   });
 }

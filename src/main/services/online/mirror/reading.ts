@@ -32,22 +32,22 @@ export async function fetchSupabaseWithCache({
  * Whether the backend currently recognises the mirror's user. After a session has ended, queries return
  * fewer rows without an error.
  */
-export async function isAskedAsUser(): Promise<boolean> {
+export async function isMirrorUserSignedIn(): Promise<boolean> {
   const session = await (await backendClient())?.auth.getSession();
   return session?.data.session?.user.id === getSupabaseCache().user?.id;
 }
 
 /** Reads all rows that pass the filters, and deletes mirrored rows that no longer exist. */
-export async function readWhole(
+export async function readAllRows(
   table: string,
   filters: readonly BackendFilter[],
   select?: readonly string[],
 ): Promise<void> {
   const read = beginRead(table);
   try {
-    const isCertain = await isAskedAsUser();
+    const isCertain = await isMirrorUserSignedIn();
     const rows = await runQuery({ table, filters, select });
-    const isWhole = isCertain && (await isAskedAsUser());
+    const isWhole = isCertain && (await isMirrorUserSignedIn());
     read.take(rows, isWhole ? filters : undefined);
   } finally {
     read.end();

@@ -1,12 +1,12 @@
 /* The servers that their owners have made public. */
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { messageOf } from '#node/errors';
-import { SERVER_FACTS } from '#shared/rules/server-facts';
+import { SERVER_LIST_COLUMNS } from '#shared/rules/server-facts';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServer, PublicServersQuery } from '#shared/types/contract/online/social';
 import { handlePlain } from '../../../channels';
 import { accountService, withSupabaseRetry } from '../backend';
-import { asPattern, cleanRow, getSupabaseCache } from '../mirror';
+import { cleanRow, escapeForPattern, getSupabaseCache } from '../mirror';
 import {
   compareActivity,
   getConditionSets,
@@ -21,7 +21,7 @@ const MAX_OWNERS = 1000;
 
 type NamedUser = { readonly id: string; readonly username: string | null };
 
-const containing = (text: string): string => `%${asPattern(text)}%`;
+const containing = (text: string): string => `%${escapeForPattern(text)}%`;
 
 /** Compares names again after a search with "*", which the backend treats as a wildcard. */
 const containsText = (name: string | null, text: string): boolean =>
@@ -53,7 +53,7 @@ async function readServers(
 ): Promise<readonly CloudServerRow[]> {
   const excluded = idsIn(excludeIds);
   const { data } = await withSupabaseRetry(() => {
-    let request = client.from('servers').select(SERVER_FACTS.join(',')).eq('visibility', 'public');
+    let request = client.from('servers').select(SERVER_LIST_COLUMNS.join(',')).eq('visibility', 'public');
     if (filters.includes('online')) request = request.eq('status', 'online');
     else if (filters.includes('offline')) request = request.neq('status', 'online');
     if (name) request = request.ilike('server_name', containing(name));

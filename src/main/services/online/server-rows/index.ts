@@ -9,7 +9,7 @@ import type { Account } from '../account';
 import { markRowForDeletion } from './rows-to-delete';
 import { ServerRows } from './server-rows';
 
-export { setOthersModsCheck } from './others-mods';
+export { setMemberModsCheck } from './member-mods';
 
 let rows: ServerRows | undefined;
 

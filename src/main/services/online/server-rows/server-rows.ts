@@ -18,7 +18,7 @@ import { getCachedServerProperties, refreshServerProperties } from '../../server
 import { backendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { BackendRows, LISTS, type ListTable } from './backend-rows';
-import { areOthersMods } from './others-mods';
+import { areModsOfOtherMember } from './member-mods';
 import { type Players, playersIn } from './player-lists';
 import { changedColumns, type KnownColumns, onlyHosting, rowOf, withoutHosting } from './rows';
 import { markRowForDeletion, readRowsToDelete, unmarkRows } from './rows-to-delete';
@@ -159,7 +159,7 @@ export class ServerRows {
     for (const { server, row } of states) {
       const { id, supabaseLocalServerId: cloudId, supabaseUserId } = server;
       const known = cloudId && supabaseUserId ? rows.columnsOf(cloudId) : undefined;
-      if (cloudId && known && (await areOthersMods(id, known.required_mods))) {
+      if (cloudId && known && (await areModsOfOtherMember(id, known.required_mods))) {
         rows.markAsStored(cloudId, { required_mods: row.required_mods });
       }
     }

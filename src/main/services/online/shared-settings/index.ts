@@ -7,7 +7,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handlePlain } from '../../../channels';
 import { onServerRemoved } from '../../servers/list';
 import type { Account } from '../account';
-import { setOthersModsCheck } from '../server-rows';
+import { setMemberModsCheck } from '../server-rows';
 import { setUpLocally } from './local-setup';
 import { SettingsNote } from './settings-note';
 import { toComparableText } from './shared-record';
@@ -39,7 +39,7 @@ export const fetchSharedSettings = async (serverId: string): Promise<void> => fo
 
 export function registerLocalSetupHandlers(): void {
   onServerRemoved(({ id }) => new SettingsNote(id).forget());
-  setOthersModsCheck(async (serverId, mods) => {
+  setMemberModsCheck(async (serverId, mods) => {
     const agreed = (await new SettingsNote(serverId).read('record'))?.get('required_mods');
     return agreed !== undefined && agreed !== toComparableText(mods);
   });

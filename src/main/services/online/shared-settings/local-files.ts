@@ -79,10 +79,10 @@ export function listCommands(
     const [before, after] = [present.get(name), wanted.get(name)];
     const row = after ?? before;
     if (!row || (before && after)) return [];
-    const who = String(row.ip ?? row.name ?? '');
-    if (row.ip ? !ADDRESS.test(who) : !isValidPlayerName(who)) return [];
+    const target = String(row.ip ?? row.name ?? '');
+    if (row.ip ? !ADDRESS.test(target) : !isValidPlayerName(target)) return [];
     const reason = after && adds !== 'op' ? inOneLine(after.reason) : '';
-    return [`${after ? adds : removes} ${nameInCommand(who)} ${reason}`.trim()];
+    return [`${after ? adds : removes} ${nameInCommand(target)} ${reason}`.trim()];
   });
 }
 
@@ -98,7 +98,7 @@ async function writeList(server: LinkedServer, key: ConfigKey, before: string, t
 
 /** Commands that make a running game reload a list. */
 const RELOADS: { readonly [Key in ConfigKey]?: { readonly java?: string; readonly bedrock?: string } } = {
-  'whitelist.json': { java: 'whitelist reload', bedrock: 'whitelist reload' },
+  'whitelist.json': { java: 'whitelist reload', bedrock: 'allowlist reload' },
   'ops.json': { bedrock: 'permission reload' },
 };
 

@@ -60,10 +60,12 @@ async function applyLog4jFix({ id, serverType, version, jvmArgs = [], serverPath
 
 /** Two copies on one computer would both have the host role, and save different worlds. */
 async function checkIsOnlyCopy(cloudServerId: string, userId: string): Promise<void> {
-  const here = getServerListSnapshot().filter((server) => server.supabaseLocalServerId === cloudServerId);
-  const copy = here.find(({ supabaseUserId }) => supabaseUserId === userId);
+  const sameWorld = getServerListSnapshot().filter(
+    (server) => server.supabaseLocalServerId === cloudServerId,
+  );
+  const copy = sameWorld.find(({ supabaseUserId }) => supabaseUserId === userId);
   if (copy) throw new FailureError('sharedCopyHere', { server: copy.name });
-  const [unlinked] = here.filter(({ supabaseUserId }) => !supabaseUserId);
+  const [unlinked] = sameWorld.filter(({ supabaseUserId }) => !supabaseUserId);
   const client = unlinked && (await backendClient());
   if (!client) return;
   // An unlinked copy of the user's own server means that sharing it was interrupted. Others are left from old memberships.

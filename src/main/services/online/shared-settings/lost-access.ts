@@ -4,7 +4,7 @@ import { application } from '../../../application';
 import { updateServerInList } from '../../servers/list';
 import { isServerActive, stopExistingServer } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
-import { isAskedAsUser } from '../mirror';
+import { isMirrorUserSignedIn } from '../mirror';
 import { WorldNotes } from '../world-files';
 import { notifyPlayer } from '../world-transfer';
 import type { LinkedServer } from './local-files';
@@ -43,14 +43,14 @@ export async function unlinkLostServers(servers: readonly LinkedServer[]): Promi
   if (!client || servers.length === 0) return;
   try {
     const ids = servers.map(({ supabaseLocalServerId }) => supabaseLocalServerId);
-    const isCertain = await isAskedAsUser();
+    const isCertain = await isMirrorUserSignedIn();
     const { data } = await withSupabaseRetry(() =>
       client
         .from('multihost_servers')
         .select('id')
         .in('id', [...new Set(ids)]),
     );
-    if (!isCertain || !data || !(await isAskedAsUser())) return;
+    if (!isCertain || !data || !(await isMirrorUserSignedIn())) return;
     const reachable = new Set(data.map(({ id }) => id));
     for (const server of servers) {
       const { id, supabaseLocalServerId, supabaseUserId } = server;

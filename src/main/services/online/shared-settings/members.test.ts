@@ -1,29 +1,18 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { stubTemporaryFolder } from '#node/testing/machine';
 import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
 import { HostedBackend } from '../../../../../sandbox/backend';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { type Member, openMember } from './testing/member';
 
-const folder = mkdtempSync(join(tmpdir(), 'shared-settings-'));
 const cloud = new HostedBackend();
 let mara: Member;
 let ilja: Member;
 
+beforeAll(() => startStandIns(cloud));
 beforeAll(async () => {
-  await cloud.start();
-  writeServicesFile([cloud], join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
   mara = await openMember(cloud, 'Mara');
   ilja = await openMember(cloud, 'Ilja');
   await Promise.all([mara.goOnline(), ilja.goOnline()]);
@@ -31,9 +20,6 @@ beforeAll(async () => {
 afterAll(async () => {
   await mara?.leave();
   await ilja?.leave();
-  await cloud.stop();
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const until = (look: () => unknown) => vi.waitFor(look, { timeout: 10_000, interval: 50 });
@@ -278,7 +264,7 @@ it('shows members the online players of a server that started before it was shar
 });
 
 it('sets up a shared server in its own folder on another computer', async () => {
-  vi.stubEnv('TMPDIR', join(folder, 'other-temp'));
+  stubTemporaryFolder(join(mara.folder, 'other-temp'));
   const id = await share('isle');
   const task = { id: 't', name: 'Stop', commands: '/stop', repeatType: 'daily', time: '10:00:00' };
   mara.write('isle', 'whitelist.json', [player('Bo')]);

@@ -80,12 +80,16 @@ async function syncFile({ server, key, rows, note, isNew }: FileOfServer): Promi
       : text;
     if (isNew) return;
     // Records the common values, so that later changes are recognised even after an offline period.
-    const here = form.read(written) ?? local;
+    const localValues = form.read(written) ?? local;
     const newText = normalizeRemotePropertiesValueToText(rows.get(cloudServerId, key)?.property_value);
-    const there = valuesOfRow(key, newText) ?? NO_VALUES;
+    const cloudValues = valuesOfRow(key, newText) ?? NO_VALUES;
     return note.write(
       key,
-      agreedValues(agreed, isWrittenByGame(server, key) ? withRowDetails(here, there) : here, there),
+      agreedValues(
+        agreed,
+        isWrittenByGame(server, key) ? withRowDetails(localValues, cloudValues) : localValues,
+        cloudValues,
+      ),
     );
   }
   throw new Error(`${key} of ${server.name} keeps changing, or the user may not change it`);

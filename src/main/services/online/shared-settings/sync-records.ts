@@ -1,3 +1,4 @@
+import { timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { parseMultihostPrepareMetadata } from '#shared/rules/prepare-metadata';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
@@ -54,7 +55,7 @@ async function syncManagedContent(serverId: string): Promise<void> {
     if (!server || server.multihostSetupPending) return;
     await checkFolderTakesChanges(server);
     const service = await getOrSpawnMcConnectionForServerId(serverId);
-    const signal = AbortSignal.timeout(CONTENT_TIMEOUT_MS);
+    const signal = timeLimit(CONTENT_TIMEOUT_MS);
     await syncFolder(service, server, { signal, outsideMs: CONTENT_TIMEOUT_MS });
   } catch (error) {
     console.warn(
@@ -85,8 +86,13 @@ export async function syncRecord(server: LinkedServer, userId: string): Promise<
   const compareWith = async (row: CloudServerRow) => {
     const record = await getServerRecord(server.id);
     if (!record) return undefined;
-    const here = await readLocalSettings(server, record);
-    return changesOfRow({ ...row }, (await note.read('record')) ?? NO_VALUES, here, row.owner === userId);
+    const localValues = await readLocalSettings(server, record);
+    return changesOfRow(
+      { ...row },
+      (await note.read('record')) ?? NO_VALUES,
+      localValues,
+      row.owner === userId,
+    );
   };
   const isEmpty = (changes: object) => Object.keys(changes).length === 0;
 
@@ -144,29 +150,29 @@ export async function syncMetadata(server: LinkedServer): Promise<void> {
   for (let attempt = 1; row && attempt <= MAX_ATTEMPTS; attempt++) {
     const record = await getServerRecord(server.id);
     if (!record) return;
-    const here = buildMultihostPrepareMetadataFromLocalServer(record);
-    const there = parseMultihostPrepareMetadata(row.metadata);
+    const localValues = buildMultihostPrepareMetadataFromLocalServer(record);
+    const cloudValues = parseMultihostPrepareMetadata(row.metadata);
     const agreed = (await note.read(METADATA)) ?? NO_VALUES;
-    const { push, apply } = compare(agreed, metadataValues(here), metadataValues(there));
+    const { push, apply } = compare(agreed, metadataValues(localValues), metadataValues(cloudValues));
     if (push.size && !record.multihostSetupPending) {
-      const wanted = new Map(there);
+      const wanted = new Map(cloudValues);
       for (const key of push) {
-        if (here.has(key)) wanted.set(key, here.get(key));
+        if (localValues.has(key)) wanted.set(key, localValues.get(key));
         else wanted.delete(key);
       }
       if (!(await writeMetadata(row, encodeMultihostPrepareMetadata(wanted)))) {
         row = await readRow<MultihostServerRow>('multihost_servers', cloudServerId);
         continue;
       }
-      await note.write(METADATA, agreedValues(agreed, metadataValues(here), metadataValues(wanted)));
+      await note.write(METADATA, agreedValues(agreed, metadataValues(localValues), metadataValues(wanted)));
     }
-    await changeRecord(server, changeOfMetadata(there, apply, record));
+    await changeRecord(server, changeOfMetadata(cloudValues, apply, record));
     const changed = await getServerRecord(server.id);
     if (!changed || changed.multihostSetupPending) return;
     const now = metadataValues(buildMultihostPrepareMetadataFromLocalServer(changed));
     return note.write(
       METADATA,
-      agreedValues((await note.read(METADATA)) ?? agreed, now, metadataValues(there)),
+      agreedValues((await note.read(METADATA)) ?? agreed, now, metadataValues(cloudValues)),
     );
   }
 }

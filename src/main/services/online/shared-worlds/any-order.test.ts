@@ -435,3 +435,19 @@ it('user data copied to another computer do not include the host role', async ()
   expect(await old.command('start')).toBe('a ');
   await expect(copy.command('start')).rejects.toMatchObject({ code: 'hostedElsewhere' });
 }, 60_000);
+
+it('the host role is released after an upload that ends later than its game', async () => {
+  const [owner = ''] = EMAILS;
+  const world = await createWorld([owner]);
+  const mara = await open(owner, 'slow', world);
+  await mara.command('start');
+  await mara.command('play', 'a');
+  web.behave({ route: 'PUT /objects/*', delayMs: 2000 });
+  const upload = mara.command('upload');
+  await mara.command('note'); // by now, the upload has begun
+  await mara.command('stop', false);
+  await upload;
+  web.behave();
+  const readHost = () => cloud.query('select host_user_id from multihost_servers where id = $1', [world]);
+  await vi.waitFor(async () => expect(await readHost()).toEqual([{ host_user_id: null }]), 10_000);
+}, 60_000);

@@ -47,7 +47,7 @@ export async function deleteEntry({
   if (!server) throw new FailureError('notSharedWithYou');
   await hostedWorldOf(server.id).asHost(
     { action: 'deleting backup', about: id, kind: 'send' },
-    async (_copy, signal) => {
+    async (_copy, { signal }) => {
       await recordAbandonedVersion(server_id, timestamp);
       await deleteBackup({ server_id, backup_id: id, backup_time: timestamp }, signal);
     },

@@ -10,10 +10,10 @@ import {
   type UploadOptions,
   uploadWorld,
 } from '../world-transfer';
-import { checkServerIsHere, isDifferentWorld, isWorldIncomplete, isWorldLost } from './lost-world';
+import { isDifferentWorld, isWorldLost } from './lost-world';
 import { forgetUndoneVersion, keepCloudVersion } from './name-version';
-import type { WorldMember } from './role';
-import { type Choice, requiredSync } from './turns';
+import type { WorldMember } from './role-requests';
+import { type Choice, requiredSync } from './version-comparison';
 
 /*
  * Decides which transfers bring a copy and the cloud to the same version. The caller must have the host role and run
@@ -21,12 +21,11 @@ import { type Choice, requiredSync } from './turns';
  */
 
 /** A copy of a shared world, and the account that added it to this computer. */
-export type HostedCopy = SharedWorld & WorldMember;
-
-export interface SyncParts {
-  readonly isOwner: (cloudServerId: string) => Promise<boolean>;
+export interface HostedCopy extends SharedWorld, WorldMember {
+  /** Whether this account owns the world. */
+  readonly isOwner: () => Promise<boolean>;
   /** Called after a download to create the files that are not stored in the cloud. */
-  readonly complete?: (copy: HostedCopy, signal: AbortSignal) => Promise<unknown>;
+  readonly complete?: (signal: AbortSignal) => Promise<unknown>;
 }
 
 /** Prepares a copy that has no files yet, and downloads the world. */
@@ -38,21 +37,20 @@ export interface SyncOptions {
   /** Called before files are downloaded, which can take long. */
   readonly onFetch?: () => void;
   readonly setUp?: SetUp;
+  /** Files of the copy are missing or older than its noted version. */
+  readonly isOutdated?: boolean;
 }
 
-/** `isOutdated`: files of the copy are missing or older than its noted version. */
 export async function bringUpToDate(
-  world: HostedCopy,
-  { isOwner, complete }: SyncParts,
-  { signal, choice, setUp, onFetch }: SyncOptions,
-  isOutdated = false,
+  copy: HostedCopy,
+  { signal, choice, setUp, onFetch, isOutdated }: SyncOptions,
 ): Promise<void> {
-  const { cloudServerId, note, isShared } = world;
-  await resolvePendingPost(world, signal);
+  const { cloudServerId, note, isShared } = copy;
+  await resolvePendingPost(copy, signal);
   const cloud = await fetchCloudVersion(cloudServerId);
-  await forgetUndoneVersion(world, cloud);
-  const isFirst = cloud === undefined && (await isOwner(cloudServerId));
-  const isReplaced = !choice && !setUp && (await isDifferentWorld(world));
+  await forgetUndoneVersion(copy, cloud);
+  const isFirst = cloud === undefined && (await copy.isOwner());
+  const isReplaced = !choice && !setUp && (await isDifferentWorld(copy));
   const own = isOutdated ? undefined : (await note.read()).version;
   const sync = requiredSync({ cloud, own, isOwner: isFirst, choice, isReplaced });
   if (sync === 'wait') throw new FailureError('ownerUploadsFirst');
@@ -60,7 +58,7 @@ export async function bringUpToDate(
   if (setUp) {
     // Checked before the setup, which takes minutes.
     if (cloud === undefined) throw new FailureError('cloudEmpty');
-    await setUp(world, signal);
+    await setUp(copy, signal);
     return;
   }
   if (sync === 'keep own') {
@@ -72,11 +70,11 @@ export async function bringUpToDate(
   const confirm = async () => {
     if (choice !== 'cloud') throw new FailureError('unsentPlay');
   };
-  await downloadWorld(world, { signal, confirm, keepsLocalChanges: !choice });
-  await complete?.(world, signal);
+  await downloadWorld(copy, { signal, confirm, keepsLocalChanges: !choice });
+  await copy.complete?.(signal);
 }
 
-interface SendOptions extends UploadOptions, Pick<SyncParts, 'isOwner'> {
+interface SendOptions extends UploadOptions {
   /** Whether a game may write to the copy now. */
   readonly isHosting: () => boolean;
   /** Called before an upload when the copy is based on the newest version. */
@@ -88,87 +86,27 @@ interface SendOptions extends UploadOptions, Pick<SyncParts, 'isOwner'> {
  * backup.
  */
 export async function sendChanges(
-  world: HostedCopy,
-  { isOwner, isHosting, onNewest, ...options }: SendOptions,
+  copy: HostedCopy,
+  { isHosting, onNewest, ...options }: SendOptions,
 ): Promise<Uploaded> {
-  const { cloudServerId, folder, note } = world;
+  const { cloudServerId, folder, note } = copy;
   await resolveInterruptedMerge(folder, note);
-  await resolvePendingPost(world, options.signal);
+  await resolvePendingPost(copy, options.signal);
   const { version, isRestored } = await note.read();
   const cloud = await fetchCloudVersion(cloudServerId);
   // Only the owner may upload the first version.
-  if (cloud === undefined && !(await isOwner(cloudServerId))) throw new FailureError('ownerUploadsFirst');
+  if (cloud === undefined && !(await copy.isOwner())) throw new FailureError('ownerUploadsFirst');
   const isNewest = cloud === version;
   // At the next start the user is asked which of the two worlds to play on.
   const hasDifferentWorld = async () =>
-    !isHosting() && !(await isWorldLost(world)) && (await isDifferentWorld(world));
+    !isHosting() && !(await isWorldLost(copy)) && (await isDifferentWorld(copy));
   if (isNewest && cloud !== undefined && (isRestored || (await hasDifferentWorld()))) {
     await keepCloudVersion(cloudServerId, cloud);
   }
   if (isNewest) await onNewest();
-  const uploaded = await uploadWorld(world, options);
+  const uploaded = await uploadWorld(copy, options);
   if (isRestored) await note.update((stored) => ({ ...stored, isRestored: undefined }));
   return uploaded;
-}
-
-interface EndOptions extends Pick<SyncOptions, 'signal' | 'setUp'> {
-  /** Throws when another member has become the host. */
-  readonly confirmRole: () => Promise<unknown>;
-  /** Called before files of the copy are replaced. Throws while a game runs. */
-  readonly confirmReplace: () => Promise<unknown>;
-}
-
-/**
- * Downloads the newest version, then calls `end`, which deletes the world from the cloud. `end` calls `confirm`
- * before each further attempt; `confirm` throws when this copy is no longer the newest version.
- */
-export async function endWithNewestVersion(
-  world: HostedCopy,
-  parts: SyncParts,
-  end: (confirm: () => Promise<void>) => Promise<void>,
-  options: EndOptions,
-): Promise<void> {
-  const { cloudServerId, note } = world;
-  const { confirmRole, setUp } = options;
-  let cloud = await fetchCloudVersion(cloudServerId);
-  let downloaded: number | undefined;
-  while (cloud !== downloaded) {
-    await downloadLastVersion(world, parts, cloud, {
-      ...options,
-      setUp: downloaded === undefined ? setUp : undefined,
-    });
-    downloaded = cloud;
-    // Another member may have hosted or played during a long download or while this computer was asleep.
-    await confirmRole();
-    cloud = await fetchCloudVersion(cloudServerId);
-  }
-  const confirm = async () => {
-    await confirmRole();
-    if ((await fetchCloudVersion(cloudServerId)) !== downloaded) throw new FailureError('sharedWorldMovedOn');
-  };
-  const noteDeletionRequest = (endAskedAt?: number) => note.update((stored) => ({ ...stored, endAskedAt }));
-  await noteDeletionRequest(Date.now());
-  await end(confirm).catch(async (error) => {
-    await noteDeletionRequest(knownFailureOf(error)?.code === 'unlinkUnanswered' ? Date.now() : undefined);
-    throw error;
-  });
-}
-
-async function downloadLastVersion(
-  world: HostedCopy,
-  parts: SyncParts,
-  cloud: number | undefined,
-  { signal, setUp, confirmReplace }: EndOptions,
-): Promise<void> {
-  if (!setUp) await checkServerIsHere(world);
-  const { version, isRestored } = await world.note.read();
-  const isNoted = !setUp && cloud === version;
-  const isOutdated = isNoted && (isRestored || (await isWorldIncomplete(world)));
-  if (!isNoted || isOutdated) await confirmReplace();
-  await bringUpToDate(world, parts, { signal, setUp }, isOutdated).catch((error) => {
-    const isAsked = knownFailureOf(error)?.code === 'unsentPlay';
-    throw isAsked ? new FailureError('unsentPlayHere', {}, { cause: error }) : error;
-  });
 }
 
 const LOST = new Set(['sharedWorldMovedOn', 'hostedElsewhere', 'notSharedWithYou', 'ownerUploadsFirst']);

@@ -1,53 +1,28 @@
-import { AbortError, Deadline, isAbort } from '#node/cancellation';
+import { AbortError, isAbort } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError, knownFailureOf } from '#node/failure';
 import { gameRunningIn } from '#node/game-process';
-import { computeDelayMs } from '#node/retry';
-import { SerialQueue } from '#node/serial-queue';
 import type { Failure } from '#shared/texts/failures';
-import { waitForBackend } from '../backend';
-import { detectReplacedFiles, resolveInterruptedMerge, type WorldNote } from '../world-files';
-import { fetchCloudVersion, resolvePendingPost, type Uploaded } from '../world-transfer';
+import { resolveInterruptedMerge } from '../world-files';
+import type { Uploaded } from '../world-transfer';
 import {
   bringUpToDate,
-  endWithNewestVersion,
   type HostedCopy,
   isCopyGone,
   isLost,
   type SetUp,
   type SyncOptions,
-  type SyncParts,
-  sendChanges,
 } from './copy-sync';
-import {
-  checkServerIsHere,
-  isDifferentWorld,
-  isFirstUploadDue,
-  isWorldLost,
-  unsentChangesOf,
-  unsentPlayOf,
-} from './lost-world';
-import {
-  type Claim,
-  type ClaimOptions,
-  claimRole,
-  confirmGranted,
-  isMember,
-  ROLE_TIMEOUT_MS,
-  refusalOf,
-  releaseRole,
-  SILENT_MS,
-} from './role';
-import { TransferQueue } from './transfer-queue';
-import { type HostingEvent, type HostingState, nextState } from './turns';
-import { LATE_DELETION_MS } from './without-copy';
+import { HostRole } from './host-role';
+import { type HostTask, HostTransfers, type TaskWork } from './host-transfers';
+import { type HostingEvent, type HostingState, nextState } from './hosting-state';
+import { LastUpload, type LastUploadOptions } from './last-upload';
+import { checkServerIsHere, isDifferentWorld } from './lost-world';
+import { isDeletionUnanswered, isFirstUploadDue } from './note-rules';
+import { refusalOf } from './role-requests';
+import { WaitNotice, type WaitReason } from './wait-notice';
 
-/** Delay of the last upload, so that a server that restarts keeps the host role and uploads nothing in between. */
-const LAST_UPLOAD_DELAY_MS = 4000;
-/** Other members cannot host until the upload succeeds. */
-const RETRY = { initialDelayMs: 15_000, maxDelayMs: 5 * 60_000, backoffStrategy: 'exponential' } as const;
-
-interface HostedWorldParts extends SyncParts {
+interface HostedWorldParts extends LastUploadOptions {
   /** Returns the current copy, or undefined when the server was removed or is no longer shared. */
   readonly find: () => Promise<HostedCopy | undefined>;
   /** Whether changes are uploaded when the game has ended. */
@@ -59,63 +34,29 @@ interface HostedWorldParts extends SyncParts {
    * can host again.
    */
   readonly onWait?: (why?: Failure) => unknown;
-  /** Called when the last upload is scheduled. The returned function is called when it has ended or is not needed. */
-  readonly onLastUploadDue?: () => () => void;
-  readonly lastUploadDelayMs?: number;
 }
-
-type WaitReason = 'sharedPlayWaits' | 'hostRoleWaits' | 'restoreWaits';
-
-/** "send" only changes the cloud. "replace" changes files of the local copy. */
-type TaskKind = 'send' | 'replace';
-
-interface HostTask {
-  /** The host's current activity, which other members see. */
-  readonly action: string;
-  /** Distinguishes tasks with the same action. */
-  readonly about?: string;
-  readonly kind: TaskKind;
-}
-
-const UPLOADS = new Set(['upload', 'last upload']);
-
-const isDeletionUnanswered = ({ endAskedAt = 0 }: WorldNote): boolean =>
-  Math.abs(Date.now() - endAskedAt) < LATE_DELETION_MS;
 
 /** Used when a game may start without an answer from the backend. */
 const SHORT_ROLE_TIMEOUT_MS = 2000;
-/** Most last uploads finish in this time. The work fails with a message if a transfer takes longer. */
-const FOLDER_WORK_TIMEOUT_MS = 20_000;
 
-/**
- * Manages hosting for one shared world on this computer. All transfers and all changes of the host role go through
- * this class.
- */
+/** Hosting of one shared world on this computer: its state, and what each event leads to. */
 export class HostedWorld {
-  readonly #transfers = new TransferQueue();
-  /** Runs all changes of the host role one after another. */
-  readonly #roles = new SerialQueue();
   #state: HostingState = 'idle';
   /** Counts game starts: an upload that began before the latest start does not contain the changes of that game. */
   #startCount = 0;
-  #timer: NodeJS.Timeout | undefined;
-  #areRetriesPaused = false;
+  readonly #role = new HostRole(this);
+  readonly #transfers = new HostTransfers(this.#role, this, (why) =>
+    this.#reportWait('sharedPlayWaits', why),
+  );
+  readonly #lastUpload: LastUpload;
+  readonly #wait: WaitNotice;
   #finishing: Promise<void> | undefined;
-  /** Aborted while a start waits for earlier transfers. */
-  #startWaits = new AbortController();
-  /** Why other members still cannot host after the game has ended, and the number of failed attempts. */
-  #waitReason: WaitReason | undefined;
-  #failures = 0;
-  /** Set while the last upload is scheduled or running. */
-  #endUploadNotice: (() => void) | undefined;
-  /** Number of callers that are blocked until a transfer ends. */
-  #urgentCalls = 0;
-  #folderWorks = 0;
-  /** The host role was requested, but the backend has never confirmed it. */
-  #isRoleUncertain = false;
   #isExiting = false;
 
-  constructor(private readonly parts: HostedWorldParts) {}
+  constructor(private readonly parts: HostedWorldParts) {
+    this.#lastUpload = new LastUpload(() => this.#finish(), parts);
+    this.#wait = new WaitNotice(parts.onWait);
+  }
 
   get state(): HostingState {
     return this.#state;
@@ -127,25 +68,35 @@ export class HostedWorld {
 
   /** Whether the upload after the game has failed and will be tried again. */
   get uploadWaits(): boolean {
-    return this.#state === 'finishing' && this.#waitReason === 'sharedPlayWaits';
+    return this.#wait.reason === 'sharedPlayWaits';
   }
 
   /** Whether the last upload after a game is scheduled or running. */
   get isEnding(): boolean {
-    return this.#endUploadNotice !== undefined;
+    return this.#lastUpload.isAnnounced;
+  }
+
+  /** Whether something must be uploaded after the game. */
+  async isLastUploadDue(): Promise<boolean> {
+    const copy = await this.parts.find();
+    const noted = (await copy?.note.read()) ?? {};
+    if (isFirstUploadDue(noted)) return true;
+    return copy !== undefined && noted.role === 'ready' && this.parts.sendsAtEnd(copy.cloudServerId);
+  }
+
+  /** Throws when the server was removed or is no longer shared. */
+  async currentCopy(): Promise<HostedCopy> {
+    const copy = await this.parts.find();
+    if (!copy) throw new FailureError('notSharedWithYou');
+    return copy;
   }
 
   /**
    * Runs work that the user waits for. Meanwhile a stalled upload fails early; otherwise it keeps trying, because a
    * new upload would have to send all files again.
    */
-  async runUrgently<Result>(work: () => Promise<Result>): Promise<Result> {
-    this.#urgentCalls += 1;
-    try {
-      return await work();
-    } finally {
-      this.#urgentCalls -= 1;
-    }
+  runUrgently<Result>(work: () => Promise<Result>): Promise<Result> {
+    return this.#transfers.runUrgently(work);
   }
 
   /**
@@ -153,44 +104,11 @@ export class HostedWorld {
    * long.
    */
   async betweenTransfers<Result>(work: () => Promise<Result>): Promise<Result> {
-    const wait = new Deadline();
-    wait.setLimit(FOLDER_WORK_TIMEOUT_MS);
-    const begin = () => {
-      wait.end();
-      return work();
-    };
-    this.#folderWorks += 1;
     try {
-      return await this.runUrgently(() =>
-        this.#transfers.run(`folder work ${this.#folderWorks}`, begin, wait.signal),
-      );
-    } catch (error) {
-      throw wait.hasTimedOut ? new FailureError('sharedWorldOnItsWay') : error;
+      return await this.#transfers.runBetween(work);
     } finally {
-      wait.end();
-      // The release of the host role may have been waiting for this work.
-      if (this.#state === 'finishing')
-        this.#scheduleFinish(this.parts.lastUploadDelayMs ?? LAST_UPLOAD_DELAY_MS);
+      this.#continueFinishing();
     }
-  }
-
-  /**
-   * Restores a local backup while no game runs. Uploads the latest changes first; the next upload saves the cloud
-   * version that it replaces as a backup.
-   */
-  async restoreLocally<Result>(work: () => Promise<Result>): Promise<Result> {
-    await this.runUrgently(() => this.finishHosting());
-    return this.betweenTransfers(async () => {
-      await this.#updateNote({ isRestored: true });
-      const result = await work();
-      await this.#updateNote({ isChosen: true }); // the next start does not ask which world to use
-      return result;
-    });
-  }
-
-  /** Called when the backend can be reached again. */
-  retryNow(): void {
-    if (this.#state === 'finishing' && this.#waitReason) void this.#finish();
   }
 
   /**
@@ -198,43 +116,29 @@ export class HostedWorld {
    * `stopHosting` afterwards, also after a failure.
    */
   async prepareToHost(options: SyncOptions): Promise<void> {
-    const { signal, choice } = options;
+    const { signal, choice, setUp } = options;
     const start = ++this.#startCount;
     this.#transition('start');
-    const world = await this.#currentCopy();
-    await resolveInterruptedMerge(world.folder, world.note);
-    if (choice !== 'cloud' && !options.setUp) await checkServerIsHere(world);
-    const { role } = await world.note.read();
-    const isCertain = role === 'ready' && !choice && !options.setUp && !(await isDifferentWorld(world));
-    let claimedAt = Date.now();
+    const copy = await this.currentCopy();
+    await resolveInterruptedMerge(copy.folder, copy.note);
+    if (choice !== 'cloud' && !setUp) await checkServerIsHere(copy);
+    const { role } = await copy.note.read();
+    const isCertain = role === 'ready' && !choice && !setUp && !(await isDifferentWorld(copy));
+    const claimedAt = Date.now();
     const timeoutMs = isCertain ? SHORT_ROLE_TIMEOUT_MS : undefined;
-    const claim = await this.#claim('hosting', { signal, timeoutMs });
+    const claim = await this.#role.claim('hosting', { signal, timeoutMs });
     if (claim.outcome === 'refused') throw refusalOf(claim);
     // A download that the user started just before may have changed the note.
-    const isReady = isCertain && (await world.note.read()).role === 'ready';
+    const isReady = isCertain && (await copy.note.read()).role === 'ready';
     // This computer never released the role, so no other member can have played.
     if (claim.outcome === 'unknown' && !isReady) throw claim.error;
     // An upload that is already running checks by itself whether another member has played.
     const canSkipComparison = isReady && (claim.outcome === 'unknown' || this.#transfers.isBusy);
-    if (!canSkipComparison) {
-      const update = async (transferSignal: AbortSignal) => {
-        await bringUpToDate(world, this.parts, { ...options, signal: transferSignal });
-        // If this computer was asleep that long, another one may have taken the role and played.
-        while (Math.abs(Date.now() - claimedAt) >= SILENT_MS) {
-          claimedAt = Date.now();
-          await this.#holdRole('hosting', transferSignal);
-          await bringUpToDate(world, this.parts, { signal: transferSignal, onFetch: options.onFetch });
-        }
-      };
-      this.#startWaits.abort();
-      await this.runUrgently(() => this.#transfers.run(`start ${start}`, update, signal)).finally(() => {
-        if (start === this.#startCount) this.#startWaits = new AbortController();
-      });
-    }
-    await this.#roles.run(async () => {
+    if (!canSkipComparison) await this.#transfers.prepareStart(options, claimedAt);
+    await this.#role.changes.run(async () => {
       // The start may have been cancelled, and the host role is being released.
       if (this.#state !== 'preparing' || start !== this.#startCount) throw new AbortError();
-      await this.#markReady();
+      await this.#role.markReady();
       this.#transition('prepared');
     });
   }
@@ -247,11 +151,10 @@ export class HostedWorld {
   async adoptRunningGame(): Promise<void> {
     this.#startCount += 1;
     this.#transition('start');
-    const world = await this.#currentCopy();
-    const noted = await world.note.read();
+    const noted = await (await this.currentCopy()).note.read();
     const isFirst = isFirstUploadDue(noted);
-    const claim = await this.#claim('hosting');
-    if (claim.outcome === 'granted' && isFirst) await this.#markReady();
+    const claim = await this.#role.claim('hosting');
+    if (claim.outcome === 'granted' && isFirst) await this.#role.markReady();
     this.#transition('prepared');
     const isRefused = claim.outcome === 'refused' && (claim.isGone || !isFirst);
     if (isRefused || !(noted.role === 'ready' || isFirst)) this.#transition('lost');
@@ -262,38 +165,36 @@ export class HostedWorld {
    * continues.
    */
   async checkRole(): Promise<void> {
-    const claim = await this.#claim('hosting');
+    const claim = await this.#role.claim('hosting');
     if (claim.outcome === 'refused') this.#transition(await this.#eventOf(refusalOf(claim)));
-    if (claim.outcome !== 'granted') return;
-    await this.#transfers.run('comparison', async () => {
-      const { cloudServerId, note } = await this.#currentCopy();
-      const { version, post } = await note.read();
-      if (!post && (await fetchCloudVersion(cloudServerId)) !== version) this.#transition('lost');
-    });
+    if (claim.outcome === 'granted' && !(await this.#transfers.isNewest())) this.#transition('lost');
   }
 
   /** Called when the game has ended. The host role is released after the last upload. */
   stopHosting(): void {
-    this.#areRetriesPaused = false;
+    this.#lastUpload.resume();
     this.#transition('stopped');
   }
 
   /** Releases a host role that the backend granted late, after this computer had stopped waiting for it. */
   async releaseStaleRole(): Promise<void> {
     if (this.#state !== 'idle' || this.isBusy) return;
-    await this.#roles.run(async () => {
-      const { role } = await (await this.#currentCopy()).note.read();
-      if (this.#state === 'idle' && !role) await this.#updateNote({ role: 'claimed' });
+    await this.#role.changes.run(async () => {
+      if (this.#state === 'idle') await this.#role.noteLateGrant();
     });
     if (this.#state === 'idle') this.stopHosting();
   }
 
-  /** Cancels transfers and stops retrying after the user has signed out. `stopHosting` resumes the work. */
+  /** Called when the backend can be reached again. */
+  retryNow(): void {
+    if (this.#wait.reason) void this.#finish();
+  }
+
+  /** Cancels transfers and stops retrying after the user has signed out. The next request of the user resumes that. */
   async pauseRetries(): Promise<void> {
-    this.#areRetriesPaused = true;
-    clearTimeout(this.#timer);
+    this.#lastUpload.pause();
     await this.#transfers.cancelAll();
-    this.#closeUploadNotice();
+    this.#lastUpload.endAnnouncement();
   }
 
   /** Uploads without the usual delay. Resolves when the host role is released, or when it has to be kept for now. */
@@ -314,121 +215,27 @@ export class HostedWorld {
     }
   }
 
-  /**
-   * Uploads the latest changes and releases the host role before the copy is deleted or the user leaves the group.
-   * Throws when the upload fails. If other members have played on or the membership has ended, only a copy that stays
-   * on this computer may keep unsent changes. `world`: the copy at the time of the request.
-   */
-  async handOver(world: HostedCopy, { staysHere }: { readonly staysHere: boolean }): Promise<void> {
-    if (await isWorldLost(world).catch(isCopyGone)) return;
-    // The cloud may still delete the world, and this would be the last copy.
-    if (!staysHere && isDeletionUnanswered(await world.note.read()))
-      throw new FailureError('unlinkUnanswered');
-    try {
-      await this.#sendLastPlay().catch(async (error) => {
-        // Other failures are settled by the comparison below.
-        if ((await this.#eventOf(error)) === 'failed') throw error;
-      });
-      await detectReplacedFiles(world.folder, world.note);
-      const unsent = await unsentChangesOf(world);
-      if (unsent === 'play') await this.upload();
-      if (unsent === 'settings') {
-        await this.upload().catch((error) =>
-          console.warn('[Shared worlds] Some settings were not uploaded:', messageOf(error)),
-        );
-      }
-      if (unsent === 'other world') throw new FailureError('sharedWorldMovedOn');
-    } catch (error) {
-      const problem = isCopyGone(error) ? undefined : await problemOf(world, error, staysHere);
-      if (problem) throw problem;
-    }
-    await this.finishHosting();
-  }
-
-  /**
-   * Uploads the world for the first time while the game runs, and retries until that succeeds, because no other
-   * member can play before.
-   */
-  async uploadFirst(): Promise<void> {
-    const start = this.#startCount;
-    const isWanted = () => start === this.#startCount && this.#state === 'hosting';
-    for (let attempt = 1; isWanted() && (await this.#isFirstUploadDue()); attempt++) {
-      try {
-        await this.upload();
-        if (attempt > 1) this.parts.onWait?.();
-      } catch (error) {
-        console.error('[Shared worlds] The first upload failed and will be retried:', messageOf(error));
-        // The user needs no message about an upload that was cancelled.
-        if (attempt === 1 && !isAbort(error)) {
-          this.parts.onWait?.({ code: 'sharedPlayWaits', values: { detail: messageOf(error) } });
-        }
-        await waitForBackend(computeDelayMs(attempt, RETRY));
-      }
-    }
-  }
-
-  async #isFirstUploadDue(): Promise<boolean> {
-    return isFirstUploadDue((await (await this.parts.find())?.note.read()) ?? {});
-  }
-
-  /** Before the first upload, another member loses the host role again at once, so this is a temporary failure. */
-  async #eventOf(error: unknown): Promise<HostingEvent> {
-    if (isCopyGone(error)) return 'sent';
-    if (!isLost(error)) return 'failed';
-    const isElsewhere = knownFailureOf(error)?.code === 'hostedElsewhere';
-    const isTemporary = isElsewhere && (await this.#isFirstUploadDue().catch(() => false));
-    return isTemporary ? 'failed' : 'lost';
-  }
-
   /** Uploads local changes. If no game runs, the host role is claimed only for the upload. */
   async upload(): Promise<Uploaded> {
+    this.#lastUpload.resume();
+    const isAtRest = this.#state === 'idle' || this.#state === 'finishing';
+    const start = this.#startCount;
     try {
-      const { uploaded, start } = await this.#transfers.run('upload', async (signal) => {
-        const isAtRest = this.#state === 'idle' || this.#state === 'finishing';
-        return { start: isAtRest && this.#startCount, uploaded: await this.#upload(signal) };
-      });
-      if (start === this.#startCount) this.#transition('sent');
+      const uploaded = await this.#transfers.upload();
+      if (isAtRest && start === this.#startCount) this.#transition('sent');
+      else this.#continueFinishing();
       return uploaded;
     } catch (error) {
-      // The release of the host role may have been waiting for this upload.
       this.#transition(await this.#eventOf(error));
       throw error;
     }
   }
 
-  async #upload(signal: AbortSignal): Promise<Uploaded> {
-    const world = await this.#holdRole('uploading', signal);
-    return sendChanges(world, {
-      signal,
-      isOwner: this.parts.isOwner,
-      isHosting: () => this.#state === 'hosting',
-      onNewest: () => this.#markReady(), // a new start does not have to wait for this upload
-      startWaits: this.#startWaits.signal,
-      confirmRole: (requestSignal) => this.#holdRole('uploading', requestSignal),
-      shouldGiveUp: (why) => {
-        this.#notifyWait('sharedPlayWaits', why);
-        return this.#urgentCalls > 0;
-      },
-    });
-  }
-
-  /**
-   * Runs a task as the host while no other transfer runs. A "replace" task is refused while a game runs or starts.
-   * `confirmRole` throws when another computer has become the host.
-   */
-  async asHost<Result>(
-    { action, about = '', kind }: HostTask,
-    work: (copy: HostedCopy, signal: AbortSignal, confirmRole: () => Promise<unknown>) => Promise<Result>,
-  ): Promise<Result> {
+  /** Runs a task as the host while no transfer runs. A "replace" task is refused while a game runs or starts. */
+  async asHost<Result>(task: HostTask, work: TaskWork<Result>): Promise<Result> {
+    this.#lastUpload.resume();
     try {
-      return await this.runUrgently(() =>
-        this.#transfers.run(`${action} ${about}`, async (signal) => {
-          const world = await this.#holdRole(action, signal, kind);
-          await resolveInterruptedMerge(world.folder, world.note);
-          await resolvePendingPost(world, signal);
-          return work(world, signal, () => this.#holdRole(action, signal));
-        }),
-      );
+      return await this.#transfers.runTask(task, work);
     } finally {
       if (this.#state === 'idle' || this.#state === 'finishing') {
         this.#transition('stopped');
@@ -439,91 +246,61 @@ export class HostedWorld {
 
   /** Replaces the local copy with the cloud version. Files with unsent changes are set aside. */
   async download(setUp?: SetUp): Promise<void> {
-    await this.asHost({ action: 'downloading', kind: 'replace' }, (world, signal) =>
-      bringUpToDate(world, this.parts, { signal, choice: 'cloud', setUp }),
+    await this.asHost({ action: 'downloading', kind: 'replace' }, (copy, { signal }) =>
+      bringUpToDate(copy, { signal, choice: 'cloud', setUp }),
     );
   }
 
-  /**
-   * Downloads the newest version, then calls `end`, which deletes the world from the cloud, while no member can play.
-   * `end` calls `confirm` before each further attempt; `confirm` throws when this copy is no longer the newest
-   * version. `setUp`: for a copy that has no files yet.
-   */
-  async disband(end: (confirm: () => Promise<void>) => Promise<void>, setUp?: SetUp): Promise<void> {
-    clearTimeout(this.#timer);
-    // Uploads can be cancelled because their files are on this computer. Other transfers, such as a restore, finish
-    // first.
-    this.#transfers.cancel((name) => UPLOADS.has(name));
-    const work = { action: 'downloading', about: 'the last version', kind: 'send' } as const;
-    await this.asHost(work, (world, signal, confirmRole) => {
-      const confirmReplace = () => this.#holdRole('downloading', signal, 'replace');
-      return endWithNewestVersion(world, this.parts, end, { signal, setUp, confirmRole, confirmReplace });
-    });
-  }
-
-  /** Claims or confirms the host role. Throws when this computer cannot get it. */
-  async #holdRole(action: string, signal: AbortSignal, kind: TaskKind = 'send'): Promise<HostedCopy> {
-    const claim = await this.#claim(this.#state === 'hosting' ? 'hosting' : action, { signal }, kind);
-    confirmGranted(claim);
-    return this.#currentCopy();
+  /** Cancels uploads before a task that makes them unnecessary. */
+  cancelUploads(): void {
+    this.#lastUpload.unschedule();
+    this.#transfers.cancelUploads();
   }
 
   /**
-   * The role is noted before the request, so that it is released even if the answer is lost or the application
-   * crashes.
+   * Uploads what the last game has changed, if that is due. Throws only when a later attempt can succeed: other
+   * failures mean that the copy is gone, or that other members have continued from an older version.
    */
-  #claim(action: string, options?: ClaimOptions, kind: TaskKind = 'send'): Promise<Claim> {
-    this.#areRetriesPaused = false;
-    return this.#roles.run(async () => {
-      const copy = await this.#currentCopy();
-      if (kind === 'replace' && (this.#state === 'preparing' || this.#state === 'hosting')) {
-        throw new FailureError('sharedWorldInUse');
-      }
-      const { role } = await copy.note.read();
-      if (!role) await this.#updateNote({ role: 'claimed' });
-      const claim = await claimRole(copy, action, options);
-      const isUnknown = claim.outcome === 'unknown';
-      const wasNeverAsked = isUnknown && !claim.isAsked && !role;
-      if (claim.outcome === 'refused' || wasNeverAsked) await this.#updateNote({ role: undefined });
-      this.#isRoleUncertain = isUnknown && (!role || this.#isRoleUncertain);
-      // Only now: until files are replaced, the latest changes still have to be uploaded.
-      if (claim.outcome === 'granted' && kind === 'replace') await this.#updateNote({ role: 'claimed' });
-      return claim;
-    });
+  async uploadLastChanges(): Promise<void> {
+    try {
+      await this.#sendLastChanges();
+    } catch (error) {
+      if ((await this.#eventOf(error)) === 'failed') throw error;
+    }
   }
 
-  async #currentCopy(): Promise<HostedCopy> {
-    const world = await this.parts.find();
-    if (!world) throw new FailureError('notSharedWithYou');
-    return world;
+  async #sendLastChanges(): Promise<void> {
+    const copy = await this.parts.find();
+    if (!copy) return;
+    // A game from an earlier run of the application may still save.
+    if (await gameRunningIn(copy.folder)) throw new Error(`A game still runs in ${copy.folder}`);
+    if (await this.isLastUploadDue()) {
+      await this.#transfers.upload();
+      return;
+    }
+    const { role, post, restore } = await copy.note.read();
+    if (role && (post || restore)) await this.#transfers.resolvePending();
   }
 
-  async #updateNote(change: Partial<WorldNote>): Promise<void> {
-    const { note } = await this.#currentCopy();
-    await note.update((stored) => ({ ...stored, ...change }));
-  }
-
-  /** Throws when this computer has lost the host role in the meantime. */
-  async #markReady(): Promise<void> {
-    const { note } = await this.#currentCopy();
-    const { role } = await note.update((stored) => (stored.role ? { ...stored, role: 'ready' } : stored));
-    if (!role) throw new FailureError('hostedElsewhere');
+  /** Before the first upload, another member loses the host role again at once, so this is a temporary failure. */
+  async #eventOf(error: unknown): Promise<HostingEvent> {
+    if (isCopyGone(error)) return 'sent';
+    if (!isLost(error)) return 'failed';
+    if (knownFailureOf(error)?.code !== 'hostedElsewhere') return 'lost';
+    const copy = await this.parts.find().catch(() => undefined);
+    const noted = await copy?.note.read().catch(() => undefined);
+    return noted && isFirstUploadDue(noted) ? 'failed' : 'lost';
   }
 
   #transition(event: HostingEvent): void {
     const [state, action] = nextState(this.#state, event);
     this.#state = state;
     if (state !== 'finishing') {
-      clearTimeout(this.#timer);
-      this.#waitReason = undefined;
-      this.#failures = 0;
+      this.#lastUpload.cancel();
+      this.#wait.clear();
     }
-    if (state !== 'finishing' || action === 'upload') this.#closeUploadNotice();
-    if (action === 'upload') {
-      this.#endUploadNotice = this.parts.onLastUploadDue?.();
-      this.#scheduleFinish(this.parts.lastUploadDelayMs ?? LAST_UPLOAD_DELAY_MS);
-    }
-    if (action === 'retry') this.#scheduleFinish(computeDelayMs(Math.max(1, this.#failures), RETRY));
+    if (action === 'upload') this.#lastUpload.announce();
+    if (action === 'retry') this.#lastUpload.scheduleRetry();
     if (action === 'release') void this.#release();
     if (action === 'stop game') {
       this.parts
@@ -532,126 +309,65 @@ export class HostedWorld {
     }
   }
 
-  #closeUploadNotice(): void {
-    this.#endUploadNotice?.();
-    this.#endUploadNotice = undefined;
-  }
-
-  #scheduleFinish(ms: number): void {
-    clearTimeout(this.#timer);
-    if (this.#areRetriesPaused) return;
-    this.#timer = setTimeout(() => void this.#finish(), ms).unref();
-  }
-
   /** Uploads the remaining changes and releases the host role. Never throws; failed steps are retried later. */
   #finish(): Promise<void> {
-    clearTimeout(this.#timer);
-    const start = this.#startCount;
-    this.#finishing ??= this.#sendLastPlay()
-      .then(
-        (): HostingEvent => 'sent',
-        async (error): Promise<HostingEvent> => {
-          if (!isAbort(error))
-            console.error('[Shared worlds] The last upload failed and will be retried:', messageOf(error));
-          const event = await this.#eventOf(error);
-          if (event === 'failed' && start === this.#startCount) this.#recordFailure('sharedPlayWaits', error);
-          return event;
-        },
-      )
-      .then(async (event) => {
-        this.#finishing = undefined;
-        this.#closeUploadNotice();
-        if (start === this.#startCount || event === 'lost') this.#transition(event);
-        else if (this.#state === 'finishing') this.#transition('stopped');
-        await this.#roles.idle();
-      });
+    this.#lastUpload.unschedule();
+    this.#finishing ??= this.#finishOnce();
     return this.#finishing;
   }
 
-  #recordFailure(code: WaitReason, error: unknown): void {
-    if (isAbort(error) || this.#state !== 'finishing') return;
-    this.#failures += 1;
-    this.#notifyWait(code, error);
-  }
-
-  #notifyWait(code: WaitReason, error: unknown): void {
-    if (this.#state !== 'finishing') return;
-    const known = knownFailureOf(error);
-    const failure = known?.code === 'restoreWaits' ? known : { code, values: { detail: messageOf(error) } };
-    if (this.#waitReason === failure.code) return;
-    this.#waitReason = failure.code;
-    // If the role was never confirmed, the computer was probably offline and other members are not blocked.
-    if (!(this.#isRoleUncertain && code === 'hostRoleWaits')) this.parts.onWait?.(failure);
-  }
-
-  async #sendLastPlay(): Promise<void> {
-    const world = await this.parts.find();
-    if (!world) return;
-    // A game from an earlier run of the application may still save.
-    if (await gameRunningIn(world.folder)) throw new Error(`A game still runs in ${world.folder}`);
-    const noted = await world.note.read();
-    const { role, post, restore } = noted;
-    if (isFirstUploadDue(noted) || (role === 'ready' && this.parts.sendsAtEnd(world.cloudServerId))) {
-      await this.#transfers.run('last upload', (signal) => this.#upload(signal));
-    } else if (role && (post || restore)) {
-      await this.#transfers.run('last answer', async (signal) =>
-        resolvePendingPost(await this.#holdRole('uploading', signal), signal),
-      );
+  async #finishOnce(): Promise<void> {
+    const start = this.#startCount;
+    let event: HostingEvent = 'sent';
+    try {
+      await this.#sendLastChanges();
+    } catch (error) {
+      if (!isAbort(error))
+        console.error('[Shared worlds] The last upload failed and will be retried:', messageOf(error));
+      event = await this.#eventOf(error);
+      if (event === 'failed' && start === this.#startCount) this.#reportWait('sharedPlayWaits', error);
     }
+    this.#finishing = undefined;
+    this.#lastUpload.endAnnouncement();
+    if (start === this.#startCount || event === 'lost') this.#transition(event);
+    else if (this.#state === 'finishing') this.#transition('stopped');
+    await this.#role.changes.idle();
+  }
+
+  /** Called after a transfer: the release of the host role may have been waiting for its end. */
+  #continueFinishing(): void {
+    if (this.#state === 'finishing') this.#lastUpload.schedule();
   }
 
   /** Queued with the claims, so that a start either keeps the role or claims it again. */
   #release(): Promise<void> {
-    return this.#roles.run(async () => {
-      // The running transfer calls this again when it ends.
+    return this.#role.changes.run(async () => {
+      // After a running transfer, this is called again.
       if (this.#state !== 'finishing' || this.#transfers.isBusy) return;
       try {
-        const world = await this.parts.find();
-        const noted = (await world?.note.read()) ?? {};
-        if (world && noted.role) {
+        const noted = await (await this.parts.find())?.note.read();
+        if (noted?.role) {
           if (isDeletionUnanswered(noted) && !this.#isExiting) throw new FailureError('unlinkUnanswered');
-          // Noted before the request, because "ready" lets a game start without an answer.
-          await this.#updateNote({ role: 'claimed' });
-          await releaseRole(world, { timeoutMs: ROLE_TIMEOUT_MS });
-          await this.#updateNote({ role: undefined });
+          await this.#role.release();
         }
-        if (this.#waitReason) this.parts.onWait?.();
+        this.#wait.end();
         this.#transition('released');
       } catch (error) {
         console.error(
           '[Shared worlds] The host role was not released and will be retried:',
           messageOf(error),
         );
-        this.#recordFailure('hostRoleWaits', error);
+        this.#reportWait('hostRoleWaits', error);
         this.#transition('failed');
       }
     });
   }
-}
 
-/** Returns why the copy or the membership must be kept, or undefined if it can go. */
-async function problemOf(
-  world: HostedCopy,
-  cause: unknown,
-  staysHere: boolean,
-): Promise<FailureError | undefined> {
-  const code = knownFailureOf(cause)?.code;
-  const detail = messageOf(cause);
-  // The backend has several errors for a removed member, so the membership is checked directly.
-  const isStillMember = () => isMember(world, AbortSignal.timeout(ROLE_TIMEOUT_MS)).catch(() => true);
-  const isMembershipOver = code === 'notSharedWithYou' || (!isLost(cause) && !(await isStillMember()));
-  if (staysHere) {
-    // Without a noted version, the application cannot tell whether other members have continued from the changes made
-    // here.
-    const isUnknown = code === 'sharedWorldMovedOn' && (await world.note.read()).version === undefined;
-    if (isMembershipOver || (isLost(cause) && !isUnknown)) return undefined;
-    const why = isUnknown ? new FailureError('unsentPlayHere').message : detail;
-    return new FailureError('lastPlayStaysHere', { detail: why }, { cause });
+  /** While a game runs here, the other members wait for its end, and the user needs no message. */
+  #reportWait(reason: WaitReason, error: unknown): void {
+    if (this.#state !== 'finishing' || isAbort(error)) return;
+    // If the role was never confirmed, the computer was probably offline and other members are not blocked.
+    const isSilent = reason === 'hostRoleWaits' && this.#role.isUncertain;
+    this.#wait.begin(reason, error, { isSilent });
   }
-  if (isMembershipOver) {
-    const isUnsent = await unsentPlayOf(world).catch(() => true);
-    return isUnsent ? new FailureError('notSharedWithYou', {}, { cause }) : undefined;
-  }
-  if (code === 'sharedWorldMovedOn') return new FailureError('unsentPlayHere', {}, { cause });
-  return new FailureError('lastPlayNotSent', { detail }, { cause });
 }

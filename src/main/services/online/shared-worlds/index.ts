@@ -13,17 +13,19 @@ import {
 } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { createEntry, deleteEntry, restoreEntry } from './backup-entries';
-import { handOverRemoved, leaveRemoved } from './hosting';
+import { releaseAfterRemoval, uploadBeforeRemoval } from './leaving';
 import { changeUploadSettings, linkServer, unlinkServer } from './linking';
 import { setUpCopy } from './preparation';
-import { skipWait } from './settled';
+import { restoreLocally } from './restore';
 import { hostedWorldOf, isShared } from './shared-servers';
 import { computeFolderHash, getMultihostSyncState } from './sync-state';
+import { skipUploadWait } from './upload-wait';
 
-export { hostWorld, keepUploading, leaveGroup, leaveWorld, takeUpWorlds } from './hosting';
+export { prepareToHost, resumePendingUploads, startLastUpload, startRegularUploads } from './hosting';
+export { leaveGroup } from './leaving';
 export { endGroup } from './linking';
-export { areWorldsMoving, sendWait, stopSharedServers, worldsSettled } from './settled';
 export { hostsForOthers } from './shared-servers';
+export { hasPendingTransfers, showUploadWait, stopSharedServers, waitForUploads } from './upload-wait';
 
 async function download(serverId: string): Promise<string> {
   const server = await getServerRecord(serverId);
@@ -37,10 +39,10 @@ export function registerSharedWorldHandlers(): void {
   setFolderWorkQueue((server, work, isRestore) => {
     if (!isShared(server)) return work();
     const world = hostedWorldOf(server.id);
-    return isRestore ? world.restoreLocally(work) : world.betweenTransfers(work);
+    return isRestore ? restoreLocally(world, work) : world.betweenTransfers(work);
   });
-  beforeServerRemoved(handOverRemoved);
-  onServerRemoved(leaveRemoved);
+  beforeServerRemoved(uploadBeforeRemoval);
+  onServerRemoved(releaseAfterRemoval);
   handle(IPC_CHANNELS.GET_MULTIHOST_SYNC_STATE, (_event, { serverId }) => getMultihostSyncState(serverId));
   handle(IPC_CHANNELS.GET_CACHED_SERVER_STATUS, (_event, serverId) => getCachedServerStatus(serverId));
   handlePlain(IPC_CHANNELS.COMPUTE_FOLDER_HASH, (_event, request) => computeFolderHash(request));
@@ -75,7 +77,7 @@ export function registerSharedWorldHandlers(): void {
     return { preRestoreSafetyPath };
   });
   handle(IPC_CHANNELS.AUTH_SIGN_OUT_SKIP, () => {
-    skipWait();
+    skipUploadWait();
     return { success: true };
   });
 }

@@ -8,7 +8,7 @@ import type { StoredServer } from '#shared/types/server-record';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { getCachedServerStatus } from '../../servers/live';
 import { askWebApi, backendClient, withSupabaseRetry } from '../backend';
-import { fetchSupabaseWithCache, getSupabaseCache, isAskedAsUser, updateTableCache } from '../mirror';
+import { fetchSupabaseWithCache, getSupabaseCache, isMirrorUserSignedIn, updateTableCache } from '../mirror';
 import { publishServers } from '../server-rows';
 import {
   encodePrepareMetadataFromLocalServer,
@@ -18,9 +18,13 @@ import {
 } from '../shared-settings';
 import { checkTimesAreKept, MULTIHOST_NEVER_UPLOADED_SENTINEL } from '../world-files';
 import { fetchCloudVersion, httpErrorIn } from '../world-transfer';
-import { beginSharing, leaveGroup, stopAutoCloudBackup } from './hosting';
+import { endWithCopy } from './end-with-copy';
+import { endWithoutCopy } from './end-without-copy';
+import { startFirstUpload } from './hosting';
+import { leaveGroup } from './leaving';
 import { setUpCopy } from './preparation';
-import { releaseRole, type WorldMember } from './role';
+import { stopAutoCloudBackup } from './regular-uploads';
+import { releaseRole, type WorldMember } from './role-requests';
 import {
   copyOf,
   forgetWorld,
@@ -31,7 +35,6 @@ import {
   sharedServers,
   worldNotes,
 } from './shared-servers';
-import { endWithoutCopy } from './without-copy';
 
 const WORLDS = 'multihost_servers';
 
@@ -60,11 +63,11 @@ async function settingsOf({ id, serverPath = '', serverType }: StoredServer) {
 /** Returns true when the server's row is deleted or belongs to another user. False when the answer is uncertain. */
 async function isRowLost(cloudServerId: string): Promise<boolean> {
   const { client, userId } = await signedIn();
-  const isCertain = await isAskedAsUser();
+  const isCertain = await isMirrorUserSignedIn();
   const { data } = await withSupabaseRetry(() =>
     client.from('servers').select('id').match({ id: cloudServerId, owner: userId }).maybeSingle(),
   );
-  return !data && isCertain && (await isAskedAsUser());
+  return !data && isCertain && (await isMirrorUserSignedIn());
 }
 
 async function cloudIdOf(
@@ -130,7 +133,7 @@ export async function linkServer(serverId: string): Promise<string> {
   await readWorld(cloudServerId).catch((error) =>
     console.warn('[LINK_SERVER_FULL] The new rows were not loaded:', messageOf(error)),
   );
-  void beginSharing(serverId).catch((error) =>
+  void startFirstUpload(serverId).catch((error) =>
     console.error('[LINK_SERVER_FULL] The first upload did not start:', messageOf(error)),
   );
   return cloudServerId;
@@ -206,7 +209,7 @@ async function disband(
   try {
     if (server) {
       const setUp = server.multihostSetupPending ? setUpCopy() : undefined;
-      return await hostedWorldOf(server.id).disband(end, setUp);
+      return await endWithCopy(hostedWorldOf(server.id), end, setUp);
     }
     if (!isGivenUp && (await fetchCloudVersion(cloudServerId)) !== undefined) {
       throw new FailureError('sharedNotHere');

@@ -7,9 +7,9 @@ import {
   lastSyncedWorld,
   listWorld,
   statLocalFile,
-  type WorldNote,
 } from '../world-files';
 import { fetchCloudWorld, type SharedWorld } from '../world-transfer';
+import { isFirstUploadDue } from './note-rules';
 
 const isWorld = (path: string): boolean => path.endsWith('/level.dat');
 
@@ -54,10 +54,6 @@ export async function checkServerIsHere(copy: SharedWorld): Promise<void> {
   if (!(await isWorldLost(copy)) || !(await readdir(copy.folder)).every(isApplicationFile)) return;
   throw new FailureError('sharedWorldLost', { folder: copy.folder });
 }
-
-/** Returns true while the other members wait for the first upload of this copy. */
-export const isFirstUploadDue = ({ isFirst, version }: WorldNote): boolean =>
-  isFirst === true && version === undefined;
 
 /** "settings": only files outside of worlds, which the application changes too. */
 type Unsent = 'play' | 'settings' | 'other world';

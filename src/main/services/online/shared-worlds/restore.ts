@@ -3,6 +3,8 @@ import { withFullDriveName } from '#node/failure';
 import { copyTree } from '#node/folders/copy';
 import { exists } from '#node/paths';
 import { folderJournal } from '../../servers/folders';
+import { getServerRecord } from '../../servers/list';
+import { followRestore } from '../../servers/running';
 import { resolveInterruptedMerge } from '../world-files';
 import {
   downloadWorld,
@@ -12,6 +14,7 @@ import {
   type SharedWorld,
 } from '../world-transfer';
 import type { HostedCopy } from './copy-sync';
+import type { TaskContext } from './host-transfers';
 import type { HostedWorld } from './hosted-world';
 import { keepCloudVersion } from './name-version';
 
@@ -25,21 +28,39 @@ export async function restoreWorld(world: HostedWorld, restore: Restore): Promis
   // Upload the latest changes first, so that the replaced version can be restored too.
   await world.finishHosting();
   const work = { action: 'restoring backup', about: restore.backupTime, kind: 'replace' } as const;
-  return world.asHost(work, async (copy, signal, confirmRole) => {
+  return world.asHost(work, async (copy, context) => {
     try {
-      return await rollBack(copy, restore, signal, confirmRole);
+      return await rollBack(copy, restore, context);
     } catch (error) {
-      if (!signal.aborted) await notifySafetyCopy(copy);
+      if (!context.signal.aborted) await notifySafetyCopy(copy);
       throw error;
     }
+  });
+}
+
+/**
+ * Restores a local backup while no game runs. Uploads the latest changes first; the next upload saves the cloud
+ * version that it replaces as a backup.
+ */
+export async function restoreLocally<Result>(
+  world: HostedWorld,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  await world.runUrgently(() => world.finishHosting());
+  return world.betweenTransfers(async () => {
+    const { note } = await world.currentCopy();
+    await note.update((stored) => ({ ...stored, isRestored: true }));
+    const result = await work();
+    // The next start does not ask which world to use.
+    await note.update((stored) => ({ ...stored, isChosen: true }));
+    return result;
   });
 }
 
 async function rollBack(
   copy: HostedCopy,
   { backupTime, isFull }: Restore,
-  signal: AbortSignal,
-  confirmRole: () => Promise<unknown>,
+  { signal, confirmRole }: TaskContext,
 ): Promise<string> {
   const { folder, note } = copy;
   const now = new Date();
@@ -75,6 +96,9 @@ async function rollBack(
     ownEvents: 'complete',
     confirm: async () => {}, // the safety copy contains all replaced files
   });
+  // The game may be older than the restored world. All members receive the change.
+  const server = await getServerRecord(copy.serverId);
+  if (server) await followRestore(server, {}, { canAsk: false });
   await note.update((stored) => ({ ...stored, safetyCopy: undefined }));
   return safetyCopy;
 }

@@ -1,6 +1,7 @@
+import { timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
-import { readWhole, startRealtimeSubscription, stopRealtimeSubscription } from '../mirror';
-import { hasRole } from './role';
+import { readAllRows, startRealtimeSubscription, stopRealtimeSubscription } from '../mirror';
+import { hasRole } from './role-requests';
 import { copyOf, type SharedServer } from './shared-servers';
 
 /** Live changes can get lost on a bad connection, so the role is also checked regularly. */
@@ -37,8 +38,8 @@ export function watchRole(server: SharedServer): () => void {
   );
 
   const checkRole = async () => {
-    if (await hasRole({ cloudServerId, userId }, AbortSignal.timeout(CHECK_MS))) return;
-    await readWhole('multihost_servers', world);
+    if (await hasRole({ cloudServerId, userId }, timeLimit(CHECK_MS))) return;
+    await readAllRows('multihost_servers', world);
   };
   let checkedAt = Date.now();
   const timer = setInterval(() => {

@@ -19,7 +19,6 @@ import {
 } from '../world-transfer';
 import type { HostedCopy } from './copy-sync';
 import { HostedWorld } from './hosted-world';
-import { isFirstUploadDue } from './lost-world';
 import { completeCopy } from './preparation';
 
 /** A server whose world the members of a group host in turns. */
@@ -57,6 +56,8 @@ export const copyOf = (server: SharedServer): HostedCopy => ({
   folder: server.serverPath,
   isShared: sharedFilesOf(server),
   note: worldNotes.of(server.id),
+  isOwner: () => isOwnerOf(server.supabaseLocalServerId),
+  complete: (signal) => completeCopy(copyOf(server), signal),
 });
 
 export const worldRow = (cloudServerId: string): MultihostServerRow | undefined =>
@@ -93,19 +94,13 @@ export async function isOwnerOf(cloudServerId: string): Promise<boolean> {
 export const hostsForOthers = async (server: StoredServer): Promise<boolean> =>
   isShared(server) && !(await isOwnerOf(server.supabaseLocalServerId).catch(() => true));
 
-/** `why`: the reason for the wait, or undefined when it is over. */
-async function notifyWait(serverId: string, why?: Failure): Promise<void> {
+/** Tells the user why other members must wait for this server's world. `why` is undefined when the wait is over. */
+export async function notifyWait(serverId: string, why?: Failure): Promise<void> {
   const server = await getServerRecord(serverId);
   if (!isShared(server)) return;
   // Live changes may resume later than the connection.
   if (!why) await readWorldRow(server.supabaseLocalServerId).catch(() => {});
   else await notifyPlayer(copyOf(server), { direction: 'upload', phase: 'failed' }, [why]);
-}
-
-/** Whether an upload follows the end of the game. */
-export async function isLastUploadDue(copy: HostedCopy): Promise<boolean> {
-  const noted = await copy.note.read();
-  return isFirstUploadDue(noted) || (noted.role === 'ready' && uploadsOnStop(copy.cloudServerId));
 }
 
 /** A restarting server is running again after this time, and no upload is announced. */
@@ -118,7 +113,7 @@ function announceLastUpload(serverId: string): () => void {
   const tell = async () => {
     await abortableSleep(RESTART_MS);
     const server = await getServerRecord(serverId);
-    if (!isShared(server) || !(await isLastUploadDue(copyOf(server)))) return;
+    if (!isShared(server) || !(await hostedWorldOf(serverId).isLastUploadDue())) return;
     const event = {
       direction: 'upload',
       supabaseServerId: server.supabaseLocalServerId,
@@ -154,14 +149,12 @@ export function hostedWorldOf(serverId: string): HostedWorld {
       const server = await getServerRecord(serverId);
       return isShared(server) ? copyOf(server) : undefined;
     },
-    isOwner: isOwnerOf,
     sendsAtEnd: uploadsOnStop,
     stopGame: () =>
       gameStops.run(serverId, () => {
         showWarningInConsole(serverId, new FailureError('hostedElsewhere').failure);
         return stopExistingServer(serverId, { withoutTasks: true });
       }),
-    complete: completeCopy,
     onWait: (why) => notifyWait(serverId, why),
     onLastUploadDue: () => announceLastUpload(serverId),
   });

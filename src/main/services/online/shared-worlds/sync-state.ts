@@ -8,14 +8,13 @@ import { isWorldLost, unsentPlayOf } from './lost-world';
 import {
   copyOf,
   hostedWorldOf,
-  isLastUploadDue,
   isOwnerOf,
   isShared,
   readWorldRow,
   worldNotes,
   worldRow,
 } from './shared-servers';
-import { syncRelationOf } from './turns';
+import { syncRelationOf } from './version-comparison';
 
 const UNLINKED_SYNC_STATE: MultihostSyncState = {
   isLinked: false,
@@ -41,7 +40,8 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const byVersion = syncRelationOf({ cloud, own: (await copy.note.read()).version });
   // A lost world has no local files that a download could replace.
   const isLost = byVersion === 'synced' && (await isWorldLost(copy).catch(() => false));
-  const { uploadWaits, state, isEnding } = hostedWorldOf(serverId);
+  const world = hostedWorldOf(serverId);
+  const { uploadWaits, state } = world;
   // While a member hosts, unsent local changes do not affect the result.
   const isAtRest = byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && !row?.host_user_id;
   const unsent = isAtRest
@@ -54,7 +54,7 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const syncRelation = isAsked ? 'cloud_ahead' : byVersion === 'synced' && unsent ? 'local_ahead' : byVersion;
   // The backend's row shows the upload only after it has begun.
   const isStopped = state === 'hosting' && getCachedServerStatus(serverId)?.status === 'offline';
-  const isUploadDue = (isEnding || isStopped) && (await isLastUploadDue(copy));
+  const isUploadDue = (world.isEnding || isStopped) && (await world.isLastUploadDue());
   const isOwner = await isOwnerOf(cloudServerId);
   const waits = !isOwner && syncRelation === 'no_cloud_upload';
   const isBehind = syncRelation === 'cloud_ahead';

@@ -1,5 +1,6 @@
 import { parseMeaningfulLastUploadedMs } from '#shared/rules/last-upload';
 import { batchTimeOf, LEDGER, pathOfCloudName } from './names';
+import { eachInSteps, runSynchronously, type Steps } from './steps';
 import type { WorldNote } from './world-note';
 
 /** A row of the table `files`: one version of one file. Older versions have rows of their own. */
@@ -10,7 +11,7 @@ export interface CloudFileRow {
   readonly file_size?: number | null;
 }
 
-interface CloudFile {
+export interface CloudFile {
   /** The version: the time of the batch that uploaded this file, in milliseconds. */
   readonly ms: number;
   /** The same time as the backend wrote it. A request to delete the file needs it. */
@@ -33,21 +34,27 @@ export const MULTIHOST_NEVER_UPLOADED_SENTINEL = '1970-01-01T00:00:00.000Z';
  * Finds the newest version of each file. The world's version is the newest time of all, because a late repeat of an old
  * batch can set back `last_uploaded` in the server's own row.
  */
-export function readCloudWorld(rows: readonly CloudFileRow[], lastUploaded?: string | null): CloudWorld {
+export const readCloudWorld = (rows: readonly CloudFileRow[], lastUploaded?: string | null): CloudWorld =>
+  runSynchronously(cloudWorldSteps(rows, lastUploaded));
+
+export function* cloudWorldSteps(
+  rows: readonly CloudFileRow[],
+  lastUploaded?: string | null,
+): Steps<CloudWorld> {
   const files = new Map<string, CloudFile>();
   let version = parseMeaningfulLastUploadedMs(lastUploaded) ?? undefined;
-  for (const row of rows) {
+  yield* eachInSteps(rows, (row) => {
     const path = pathOfCloudName(row.file_name);
-    if (path === undefined) continue;
+    if (path === undefined) return;
     const ms = Date.parse(row.last_uploaded);
     // Skipping the row would make the file look deleted.
     if (!Number.isFinite(ms)) throw new Error(`The cloud has no time for ${path}`);
     version = Math.max(version ?? 0, ms);
-    if (ms < (files.get(path)?.ms ?? Number.NEGATIVE_INFINITY)) continue;
+    if (ms < (files.get(path)?.ms ?? Number.NEGATIVE_INFINITY)) return;
     const size = row.size ?? row.file_size;
     const isEmpty = size !== undefined && size !== null && Number(size) <= 0;
     files.set(path, { ms, lastUploaded: row.last_uploaded, isEmpty });
-  }
+  });
   return { version, files };
 }
 
@@ -60,7 +67,9 @@ export function lastSyncedWorld({ version, files }: WorldNote): CloudWorld | und
     batches.set(ms, file);
     return file;
   };
-  return { version, files: new Map(Object.entries(files).map(([path, ms]) => [path, fileOf(ms)])) };
+  const found = new Map<string, CloudFile>();
+  for (const path of Object.keys(files)) found.set(path, fileOf(files[path] as number));
+  return { version, files: found };
 }
 
 /** Whether the cloud has any file besides the ledger. */

@@ -1,16 +1,14 @@
 import { createHash } from 'node:crypto';
-import type { LocalWorld, Versions } from './local-world';
+import type { LocalWorld } from './local-world';
 import { LEDGER } from './names';
 import type { UploadPlan } from './plan';
 import type { WorldNote } from './world-note';
 
 /** Computers that have the same files in the same versions get the same hash. */
 export function hashVersions(versions: Iterable<readonly [path: string, ms: number]>): string {
-  const hash = createHash('sha256');
-  for (const [path, ms] of [...versions].sort(([one], [other]) => (one < other ? -1 : 1))) {
-    hash.update(`${path}\0${ms}\n`);
-  }
-  return hash.digest('hex');
+  const byPath = new Map(versions);
+  const lines = [...byPath.keys()].sort().map((path) => `${path}\0${byPath.get(path)}\n`);
+  return createHash('sha256').update(lines.join('')).digest('hex');
 }
 
 /** The hash of a folder after an upload: files in `sent` count with their new version. */
@@ -29,9 +27,3 @@ export function folderHashOf(
   }
   return hashVersions(versions);
 }
-
-/** The versions to record once the cloud has accepted a batch. */
-export const versionsAfter = ({ same, send }: UploadPlan, ms: number): Versions => ({
-  ...same,
-  ...Object.fromEntries([...send.keys()].map((path) => [path, ms])),
-});

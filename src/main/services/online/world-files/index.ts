@@ -7,6 +7,7 @@
 export {
   type CloudFileRow,
   type CloudWorld,
+  cloudWorldSteps,
   hasFiles,
   lastSyncedWorld,
   MULTIHOST_NEVER_UPLOADED_SENTINEL,
@@ -49,7 +50,7 @@ export {
 } from './prepared';
 export { pendingPostFor, preferLocalCopy, recordUpload } from './record-upload';
 export { type IsShared, sharedFilesOf } from './rules';
-export { runInSteps } from './steps';
+export { eachInSteps, runInSteps } from './steps';
 export { holdsTunnelKey, removeForeignTunnelKeys, withoutTunnelKey } from './tunnel-key';
 export {
   type PendingPost,

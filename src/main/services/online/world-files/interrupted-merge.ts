@@ -130,8 +130,8 @@ export async function moveAll(
   const files = new ParallelWork();
   const begin = async () => {
     for (const path of paths) {
-      const way = { from: join(from, path), to: join(to, path) };
-      await files.begin(() => move(way.from, way.to, join(folder, path)), { kind: 'move', ...way });
+      const fromTo = { from: join(from, path), to: join(to, path) };
+      await files.begin(() => move(fromTo.from, fromTo.to, join(folder, path)), { kind: 'move', ...fromTo });
     }
   };
   await begin().finally(() => files.end());

@@ -59,11 +59,12 @@ export async function knownFilesOf(
   contents: ReadonlyMap<string, string>,
 ): Promise<KnownFiles> {
   const result: Record<string, KnownFile> = {};
-  await forEachFile(Object.entries(files), async ([path, ms]) => {
+  await forEachFile(Object.keys(files), async (path) => {
+    const ms = files[path];
     const content = contents.get(path);
     const before = content === undefined && known[path]?.ms === ms ? known[path] : undefined;
     const found = before ?? (await statLocalFile(folder, path));
-    if (found?.ms === ms) result[path] = before ?? { ...found, content };
+    if (found && found.ms === ms) result[path] = before ?? { ...found, content };
   });
   return result;
 }

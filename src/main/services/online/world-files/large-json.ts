@@ -8,10 +8,14 @@ import { setImmediate as pause } from 'node:timers/promises';
 /** Entries in each step, which takes a few milliseconds. */
 const STEP = 2000;
 
-const isObject = (value: unknown): value is object => typeof value === 'object' && value !== null;
+const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null;
 
-const isLarge = (value: unknown): value is object =>
-  isObject(value) && (Object.keys(value).length > STEP || Object.values(value).some(isLarge));
+function isLarge(value: unknown): value is Record<string, unknown> {
+  if (!isObject(value)) return false;
+  const keys = Object.keys(value);
+  return keys.length > STEP || keys.some((key) => isLarge(value[key]));
+}
 
 export async function stringifyInSteps(value: unknown): Promise<string> {
   const lines: string[] = [];
@@ -25,20 +29,21 @@ async function addLines(value: unknown, name: string, lines: string[]): Promise<
     return;
   }
   const isList = Array.isArray(value);
-  const entries = Object.entries(value).filter(([, entry]) => entry !== undefined);
-  const hasLargeEntries = entries.length <= STEP;
+  const keys = Object.keys(value).filter((key) => value[key] !== undefined);
+  const hasLargeEntries = keys.length <= STEP;
   const step = hasLargeEntries ? 1 : STEP;
   lines.push(name + (isList ? '[' : '{'));
-  for (let start = 0; start < entries.length; start += step) {
-    const some = entries.slice(start, start + step);
+  for (let start = 0; start < keys.length; start += step) {
+    const some = keys.slice(start, start + step);
     if (hasLargeEntries) {
-      for (const [key, entry] of some) await addLines(entry, isList ? '' : `${JSON.stringify(key)}:`, lines);
+      for (const key of some) await addLines(value[key], isList ? '' : `${JSON.stringify(key)}:`, lines);
     } else {
-      const part = isList ? some.map(([, entry]) => entry) : Object.fromEntries(some);
+      const entries = some.map((key) => [key, value[key]] as const);
+      const part = isList ? entries.map(([, entry]) => entry) : Object.fromEntries(entries);
       lines.push(JSON.stringify(part).slice(1, -1));
       await pause();
     }
-    if (start + step < entries.length) lines.push(`${lines.pop()},`);
+    if (start + step < keys.length) lines.push(`${lines.pop()},`);
   }
   lines.push(isList ? ']' : '}');
 }

@@ -139,15 +139,15 @@ export async function listWorld(
   if (!(await withFolderTimeout(folder, () => exists(folder))))
     throw new FailureError('folderMissing', { folder });
   if (await exists(join(folder, MERGE_JOURNAL))) throw new FailureError('sharedDownloadCutShort', { folder });
-  const walk = new FolderListing(folder, isShared, signal);
-  await walk.addFolder('');
-  await checkWorldIsListed(folder, walk.files);
+  const listing = new FolderListing(folder, isShared, signal);
+  await listing.addFolder('');
+  await checkWorldIsListed(folder, listing.files);
   const place = join(folder, LEDGER);
   const text = await ignoreMissing(place, () => readFile(place, 'utf8'));
   const ledger = text === undefined ? undefined : parseLedger(text);
   const file = ledger && (await statLocalFile(folder, LEDGER));
-  if (file) walk.files.set(LEDGER, file);
-  return { folder, files: walk.files, skippedFiles: walk.skippedFiles.sort(), ledger };
+  if (file) listing.files.set(LEDGER, file);
+  return { folder, files: listing.files, skippedFiles: listing.skippedFiles.sort(), ledger };
 }
 
 /** A world behind a link, or in a folder that is excluded by its name, would silently not be uploaded. */

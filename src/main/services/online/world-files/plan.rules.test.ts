@@ -112,7 +112,7 @@ it('keeps local changes outside of worlds for the next upload', () => {
     planDownload(listsOf({ cloud, local: files, noted: before }), { keepsLocalChanges: true });
   const { 'world/region/r.0.0.mca': _played, ...unplayed } = local;
   expect(plan({ ...unplayed, 'world/region/r.0.0.mca': 0 })).toMatchObject({
-    fetch: [{ path: 'config/shop.toml' }, { path: 'world/level.dat' }],
+    fetch: [{ path: 'world/level.dat' }, { path: 'config/shop.toml' }],
     unsent: ['config/shop.toml'],
     hasWorldChanges: false,
     files: timesOf(cloud),

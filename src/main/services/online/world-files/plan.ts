@@ -1,10 +1,10 @@
 import { posix } from 'node:path';
 import { FailureError } from '#node/failure';
-import type { CloudWorld } from './cloud-world';
+import type { CloudFile, CloudWorld } from './cloud-world';
 import type { KnownFile, LocalFile, LocalWorld, Versions } from './local-world';
 import { fileNameKeyFor, isStorable, LEDGER } from './names';
 import type { IsShared } from './rules';
-import { filterInSteps, runSynchronously, type Steps } from './steps';
+import { eachInSteps, emptyRecord, filterInSteps, runSynchronously, type Steps } from './steps';
 import type { WorldNote } from './world-note';
 
 /*
@@ -55,8 +55,11 @@ const isMadeByPreparation = (
 const isPrepared = (path: string, file: LocalFile, lists: WorldLists): boolean =>
   !lists.cloud.files.has(path) && isMadeByPreparation(path, file, lists);
 
-const worldFoldersIn = (paths: Iterable<string>): readonly string[] =>
-  [...paths].flatMap((path) => (path.endsWith('/level.dat') ? [path.slice(0, -'level.dat'.length)] : []));
+function worldFoldersIn(paths: Iterable<string>): readonly string[] {
+  const folders: string[] = [];
+  for (const path of paths) if (path.endsWith('/level.dat')) folders.push(path.slice(0, -'level.dat'.length));
+  return folders;
+}
 
 /**
  * Whether any changed file belongs to a world, which only changes when a player plays. The application itself changes other
@@ -160,14 +163,13 @@ function* changeSteps(lists: WorldLists): Steps<UploadPlan> {
   const { cloud, local, note, isShared } = lists;
   const send = new Map<string, LocalFile>();
   const same: Record<string, number> = {};
-  const sendable = yield* filterInSteps([...local.files], ([path, file]) => !isPrepared(path, file, lists));
-  for (const [path, file] of sendable) {
+  yield* eachInSteps(local.files, ([path, file]) => {
+    if (isPrepared(path, file, lists)) return;
     if (uploadActionFor({ cloud: cloud.files.get(path)?.ms, local: file.ms }) === 'send')
       send.set(path, file);
     else same[path] = file.ms;
-  }
-  yield;
-  const deleted = yield* filterInSteps([...cloud.files], ([path, { ms }]) => {
+  });
+  const deleted = yield* filterInSteps(cloud.files, ([path, { ms }]) => {
     const versions = { cloud: ms, local: local.files.get(path)?.ms, noted: note.files?.[path] };
     return uploadActionFor(versions) === 'delete' && isShared(path);
   });
@@ -227,61 +229,57 @@ export function* downloadSteps(lists: WorldLists, options: DownloadOptions = {})
   const { cloud, local, note, isShared } = lists;
   const { platform = process.platform, isForced = false, isFirst = false, restoredMs } = options;
   const { wanted, skippedFiles } = yield* storableSteps(cloud, isShared, platform);
-  yield;
-  const hasChangesOfWorld = (paths: readonly string[]) =>
-    hasWorldChanges(paths, wanted.keys(), local.files.keys());
-  const isKept = (path: string, ms: number) =>
-    options.keepsLocalChanges &&
-    local.files.has(path) &&
-    note.files?.[path] === ms &&
-    !hasChangesOfWorld([path]);
-  const fetch = [...wanted].flatMap(([path, { ms, isEmpty }]) => {
-    const action = downloadActionFor({ cloud: ms, local: local.files.get(path)?.ms }, false);
-    return isForced || (action === 'fetch' && !isKept(path, ms)) ? [{ path, ms, isEmpty }] : [];
-  });
-
-  yield;
-
   const worlds = worldFoldersIn(wanted.keys());
-  const nameOf = fileNameKeyFor(platform);
-  const names = new Set([...wanted.keys()].map(nameOf));
-  const folders = new Set([...wanted.keys()].flatMap(foldersAbove).map(nameOf));
+  const allWorlds = [...worlds, ...worldFoldersIn(local.files.keys())];
   yield;
+  const isInAnyWorld = (path: string) => allWorlds.some((world) => path.startsWith(world));
+  const isKept = (path: string, ms: number) =>
+    options.keepsLocalChanges && local.files.has(path) && note.files?.[path] === ms && !isInAnyWorld(path);
+
+  const nameOf = fileNameKeyFor(platform);
+  const names = new Set<string>();
+  const folders = new Set<string>();
+  const files = emptyRecord<number>();
+  const fetch: FetchedFile[] = [];
+  const replaced = new Map<string, LocalFile>();
+  yield* eachInSteps(wanted, ([path, { ms, isEmpty }]) => {
+    names.add(nameOf(path));
+    for (const folder of foldersAbove(path)) folders.add(nameOf(folder));
+    files[path] = ms;
+    const file = local.files.get(path);
+    const action = downloadActionFor({ cloud: ms, local: file?.ms }, false);
+    if (!isForced && (action !== 'fetch' || isKept(path, ms))) return;
+    fetch.push({ path, ms, isEmpty });
+    if (file) replaced.set(path, file);
+  });
   const isInTheWay = (path: string) =>
     [path, ...foldersAbove(path)].some((one) => names.has(nameOf(one))) || folders.has(nameOf(path));
 
-  const replaced = new Map<string, LocalFile>();
-  for (const { path } of fetch) {
-    const file = local.files.get(path);
-    if (file) replaced.set(path, file);
-  }
   const made: Record<string, number> = {};
-  for (const [path, file] of local.files) {
-    if (wanted.has(path) || (cloud.files.has(path) && !isInTheWay(path))) continue;
+  yield* eachInSteps(local.files, ([path, file]) => {
+    if (wanted.has(path) || (cloud.files.has(path) && !isInTheWay(path))) return;
     const isInWorld = worlds.some((world) => path.startsWith(world));
     const isOld = !isInWorld && restoredMs !== undefined && file.ms <= restoredMs;
     const action = downloadActionFor({ local: file.ms, noted: note.files?.[path] }, isInWorld);
     const isRemoved = action === 'remove' && !isOld && !isPrepared(path, file, lists);
     if (isRemoved || isInTheWay(path)) replaced.set(path, file);
     else if (isFirst || note.made?.[path] === file.ms) made[path] = file.ms;
-  }
-
-  yield;
+  });
 
   // An empty cloud is rarely intended, so the user is asked before the last local world is deleted.
   const lastWorlds = worlds.length > 0 ? [] : worldFoldersIn(local.files.keys());
-  const unsent = [...replaced].flatMap(([path, file]) => {
+  const unsent: string[] = [];
+  yield* eachInSteps(replaced, ([path, file]) => {
     const isLast = lastWorlds.some((world) => path.startsWith(world));
     const isKnown = !isLast && (note.files?.[path] === file.ms || isMadeByPreparation(path, file, lists));
-    return isFirst || isKnown || path === LEDGER ? [] : [path];
+    if (!isFirst && !isKnown && path !== LEDGER) unsent.push(path);
   });
-  const files = Object.fromEntries([...wanted].map(([path, { ms }]) => [path, ms]));
   return {
     version: cloud.version,
     fetch,
     replaced,
     unsent,
-    hasWorldChanges: hasChangesOfWorld(unsent),
+    hasWorldChanges: unsent.some(isInAnyWorld),
     skippedFiles,
     files,
     made,
@@ -302,26 +300,26 @@ interface Storable {
 
 function* storableSteps(cloud: CloudWorld, isShared: IsShared, platform = process.platform): Steps<Storable> {
   const nameOf = fileNameKeyFor(platform);
-  const shared = yield* filterInSteps([...cloud.files], ([path]) => isShared(path));
-  const newestFirst = shared.toSorted(
-    ([one, { ms }], [other, { ms: otherMs }]) => otherMs - ms || (one < other ? -1 : 1),
-  );
-  yield;
+  const shared = yield* filterInSteps(cloud.files, ([path]) => isShared(path));
   const worldFolders = new Set(
-    newestFirst.flatMap(([path]) => (path.endsWith('/level.dat') ? foldersAbove(path) : [])).map(nameOf),
+    shared.flatMap(([path]) => (path.endsWith('/level.dat') ? foldersAbove(path) : [])).map(nameOf),
   );
   const isFile = (path: string) => !worldFolders.has(nameOf(path));
-  const files = new Set(newestFirst.flatMap(([path]) => (isFile(path) ? [nameOf(path)] : [])));
-  yield;
-  const isInFile = (path: string) => foldersAbove(path).some((folder) => files.has(nameOf(folder)));
-  const taken = new Set<string>();
-  const skippedFiles: string[] = [];
-  const wanted = yield* filterInSteps(newestFirst, ([path]) => {
-    const isPossible = isStorable(path, platform) && isFile(path) && !isInFile(path);
-    const isFree = isPossible && !taken.has(nameOf(path));
-    if (isFree) taken.add(nameOf(path));
-    else skippedFiles.push(path);
-    return isFree;
+  const files = new Set<string>();
+  yield* eachInSteps(shared, ([path]) => {
+    if (isFile(path)) files.add(nameOf(path));
   });
-  return { wanted: new Map(wanted), skippedFiles: skippedFiles.sort() };
+  const isInFile = (path: string) => foldersAbove(path).some((folder) => files.has(nameOf(folder)));
+  const newest = new Map<string, readonly [path: string, file: CloudFile]>();
+  const skippedFiles: string[] = [];
+  yield* eachInSteps(shared, (entry) => {
+    const [path, { ms }] = entry;
+    const other = newest.get(nameOf(path));
+    const isPossible = isStorable(path, platform) && isFile(path) && !isInFile(path);
+    const isNewest = !other || ms > other[1].ms || (ms === other[1].ms && path < other[0]);
+    if (isPossible && isNewest) newest.set(nameOf(path), entry);
+    const [skipped] = isPossible && isNewest ? (other ?? []) : [path];
+    if (skipped !== undefined) skippedFiles.push(skipped);
+  });
+  return { wanted: new Map(newest.values()), skippedFiles: skippedFiles.sort() };
 }

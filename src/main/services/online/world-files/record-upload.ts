@@ -1,17 +1,38 @@
 import type { CloudWorld } from './cloud-world';
 import { stampUnchanged } from './file-times';
-import { versionsAfter } from './folder-hash';
+import type { KnownFiles } from './local-world';
 import { chooseStorable, type UploadPlan } from './plan';
 import type { IsShared } from './rules';
+import {
+  eachInSteps,
+  emptyRecord,
+  entriesOf,
+  filterInSteps,
+  recordInSteps,
+  runInSteps,
+  type Steps,
+} from './steps';
 import type { PendingPost, WorldNoteFile } from './world-note';
 
 /** The record of a batch before its post, so that a lost response can be resolved later. */
-export const pendingPostFor = (plan: UploadPlan, ms: number, body: PendingPost['body']): PendingPost => ({
-  ms,
-  body,
-  sent: Object.fromEntries(plan.send),
-  files: versionsAfter(plan, ms),
-});
+export const pendingPostFor = (
+  plan: UploadPlan,
+  ms: number,
+  body: PendingPost['body'],
+): Promise<PendingPost> => runInSteps(pendingPostSteps(plan, ms, body));
+
+function* pendingPostSteps(
+  { send, same }: UploadPlan,
+  ms: number,
+  body: PendingPost['body'],
+): Steps<PendingPost> {
+  const sent = yield* recordInSteps(send);
+  const files = Object.assign(emptyRecord<number>(), same);
+  yield* eachInSteps(send.keys(), (path) => {
+    files[path] = ms;
+  });
+  return { ms, body, sent, files };
+}
 
 /** After a successful post, records the local copy as the new version. Files that changed meanwhile stay changed. */
 export async function recordUpload(folder: string, note: WorldNoteFile): Promise<void> {
@@ -19,12 +40,20 @@ export async function recordUpload(folder: string, note: WorldNoteFile): Promise
   if (!post) return;
   const { ms, files, sent } = post;
   const stamped = await stampUnchanged(folder, Object.entries(sent), ms);
-  await note.update((stored) => {
-    const kept = Object.entries(stored.known ?? {}).filter(([path, file]) => file.ms === files[path]);
-    // For files that changed meanwhile, the uploaded state is kept.
-    const known = { ...Object.fromEntries(kept), ...sent, ...stamped };
+  await note.update(async (stored) => {
+    const known = await runInSteps(knownFileSteps(stored.known, post, stamped));
     return { ...stored, version: ms, files, known, isChosen: undefined, isFirst: undefined, post: undefined };
   });
+}
+
+function* knownFileSteps(
+  known: KnownFiles = {},
+  { files, sent }: PendingPost,
+  stamped: KnownFiles,
+): Steps<KnownFiles> {
+  const kept = yield* filterInSteps(entriesOf(known), ([path, file]) => file.ms === files[path]);
+  // For files that changed meanwhile, the uploaded state is kept.
+  return yield* recordInSteps(kept, entriesOf(sent), entriesOf(stamped));
 }
 
 /**

@@ -11,6 +11,7 @@ import {
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
+import { seconds } from '#node/durable';
 import { filesIn, putFiles } from '#node/folders/testing/files';
 import {
   type CloudFileRow,
@@ -68,6 +69,9 @@ class Computer {
     for (const [path, content] of Object.entries(files)) {
       mkdirSync(dirname(join(this.folder, path)), { recursive: true });
       writeFileSync(join(this.folder, path), content);
+      // File systems use a coarse clock, so this file could otherwise get the time of an upload just before.
+      const time = seconds(Date.now() + 1);
+      utimesSync(join(this.folder, path), time, time);
     }
   };
 
@@ -85,7 +89,8 @@ class Computer {
     const ms = nextBatchMs(lists.cloud);
     for (const path of plan.send.keys()) cloud.objects.set(`${path} ${ms}`, readFileSync(join(folder, path)));
     meanwhile();
-    await note.update((stored) => ({ ...stored, post: pendingPostFor(plan, ms, {}) }));
+    const post = await pendingPostFor(plan, ms, {});
+    await note.update((stored) => ({ ...stored, post }));
     const last_uploaded = new Date(ms).toISOString();
     const gone = plan.deletions.map(({ relative_path }) => relative_path);
     cloud.rows = [

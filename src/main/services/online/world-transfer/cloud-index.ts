@@ -1,6 +1,12 @@
 import { FailureError } from '#node/failure';
 import { accountService, readAllPages, withSupabaseRetry } from '../backend';
-import { type CloudFileRow, type CloudWorld, readCloudWorld } from '../world-files';
+import {
+  type CloudFileRow,
+  type CloudWorld,
+  cloudWorldSteps,
+  readCloudWorld,
+  runInSteps,
+} from '../world-files';
 
 /** A member who uploads continuously must not keep this loop running for ever. */
 const MAX_READS = 5;
@@ -61,7 +67,7 @@ export async function fetchCloudWorld(cloudServerId: string): Promise<CloudWorld
   for (let reading = 1; reading <= MAX_READS; reading++) {
     const rows = await fetchRemoteFileIndex(cloudServerId);
     const after = await fetchLastUploaded(cloudServerId);
-    if (after === before) return readCloudWorld(rows, after);
+    if (after === before) return runInSteps(cloudWorldSteps(rows, after));
     before = after;
   }
   throw new FailureError('cloudKeepsChanging');

@@ -1,10 +1,11 @@
 import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
 import { extractZip } from '#node/archive';
 import { FailureError } from '#node/failure';
 import { FileThread } from '#node/folders/file-thread';
 import { inGroups, mapConcurrently } from '#node/map-concurrently';
+import { makeFolder } from '#node/paths';
 import { archiveKeyOf, type FetchedFile, objectKeyOf } from '../world-files';
 import { fetchDeltaZipBatchTimestampsMs } from './cloud-index';
 import type { ArchiveProgress } from './progress-rules';
@@ -43,6 +44,7 @@ export async function fetchFiles(job: FetchJob): Promise<ReadonlyMap<string, str
 class FileFetcher {
   readonly contents = new Map<string, string>();
   readonly #archives = new Map<number, ArchiveProgress>();
+  readonly #folders = new Set<string>();
   #thread: FileThread | undefined;
   #done = 0;
 
@@ -65,8 +67,8 @@ class FileFetcher {
 
     const single = await this.#fetchArchives(stored.filter(isArchived));
     const missing = await this.#fetchSingly([...single, ...stored.filter((file) => !isArchived(file))]);
-    const lost = await this.#fetchArchives(missing.filter((file) => !isArchived(file)));
-    const [first = missing.find(isArchived)] = lost;
+    const missingAgain = await this.#fetchArchives(missing.filter((file) => !isArchived(file)));
+    const [first = missing.find(isArchived)] = missingAgain;
     if (first) throw new FailureError('cloudFilesLost', { file: first.path });
   }
 
@@ -75,6 +77,16 @@ class FileFetcher {
   }
 
   readonly #targetOf = (path: string) => join(this.job.into, path);
+
+  /** Creates each folder once, because a world can have many thousands of files in a few folders. */
+  async #makeFolders(files: readonly FetchedFile[]): Promise<void> {
+    for (const { path } of files) {
+      const folder = dirname(this.#targetOf(path));
+      if (this.#folders.has(folder)) continue;
+      await makeFolder(folder);
+      this.#folders.add(folder);
+    }
+  }
 
   /** Returns the files that the storage does not have. */
   async #fetchSingly(files: readonly FetchedFile[]): Promise<readonly FetchedFile[]> {
@@ -85,6 +97,7 @@ class FileFetcher {
     const groups = inGroups(files, KEYS_AT_ONCE);
     await mapConcurrently(groups, GROUPS_AT_ONCE, signal, async (group, groupSignal) => {
       const urls = await presignDownloadUrlMap(cloudServerId, group.map(keyOf), groupSignal);
+      await this.#makeFolders(group);
       const small = new Map<string, Buffer>();
       await mapConcurrently(group, AT_ONCE, groupSignal, async (file, shared) => {
         const fetch = async (url: string) => {

@@ -2,18 +2,16 @@ import {
   appendFileSync,
   promises as disk,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
-  rmSync,
   writeFileSync,
 } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { HostedBackend } from '../../../../../sandbox/backend';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { addSharedWorld } from '../../../../../sandbox/backend/shared-world';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { minecraft } from '../../../../../sandbox/stand-ins/minecraft';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
@@ -35,7 +33,6 @@ Object.assign(disk, {
 });
 syncBuiltinESMExports();
 
-const place = mkdtempSync(join(tmpdir(), 'running-game-'));
 const cloud = new HostedBackend();
 const web = webApi(undefined, cloud);
 const standIns = [cloud, web, connectivity(), minecraft()];
@@ -43,31 +40,17 @@ let mara: TestHost;
 let transfer: typeof import('.');
 let files: typeof import('../world-files');
 
+beforeAll(() => startStandIns(...standIns));
 beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(place, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(place, 'services.json'));
   mara = await openHost(cloud, 'Mara');
   transfer = await import('.');
   files = await import('../world-files');
 });
 afterAll(async () => {
   await mara?.leave();
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-  vi.unstubAllEnvs();
-  rmSync(place, { recursive: true, force: true });
 });
 
-async function addWorld(): Promise<string> {
-  const [row] = await cloud.query<{ readonly id: string }>(
-    `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
-    [mara.id],
-  );
-  const id = row?.id ?? '';
-  await cloud.query('insert into multihost_servers (id) values ($1)', [id]);
-  await cloud.query(`insert into multihost_server_users values ($1, $2, 'owner')`, [id, mara.id]);
-  return id;
-}
+const addWorld = () => addSharedWorld(cloud, 'mara@example.org');
 
 const uploaded = () =>
   web.requests
@@ -96,7 +79,7 @@ it('uploads a world during play, and later changes with the next upload', async 
     cloudServerId: id,
     folder,
     isShared: files.sharedFilesOf({ serverType: 'vanilla' }),
-    note: new files.WorldNotes(place).of('cove'),
+    note: new files.WorldNotes(mara.folder).of('cove'),
   };
   const { signal } = new AbortController();
   const whenSent: string[][] = [];
@@ -154,7 +137,7 @@ it('uploads a Bedrock file again that grew between its save and its upload', asy
     cloudServerId: id,
     folder,
     isShared: files.sharedFilesOf({ serverType: 'bedrock' }),
-    note: new files.WorldNotes(place).of('cave'),
+    note: new files.WorldNotes(mara.folder).of('cave'),
   };
   const options = { signal: new AbortController().signal, confirmRole: async () => {} };
   web.requests.length = 0;

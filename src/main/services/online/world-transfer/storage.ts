@@ -11,7 +11,6 @@ import { download } from '#node/download';
 import { flushFile } from '#node/durable';
 import { FailureError } from '#node/failure';
 import { exchange, HttpError, openAnswer, request } from '#node/http';
-import { makeFolder } from '#node/paths';
 import { reliableRetry } from '#node/retry';
 import { createContentHash } from '../world-files';
 import type { PackedFile } from './pack-file';
@@ -142,7 +141,7 @@ export async function fetchObject(
         signal,
         firstByteMs: silenceMs,
         silenceMs,
-        isPassing: true, // the file is unpacked at once
+        skipsFlush: true, // the file is unpacked at once
         onProgress: ({ received, total = 0 }) => onProgress?.(received, total),
       });
       return true;
@@ -195,7 +194,7 @@ async function streamFile(
 }
 
 /**
- * Downloads and unpacks a file, flushes it to the disk and returns its content hash. Returns undefined when the storage does
+ * Downloads and unpacks a file into an existing folder, flushes it to the disk and returns its content hash. Returns undefined when the storage does
  * not have the file. A file of at most `smallSize` may be returned compressed instead, without being written.
  */
 export async function fetchFile(
@@ -205,7 +204,6 @@ export async function fetchFile(
   silenceMs = SILENCE_MS,
   smallSize = 0,
 ): Promise<string | Buffer | undefined> {
-  await makeFolder(dirname(target));
   const content = await receiveFile(url, target, signal, silenceMs, smallSize);
   if (typeof content === 'string') await flushFile(target); // in parallel with other downloads
   return content;

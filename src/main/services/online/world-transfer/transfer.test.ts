@@ -16,8 +16,9 @@ import { dirname, join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { seconds } from '#node/durable';
 import { canMount, smallDisk } from '#node/testing/small-disk';
-import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { HostedBackend } from '../../../../../sandbox/backend';
+import { addSharedWorld } from '../../../../../sandbox/backend/shared-world';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../../../sandbox/zip';
@@ -27,39 +28,26 @@ const place = mkdtempSync(join(tmpdir(), 'world-transfer-'));
 const cloud = new HostedBackend();
 const web = webApi(undefined, cloud);
 const standIns = [cloud, web, connectivity()];
-const [MARA, ILJA] = ['mara@example.org', 'ilja@example.org'];
+const [MARA, ILJA] = ['mara@example.org', 'ilja@example.org'] as const;
 let program = '';
 let mara: Computer;
 let ilja: Computer;
 let world = '';
 
+beforeAll(() => startStandIns(...standIns));
 beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(place, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(place, 'services.json'));
   program = await buildComputer();
   const start = (email: string) => new Computer(program, join(place, email), email).start();
   [mara, ilja] = await Promise.all([start(MARA), start(ILJA)]);
 });
 beforeEach(async () => {
-  const [row] = await cloud.query<{ readonly id: string }>(
-    `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
-    [userIdOf(MARA)],
-  );
-  world = row?.id ?? '';
-  await cloud.query('insert into multihost_servers (id) values ($1)', [world]);
-  await cloud.query(`insert into multihost_server_users values ($1, $2, 'owner'), ($1, $3, 'member')`, [
-    world,
-    userIdOf(MARA),
-    userIdOf(ILJA),
-  ]);
+  world = await addSharedWorld(cloud, MARA, ILJA);
   await Promise.all([mara.openWorld(world), ilja.openWorld(world)]);
   web.requests.length = 0;
 });
 afterEach(() => web.behave());
 afterAll(async () => {
-  await Promise.all([mara?.kill(), ilja?.kill(), ...standIns.map((standIn) => standIn.stop())]);
-  vi.unstubAllEnvs();
+  await Promise.all([mara?.kill(), ilja?.kill()]);
   for (const path of [place, program]) rmSync(path, { recursive: true, force: true });
 });
 

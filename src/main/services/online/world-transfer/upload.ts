@@ -15,10 +15,12 @@ import {
   batchTimeOf,
   type CloudWorld,
   detectReplacedFiles,
+  eachInSteps,
   folderHashOf,
   hasChanges,
   holdsTunnelKey,
   isSameFile,
+  type KnownFile,
   type LocalWorld,
   lastSyncedWorld,
   listForUpload,
@@ -158,7 +160,7 @@ class Upload {
       throw new FailureError('sharedWorldMovedOn');
     }
     throwIfAborted(signal);
-    await recordAndPost(world, pendingPostFor(plan, ms, { ...body }), signal);
+    await recordAndPost(world, await pendingPostFor(plan, ms, { ...body }), signal);
     return { hasChanges: true, skippedFiles };
   }
 
@@ -179,9 +181,11 @@ class Upload {
       try {
         const read = await this.#sendCapture(capture, ms);
         // Records the size that was really read, so that a file that grew meanwhile still counts as changed.
-        const send = new Map(
-          [...capture.plan.send].map(([path, file]) => [path, { ...file, ...read.get(path) }]),
-        );
+        const send = new Map<string, KnownFile>();
+        const addRead = eachInSteps(capture.plan.send, ([path, file]) => {
+          send.set(path, { ...file, ...read.get(path) });
+        });
+        await runInSteps(addRead);
         return { ...capture, plan: { ...capture.plan, send } };
       } catch (error) {
         const isGone = codeOf(error) === 'ENOENT' && capture.from === this.world.folder;

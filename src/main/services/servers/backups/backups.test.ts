@@ -2,8 +2,10 @@ import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { stubTemporaryFolder } from '#node/testing/machine';
 import type { BackupInfo } from '#shared/types/control/backups';
 import type { StoredServer } from '#shared/types/server-record';
+import { preload } from '../../../../../sandbox/preload';
 import { javaWorldFiles, putFiles } from '../../../../../sandbox/worlds';
 import { zipOf } from '../../../../../sandbox/zip';
 import { stageServers } from '../running/testing/stage';
@@ -80,7 +82,7 @@ it('makes, lists, restores and deletes backups of a running server', async () =>
 });
 
 it('updates the window after backups or their server have moved', async () => {
-  vi.stubEnv('TMPDIR', join(stage.folder, 'tmp')); // the real temporary folder is no allowed place for servers
+  stubTemporaryFolder(join(stage.folder, 'tmp')); // the real temporary folder is no allowed place for servers
   const folder = await stage.addServer('on the way');
   putFiles(folder, { 'backups/first.zip': '' });
   await ask('subscribe-backups', 'on the way');
@@ -148,7 +150,7 @@ it.each([
   ],
   ['copied', 'copy-server', (id: string) => ({ serverId: id })],
 ])('ends a restore that was cut short before its server is %s', async (id, channel, request) => {
-  vi.stubEnv('TMPDIR', join(stage.folder, 'tmp')); // the real temporary folder is no allowed place for servers
+  stubTemporaryFolder(join(stage.folder, 'tmp')); // the real temporary folder is no allowed place for servers
   const folder = await stage.addServer(id);
   put(folder, 'house.txt', 'half old, half restored');
   put(join(stage.folder, 'vezorivarive-restore-swap-7'), 'house.txt', 'restored');
@@ -166,7 +168,7 @@ const FAULTS = new URL('../../../../../mc_server/src/backups/testing/faults.mjs'
 
 /** Starts a control service that dies when a restored folder is in place. */
 async function startDyingService(id: string): Promise<object> {
-  vi.stubEnv('NODE_OPTIONS', `--import "${FAULTS}"`);
+  vi.stubEnv('NODE_OPTIONS', preload(FAULTS));
   vi.stubEnv('FAULTS', JSON.stringify([{ at: 'unlink .*old-server', code: 'DIES' }]));
   const service = await stage.services.getOrSpawnMcConnectionForServerId(id);
   vi.unstubAllEnvs();

@@ -171,6 +171,8 @@ export interface ConsoleRelayOptions {
   readonly onLine: (line: string, phrase?: Stage) => void;
   /** `exitCode` is set when a game has ended; null after a signal. */
   readonly onStatus?: (status: GameStatus, exitCode?: number | null) => void;
+  /** Called with all online players when the stream has begun, and after each change. */
+  readonly onPlayers?: (players: readonly string[]) => void;
   /** Called when the stream is open. Earlier status changes are not repeated, so request the current status now. */
   readonly onOpen?: () => void;
   readonly onClose?: () => void;
@@ -181,11 +183,12 @@ export interface ConsoleRelayOptions {
  * the stream.
  */
 export function relayConsoleWs(service: McServerConnection, options: ConsoleRelayOptions): () => void {
-  const { serverId, onLine, onStatus, onOpen, onClose } = options;
+  const { serverId, onLine, onStatus, onPlayers, onOpen, onClose } = options;
   return openStream(service, '/console/stream', {
     onMessage: (event) => {
       if (event.type === 'console') onLine(event.line, event.phrase);
       else if (event.type === 'server_status') onStatus?.(event.status, event.exitCode);
+      else if (event.type === 'players') onPlayers?.(event.players);
     },
     onError: (error) => console.error('[mcServerClient] console WS error:', serverId, error.message),
     onOpen,

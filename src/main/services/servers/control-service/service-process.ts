@@ -131,10 +131,10 @@ export class ServiceProcess {
   /** Reads the port from the service's output. The operating system chooses it, so that it is always free. */
   async #readPort(): Promise<number> {
     const { stdout } = this.#child;
-    if (!stdout) throw new Error('A control service without an output');
+    if (!stdout) throw new Error('The control service has no output stream');
     const lines = createInterface(stdout);
     const closed = new Promise((resolve) => this.#child.once('close', resolve));
-    const said = () => `\nstderr: ${this.#errors}`;
+    const errorOutput = () => `\nstderr: ${this.#errors}`;
     let timer: NodeJS.Timeout | undefined;
     try {
       return await new Promise<number>((resolve, reject) => {
@@ -144,11 +144,11 @@ export class ServiceProcess {
         });
         timer = setTimeout(() => {
           this.#kill();
-          reject(new Error(`mc_server startup timeout.${said()}`));
+          reject(new Error(`mc_server startup timeout.${errorOutput()}`));
         }, this.#limits.readyMs);
         void this.exited.then(async ({ code }) => {
           await Promise.race([closed, abortableSleep(500)]); // the last output may arrive after the exit
-          reject(new Error(`mc_server exited (code ${code}) before ready.${said()}`));
+          reject(new Error(`mc_server exited (code ${code}) before ready.${errorOutput()}`));
         });
       });
     } finally {

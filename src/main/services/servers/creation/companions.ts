@@ -25,8 +25,8 @@ const needsRestart = (server: ServerRecord): boolean =>
 /** If another program takes the port during the restart, a normal start finds the next free one. */
 async function restart(serverId: string): Promise<StartResult> {
   const restarted = await restartExistingServer(serverId);
-  const isOutrun = !restarted.success && isPortTaken(serverId, restarted);
-  return isOutrun ? startExistingServer(serverId) : restarted;
+  const lostPort = !restarted.success && isPortTaken(serverId, restarted);
+  return lostPort ? startExistingServer(serverId) : restarted;
 }
 
 /**

@@ -1,7 +1,7 @@
 import { abortable } from '#node/cancellation';
 import { errorOf, FailureError } from '#node/failure';
 import { valueForGame } from '#shared/rules/game-settings';
-import { portProperties, publicAddressIn } from '#shared/rules/listen-ports';
+import { portProperties } from '#shared/rules/listen-ports';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { Failure } from '#shared/texts/failures';
@@ -17,7 +17,7 @@ import { askService, getMcConnectionForDir, relayConsoleWs, spawnMcServerForDir 
 import { checkAndDownloadJava, probeJava } from '../java';
 import { getServerRecord, upsertServerInList } from '../list';
 import { addLogLineToCache, getLogCacheForServer, updateRunningGame } from '../live';
-import { getCachedServerProperties, readServerProperties, updateServerProperties } from '../properties';
+import { readServerProperties, updateServerProperties } from '../properties';
 import {
   claimFreePort,
   getCompanionPort,
@@ -163,9 +163,7 @@ export async function startFirstTime(creation: Creation, signal: AbortSignal): P
   const bedrockPort = getCompanionPort('geyser', server.id);
   const pid = game?.pid ?? undefined;
   const version = versionPlayed(server, game?.gameVersion);
-  // The start could not save this address, because the server has no record in the list yet.
-  const publicAddress = publicAddressIn(getCachedServerProperties(server.id)?.['server-udp-ports']);
-  const found = { version, pid, bedrockPort, publicAddress };
+  const found = { version, pid, bedrockPort };
   const lastRun = { playedVersion: version, playedJavaPath: server.javaPath };
   creation.server = { ...server, ...found, ...lastRun, lastActive: now, lastStartedAt: now };
 }

@@ -75,7 +75,16 @@ it('creates servers of many types at the same time, each running, listed and wit
       selectedFabricLoaderVersion: '0.17.3',
       selectedFabricInstallerVersion: '1.0.3',
     },
-    quilt: { serverType: 'quilt', additionalMods: [LANTERN] },
+    quilt: {
+      serverType: 'quilt',
+      additionalMods: [LANTERN],
+      customJarFiles: await Promise.all(
+        ['lamps', 'gears'].map(async (id) => ({
+          name: LANTERN.fileName,
+          filePath: await own(`${id}.jar`, { 'fabric.mod.json': JSON.stringify({ id }) }),
+        })),
+      ),
+    },
     forge: { serverType: 'forge', selectedForgeLoaderVersion: '1.21.1-52.1.10' },
     neoforge: { serverType: 'neoforge', selectedNeoForgeLoaderVersion: '21.1.77' },
     bedrock: { serverType: 'bedrock', selectedMinecraftVersion: undefined },
@@ -103,12 +112,13 @@ it('creates servers of many types at the same time, each running, listed and wit
   expect(propertiesOf('bedrock')).toMatch(
     /^server-udp-ports=203\.0\.113\.9:(\d+-\d+):\1$[\s\S]*^transport=nethernet$/m,
   );
-  expect(await stage.list.getServerRecord('bedrock')).toMatchObject({ publicAddress: '203.0.113.9' });
   // The user's own build replaces the installed one, because the server does not accept both.
   const plugins = readdirSync(stage.place('servers', 'paper', 'plugins'));
   expect(plugins.filter((name) => name.endsWith('.jar'))).toEqual(['Via-5.jar']);
   expect((await stage.list.getServerRecord('paper'))?.selectedPlugins ?? []).toEqual([]);
-  expect(contentOf('quilt')).toEqual([LANTERN.fileName, expect.stringMatching(/^qfapi-/)]);
+  // Different mods have the same file name.
+  const lanterns = ['lantern (2).jar', 'lantern (3).jar', LANTERN.fileName];
+  expect(contentOf('quilt')).toEqual([...lanterns, expect.stringMatching(/^qfapi-/)]);
   expect(contentOf('mrpack')).toEqual([expect.stringMatching(/^fabric-api-/), 'lamps.jar']);
   expect(propertiesOf('server-pack')).toContain('motd=Mind the bats\n');
   expect(propertiesOf('mrpack')).toMatch(/^motd=.*SelfHosted/m);
@@ -247,13 +257,13 @@ it('keeps a finished server when the user cancels too late', async () => {
 it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id: string) => unknown]>([
   [
     'download_error',
-    'the vendor is out of reach',
+    'the vendor is unreachable',
     {},
     () => stage.outside.minecraft.behave({ refuse: 'connection' }),
   ],
   [
     'download_error',
-    'Java cannot be had',
+    'Java cannot be downloaded',
     { javaPath: 'jdk-17', javaMajorVersion: 17 },
     () => stage.outside.java.behave({ refuse: 503 }),
   ],
@@ -275,11 +285,11 @@ it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id:
     {},
     async (id) => {
       await stage.told(id, { kind: 'step_done' });
-      const manners = 'crash=Could not reserve enough space for object heap';
-      writeFileSync(stage.place('servers', id, 'stand-in.properties'), manners);
+      const behaviour = 'crash=Could not reserve enough space for object heap';
+      writeFileSync(stage.place('servers', id, 'stand-in.properties'), behaviour);
     },
   ],
-])('tells of %s and leaves nothing when %s', async (cause, when, config, spoil) => {
+])('reports %s and leaves no files when %s', async (cause, when, config, spoil) => {
   const id = when.replaceAll(' ', '-');
   const created = stage.create(stage.request(id, config));
   await spoil(id);

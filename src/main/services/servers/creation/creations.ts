@@ -47,7 +47,7 @@ export function createServer(
   if (application.isQuiting) throw new FailureError('appClosing', { app: application.name });
   const known = running.get(serverId);
   if (known?.progress.goesOn) {
-    known.progress.tellAgain();
+    known.progress.resend();
     return known.outcome;
   }
   // A new attempt may begin while the failed one is still being undone.

@@ -102,12 +102,12 @@ const ofKind = (kind: CauseKind, { info, failure }: Explanation) => ({
 /** Why the files of a server could not be prepared. */
 export function explainPreparation(creation: Started, cause: unknown): AppError {
   const lines = consoleOf(creation);
-  const told = explainKnown(cause) ?? { info: classifyPrepError(lines, messageOf(cause)) };
-  const { error_info, failure } = ofKind('preparation', told);
+  const explanation = explainKnown(cause) ?? { info: classifyPrepError(lines, messageOf(cause)) };
+  const { error_info, failure } = ofKind('preparation', explanation);
   const context = {
     ...contextOf(creation),
     serverDirectory: creation.server.serverPath,
-    ...buildErrorLineProps(told.info, lines),
+    ...buildErrorLineProps(explanation.info, lines),
     error_info,
   };
   return { ...ServerSetupErrors.serverPreparationFailed(context, cause), failure };
@@ -119,14 +119,14 @@ export async function explainStart(creation: Started, cause: unknown): Promise<A
   const logLines = consoleOf(creation);
   const rawError = messageOf(cause);
   let kind: CauseKind = 'start';
-  let told = explainKnown(cause) ?? { info: classifyServerError(logLines, rawError) };
-  if (told.info.primaryCategory === 'unknown') {
+  let explanation = explainKnown(cause) ?? { info: classifyServerError(logLines, rawError) };
+  if (explanation.info.primaryCategory === 'unknown') {
     // Causes such as a full disk affect a first start as well as the preparation.
     kind = 'preparation';
     const info = classifyPrepError([], rawError);
-    told = { info, failure: info.primaryCategory === 'unknown' ? knownFailureOf(cause) : undefined };
+    explanation = { info, failure: info.primaryCategory === 'unknown' ? knownFailureOf(cause) : undefined };
   }
-  const { error_info, failure } = ofKind(kind, told);
+  const { error_info, failure } = ofKind(kind, explanation);
   const context = {
     ...contextOf(creation),
     ...contentIdsOf(server),

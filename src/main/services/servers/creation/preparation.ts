@@ -70,11 +70,11 @@ export async function runMcCreateWithStream(
 ): Promise<void> {
   const { jobId } = await askService(service, 'POST /create', { body, signal });
   const stages: string[] = [];
-  const hear = (stage: Stage) => {
+  const reportStage = (stage: Stage) => {
     stages.push(formatStage(stage));
     onStage(stage);
   };
-  const end = await followJob(service, jobId, hear, signal).catch(async (cause) => {
+  const end = await followJob(service, jobId, reportStage, signal).catch(async (cause) => {
     throwIfAborted(signal);
     // The service has crashed or was killed.
     const reason = 'Prepare SSE stream closed before mc_server sent done/error: terminated';

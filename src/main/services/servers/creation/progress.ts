@@ -47,7 +47,7 @@ export class CreationProgress {
   }
 
   /** Reports a failed step that does not fail the creation. */
-  missStep(failure: Failure): void {
+  finishFailedStep(failure: Failure): void {
     const errorMessage = formatPhrase(FAILURES, failure);
     this.#tell({ kind: 'step_done', stepIndex: this.#finishedSteps, success: false, errorMessage, failure });
   }
@@ -65,7 +65,7 @@ export class CreationProgress {
   }
 
   /** Sends all progress again, for a reloaded window. */
-  tellAgain(): void {
+  resend(): void {
     for (const news of [...this.#steps, ...this.#lines]) this.#send(news);
     for (const message of getLogCacheForServer(this.serverId)) {
       this.#send({ kind: 'console', message, phrase: stageOf('said', { text: message }) });

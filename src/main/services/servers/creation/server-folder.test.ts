@@ -16,13 +16,14 @@ import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { stubHome } from '#node/testing/machine';
 import type { Creation } from './creation-steps';
 
 let folder: string;
 beforeEach(() => {
   folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-new-folders-')));
   mkdirSync(join(folder, 'home'));
-  vi.stubEnv('HOME', join(folder, 'home'));
+  stubHome(join(folder, 'home'));
 });
 afterEach(() => {
   vi.unstubAllEnvs();

@@ -1,7 +1,5 @@
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { freePort } from '../../../../../sandbox/free-port';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
 import { stageCreations } from './testing/stage';
 
@@ -13,22 +11,17 @@ const account = service.account(key);
 let stage: Awaited<ReturnType<typeof stageCreations>>;
 
 beforeAll(async () => {
-  await service.start();
-  stage = await stageCreations();
-  writeServicesFile([...Object.values(stage.outside), service], join(stage.folder, 'services.json'));
+  stage = await stageCreations(service);
   const { playitApiService } = await import('../../network/tunnel-service');
   const { setAgentId } = await import('../../network/tunnels');
   account.hasConnected = true;
   playitApiService.setAgentKey(key);
   setAgentId(account.agentId);
 });
-afterAll(async () => {
-  await stage.leave();
-  await service.stop();
-});
+afterAll(() => stage.leave());
 
 it('a new server runs without a tunnel after a failure, and gets one with a retry', async () => {
-  service.wishes.refusals = { '/tunnels/create': 'AccountPortLimitReached' };
+  service.settings.refusals = { '/tunnels/create': 'AccountPortLimitReached' };
   const request = stage.request('late');
   const created = await stage.create(request);
   expect(created).toMatchObject({
@@ -40,7 +33,7 @@ it('a new server runs without a tunnel after a failure, and gets one with a retr
   expect(await goOn('late')).toEqual({ success: true, value: { serverId: 'late' } });
   expect(await goOn('nobody')).toMatchObject({ success: false });
 
-  service.wishes.refusals = {};
+  service.settings.refusals = {};
   expect(await stage.retryTunnels(request)).toEqual({ success: true });
   const localPort = created.success && created.value.alignedListenPort;
   expect(account.tunnels).toMatchObject([{ name: 'late - Java', localPort, enabled: true }]);
@@ -50,7 +43,7 @@ it('a new server runs without a tunnel after a failure, and gets one with a retr
 
 it('cancelling while the tunnel is created keeps the server without a tunnel', async () => {
   account.tunnels.length = 0;
-  service.wishes.pollsUntilReady = 50;
+  service.settings.pollsUntilReady = 50;
   const creation = stage.create(stage.request('left'));
   await vi.waitFor(() => expect(account.tunnels).toHaveLength(1), { timeout: 40_000 });
   await stage.cancel('left');

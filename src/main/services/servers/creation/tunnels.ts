@@ -52,7 +52,7 @@ export async function createTunnels(creation: Creation): Promise<void> {
   } catch (error) {
     console.error(`[Creation of ${server.name}] The tunnels were not created:`, error);
     creation.tunnelFailure = tunnelFailureOf(error);
-    progress.missStep(creation.tunnelFailure);
+    progress.finishFailedStep(creation.tunnelFailure);
   }
 }
 

@@ -6,7 +6,7 @@ import { checkJar } from '#node/jar-identity';
 import { replaceWithCopy } from '#node/safe-file';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { CustomJarFile } from '#shared/types/wizard-config';
-import { removeDuplicatesOfUserJars } from '../../content/installed';
+import { removeDuplicatesOfUserJars, withFreeName } from '../../content/installed';
 import { spawnMcServerForDir } from '../control-service';
 import type { Creation } from './creation-steps';
 
@@ -35,14 +35,20 @@ export async function checkUserFiles({ config }: Creation): Promise<void> {
 export async function addUserJars(creation: Creation): Promise<void> {
   const { config, server } = creation;
   const { serverPath, javaPath = 'java' } = server;
-  const folder = serverKindOf(server.serverType)?.content;
+  const kind = serverKindOf(server.serverType)?.content;
   const { customJarFiles: jars = [] } = config;
-  if (!folder || jars.length === 0) return;
-  for (const jar of jars) await replaceWithCopy(join(serverPath, folder, fileNameOf(jar)), jar.filePath);
+  if (!kind || jars.length === 0) return;
+  const names: string[] = [];
+  for (const jar of jars) {
+    const own = { path: jar.filePath, name: fileNameOf(jar) };
+    const { name } = await withFreeName({ serverPath, kind }, own);
+    await replaceWithCopy(join(serverPath, kind, name), jar.filePath);
+    names.push(name);
+  }
   const service = await spawnMcServerForDir(serverPath, javaPath);
-  const gone = await removeDuplicatesOfUserJars(service, serverPath, folder, jars.map(fileNameOf));
-  if (gone.length === 0) return;
+  const removed = await removeDuplicatesOfUserJars(service, serverPath, kind, names);
+  if (removed.length === 0) return;
   // Mods stay in the record, because players need them too.
-  const selectedPlugins = server.selectedPlugins?.filter(({ fileName = '' }) => !gone.includes(fileName));
+  const selectedPlugins = server.selectedPlugins?.filter(({ fileName = '' }) => !removed.includes(fileName));
   creation.server = { ...server, selectedPlugins };
 }

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { homedir, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, it, vi } from 'vitest';
+import { stubHome, stubTemporaryFolder } from '#node/testing/machine';
 import { application } from '../../../application';
 import { evaluateForbiddenServerDirectory } from '.';
 
@@ -17,8 +18,8 @@ it('reports why a folder is not allowed for servers', () => {
     return verdict.forbidden && verdict.label;
   };
   // The real folders may contain each other, or have a path with spaces.
-  vi.stubEnv('TMPDIR', '/temporary');
-  vi.stubEnv('HOME', '/home/mara');
+  stubTemporaryFolder('/temporary');
+  stubHome('/home/mara');
   application.resourcesDir = '/opt/VezorIvarive/resources';
   expect(label('/temporary', 'servers')).toBe('Temp folder');
   expect(label('/opt/VezorIvarive/servers')).toBe('Application installation folder');

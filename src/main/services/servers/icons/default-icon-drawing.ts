@@ -89,7 +89,6 @@ function colourAt(x: number, y: number, thing: readonly string[], season: Season
   return season.sky[y < 4 ? 0 : y < 8 ? 1 : 2];
 }
 
-/** Draws the default icon of a server type. */
 export function drawDefaultIcon(kind: ServerType, variant: IconVariant): Picture {
   const side = SIDE * SCALE;
   const rgba = new Uint8Array(side * side * 4);

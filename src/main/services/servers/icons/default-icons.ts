@@ -12,7 +12,6 @@ const KINDS = Object.keys(SERVER_KINDS) as ServerType[];
 
 const iconCache = new Map<string, Buffer>();
 
-/** The default icon of a server type for a season. */
 export function defaultIconOf(serverType: ServerType | undefined, variant: IconVariant): Buffer {
   const kind = KINDS.find((known) => known === serverType) ?? 'vanilla';
   const name = `${kind} ${variant}`;

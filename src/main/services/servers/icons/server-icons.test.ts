@@ -3,6 +3,7 @@ import { mkdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { decodePng, encodePng, type Picture } from '#node/png';
+import { stubHome } from '#node/testing/machine';
 import type { StoredServer } from '#shared/types/server-record';
 import type { Desktop } from '../../../shell';
 import { stageHost } from '../../../testing/host';
@@ -16,7 +17,7 @@ let list: typeof import('../list');
 beforeAll(async () => {
   host = await stageHost();
   ({ folder, page } = host);
-  vi.stubEnv('HOME', folder);
+  stubHome(folder);
   const { registerSeasonalIconHandlers } = await import('../../app/seasonal-icon');
   const { registerServerIconHandlers } = await import('.');
   list = await import('../list');

@@ -2,12 +2,13 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { stubTemporaryFolder } from '#node/testing/machine';
 import { saveTemporaryPicture } from './temporary-picture';
 
 test('saves the last picture of the window unchanged', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-pictures-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  vi.stubEnv('TMPDIR', folder);
+  stubTemporaryFolder(folder);
   vi.stubEnv('TEMP', folder);
   onTestFinished(() => void vi.unstubAllEnvs());
   const sent = (bytes: readonly number[]) => JSON.parse(JSON.stringify(Uint8Array.from(bytes)));

@@ -3,15 +3,14 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
-import { mockMachine } from '#node/testing/machine';
+import { mockMachine, stubTemporaryFolder } from '#node/testing/machine';
 import { formatStage, type Stage } from '#shared/texts/stages';
 import type { CachedJavaEntry } from '#shared/types/contract/servers/java';
-import type { ToPage } from '#shared/types/core/bridge-protocol';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { type JavaVendorEntry, javaVendor, writeJdk } from '../../../../../sandbox/stand-ins/java-vendor';
 import { minecraft } from '../../../../../sandbox/stand-ins/minecraft';
-import type { ShellWindow } from '../../../shell';
+import { WatchingWindow } from '../running/testing/window';
 
 const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-java-host-'));
 const place = (...path: readonly string[]) => join(folder, ...path);
@@ -20,42 +19,20 @@ const others = place('others');
 const root = place('user-data', 'java');
 
 let vendor: Awaited<ReturnType<typeof javaVendor>>;
-const versions = minecraft();
 let java: typeof import('.');
 let list: typeof import('../list');
 let receiveFromPage: typeof import('../../../channels').receiveFromPage;
 /** The user's choice in the file dialog. */
 let picked: string[] = [];
 
-/** A test window that records all messages. */
-function openWindow() {
-  const events: unknown[] = [];
-  const answers: unknown[] = [];
-  const post = (said: ToPage) => {
-    if (said.kind === 'event') events.push(said.args[0]);
-    else answers[said.id] = said.kind === 'answer' ? said.value : said;
-  };
-  const window = { destroyed: false, post } as Partial<ShellWindow> as ShellWindow;
-  return {
-    window,
-    events,
-    async ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
-      const id = answers.push(undefined) - 1;
-      await receiveFromPage(window, { kind: 'request', id, channel, args });
-      return answers[id];
-    },
-  };
-}
+const openWindow = () => new WatchingWindow(receiveFromPage);
 
 beforeAll(async () => {
   vendor = await javaVendor();
-  const standIns = [vendor, versions, connectivity()];
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, place('services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', place('services.json'));
+  const stop = await startStandIns(vendor, minecraft(), connectivity());
   vi.stubEnv('SANDBOX_HOSTS', vendor.environment().SANDBOX_HOSTS);
   vi.stubEnv('JAVA_HOME', others);
-  vi.stubEnv('TMPDIR', place('temporary'));
+  stubTemporaryFolder(place('temporary'));
   mkdirSync(place('temporary'));
   await import(pathToFileURL('sandbox/https-transport.mjs').href);
   process.argv.push(`--user-data=${place('user-data')}`);
@@ -63,6 +40,7 @@ beforeAll(async () => {
   list = await import('../list');
   java = await import('.');
   java.registerJavaHandlers({ chooseFiles: async () => picked });
+  return stop;
 });
 beforeEach(() => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
@@ -72,11 +50,7 @@ beforeEach(() => {
 afterEach(() => {
   for (const path of [others, root]) rmSync(path, { recursive: true, force: true });
 });
-afterAll(async () => {
-  await Promise.all([vendor.stop(), versions.stop()]);
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
 const withOtherChecksum = (entry: JavaVendorEntry) => ({
   ...entry,
@@ -100,11 +74,15 @@ describe('a server without a Java', () => {
     for (const serverId of ['a', 'b']) {
       const stages = ['Downloading Java', 'Extracting Java'];
       expect(
-        one.events.filter((event) => (event as { serverId: string }).serverId === serverId),
+        one
+          .heard<{ serverId: string }>('java-download-progress')
+          .filter((told) => told.serverId === serverId),
       ).toMatchObject(stages.map((stage) => ({ majorVersion: 21, stage, serverId })));
     }
     const entry = { path: javaPath, version: '21.0.9', majorVersion: 21, isQuorlJava: true };
-    expect(other.events).toContainEqual({ list: [{ ...entry, updatedAt: expect.any(String) }] });
+    expect(other.heard('java-list-updated')).toContainEqual({
+      list: [{ ...entry, updatedAt: expect.any(String) }],
+    });
 
     expect(await java.checkAndDownloadJava(wanted)).toEqual({ success: true, javaPath, downloaded: false });
     expect(await other.ask('wait-for-java-download', wanted)).toBe(javaPath);
@@ -125,20 +103,20 @@ describe('a server without a Java', () => {
   });
 
   it.each<[reason: string, spoil: () => unknown]>([
-    ['the vendor is out of reach', () => vendor.behave({ refuse: 'connection' })],
+    ['the vendor is unreachable', () => vendor.behave({ refuse: 'connection' })],
     ['the download breaks off', () => vendor.behave({ route: 'GET /assets/:name', cutAfter: 0 })],
     ['the archive is another one', () => Object.assign(vendor.options, { describe: withOtherChecksum })],
     ['nothing can be written', () => writeFileSync(root, '')],
   ])('is told so when %s, and nothing is left behind', async (_reason, spoil) => {
     await spoil();
-    const { ask } = openWindow();
+    const page = openWindow();
     const wanted = { javaPath: 'jdk-17', majorVersion: 17 };
-    const downloaded = ask('download-java-version', 17);
+    const downloaded = page.ask('download-java-version', 17);
     const answers = [
-      ask('download-java-version', 17),
+      page.ask('download-java-version', 17),
       downloaded,
       java.checkAndDownloadJava(wanted),
-      ask('wait-for-java-download', wanted),
+      page.ask('wait-for-java-download', wanted),
     ];
     const failed = { success: false, error: 'Java download failed' };
     expect(await Promise.all(answers)).toEqual([
@@ -255,7 +233,8 @@ describe('a server whose Java is missing', () => {
 
 describe('the list of runtimes', () => {
   it('contains found runtimes, without deleted ones', async () => {
-    const { ask, events } = openWindow();
+    const page = openWindow();
+    const lists = () => page.heard('java-list-updated');
     const own = join(root, 'jdk-21/bin/java');
     await writeJdk(join(root, 'jdk-21'), '21.0.5+11');
     const small = writeJava(join(others, 'a/b/c/bin/java'), 'version "1.8.0_392" sun.arch.data.model = 32');
@@ -268,7 +247,7 @@ describe('the list of runtimes', () => {
       writeJava(join(others, name, 'java'), says);
     }
     writeFileSync(join(others, 'java.txt'), '');
-    const found = (await ask('java-get-all-versions')) as { installations: CachedJavaEntry[] };
+    const found = (await page.ask('java-get-all-versions')) as { installations: CachedJavaEntry[] };
     const known = found.installations.filter(({ path }) => path.startsWith(folder));
     const updatedAt = expect.stringMatching(/^\d{4}-.*Z$/);
     expect(known).toEqual([
@@ -277,13 +256,13 @@ describe('the list of runtimes', () => {
     ]);
 
     rmSync(others, { recursive: true });
-    await ask('java-list-subscribe');
+    await page.ask('java-list-subscribe');
     const left = found.installations.filter(({ path }) => path !== small);
-    expect(events).toEqual([{ list: left }]);
+    expect(lists()).toEqual([{ list: left }]);
     expect(JSON.parse(readFileSync(place('user-data/java-paths.json'), 'utf8'))).toEqual(left);
-    await ask('java-list-unsubscribe');
-    await ask('java-get-all-versions');
-    expect(events).toHaveLength(1);
+    await page.ask('java-list-unsubscribe');
+    await page.ask('java-get-all-versions');
+    expect(lists()).toHaveLength(1);
   });
 
   it.each<[pick: () => string[], answer: object]>([
@@ -301,17 +280,20 @@ describe('the list of runtimes', () => {
         message: 'Java version 1.7.0_80 is not compatible. Java 8, 11, 16, 17, 21, or 25 is required.',
       },
     ],
-    [() => [place('services.json')], { success: false, message: 'Failed to validate Java executable' }],
+    [
+      () => [join(import.meta.dirname, 'index.ts')],
+      { success: false, message: 'Failed to validate Java executable' },
+    ],
     [
       () => [dirname(dirname(writeJava(join(others, 'mine/bin/java'), 'version "16.0.2"')))],
       { success: true, path: join(others, 'mine/bin/java'), version: '16.0.2', majorVersion: 16 },
     ],
   ])('takes in what the user picks, or says why not (%#)', async (pick, answer) => {
-    const { ask, events } = openWindow();
-    await ask('java-list-subscribe');
+    const page = openWindow();
+    await page.ask('java-list-subscribe');
     picked = pick();
-    expect(await ask('java-select-manual')).toMatchObject(answer);
-    const told = JSON.stringify(events.at(-1));
+    expect(await page.ask('java-select-manual')).toMatchObject(answer);
+    const told = JSON.stringify(page.heard('java-list-updated').at(-1));
     expect(told.includes('16.0.2')).toBe('path' in answer);
   });
 });
@@ -331,8 +313,11 @@ it.each<[versionId: string, major: number, serverType: string | undefined, answe
   ['1.99', 8, 'vanilla', { isCompatible: false, lowestCompatibleVersion: 21 }],
   ['1.21.4', 8, 'bedrock', { isCompatible: true }],
 ])('%s runs with Java %i on %s: %j', async (versionId, javaMajorVersion, serverType, answer) => {
-  const { ask } = openWindow();
-  const checked = await ask('check-java-compatibility', { versionId, javaMajorVersion, serverType });
+  const checked = await openWindow().ask('check-java-compatibility', {
+    versionId,
+    javaMajorVersion,
+    serverType,
+  });
   expect(checked).toMatchObject({
     success: true,
     value: { ...answer, currentJavaVersion: javaMajorVersion },

@@ -20,7 +20,7 @@ const BUNDLE = join('Contents', 'Home', 'bin');
  * Finds the replacement for a missing executable, because updates rename the folder of a runtime: the newest runtime
  * beside it with the same major version.
  */
-export async function findNeighbour(javaPath: string): Promise<string | undefined> {
+export async function findReplacement(javaPath: string): Promise<string | undefined> {
   const major = getMajorVersion(javaPath);
   if (major === 0) return undefined;
   const bin = dirname(javaPath);

@@ -10,7 +10,7 @@ import type { CachedJavaEntry, JavaCheck, WantedJava } from '#shared/types/contr
 import { commonPaths, getAllJavaInstallations } from './discovery';
 import { isFile, JavaList } from './java-list';
 import { findOnPath, probeJava } from './probe';
-import { findNeighbour } from './repair';
+import { findReplacement } from './repair';
 
 /** A name without a folder is a command in the user's PATH. */
 const isThere = async (javaPath: string): Promise<boolean> =>
@@ -97,7 +97,7 @@ export class JavaRuntimes {
     if (better) return better;
     if (await isThere(javaPath)) return javaPath;
     if (own === undefined && javaPath === 'java' && fitting) return this.#provide(fitting, onStage);
-    if (own === undefined) return findNeighbour(javaPath);
+    if (own === undefined) return findReplacement(javaPath);
     return this.#get({ javaPath, majorVersion: own }, onStage);
   }
 

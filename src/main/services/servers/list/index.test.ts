@@ -1,23 +1,14 @@
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, it, vi } from 'vitest';
-import type { ToPage } from '#shared/types/core/bridge-protocol';
-import type { ServerRecord } from '#shared/types/server-record';
-import type { ShellWindow } from '../../../shell';
-import { server, stageFolder } from './testing/stage';
+import { expect, it, onTestFinished } from 'vitest';
+import { stageHost } from '../../../testing/host';
+import { server } from './testing/stage';
 
 it('serves other services, and sends every change to the window', async () => {
-  process.argv.push(`--user-data=${await stageFolder()}`);
-  vi.resetModules();
-  const { setBroadcastRendererWindow } = await import('../../app/broadcast');
+  const { page, leave } = await stageHost();
+  onTestFinished(leave);
   const servers = await import('.');
-  const heard: unknown[] = [];
-  const post = (said: ToPage) => {
-    if (said.kind === 'event')
-      heard.push(said.args[0] === 'NONE' ? 'NONE' : (said.args[0] as ServerRecord[])[0]);
-  };
-  setBroadcastRendererWindow({ destroyed: false, post } as ShellWindow);
 
   const a = server('a', { serverType: 'bedrock', serverPath: '/a' });
   expect(servers.isServerListComplete()).toBe(false);
@@ -37,19 +28,18 @@ it('serves other services, and sends every change to the window', async () => {
   await servers.updateServersForDeletedTunnel('unknown');
   await servers.changeServerList(() => []);
   await servers.sendServerList();
-  expect(heard).toMatchObject([
-    { id: 'a', server_url: undefined, isModpack: false },
-    { server_url: 'a.example' },
-    { server_url: undefined, tunnels: [{ tunnelId: 'u' }] },
+  expect(page.heard('server-list-updated')).toMatchObject([
+    [{ id: 'a', server_url: undefined, isModpack: false }],
+    [{ server_url: 'a.example' }],
+    [{ server_url: undefined, tunnels: [{ tunnelId: 'u' }] }],
     'NONE',
     'NONE',
   ]);
 });
 
 it('writing a file for a server does not create its missing folder', async () => {
-  const folder = await stageFolder();
-  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
-  vi.resetModules();
+  const { folder, leave } = await stageHost();
+  onTestFinished(leave);
   const servers = await import('.');
   const { replaceFile } = await import('#node/safe-file');
   const serverPath = join(folder, 'drive', 'a');

@@ -81,16 +81,16 @@ function inFolder(
 ): Pick<StoredServer, 'backupPath' | 'javaPath' | 'playedJavaPath' | 'resourcePack'> & {
   readonly serverPath: string;
 } {
-  const along = (path: string | undefined) =>
+  const movedPath = (path: string | undefined) =>
     before && path && isAbsolute(path) && isWithin(path, before)
       ? join(serverPath, relative(before, path))
       : path;
   return {
     serverPath,
-    backupPath: along(backupPath),
-    javaPath: along(javaPath),
-    playedJavaPath: along(playedJavaPath),
-    resourcePack: resourcePack && { ...resourcePack, localPath: along(resourcePack.localPath) },
+    backupPath: movedPath(backupPath),
+    javaPath: movedPath(javaPath),
+    playedJavaPath: movedPath(playedJavaPath),
+    resourcePack: resourcePack && { ...resourcePack, localPath: movedPath(resourcePack.localPath) },
   };
 }
 

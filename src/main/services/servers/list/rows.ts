@@ -56,7 +56,6 @@ const FIELDS: { readonly [Field in keyof StoredServer]-?: (value: unknown) => un
   port: number,
   bedrockPort: number,
   isFreshCopy: flag,
-  publicAddress: text,
   maxPlayers: number,
   motd: text,
   difficulty: text,

@@ -1,11 +1,9 @@
 import { Listeners } from '#node/listeners';
-import { physicalLines } from '#shared/rules/console-line';
 import { FAILURES, type Failure } from '#shared/texts/failures';
 import { formatPhrase } from '#shared/texts/phrase';
 import type { ConsolePhrase } from '#shared/types/contract/servers/live';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, sendToWindow } from '../../../channels';
-import { clearOnlinePlayersForServer, trackPlayers } from './online-players';
 import { WindowSubscriptions } from './window-subscriptions';
 
 const MAX_LOG_LINES = 200;
@@ -19,7 +17,7 @@ const serverLogCache = new Map<string, ConsoleLine[]>();
 const logLineListeners = new Map<string, Listeners<[line: string]>>();
 const logSubscribers = new WindowSubscriptions();
 
-/** Adds a console message to the log, sends it to the windows, and updates the online players from it. */
+/** Adds a console message to the log, and sends it to the windows. */
 export function addLogLineToCache(serverId: string, line: string, phrase?: ConsolePhrase): void {
   const lines = serverLogCache.get(serverId) ?? [];
   serverLogCache.set(serverId, lines);
@@ -30,7 +28,6 @@ export function addLogLineToCache(serverId: string, line: string, phrase?: Conso
   for (const window of logSubscribers.windows(serverId)) {
     sendToWindow(window, IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, { serverId, message: line, phrase });
   }
-  for (const physicalLine of physicalLines(line)) trackPlayers(serverId, physicalLine);
 }
 
 export const showWarningInConsole = (serverId: string, failure: Failure): void =>
@@ -65,10 +62,9 @@ export function restoreLogCache(serverId: string, lines: readonly string[]): voi
   );
 }
 
-/** Clears the console and the online players for a new run. */
+/** Clears the console for a new run. */
 export function clearLogCacheForServer(serverId: string): void {
   serverLogCache.delete(serverId);
-  clearOnlinePlayersForServer(serverId);
   for (const window of logSubscribers.windows(serverId)) {
     sendToWindow(window, IPC_CHANNELS.SERVER_CONSOLE_OUTPUT, { serverId, cleared: true });
   }

@@ -21,22 +21,16 @@ export {
   addStatusListener,
   broadcastAllCachedStatuses,
   getCachedServerStatus,
+  getOnlinePlayersForServer,
   type LiveStatusUpdate,
   onPlayerListUpdate,
   setCachedServerStatus,
   setOnServerEmptiedHandler,
 } from './live-status';
-export {
-  clearOnlinePlayersForServer,
-  clearServerSessionStartTime,
-  getOnlinePlayersForServer,
-  setServerSessionStartTime,
-} from './online-players';
 export { broadcastPerformanceUpdate } from './performance';
 export {
   recomputeAndBroadcastPlayerData,
   removePlayerFromCache,
-  setUsercacheSnapshot,
 } from './player-data';
 export {
   forgetRunningGame,

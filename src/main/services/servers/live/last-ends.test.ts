@@ -1,12 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { stageHost } from '../../../testing/host';
 
 it('restores how a server ended, with its last console lines, in the next run of the application', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-ends-'));
-  onTestFinished(() => rmSync(folder, { recursive: true }));
-  process.argv.push(`--user-data=${folder}`);
+  onTestFinished((await stageHost()).leave);
   const open = async () => {
     vi.resetModules();
     return { list: await import('../list'), live: await import('.') };

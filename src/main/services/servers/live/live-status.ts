@@ -65,8 +65,13 @@ export function broadcastAllCachedStatuses(): void {
   for (const status of statusCache.values()) sendToRenderer(IPC_CHANNELS.SERVER_STATUS_STORE_UPDATE, status);
 }
 
+/** In the order in which the players joined. */
+export const getOnlinePlayersForServer = (serverId: string): readonly string[] =>
+  statusCache.get(serverId)?.onlinePlayers ?? [];
+
 /** Updates the online players. A server without a status counts as online, because it reports players. */
 export function onPlayerListUpdate(serverId: string, onlinePlayers: readonly string[]): void {
+  if (String(onlinePlayers) === String(getOnlinePlayersForServer(serverId))) return;
   const status = statusCache.get(serverId)?.status ?? 'online';
   setCachedServerStatus({ serverId, status, onlinePlayers });
 }

@@ -54,6 +54,7 @@ async function startGame(): Promise<void> {
   services.relayConsoleWs(service, {
     serverId,
     onLine: (line) => live.addLogLineToCache(serverId, line),
+    onPlayers: (players) => live.onPlayerListUpdate(serverId, players),
     onStatus: (status) => live.setCachedServerStatus({ serverId, status: status as 'online' }),
     onOpen: () =>
       void services.askService(service, 'POST /start', { body: { ramMB: 64, allowUnprotectedJava: true } }),
@@ -92,10 +93,8 @@ it('sends the complete console in order to subscribed windows, and tracks online
     count: 2,
     max: 20,
   });
-  expect(live.getCachedServerStatus(serverId)).toMatchObject({
-    status: 'online',
-    onlinePlayers: ['.Bo', 'Mara'],
-  });
+  const updated = { status: 'online', onlinePlayers: ['.Bo', 'Mara'] };
+  await vi.waitFor(() => expect(live.getCachedServerStatus(serverId)).toMatchObject(updated), 10_000);
 
   await vi.waitFor(() => expect(page.heard('server-performance-update')).not.toEqual([]), 20_000);
   expect(page.heard('server-performance-update')[0]).toMatchObject({

@@ -7,13 +7,11 @@ import { getServerRecord, isBedrockServerId } from '../list';
 import {
   PLAYER_LISTS,
   type PlayerList,
-  type PlayerNames,
   type PlayerSnapshots,
   playerListFile,
   playerRows,
   readPlayerNames,
 } from './player-rows';
-import { addToUsercache } from './usercache';
 import { WindowSubscriptions } from './window-subscriptions';
 
 const NO_PLAYERS: PlayerSnapshots = {
@@ -73,23 +71,6 @@ export function removePlayerFromCache(serverId: string, key: string): void {
   if (left.length === players.length) return;
   playerDataCache.set(serverId, left);
   broadcastToSubscribers(serverId);
-}
-
-export function setUsercacheSnapshot(serverId: string, usercache: PlayerNames): void {
-  fileSnapshots.set(serverId, { ...snapshotsOf(serverId), usercache });
-}
-
-/** Saves the name of a joined Bedrock player, which the server itself does not save. */
-export async function noteBedrockPlayer(serverId: string, id: string, name: string): Promise<void> {
-  const { usercache } = snapshotsOf(serverId);
-  if (usercache.has(id)) return;
-  setUsercacheSnapshot(serverId, new Map(usercache).set(id, name));
-  try {
-    const server = await getServerRecord(serverId);
-    if (server?.serverPath) await addToUsercache(server.serverPath, isBedrockServerId(serverId), id, name);
-  } catch (error) {
-    console.error(`[Players] ${name} was not added to the usercache of ${serverId}:`, error);
-  }
 }
 
 export function registerPlayerDataSubscriptionHandlers(): void {

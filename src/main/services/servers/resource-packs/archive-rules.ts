@@ -23,8 +23,8 @@ function componentText(value: unknown): string {
 
 /** The description of a pack, or its file name if there is none. */
 export function extractPackName(description: unknown, fileName: string): string {
-  const said = stripMinecraftFormatting(componentText(description)).replace(/\s+/g, ' ').trim();
-  const name = said || fileName.replace(/\.zip$/i, '') || fileName;
+  const cleanText = stripMinecraftFormatting(componentText(description)).replace(/\s+/g, ' ').trim();
+  const name = cleanText || fileName.replace(/\.zip$/i, '') || fileName;
   return [...name].slice(0, LONGEST_NAME).join('');
 }
 

@@ -140,10 +140,10 @@ export async function validatePackFile(path: string): Promise<ResourcePackValida
     if (size > MAX_PACK_BYTES) throw new FailureError('resourcePackTooLarge');
     return { valid: true, ...known, ...(await inspectZip(path, fileName, size)) };
   } catch (error) {
-    const told =
+    const refusal =
       error instanceof FailureError
         ? error
         : new FailureError('resourcePackUnreadable', { detail: messageOf(error) }, { cause: error });
-    return { valid: false, error: told.message, failure: told.failure, ...known };
+    return { valid: false, error: refusal.message, failure: refusal.failure, ...known };
   }
 }

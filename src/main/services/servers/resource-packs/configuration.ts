@@ -102,7 +102,7 @@ export async function deleteHostedPack(pack: ResourcePackRecord, serverId: strin
   await deletePack(pack.id, token);
 }
 
-export const tellChange = (
+export const sendPackChange = (
   serverId: string,
   reason: ResourcePackChange['reason'],
   { message, failure }: FailureError,
@@ -113,7 +113,7 @@ export const clearPack = (
   serverId: string,
   packId: string,
   reason: ResourcePackChange['reason'],
-  told: FailureError,
+  notice: FailureError,
 ): Promise<void> =>
   changes.run(serverId, async () => {
     const server = await getServerRecord(serverId);
@@ -128,7 +128,7 @@ export const clearPack = (
     if (serverPath) await rm(localPackOf({ serverPath }), { force: true }).catch(() => {});
     const isShared = getServerListSnapshot().some(({ resourcePack }) => resourcePack?.id === packId);
     if (!isShared) await forgetToken(packId).catch(() => {});
-    tellChange(serverId, reason, told);
+    sendPackChange(serverId, reason, notice);
   });
 
 /** Moves the token out of the record, where earlier versions saved it. */

@@ -5,7 +5,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
 import { getServerRecord, readServerList } from '../list';
 import { validatePackFile } from './archive';
-import { clearPack, deleteHostedPack, keepTokenApart, localPackOf, tellChange } from './configuration';
+import { clearPack, deleteHostedPack, keepTokenApart, localPackOf, sendPackChange } from './configuration';
 import { packStatus } from './pack-service';
 import { cancelUpload, isUploading, uploadResourcePack } from './upload';
 
@@ -17,16 +17,16 @@ async function removeResourcePack(serverId: string): Promise<void> {
   const { resourcePack } = server;
   if (!resourcePack) throw new FailureError('resourcePackNoneThere');
   await deleteHostedPack(resourcePack, serverId);
-  const told = new FailureError('resourcePackTakenAway', { pack: resourcePack.packName });
-  await clearPack(serverId, resourcePack.id, 'removed-by-user', told);
+  const notice = new FailureError('resourcePackTakenAway', { pack: resourcePack.packName });
+  await clearPack(serverId, resourcePack.id, 'removed-by-user', notice);
 }
 
 async function uploadAgain(serverId: string, archive: string): Promise<void> {
   const answer = await uploadResourcePack(serverId, archive);
-  if (answer.success) tellChange(serverId, 'reuploaded', new FailureError('resourcePackRenewed'));
+  if (answer.success) sendPackChange(serverId, 'reuploaded', new FailureError('resourcePackRenewed'));
   else if (!('cancelled' in answer)) {
-    const told = new FailureError('resourcePackNotRenewed', { detail: answer.error });
-    tellChange(serverId, 'reupload-failed', told);
+    const notice = new FailureError('resourcePackNotRenewed', { detail: answer.error });
+    sendPackChange(serverId, 'reupload-failed', notice);
   }
 }
 
@@ -43,8 +43,8 @@ export async function reconcileResourcePack(serverId: string): Promise<void> {
   if (!server?.serverPath || pack?.id !== asked.id) return;
   const named = { pack: pack.packName };
   if (status === 'removed') {
-    const told = new FailureError('resourcePackForbiddenSince', named);
-    await clearPack(serverId, pack.id, 'removed-by-admin', told);
+    const notice = new FailureError('resourcePackForbiddenSince', named);
+    await clearPack(serverId, pack.id, 'removed-by-admin', notice);
     return;
   }
   const copy = localPackOf({ serverPath: server.serverPath });

@@ -61,15 +61,15 @@ export function refusalOfService(
   const { error, message, retryAfter } = fieldsOf(body);
   const asked = retryAfterMs ? Math.ceil(retryAfterMs / 1000) : undefined;
   const seconds = typeof retryAfter === 'number' ? retryAfter : asked;
-  const said = typeof message === 'string' ? message : '';
+  const serviceMessage = typeof message === 'string' ? message : '';
   const known = [error, REFUSALS_BY_STATUS[status]].find(
     (code) => typeof code === 'string' && Object.hasOwn(REFUSALS, code),
   );
   const refusal = REFUSALS[String(known)];
-  if (refusal) return refusal(seconds, said);
+  if (refusal) return refusal(seconds, serviceMessage);
   if (status === 413) return new FailureError('resourcePackRefusedSize');
   if (status === 403) return new FailureError('resourcePackBlocked');
-  const detail = said && ` ${said}`;
+  const detail = serviceMessage && ` ${serviceMessage}`;
   return status === 422
     ? new FailureError(`resourcePack${action}Rejected`, { detail })
     : new FailureError(`resourcePack${action}Failed`, { status, detail });

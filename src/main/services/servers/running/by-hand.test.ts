@@ -4,6 +4,7 @@ import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openWorldIn } from '#node/open-worlds';
+import { stubTemporaryFolder } from '#node/testing/machine';
 import { stageServers } from './testing/stage';
 
 vi.setConfig({ testTimeout: 60_000 });
@@ -26,7 +27,7 @@ it.runIf(process.platform === 'linux')(
     const backupsRoot = join(stage.folder, 'backups');
     const { backup } = await askService(service, 'POST /backups', { body: { backupsRoot } });
     mkdirSync(join(stage.folder, 'elsewhere'));
-    vi.stubEnv('TMPDIR', join(stage.folder, 'temporary')); // the real temporary folder is no allowed place for servers
+    stubTemporaryFolder(join(stage.folder, 'temporary')); // the real temporary folder is no allowed place for servers
     writeFileSync(join(folder, 'eula.txt'), 'eula=true');
     const game = spawn('java', ['-jar', 'server.jar', 'nogui'], { cwd: folder, detached: true });
     const ended = once(game, 'exit');

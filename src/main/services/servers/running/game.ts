@@ -1,4 +1,4 @@
-import { abortable, isAbort } from '#node/cancellation';
+import { abortable, isAbort, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { endGameIn } from '#node/game-process';
@@ -10,7 +10,7 @@ import {
   relayConsoleWs,
   stopMcServerForDir,
 } from '../control-service';
-import { addLogLineToCache, getOnlinePlayersForServer } from '../live';
+import { addLogLineToCache, onPlayerListUpdate } from '../live';
 import type { Run } from './run';
 
 /** A healthy service answers immediately; the service process monitor ends one that hangs. */
@@ -18,7 +18,7 @@ const ANSWER_MS = 5000;
 
 /** The game status from the control service, or undefined if the service does not respond. */
 export const getGameStatus = (service: McServerConnection) =>
-  askService(service, 'GET /status', { signal: AbortSignal.timeout(ANSWER_MS) }).catch(() => undefined);
+  askService(service, 'GET /status', { signal: timeLimit(ANSWER_MS) }).catch(() => undefined);
 
 interface GameEvents {
   /** The server is ready for players. */
@@ -45,9 +45,9 @@ export function followGame(run: Run, events: GameEvents): void {
     run.hasGameEnded = true;
     events.ended(causeOf(run, exitCode));
   };
-  const isReady = (line: string) =>
-    // Some mods suppress the ready line; a joined player also proves that the server is ready.
-    isStartupCompleteLine(line) || getOnlinePlayersForServer(serverId).length > 0;
+  const ready = () => {
+    if (!run.wasOnline) events.ready();
+  };
 
   const listen = () => {
     let isClosed = false;
@@ -55,7 +55,11 @@ export function followGame(run: Run, events: GameEvents): void {
       serverId,
       onLine: (line, phrase) => {
         addLogLineToCache(serverId, line, phrase);
-        if (!run.wasOnline && isReady(line)) events.ready();
+        if (isStartupCompleteLine(line)) ready();
+      },
+      onPlayers: (players) => {
+        onPlayerListUpdate(serverId, players);
+        if (players.length > 0) ready(); // some mods suppress the line that reports a complete start
       },
       onStatus: (status, exitCode) => {
         if (status === 'offline') ended(exitCode);
@@ -104,7 +108,7 @@ async function saveAndEnd(run: Run, folder: string): Promise<void> {
 }
 
 async function kill(run: Run, folder: string): Promise<void> {
-  const isKilled = await stopThroughService(run, true, AbortSignal.timeout(ANSWER_MS));
+  const isKilled = await stopThroughService(run, true, timeLimit(ANSWER_MS));
   if (!isKilled) await endGameIn(folder, { graceMs: 0 });
 }
 

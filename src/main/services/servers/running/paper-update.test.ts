@@ -1,9 +1,7 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { StoredServer } from '#shared/types/server-record';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { paper } from '../../../../../sandbox/stand-ins/paper';
 import { stageServers } from './testing/stage';
@@ -11,23 +9,12 @@ import { stageServers } from './testing/stage';
 vi.setConfig({ testTimeout: 60_000 });
 
 const maker = paper();
-const standIns = [maker, connectivity()];
-const outside = mkdtempSync(join(tmpdir(), 'vezorivarive-outside-'));
 let stage: Awaited<ReturnType<typeof stageServers>>;
 beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  const file = join(outside, 'services.json');
-  writeServicesFile(standIns, file);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', file);
-  stage = await stageServers();
+  stage = await stageServers(maker, connectivity());
 });
 beforeEach(() => maker.behave());
-afterAll(async () => {
-  await stage.leave();
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-  vi.unstubAllEnvs();
-  rmSync(outside, { recursive: true });
-});
+afterAll(() => stage.leave());
 
 const update = (id: string) => stage.page.ask('update-paper-build-to-latest', id);
 const buildOf = async (id: string) => (await stage.list.getServerRecord(id))?.paperBuild;

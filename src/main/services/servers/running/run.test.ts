@@ -150,7 +150,14 @@ it('sends settings to the game that newer versions read as game rules', async ()
   await startExistingServer('ruled');
   await vi.waitFor(() => expect(log('ruled')).toContain('gamerule command_blocks_work false'), 20_000);
   expect(log('ruled')).not.toContain('gamerule pvp true');
+
+  // The crashed game has not saved the last rule.
+  await stage.runtime.sendCommand('ruled', 'exit 1');
+  await becomes('ruled', 'offline');
+  await startExistingServer('ruled');
+  await vi.waitFor(() => expect(log('ruled')).toContain('gamerule command_blocks_work false'), 20_000);
   await stopExistingServer('ruled');
+  expect(sent()).toBe(1);
 });
 
 it.each([
@@ -394,8 +401,13 @@ it('does not ask questions for a server that starts with the application, and re
 it('connects to a game that is already running, and stops one from an earlier run after it has saved', async () => {
   const dir = await stage.addServer('running');
   const service = await stage.services.spawnMcServerForDir(dir, 'java');
-  const ours = await stage.services.askService(service, 'POST /start', { body: { ramMB: 64 } });
+  const { askService } = stage.services;
+  const ours = await askService(service, 'POST /start', { body: { ramMB: 64 } });
+  await askService(service, 'POST /command', { body: { command: 'join Mara' } });
+  const readPlayers = async () => (await askService(service, 'GET /players/online')).players;
+  await vi.waitFor(async () => expect(await readPlayers()).toEqual(['Mara']), 20_000);
   expect(await stage.runtime.startExistingServer('running')).toEqual({ success: true });
+  await vi.waitFor(() => expect(stage.runtime.getOnlinePlayersForServer('running')).toEqual(['Mara']), 5000);
   await vi.waitFor(async () => expect(await record('running')).toMatchObject({ pid: ours.pid }), 20_000);
   await stage.runtime.stopExistingServer('running', { waitForFullState: true });
 

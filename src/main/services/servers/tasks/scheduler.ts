@@ -56,7 +56,6 @@ function tasksOf(serverId: string): ServerTasks {
   return server;
 }
 
-/** Sets the listener for changed tasks. */
 export function onTasksChange(listener: (serverId: string) => void): void {
   notifyChange = listener;
 }

@@ -1,4 +1,4 @@
-import { abortable, abortableSleep, isAbort, throwIfAborted } from '#node/cancellation';
+import { abortable, abortableSleep, isAbort, throwIfAborted, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import {
   isStepAllowed,
@@ -25,7 +25,7 @@ async function pause(seconds: number, signal?: AbortSignal): Promise<void> {
 const isOnline = (serverId: string): boolean => getCachedServerStatus(serverId)?.status === 'online';
 
 async function start(started: Promise<StartResult>): Promise<void> {
-  const result = await abortable(started, AbortSignal.timeout(START_MS));
+  const result = await abortable(started, timeLimit(START_MS));
   if (!result.success) throw new Error(result.error);
 }
 

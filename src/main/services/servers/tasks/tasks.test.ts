@@ -22,7 +22,7 @@ const add = (serverId: string, task: Partial<ScheduledTask>) =>
   }) as Promise<string>;
 const file = (folder: string) => join(folder, 'vezorivarive', 'scheduled-tasks.json');
 const stored = (folder: string) => JSON.parse(readFileSync(file(folder), 'utf8')) as ScheduledTask[];
-const said = (id: string) =>
+const consoleOf = (id: string) =>
   stage.runtime.getLogCacheForServer(id).flatMap((line) => /\[Server\] (.*)/.exec(line)?.[1] ?? []);
 
 /** The date and time in a number of seconds. */
@@ -76,11 +76,11 @@ it('"/stop" in a task does not count as a crash, and a forced stop does not wait
   await stage.runtime.sendCommand('empty', 'leave Mara');
   await stage.page.until(() => stage.page.statuses('empty').at(-1) === 'offline');
   expect(stage.runtime.getCachedServerStatus('empty')?.lastEnd).toMatchObject({ how: 'stopped' });
-  expect(said('empty')).not.toContain('bye');
+  expect(consoleOf('empty')).not.toContain('bye');
 
   await stage.runtime.startExistingServer('empty');
   const stopped = stage.runtime.stopExistingServer('empty');
-  await vi.waitFor(() => expect(said('empty')).toContain('bye'), 10_000);
+  await vi.waitFor(() => expect(consoleOf('empty')).toContain('bye'), 10_000);
   void stage.runtime.stopExistingServer('empty', { force: true });
   expect(await stopped).toEqual({ success: true });
 });
@@ -91,17 +91,17 @@ it('keeps a change made during a run, and stops a deleted task', async () => {
   const every = { repeatType: 'interval', intervalValue: 1, intervalUnit: 'days' } as const;
   const commands = (text: string) => `say ${text}; !wait 3; say more ${text}`;
   const edited = await add('changed', { ...every, ...soon(1), commands: commands('one') });
-  await vi.waitFor(() => expect(said('changed')).toContain('one'), 20_000);
+  await vi.waitFor(() => expect(consoleOf('changed')).toContain('one'), 20_000);
   const updates = { name: 'Renamed', enabled: false };
   await ask('update-scheduled-task', { serverId: 'changed', taskId: edited, updates });
   await vi.waitFor(() => expect(stored(folder)[0]?.lastRun).toBeDefined(), 20_000);
   expect(stored(folder)).toMatchObject([{ id: edited, ...updates }]);
 
   const deleted = await add('changed', { ...every, ...soon(1), commands: commands('two') });
-  await vi.waitFor(() => expect(said('changed')).toContain('two'), 20_000);
+  await vi.waitFor(() => expect(consoleOf('changed')).toContain('two'), 20_000);
   await ask('delete-scheduled-task', { serverId: 'changed', taskId: deleted });
   await new Promise((resolve) => setTimeout(resolve, 3500));
-  expect(said('changed')).not.toContain('more two');
+  expect(consoleOf('changed')).not.toContain('more two');
   expect(stored(folder)).toHaveLength(1);
 });
 

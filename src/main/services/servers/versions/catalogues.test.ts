@@ -1,23 +1,14 @@
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from 'node:fs';
-import { tmpdir } from 'node:os';
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { VersionManifest } from '#shared/types/contract/servers/versions';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
 import { StandIn } from '../../../../../sandbox/stand-in';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { minecraft } from '../../../../../sandbox/stand-ins/minecraft';
+import { stageHost } from '../../../testing/host';
 import { WatchingWindow } from '../running/testing/window';
 
-const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-catalogues-'));
+let folder: string;
 const vendor = minecraft();
 const table = [
   { loader: 'paper ', min: '1.20', max: '1.21.11' },
@@ -47,21 +38,15 @@ async function startRun() {
 }
 
 beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
-  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
+  const host = await stageHost(...standIns);
+  folder = host.folder;
+  return host.leave;
 });
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(Math, 'random').mockReturnValue(0); // no pauses between tries
   vendor.behave();
   vendor.requests.length = 0;
-});
-afterAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 describe('the list of versions', () => {
@@ -97,6 +82,14 @@ describe('the list of versions', () => {
     expect(await ask('get-version-details', `${vendor.url}/elsewhere`)).toMatch(/^refused: No version/);
     expect(vendor.requests).toEqual([]);
   });
+});
+
+it('asks only once which Java a version needs', async () => {
+  expect(await (await startRun()).getRequiredJavaMajor('24w33a')).toBe(21);
+  vendor.requests.length = 0;
+  vendor.behave({ delayMs: 60_000 });
+  expect(await (await startRun()).getRequiredJavaMajor('24w33a')).toBe(21);
+  expect(vendor.requests).toEqual([]);
 });
 
 describe('the Log4j vulnerability of old servers', () => {

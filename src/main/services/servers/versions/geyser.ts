@@ -33,8 +33,8 @@ const PICTURE_MS = 5000;
 
 /** The picture of a project; undefined after an error, because it is optional. */
 async function pictureOf(project: string): Promise<string | undefined> {
-  const told = await requestJson(project, { timeoutMs: PICTURE_MS }).catch(() => undefined);
-  return (told as { readonly icon_url?: string | null } | undefined)?.icon_url ?? undefined;
+  const details = await requestJson(project, { timeoutMs: PICTURE_MS }).catch(() => undefined);
+  return (details as { readonly icon_url?: string | null } | undefined)?.icon_url ?? undefined;
 }
 
 async function findMod(

@@ -23,7 +23,7 @@ interface Entry {
 /** Fetches a version list of Fabric or Quilt. */
 async function fetchEntries(url: string): Promise<readonly Entry[]> {
   const list = await reliableRetry(() => requestJson(url), RETRIES);
-  if (!Array.isArray(list)) throw new Error(`${url} answered no list`);
+  if (!Array.isArray(list)) throw new Error(`${url} did not answer with a list`);
   return list as readonly Entry[];
 }
 

@@ -1,10 +1,10 @@
 import { STATUS_CODES } from 'node:http';
 import { join } from 'node:path';
-import { abortable } from '#node/cancellation';
+import { abortable, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { HttpError, requestJson } from '#node/http';
 import { JsonFile } from '#node/json-file';
-import { reliableRetry } from '#node/retry';
+import { reliableRetry, withoutWaitingForNetwork } from '#node/retry';
 import { services } from '#node/services';
 import { SingleFlight } from '#node/single-flight';
 import type {
@@ -45,6 +45,8 @@ const fetchDetails = async (url: string) => (await fetchDocument('version detail
 /** The game versions from the vendor. */
 export class MinecraftVersions {
   readonly #file: JsonFile<VersionManifest | undefined>;
+  /** The minimum Java by version id. It never changes, so the vendor is asked only once. */
+  readonly #javas: JsonFile<Readonly<Record<string, number>>>;
   readonly #fetches = new SingleFlight<'list', VersionManifest>();
   #fetched: VersionManifest | undefined;
 
@@ -55,6 +57,13 @@ export class MinecraftVersions {
         return Array.isArray(manifest?.versions) && manifest.latest ? manifest : undefined;
       },
       initial: () => undefined,
+    });
+    this.#javas = new JsonFile(join(userDataDir, 'minecraft-java.json'), {
+      parse: (read) => {
+        const majors = Object.entries(read ?? {}).filter(([, major]) => typeof major === 'number');
+        return Object.fromEntries(majors);
+      },
+      initial: () => ({}),
     });
   }
 
@@ -75,19 +84,30 @@ export class MinecraftVersions {
   /** The vendor's details of a version. Accepts only addresses from the version list. */
   async details(url: string): Promise<VersionDetails> {
     const isListed = (await this.list()).versions.some((version) => version.url === url);
-    if (!isListed) throw new Error('No version is described at this address');
+    if (!isListed) throw new Error('The address is not in the version list');
     return fetchDetails(url);
   }
 
   /** The minimum Java for a version; undefined if the vendor does not provide it in time. */
   async javaMajorOf(versionId: string): Promise<number | undefined> {
+    const known = await this.#javas.read().catch(() => undefined);
+    if (known?.[versionId]) return known[versionId];
     const ask = async () => {
-      const id = versionId === 'latest' ? (await this.list()).latest.release : versionId;
-      const version = id && (await this.find(id));
-      if (!version) return undefined;
-      return (await fetchDetails(version.url)).javaVersion?.majorVersion;
+      const { latest, versions } = await this.list();
+      const wanted = versionId === 'latest' ? latest.release : versionId;
+      const version = versions.find(({ id }) => id === wanted);
+      const major = version && (await fetchDetails(version.url)).javaVersion?.majorVersion;
+      if (major) await this.#saveJavaMajor(version.id, major);
+      return major;
     };
-    return abortable(ask(), AbortSignal.timeout(DETAILS_TIMEOUT_MS)).catch(() => undefined);
+    const asked = withoutWaitingForNetwork(ask);
+    return abortable(asked, timeLimit(DETAILS_TIMEOUT_MS)).catch(() => undefined);
+  }
+
+  #saveJavaMajor(versionId: string, major: number): Promise<unknown> {
+    return this.#javas
+      .update((majors) => ({ ...majors, [versionId]: major }))
+      .catch((error) => console.warn('[Catalogues] The Java version was not saved:', messageOf(error)));
   }
 
   async #fetch(): Promise<VersionManifest> {

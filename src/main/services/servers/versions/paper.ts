@@ -28,7 +28,7 @@ export async function fetchPaperBuilds(version: string): Promise<readonly PaperB
     if (error instanceof HttpError && error.status === 404) return [];
     throw error;
   }
-  if (!Array.isArray(list)) throw new Error('The list of Paper builds is none');
+  if (!Array.isArray(list)) throw new Error('The answer is not a list of Paper builds');
   return (list as readonly { readonly id?: unknown; readonly channel?: unknown }[])
     .flatMap(({ id, channel }) =>
       typeof id === 'number'

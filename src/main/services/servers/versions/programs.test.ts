@@ -1,16 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { backend } from '../../../../../sandbox/stand-ins/backend';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { fabric, forge, neoForge, quilt } from '../../../../../sandbox/stand-ins/loaders';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
 import { paper } from '../../../../../sandbox/stand-ins/paper';
+import { stageHost } from '../../../testing/host';
 import { WatchingWindow } from '../running/testing/window';
 
-const folder = mkdtempSync(join(tmpdir(), 'vezorivarive-programs-'));
 const makers = { paper: paper(), fabric: fabric(), quilt: quilt(), forge: forge(), neoForge: neoForge() };
 const standIns = [...Object.values(makers), modrinth(), backend(), connectivity()];
 
@@ -27,21 +23,11 @@ const versionsIn = (answer: unknown) =>
     stable ? version : `(${version})`,
   );
 
-beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
-  process.argv.push(`--user-data=${join(folder, 'user-data')}`);
-});
+beforeAll(async () => (await stageHost(...standIns)).leave);
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(Math, 'random').mockReturnValue(0); // no pauses between tries
   for (const maker of Object.values(makers)) maker.behave();
-});
-afterAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 it.each([

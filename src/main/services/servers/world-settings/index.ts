@@ -13,7 +13,13 @@ import type { StoredServer } from '#shared/types/server-record';
 import { readServerProperties } from '../properties';
 import { BEDROCK_LEVEL_DAT_MAPPINGS, changesFor, LEVEL_DAT_MAPPINGS } from './mappings';
 import { changeTags, type TagChange } from './tag-edit';
-import { changedGameRules, GAME_RULES, saveAppliedRules, worldFolderIn } from './world-folder';
+import {
+  changedGameRules,
+  forgetUnsavedRules,
+  GAME_RULES,
+  saveAppliedRules,
+  worldFolderIn,
+} from './world-folder';
 
 export { followGameRules } from './game-rules';
 
@@ -97,6 +103,7 @@ export async function mapServerPropertiesToLevelDat(
   const world = worldFolderIn(worlds, properties);
   if (!world) return false;
   // Java games get their rules as commands.
+  if (edition === JAVA) await forgetUnsavedRules(world);
   const rules = edition === BEDROCK ? await changedGameRules(world, properties) : {};
   const settings = Object.entries(properties.properties).filter(
     ([key]) => key in rules || !GAME_RULES.includes(key),

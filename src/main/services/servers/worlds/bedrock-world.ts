@@ -6,7 +6,7 @@ import { FailureError } from '#node/failure';
 import { isFileLocked } from '#node/file-lock';
 import { ZipReader } from '#node/zip-reader';
 import type { AcceptedWorld } from '#shared/types/contract/servers/worlds';
-import { isFileAt, isFolderAt, isThereAt } from './looking';
+import { isFileAt, isFolderAt, isThereAt } from './untrusted-files';
 import { bedrockWorldName, parseBedrockWorld, UNKNOWN_VERSION } from './world-info';
 
 export const isWorldArchive = (path: string): boolean => path.toLowerCase().endsWith('.mcworld');

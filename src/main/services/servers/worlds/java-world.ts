@@ -7,7 +7,7 @@ import { decodeGameText, SERVER_PROPERTIES } from '#node/game-text';
 import { canonicalPath, isWithin } from '#node/paths';
 import type { AcceptedWorld } from '#shared/types/contract/servers/worlds';
 import { readJavaLevel } from './level-data';
-import { isFolderAt, isThereAt, readWorldFile } from './looking';
+import { isFolderAt, isThereAt, readWorldFile } from './untrusted-files';
 
 /** The folder of the overworld since version 26. */
 const MC26_WORLD_DIMENSIONS = { overworld: 'dimensions/minecraft/overworld' } as const;
@@ -111,13 +111,13 @@ const DIMENSION_SUFFIXES = ['_nether', '_the_end'];
 /** The links that lead out of a world. Their targets are not copied to the new server. */
 async function partsElsewhere(world: string): Promise<readonly string[]> {
   const whole = await canonicalPath(world);
-  const [around, name] = [dirname(whole), basename(whole)];
+  const [parent, name] = [dirname(whole), basename(whole)];
   const linksIn = async (folder: string) => {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     return entries.flatMap((entry) => (entry.isSymbolicLink() ? join(folder, entry.name) : []));
   };
   const within = await Promise.all(PART_FOLDERS.map((folder) => linksIn(join(whole, folder))));
-  const beside = (await linksIn(around)).filter((link) =>
+  const linksToWorld = (await linksIn(parent)).filter((link) =>
     DIMENSION_SUFFIXES.some((suffix) => basename(link) === name + suffix),
   );
   const leadOut = async (link: string) => {
@@ -126,7 +126,7 @@ async function partsElsewhere(world: string): Promise<readonly string[]> {
       ? []
       : relative(whole, link).replace(/^\.\.[\\/]/, '');
   };
-  const found = await Promise.all([...within.flat(), ...beside].map(leadOut));
+  const found = await Promise.all([...within.flat(), ...linksToWorld].map(leadOut));
   return found.flat().map((part) => part.replaceAll('\\', '/'));
 }
 

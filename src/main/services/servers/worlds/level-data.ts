@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { gunzip } from 'node:zlib';
 import { TagReader } from '#node/tag-reader';
-import { readWorldFile } from './looking';
+import { readWorldFile } from './untrusted-files';
 
 /** Larger than any level.dat, even with mods. */
 const LARGEST = 64 * 1024 * 1024;
@@ -36,7 +36,7 @@ export async function readJavaLevel(world: string): Promise<LevelData> {
   const maxOutputLength = Math.min(LARGEST, Math.max(SMALL, MAX_COMPRESSION_RATIO * bytes.length));
   const level = readWhole(isPacked ? await promisify(gunzip)(bytes, { maxOutputLength }) : bytes, false);
   const data = level.compoundIn(level.root, 'Data');
-  if (data === undefined) throw new Error('The level.dat says nothing about its world');
+  if (data === undefined) throw new Error('The level.dat has no "Data" compound');
   const version = level.compoundIn(data, 'Version');
   return {
     gameType: level.numberIn(data, 'GameType'),

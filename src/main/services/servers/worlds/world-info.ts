@@ -4,7 +4,7 @@ import { messageOf } from '#node/errors';
 import type { WorldInfo } from '#shared/types/contract/servers/worlds';
 import { getBedrockWorldsPath, getMinecraftSavesPath } from './game-folders';
 import { type LevelData, readBedrockLevel, readJavaLevel } from './level-data';
-import { readWorldFile } from './looking';
+import { readWorldFile } from './untrusted-files';
 
 const GAME_MODES = ['Survival', 'Creative', 'Adventure', 'Spectator'] as const;
 export const UNKNOWN_VERSION = 'Unknown';

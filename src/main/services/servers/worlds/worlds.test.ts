@@ -15,6 +15,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { stubHome } from '#node/testing/machine';
 import type { WorldInfo } from '#shared/types/contract/servers/worlds';
 import {
   bedrockWorldFiles,
@@ -37,7 +38,7 @@ let picked: readonly string[];
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'worlds-'));
-  vi.stubEnv('HOME', folder);
+  stubHome(folder);
   picked = [];
   registerWorldHandlers({
     chooseFiles: async (options) => {

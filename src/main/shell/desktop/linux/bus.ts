@@ -21,7 +21,7 @@ const loadLibrary = async (): Promise<Library> =>
   ((await import('dbus-next')) as unknown as { default: Library }).default;
 
 /** The library's internal connection, the only one that reports its end. */
-interface Wire extends EventEmitter {
+interface LibraryConnection extends EventEmitter {
   readonly stream: Duplex;
   message: (message: Message) => void;
 }
@@ -72,15 +72,15 @@ export class BusConnection {
     readonly library: Library,
     private readonly bus: MessageBus,
   ) {
-    const wire = (bus as unknown as { _connection: Wire })._connection;
+    const connection = (bus as unknown as { _connection: LibraryConnection })._connection;
     const end = () => this.#ended.abort();
     bus.on('error', end);
-    wire.on('end', end);
-    wire.stream.on('close', end);
+    connection.on('end', end);
+    connection.stream.on('close', end);
     whenAborted(this.ended, () => {
       // Later messages are ignored: for an answer without a caller the library throws an uncaught error.
-      wire.message = () => {};
-      wire.stream.destroy();
+      connection.message = () => {};
+      connection.stream.destroy();
     });
     bus.on('message', (message) => {
       if (message.type !== library.MessageType.SIGNAL) return;
@@ -225,7 +225,7 @@ export class BusConnection {
 }
 
 /** Runs a callback after the current message was handled, so that its errors and duration do not affect the sender. */
-export function react(run: (() => void) | undefined): void {
+export function runLater(run: (() => void) | undefined): void {
   setImmediate(() => {
     try {
       run?.();

@@ -105,9 +105,9 @@ describe('over D-Bus', () => {
           OpenFile: [
             'ssa{sv}',
             'o',
-            (_window: string, _title: string, wishes: Record<string, Variant<string>>) => {
-              asked.push(wishes);
-              void answer(wishes['handle_token']?.value ?? '');
+            (_window: string, _title: string, options: Record<string, Variant<string>>) => {
+              asked.push(options);
+              void answer(options['handle_token']?.value ?? '');
               return '/request';
             },
           ],

@@ -13,7 +13,7 @@ interface Attempt<Answer> {
 const lines = (text: string): string[] => text.split('\n').filter((line) => line !== '');
 
 /** A file pattern that ignores case, which these dialogs do not do themselves. */
-export const anyCase = (extension: string): string =>
+export const caseInsensitivePattern = (extension: string): string =>
   extension === '*'
     ? '*'
     : `*.${extension.replace(/\p{L}/gu, (letter) => `[${letter.toLowerCase()}${letter.toUpperCase()}]`)}`;
@@ -34,7 +34,7 @@ export function fileDialogs(options: FileDialogOptions): readonly Attempt<readon
         ...(startIn ? [`--filename=${startIn}/`] : []),
         ...filters.map(
           ({ name, extensions }) =>
-            `--file-filter=${name.replaceAll('|', ' ')} | ${extensions.map(anyCase).join(' ')}`,
+            `--file-filter=${name.replaceAll('|', ' ')} | ${extensions.map(caseInsensitivePattern).join(' ')}`,
         ),
       ],
       read,

@@ -1,6 +1,6 @@
 import { messageOf } from '#node/errors';
 import type { MenuEntry, PixelImage } from '../../types';
-import { react } from './bus';
+import { runLater } from './bus';
 import { menuIcon } from './pictures';
 
 /** Clicks that are remembered, because the user may have an older version of the menu open. */
@@ -61,7 +61,7 @@ export class TrayMenu {
   }
 
   click(id: number): void {
-    react(this.#clicks.get(id));
+    runLater(this.#clicks.get(id));
   }
 
   async #lookOf(entry: MenuEntry): Promise<MenuLook> {

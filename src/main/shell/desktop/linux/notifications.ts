@@ -1,7 +1,7 @@
 import { pathToFileURL } from 'node:url';
 import { application } from '../../../application';
 import type { NotificationOptions } from '../../types';
-import { type BusConnection, react, type SharedBus } from './bus';
+import { type BusConnection, runLater, type SharedBus } from './bus';
 
 const SERVER = {
   name: 'org.freedesktop.Notifications',
@@ -45,7 +45,7 @@ export class Notifications {
   async #listenForClicks(bus: BusConnection): Promise<void> {
     if (this.#listeningBus === bus) return;
     this.#listeningBus = bus;
-    await bus.onSignal({ ...SERVER, member: 'ActionInvoked' }, ([id]) => react(this.#clicks.get(id)));
+    await bus.onSignal({ ...SERVER, member: 'ActionInvoked' }, ([id]) => runLater(this.#clicks.get(id)));
     await bus.onSignal({ ...SERVER, member: 'NotificationClosed' }, ([id]) => this.#clicks.delete(id));
   }
 }

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { fileURLToPath } from 'node:url';
 import type { FileDialogOptions } from '../../types';
 import { type BusConnection, whenAborted } from './bus';
-import { anyCase } from './dialog-programs';
+import { caseInsensitivePattern } from './dialog-programs';
 
 const PORTAL = { name: 'org.freedesktop.portal.Desktop', path: '/org/freedesktop/portal/desktop' } as const;
 const CHOOSER = { ...PORTAL, interface: 'org.freedesktop.portal.FileChooser' } as const;
@@ -12,7 +12,7 @@ const REQUEST = { ...PORTAL, interface: 'org.freedesktop.portal.Request' } as co
 const FOLDERS_SINCE = 3;
 
 /** Whether the desktop's portal offers this kind of dialog. */
-export async function portalChooses(bus: BusConnection, { kind }: FileDialogOptions): Promise<boolean> {
+export async function portalSupports(bus: BusConnection, { kind }: FileDialogOptions): Promise<boolean> {
   const version = await bus.getProperty(CHOOSER, 'version').catch(() => 0);
   return typeof version === 'number' && version >= (kind === 'file' ? 1 : FOLDERS_SINCE);
 }
@@ -33,7 +33,10 @@ export async function chooseWithPortal(
     ...(options.filters?.length && {
       filters: new Variant(
         'a(sa(us))',
-        options.filters.map(({ name, extensions }) => [name, extensions.map((each) => [0, anyCase(each)])]),
+        options.filters.map(({ name, extensions }) => [
+          name,
+          extensions.map((each) => [0, caseInsensitivePattern(each)]),
+        ]),
       ),
     }),
   };

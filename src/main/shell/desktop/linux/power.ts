@@ -1,6 +1,6 @@
 import { messageOf } from '#node/errors';
 import type { PowerEvent } from '../../types';
-import { type BusConnection, keepOnBus, react, sessionBus, systemBus } from './bus';
+import { type BusConnection, keepOnBus, runLater, sessionBus, systemBus } from './bus';
 
 const LOGIN = { name: 'org.freedesktop.login1', interface: 'org.freedesktop.login1.Manager' } as const;
 const SCREEN_SAVER = 'org.freedesktop.ScreenSaver';
@@ -18,7 +18,7 @@ function combineLockSources(listener: (event: PowerEvent) => void): ReportLock {
     const wasLocked = lockedBy.size > 0;
     if (isLocked) lockedBy.add(who);
     else lockedBy.delete(who);
-    if (wasLocked !== lockedBy.size > 0) react(() => listener(wasLocked ? 'unlock' : 'lock'));
+    if (wasLocked !== lockedBy.size > 0) runLater(() => listener(wasLocked ? 'unlock' : 'lock'));
   };
 }
 
@@ -60,10 +60,10 @@ export function onPower(listener: (event: PowerEvent) => void, signal: AbortSign
     systemBus,
     async (bus) => {
       await bus.onSignal({ ...LOGIN, member: 'PrepareForSleep' }, ([asleep]) =>
-        react(() => listener(asleep ? 'suspend' : 'resume')),
+        runLater(() => listener(asleep ? 'suspend' : 'resume')),
       );
       await bus.onSignal({ ...LOGIN, member: 'PrepareForShutdown' }, ([begins]) =>
-        react(() => begins && listener('shutdown')),
+        runLater(() => begins && listener('shutdown')),
       );
       followSession(bus, reportLock).catch(logUnavailable('the lock of the session'));
     },

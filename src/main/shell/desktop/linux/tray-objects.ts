@@ -1,5 +1,5 @@
 import type { Variant } from 'dbus-next';
-import { type BusConnection, react } from './bus';
+import { type BusConnection, runLater } from './bus';
 import type { TrayMenu } from './menu';
 import type { Pixmap } from './pictures';
 
@@ -54,7 +54,7 @@ function offerIcon(bus: BusConnection, look: TrayLook) {
       return ['', [], look.tooltip || look.title, ''];
     }
     Activate() {
-      react(look.click);
+      runLater(look.click);
     }
     // Required by the protocol, but without function here.
     ContextMenu() {}

@@ -120,9 +120,9 @@ test('restores the icon after a restart of the panel or the bus', async () => {
 });
 
 test('throws when the desktop has no tray', async () => {
-  await expect(createTray()).rejects.toThrow('no place for tray icons');
+  await expect(createTray()).rejects.toThrow('does not show tray icons');
   const panel = await Panel.open(bus, false);
-  await expect(createTray()).rejects.toThrow('no place for tray icons');
+  await expect(createTray()).rejects.toThrow('does not show tray icons');
   panel.connection.close();
   await bus.kill();
   await expect(createTray()).rejects.toThrow();

@@ -53,7 +53,7 @@ class LinuxTray implements Tray {
       }
     });
     const hasPanel = await bus.getProperty(WATCHER, 'IsStatusNotifierHostRegistered').catch(() => false);
-    if (!hasPanel) throw new Error('This desktop has no place for tray icons');
+    if (!hasPanel) throw new Error('This desktop does not show tray icons');
     await register();
     shown = true;
   }

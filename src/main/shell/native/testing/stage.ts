@@ -72,7 +72,7 @@ export class Stage {
     return (await this.log()).filter((entry) => entry.do === what);
   }
 
-  strike(): Promise<void> {
+  remove(): Promise<void> {
     return rm(this.dir, { recursive: true, force: true });
   }
 }

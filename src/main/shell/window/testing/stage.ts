@@ -6,7 +6,7 @@ import type { MainWindowOptions, PageHost } from '../../types';
 import { openMainWindow } from '../index';
 import type { MainWindow } from '../main-window';
 import { ORIGIN } from '../page-server';
-import { freeProfile } from '../profile';
+import { endLeftoverBrowser } from '../profile';
 
 /** A minimal bridge that sends, receives and knows file paths. */
 const BRIDGE = `
@@ -130,7 +130,7 @@ export async function openStage(
     titles: async () => (await targets()).map(({ title }) => title),
     async end() {
       await window.destroy();
-      await freeProfile(join(home, 'profile')); // a killed browser may have left files
+      await endLeftoverBrowser(join(home, 'profile')); // a killed browser may have left files
       await rm(home, { recursive: true, force: true, maxRetries: 5 });
     },
   };

@@ -1,24 +1,12 @@
-import { Component, type ReactNode } from 'react';
+import type { ReactNode } from 'react';
 import { useTranslation } from '../../locales/useTranslation';
 import { FailedState } from '../ui/FailedState';
+import { ErrorBoundary } from './ErrorBoundary';
 
-interface Props {
-  readonly children: ReactNode;
-}
-
-/** Contains rendering errors of a screen, so that the rest of the window keeps working. */
-export class ScreenBoundary extends Component<Props, { readonly failed: boolean }> {
-  override state = { failed: false };
-
-  static getDerivedStateFromError() {
-    return { failed: true };
-  }
-
-  override render() {
-    if (!this.state.failed) return this.props.children;
-    return <ScreenFailed onRetry={() => this.setState({ failed: false })} />;
-  }
-}
+/** Shows a message and a retry button instead of a screen that fails. */
+export const ScreenBoundary = ({ children }: { readonly children: ReactNode }) => (
+  <ErrorBoundary fallback={(retry) => <ScreenFailed onRetry={retry} />}>{children}</ErrorBoundary>
+);
 
 function ScreenFailed({ onRetry }: { readonly onRetry: () => void }) {
   const { t } = useTranslation('common');

@@ -65,11 +65,12 @@ export function ClientLaunchDialog() {
     }
     if (refusal && 'notWhitelisted' in refusal) {
       const title = t('serverControl.notWhitelisted');
-      const here = serverOf(refusal.serverId, servers);
+      const localServer = serverOf(refusal.serverId, servers);
       // A member who currently hosts another member's world can change its whitelist too.
-      const isHost = here && useServerStatusStore.getState().statuses.get(here.id)?.status === 'online';
+      const isHost =
+        localServer && useServerStatusStore.getState().statuses.get(localServer.id)?.status === 'online';
       if (isHost || isOwnServer(refusal.serverId, { userId, rows, servers })) {
-        if (!here || !options)
+        if (!localServer || !options)
           return { title, description: t('joining.ownWhitelist'), footer: close, isShort: true };
         return {
           title,
@@ -77,7 +78,11 @@ export function ClientLaunchDialog() {
           footer: (
             <>
               {close}
-              <AddToWhitelistButton serverId={here.id} player={refusal.minecraftUsername} options={options} />
+              <AddToWhitelistButton
+                serverId={localServer.id}
+                player={refusal.minecraftUsername}
+                options={options}
+              />
             </>
           ),
           isShort: true,

@@ -8,7 +8,7 @@ import { onMinecraftAccounts } from './minecraft-accounts';
 it.each([
   ['minecraftSignInNotKept', 'warning', 'Minecraft Account'],
   ['minecraftSignedOut', 'error', 'Minecraft Account Error'],
-] as const)('%s is told as a %s', async (code, type, text) => {
+] as const)('%s is shown as a %s', async (code, type, text) => {
   await textsReady;
   const failure = { code, values: {} };
   const state = { accounts: [], activeAccountId: null, activeAccountValid: true, authState: 'idle' } as const;

@@ -71,7 +71,7 @@ it('the dialog closes when the game window opens, and returns when the game cras
 it('progress takes a single line, and a reloaded page shows why the game does not run', () => {
   emit('CLIENT_LAUNCH_STARTED', {});
   emit('CLIENT_LAUNCH_LOG', { log: '', phrase: stageOf('fetchingGame', { version: '1.21.1' }) });
-  for (const log of ['1/3', '2/3', '3/3']) emit('CLIENT_LAUNCH_LOG', { log, isPassing: true });
+  for (const log of ['1/3', '2/3', '3/3']) emit('CLIENT_LAUNCH_LOG', { log, isTransient: true });
   expect(state()).toBe('fetching');
   expect(useClientLaunch.getState().lines.map(({ log }) => log)).toEqual(['', '3/3']);
   const refusal = { success: false, message: 'No such version' } as const;

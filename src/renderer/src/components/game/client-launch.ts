@@ -15,7 +15,7 @@ import { t } from '../../locales/i18n';
 import { failureIn } from '../../locales/useHostTexts';
 import { askForMinecraftAccount } from './account-question';
 import { selectActiveAccount, useMinecraftAccountsStore } from './minecraft-accounts';
-import { type PackProgress, packAfter } from './pack-progress';
+import { nextPackProgress, type PackProgress } from './pack-progress';
 
 type Event<Name extends keyof ClientLaunchEvents> = ClientLaunchEvents[Name][0];
 
@@ -116,7 +116,7 @@ export async function launch(options: ClientLaunchOptions): Promise<boolean> {
     if (serverId && launchOrigin !== 'own_server') {
       host()
         .ipc.invoke(IPC_CHANNELS.RECENTLY_JOINED_MOVE_TO_FRONT, { serverId })
-        .catch((error) => console.error('[Window] Recently joined servers:', error));
+        .catch((error) => console.error('[Window] Could not store a recently joined server:', error));
     }
     return true;
   }
@@ -174,10 +174,10 @@ function onLog(line: Event<'CLIENT_LAUNCH_LOG'>): void {
   lineCount++;
   const { phrase } = line;
   useClientLaunch.setState(({ lines, pack, phase }) => {
-    const kept = lines.at(-1)?.isPassing ? lines.slice(0, -1) : lines;
+    const kept = lines.at(-1)?.isTransient ? lines.slice(0, -1) : lines;
     return {
       lines: [...kept, { ...line, id: lineCount }].slice(-MAX_LINES),
-      pack: phrase ? packAfter(pack, phrase) : pack,
+      pack: phrase ? nextPackProgress(pack, phrase) : pack,
       phase: phrase?.code === 'fetchingGame' ? 'fetching' : phase,
     };
   });

@@ -7,7 +7,7 @@ import { isSignInRequiredForServer } from './account-need';
 import { optionsForCloudServer, optionsForOwnServer } from './join-options';
 import { accountObstacle, launchObstacle } from './launch-obstacle';
 import { isOwnServer } from './own-refusal';
-import { packAfter } from './pack-progress';
+import { nextPackProgress } from './pack-progress';
 
 const cove = {
   id: 'cloud-cove',
@@ -32,7 +32,7 @@ it.each<[Partial<CloudServerRow> | undefined, boolean, string | undefined]>([
   [{ whitelist_enabled: null }, false, 'joining.onlineModeNeedsAccount'],
   [{ whitelist_enabled: false, online_mode: false }, false, undefined],
   [{}, true, undefined],
-])('%o with an account: %s says %s', (server, hasAccount, obstacle) => {
+])('the obstacle to joining %o, with an account (%s), is %s', (server, hasAccount, obstacle) => {
   expect(launchObstacle(server && { ...cove, ...server }, hasAccount)).toBe(obstacle);
 });
 
@@ -105,11 +105,14 @@ it('a shared world is joined at its current host', () => {
 
 it('shows the progress of a modpack from its name to its last file', () => {
   const file = (number: number) => stageOf('packFile', { number, count: 2, name: 'lantern.jar' });
-  const begun = packAfter(undefined, stageOf('installingClientPack', { name: 'Quiet Valley', count: 2 }));
+  const begun = nextPackProgress(
+    undefined,
+    stageOf('installingClientPack', { name: 'Quiet Valley', count: 2 }),
+  );
   expect(begun).toEqual({ name: 'Quiet Valley', done: 0, total: 2 });
-  expect(packAfter(begun, stageOf('downloadingJava'))).toBe(begun);
-  expect(packAfter(begun, file(1))).toEqual({ name: 'Quiet Valley', done: 1, total: 2 });
-  expect(packAfter(begun, file(2))).toBeUndefined();
+  expect(nextPackProgress(begun, stageOf('downloadingJava'))).toBe(begun);
+  expect(nextPackProgress(begun, file(1))).toEqual({ name: 'Quiet Valley', done: 1, total: 2 });
+  expect(nextPackProgress(begun, file(2))).toBeUndefined();
 });
 
 it.each([

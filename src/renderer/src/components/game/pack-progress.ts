@@ -7,7 +7,7 @@ export interface PackProgress {
   readonly total: number;
 }
 
-export function packAfter(before: PackProgress | undefined, stage: Stage): PackProgress | undefined {
+export function nextPackProgress(before: PackProgress | undefined, stage: Stage): PackProgress | undefined {
   switch (stage.code) {
     case 'installingClientPack': {
       const { name, count } = stage.values;

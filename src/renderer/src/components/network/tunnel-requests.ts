@@ -20,7 +20,7 @@ export const fetchAgentData = (): Promise<{ readonly success: true }> =>
 
 /** Reads the quotas after a change of the tunnels. If this fails, they update later. */
 async function refreshAfterTunnelChange(): Promise<void> {
-  await fetchAgentData().catch((error) => console.error('[Window] The tunnels were not read anew:', error));
+  await fetchAgentData().catch((error) => console.error('[Window] Could not refresh the tunnels:', error));
 }
 
 export async function createTunnel(request: RequestArgs<'create-tunnel'>[0]): Promise<TunnelCreation> {

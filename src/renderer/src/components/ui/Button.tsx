@@ -47,8 +47,8 @@ export function Button({
 }: ButtonProps) {
   // Browsers blur disabled elements, so a focused button is only marked as disabled.
   const [hasFocus, setHasFocus] = useState(false);
-  const isResting = rest['aria-disabled'] === true;
-  const isOff = disabled || isResting;
+  const isAriaDisabled = rest['aria-disabled'] === true;
+  const isOff = disabled || isAriaDisabled;
   const click = (event: MouseEvent<HTMLButtonElement>) => {
     // Also prevents a form from being submitted twice.
     if (loading || isOff) event.preventDefault();

@@ -8,11 +8,11 @@ interface Props extends ButtonProps {
 
 /** A button that can be disabled and still explains why to mouse, keyboard and screen reader users. */
 export function ButtonWithReason({ reason, ...rest }: Props) {
-  const about = [rest['aria-description'], reason].filter(Boolean).join('. ');
-  const rests = reason && { disabled: false, 'aria-disabled': true, 'aria-description': about };
+  const explanation = [rest['aria-description'], reason].filter(Boolean).join('. ');
+  const disabledProps = reason && { disabled: false, 'aria-disabled': true, 'aria-description': explanation };
   return (
     <Tooltip text={reason} opensOnPress={Boolean(reason)}>
-      <Button {...rest} {...rests} />
+      <Button {...rest} {...disabledProps} />
     </Tooltip>
   );
 }

@@ -26,7 +26,7 @@ export function Tooltip({ text, side = 'top', opensOnPress, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
   const { 'aria-label': name, 'aria-description': description } = children.props;
   // The tooltip's text would replace the element's own description.
-  const isTold = text === name || description !== undefined;
+  const hasOwnDescription = text === name || description !== undefined;
   return (
     <Radix.Root open={isOpen && Boolean(text)} onOpenChange={setIsOpen}>
       <Radix.Trigger
@@ -44,7 +44,7 @@ export function Tooltip({ text, side = 'top', opensOnPress, children }: Props) {
           setIsOpen(true);
         }}
       >
-        <Described byTooltip={!isTold}>{children}</Described>
+        <Described byTooltip={!hasOwnDescription}>{children}</Described>
       </Radix.Trigger>
       <Radix.Portal>
         <Radix.Content

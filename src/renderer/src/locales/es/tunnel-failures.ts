@@ -72,6 +72,8 @@ export const esTunnelFailures: Translated<typeof TUNNEL_FAILURES> = {
     'Los jugadores de fuera de tu red entran con la dirección {{address}} y el puerto {{port}}. Si no pueden, abre TCP {{port}} y UDP {{ports}} en el cortafuegos de este equipo.',
   bedrockAddressShared:
     'Los jugadores de fuera de tu red no pueden entrar: tu router no tiene una dirección pública propia. Pídele una a tu proveedor de internet o crea un servidor Java con Geyser.',
+  bedrockAddressChanged:
+    'Tu dirección pública ha cambiado a {{address}}. Reinicia el servidor para que los jugadores de fuera de tu red puedan entrar con la nueva dirección.',
   bedrockAddressUnknown:
     'Los jugadores de fuera de tu red no pueden entrar: no se conoce la dirección pública de este equipo. Comprueba tu conexión a internet y reinicia el servidor.',
   tunnelNotForBedrockServer:

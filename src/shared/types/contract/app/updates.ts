@@ -37,12 +37,12 @@ export interface ManualUpdateCheckResult extends CheckResult {
  * The state of an update that the application can install. "ready": downloaded, and UPDATE_DOWNLOADED says when it
  * will be installed. "offered": waits for the user. "left": has failed to start here.
  */
-export type UpdateCourse = 'downloading' | 'ready' | 'offered' | 'left';
+export type UpdateState = 'downloading' | 'ready' | 'offered' | 'left';
 
 export interface AppUpdateCheckResult extends CheckResult {
   /** "auto": the application downloads and installs the update itself. */
   readonly type: 'auto' | 'manual';
-  readonly course?: UpdateCourse;
+  readonly updateState?: UpdateState;
 }
 
 export interface UpdateProgress {

@@ -59,8 +59,8 @@ export interface ClientLaunchRequests {
 
 export interface ClientLaunchEvents {
   CLIENT_LAUNCH_STARTED: [Readonly<Record<string, never>>];
-  /** The next text replaces a passing one. */
-  CLIENT_LAUNCH_LOG: [{ readonly log: string; readonly phrase?: Stage; readonly isPassing?: true }];
+  /** The next text replaces a transient one. */
+  CLIENT_LAUNCH_LOG: [{ readonly log: string; readonly phrase?: Stage; readonly isTransient?: true }];
   CLIENT_LAUNCH_READY: [{ readonly launchSuccessToast?: Toast }];
   /** With a refusal, the game has never run. */
   CLIENT_LAUNCH_ENDED: [

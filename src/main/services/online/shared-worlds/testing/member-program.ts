@@ -13,9 +13,9 @@ import { backendClient } from '../../backend';
 import { sharedFilesOf, WorldNotes } from '../../world-files';
 import { HostedWorld } from '../hosted-world';
 import { nameCloudVersion } from '../name-version';
-import { restoreWorld } from '../restore';
-import { isHeldHere } from '../role';
-import type { Choice } from '../turns';
+import { restoreLocally, restoreWorld } from '../restore';
+import { isHeldHere } from '../role-requests';
+import type { Choice } from '../version-comparison';
 
 // Removes the random delay between retries.
 Math.random = () => 0;
@@ -42,8 +42,8 @@ const hosted = new HostedWorld({
     folder,
     isShared: sharedFilesOf({ serverType: 'vanilla' }),
     note,
+    isOwner: async () => owns === 'owner',
   }),
-  isOwner: async () => owns === 'owner',
   sendsAtEnd: () => sendsAtEnd,
   stopGame: async () => {
     setGame(false);
@@ -110,7 +110,7 @@ const commands = {
     if (isGameOn || isRestoring || hosted.state === 'preparing' || !existsSync(backup)) return undefined;
     isRestoring = true;
     try {
-      return await hosted.restoreLocally(async () => {
+      return await restoreLocally(hosted, async () => {
         const replaced = read(FILES[0] ?? '');
         const [restored, old] = [`${backup}-restored`, `${backup}-old`];
         for (const place of [restored, old]) rmSync(place, { recursive: true, force: true });

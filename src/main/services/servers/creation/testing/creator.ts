@@ -3,5 +3,9 @@ import type { CompactWizardRequest } from '#shared/types/contract/servers/creati
 import { openHost } from './host';
 
 const request: CompactWizardRequest = JSON.parse(process.argv.at(-1) ?? '');
-const host = openHost((update) => console.log(JSON.stringify(update)));
-console.log(JSON.stringify(await host.create(request)));
+const { page, updates, create } = openHost();
+let printed = 0;
+void page.until(() => {
+  for (; printed < updates().length; printed++) console.log(JSON.stringify(updates()[printed]));
+});
+console.log(JSON.stringify(await create(request)));

@@ -13,13 +13,11 @@ import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import type { BuildOptions } from 'esbuild';
 import { vi } from 'vitest';
-import type {
-  CompactWizardRequest,
-  CreationNews,
-  WizardCreationUiUpdate,
-} from '#shared/types/contract/servers/creation';
+import { stubHome } from '#node/testing/machine';
+import type { CompactWizardRequest, CreationNews } from '#shared/types/contract/servers/creation';
 import type { WizardConfig } from '#shared/types/wizard-config';
-import { writeServicesFile } from '../../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../../sandbox/services-file';
+import type { StandIn } from '../../../../../../sandbox/stand-in';
 import { bedrock } from '../../../../../../sandbox/stand-ins/bedrock';
 import { connectivity } from '../../../../../../sandbox/stand-ins/connectivity';
 import { javaVendor } from '../../../../../../sandbox/stand-ins/java-vendor';
@@ -42,7 +40,7 @@ export const processesOf = (folder: string): string[] =>
   });
 
 /** Sets up a host with temporary folders, simulated outside services, real control services and a simulated game. */
-export async function stageCreations() {
+export async function stageCreations(...further: readonly StandIn[]) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-creations-')));
   const userData = join(folder, 'user-data');
   const outside = {
@@ -57,12 +55,9 @@ export async function stageCreations() {
     curseForge: webApi(),
     java: await javaVendor(),
   };
-  const standIns = [...Object.values(outside), connectivity(), stun('203.0.113.9')];
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  const servicesFile = join(folder, 'services.json');
-  writeServicesFile(standIns, servicesFile);
-  vi.stubEnv('VEZORIVARIVE_SERVICES', servicesFile);
-  vi.stubEnv('HOME', join(folder, 'home'));
+  const standIns = [...Object.values(outside), ...further, connectivity(), stun('203.0.113.9')];
+  const stopStandIns = await startStandIns(...standIns);
+  stubHome(join(folder, 'home'));
   vi.stubEnv('SANDBOX_HOSTS', outside.java.environment().SANDBOX_HOSTS);
   await import(pathToFileURL('sandbox/https-transport.mjs').href);
   process.argv.push(`--user-data=${userData}`);
@@ -75,29 +70,18 @@ export async function stageCreations() {
   const properties = await import('../../properties');
   const { errorRingBufferService } = await import('../../../app/failures');
 
-  const updates: WizardCreationUiUpdate[] = [];
-  const listeners = new Set<() => void>();
-  const host = openHost((update) => {
-    updates.push(update);
-    for (const look of listeners) look();
-  });
+  const host = openHost();
   const place = (...path: readonly string[]) => join(folder, ...path);
   return {
     ...host,
     ...{ folder, outside, runtime, services, list, creation, properties, place },
     /** The progress messages of a creation. */
-    updatesOf: (id: string) => updates.filter(({ serverId }) => serverId === id),
+    updatesOf: (id: string) => host.updates().filter(({ serverId }) => serverId === id),
     /** Waits for a matching progress message. */
     told: (id: string, news: Partial<CreationNews>) =>
-      new Promise<void>((resolve) => {
-        const wanted = Object.entries({ serverId: id, ...news });
-        const look = () => {
-          const update: Readonly<Record<string, unknown>> = { ...updates.at(-1) };
-          if (!wanted.every(([name, value]) => update[name] === value)) return;
-          listeners.delete(look);
-          resolve();
-        };
-        listeners.add(look);
+      host.page.until(() => {
+        const update: Readonly<Record<string, unknown>> = { ...host.updates().at(-1) };
+        return Object.entries({ serverId: id, ...news }).every(([name, value]) => update[name] === value);
       }),
     request: (serverId: string, config: Partial<WizardConfig> = {}): CompactWizardRequest => ({
       serverId,
@@ -141,7 +125,7 @@ export async function stageCreations() {
       await runtime.stopAllServers();
       await services.stopAllMcServers();
       await errorRingBufferService.flush();
-      await Promise.all(standIns.map((standIn) => standIn.stop()));
+      await stopStandIns();
       rmSync(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
     },
   };

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
 import { FolderJournal } from '#node/folders/journal';
+import { stubHome, stubTemporaryFolder } from '#node/testing/machine';
 import type { StoredServer } from '#shared/types/server-record';
 import { receiveFromPage } from '../../../../channels';
 import { WatchingWindow } from '../../running/testing/window';
@@ -16,7 +17,7 @@ import { ServerList } from '../server-list';
 /** Creates a temporary folder in which servers are allowed. */
 export async function stageFolder(): Promise<string> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'vezorivarive-servers-')));
-  for (const name of ['TMPDIR', 'TEMP', 'TMP']) vi.stubEnv(name, join(folder, 'temporary'));
+  stubTemporaryFolder(join(folder, 'temporary'));
   onTestFinished(async () => {
     vi.unstubAllEnvs();
     await rm(folder, { recursive: true, force: true });
@@ -46,7 +47,7 @@ export const ask = (channel: string, ...args: readonly unknown[]): Promise<unkno
 export async function stageChannels() {
   const folder = await stageFolder();
   const userData = join(folder, 'home', 'user-data');
-  vi.stubEnv('HOME', join(folder, 'home'));
+  stubHome(join(folder, 'home'));
   const list = new ServerList(userData);
   /** The running servers, and what is needed to stop them. */
   const running = new Map<string, 'stop' | 'end of its service' | 'nothing'>();

@@ -9,6 +9,7 @@ export class WatchingWindow {
   destroyed = false;
   timesShown = 0;
   #waiting: (() => void)[] = [];
+  #lastId = 0;
 
   /** `receive` is the host's function for messages from the window. */
   constructor(private readonly receive: typeof receiveFromPage) {
@@ -52,7 +53,7 @@ export class WatchingWindow {
 
   /** Sends a request as the page would, and returns the answer or the error message. */
   async ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
-    const id = this.said.length;
+    const id = ++this.#lastId;
     await this.receive(this.window, { kind: 'request', id, channel, args });
     const answer = this.said.findLast((said) => said.kind !== 'event' && said.id === id);
     if (answer?.kind === 'answer') return answer.value;

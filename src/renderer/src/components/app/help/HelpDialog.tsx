@@ -33,7 +33,7 @@ export function HelpDialog({ open, onOpenChange }: Props) {
   const tab = shownTab ?? new URLSearchParams(search).get('tab');
   const tabLabel = server && tabsOf(server).find(({ id }) => id === tab)?.label;
   /** Closes this dialog and opens another. */
-  const lead = (dialog: DialogName) => {
+  const openInstead = (dialog: DialogName) => {
     onOpenChange(false);
     openDialog(dialog);
   };
@@ -46,7 +46,7 @@ export function HelpDialog({ open, onOpenChange }: Props) {
       description={t('common.help.description')}
       width="large"
       footerNote={
-        <Button variant="quiet" className="-ml-3" onClick={() => lead('whats-new')}>
+        <Button variant="quiet" className="-ml-3" onClick={() => openInstead('whats-new')}>
           {t('common.help.releaseNotes')}
         </Button>
       }
@@ -70,7 +70,7 @@ export function HelpDialog({ open, onOpenChange }: Props) {
               size="large"
               className="text-sm!"
               title={t('common.help.uploadLogsTitle')}
-              onClick={() => lead('upload-app-logs')}
+              onClick={() => openInstead('upload-app-logs')}
             >
               <Upload aria-hidden />
               {t('common.help.uploadLogs')}
@@ -79,7 +79,7 @@ export function HelpDialog({ open, onOpenChange }: Props) {
               size="large"
               className="text-sm!"
               title={t('common.help.diagnosticsTitle')}
-              onClick={() => lead('diagnostics')}
+              onClick={() => openInstead('diagnostics')}
             >
               <FileSearch aria-hidden />
               {t('common.help.diagnostics')}

@@ -51,7 +51,7 @@ export function PlayitAgentSettings({ isLinked }: { readonly isLinked: boolean }
   }
 
   const { region, allowIpv6, ipv6Available } = settings;
-  const isResting = isApplying || !isLinked;
+  const isDisabled = isApplying || !isLinked;
   const apply = async () => {
     setIsApplying(true);
     try {
@@ -70,7 +70,7 @@ export function PlayitAgentSettings({ isLinked }: { readonly isLinked: boolean }
           value={region}
           onValueChange={(chosen) => setSettings({ ...settings, region: chosen })}
           options={[{ value: 'automatic', label: t('playitRegion.automatic') }, ...regions]}
-          disabled={isResting}
+          disabled={isDisabled}
           className="w-48! shrink-0"
         />
       </SettingRow>
@@ -81,7 +81,7 @@ export function PlayitAgentSettings({ isLinked }: { readonly isLinked: boolean }
         <Switch
           checked={allowIpv6 && ipv6Available}
           onCheckedChange={(isOn) => setSettings({ ...settings, allowIpv6: isOn })}
-          disabled={isResting || !ipv6Available}
+          disabled={isDisabled || !ipv6Available}
         />
       </SettingRow>
       <div className="flex justify-end px-4 py-2.5">

@@ -42,7 +42,7 @@ export function SettingsDialog({ open, onOpenChange }: Props) {
   const draft = useSettingsDraft(open);
   const list = useRef<HTMLDivElement>(null);
   useSaveKey(open, draft);
-  const isResting = !draft.hasChanges || draft.isSaving;
+  const isDisabled = !draft.hasChanges || draft.isSaving;
   useUnsavedChanges(open && (draft.hasChanges || draft.isSaving));
 
   return (
@@ -65,7 +65,7 @@ export function SettingsDialog({ open, onOpenChange }: Props) {
       }
       footer={
         <>
-          <Button variant="quiet" disabled={isResting} onClick={draft.discard}>
+          <Button variant="quiet" disabled={isDisabled} onClick={draft.discard}>
             {t('common.discard')}
           </Button>
           <Button variant="main" disabled={!draft.hasChanges} loading={draft.isSaving} onClick={draft.save}>
@@ -116,14 +116,14 @@ function Sections({ draft }: { readonly draft: SettingsDraft }) {
   };
   return (
     <div className="relative flex flex-col gap-5 p-5">
-      <Place section="behavior">
+      <ScrollTarget section="behavior">
         <BehaviorSection draft={draft} />
-      </Place>
-      <Place section="updates">
+      </ScrollTarget>
+      <ScrollTarget section="updates">
         <UpdatesSection draft={draft} />
-      </Place>
+      </ScrollTarget>
       <SettingsGroup>
-        <Place section="theme" isRow>
+        <ScrollTarget section="theme" isRow>
           <SettingRow label={t('theme.title')} changed={draft.isChanged('theme')}>
             <ThemePicker
               value={draft.values.theme}
@@ -131,8 +131,8 @@ function Sections({ draft }: { readonly draft: SettingsDraft }) {
               disabled={draft.isSaving}
             />
           </SettingRow>
-        </Place>
-        <Place section="language" isRow>
+        </ScrollTarget>
+        <ScrollTarget section="language" isRow>
           <SettingRow label={t('common.language')}>
             <Select
               value={language}
@@ -142,28 +142,28 @@ function Sections({ draft }: { readonly draft: SettingsDraft }) {
               className="w-48! shrink-0"
             />
           </SettingRow>
-        </Place>
-        <Place section="directory" isRow>
+        </ScrollTarget>
+        <ScrollTarget section="directory" isRow>
           <DirectoryRow draft={draft} />
-        </Place>
+        </ScrollTarget>
       </SettingsGroup>
-      <Place section="playit">
+      <ScrollTarget section="playit">
         <PlayitSection />
-      </Place>
-      <Place section="discord">
+      </ScrollTarget>
+      <ScrollTarget section="discord">
         <DiscordSection draft={draft} />
-      </Place>
-      <Place section="privacy">
+      </ScrollTarget>
+      <ScrollTarget section="privacy">
         <PrivacySection draft={draft} />
-      </Place>
-      <Place section="about">
+      </ScrollTarget>
+      <ScrollTarget section="about">
         <AboutSection />
-      </Place>
+      </ScrollTarget>
     </div>
   );
 }
 
-interface PlaceProps {
+interface ScrollTargetProps {
   readonly section: SettingsSection;
   /** One of several sections in the same frame. */
   readonly isRow?: boolean;
@@ -171,7 +171,7 @@ interface PlaceProps {
 }
 
 /** A section that the index can scroll to. */
-const Place = ({ section, isRow, children }: PlaceProps) => (
+const ScrollTarget = ({ section, isRow, children }: ScrollTargetProps) => (
   <div data-section={section} className={cx('scroll-mt-5', isRow && 'not-last:border-b')}>
     {children}
   </div>

@@ -21,8 +21,10 @@ const LOOKS = {
 
 /** Explains why this computer has no internet access, and what the user can do. */
 export function NetworkStatusBanner() {
-  const trouble = useNetworkStatusStore(selectNetworkTrouble);
-  return trouble && trouble.state !== 'online' ? <Trouble diagnosis={trouble} state={trouble.state} /> : null;
+  const diagnosis = useNetworkStatusStore(selectNetworkTrouble);
+  return diagnosis && diagnosis.state !== 'online' ? (
+    <Trouble diagnosis={diagnosis} state={diagnosis.state} />
+  ) : null;
 }
 
 interface Props {

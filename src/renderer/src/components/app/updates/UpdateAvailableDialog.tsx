@@ -30,7 +30,7 @@ export function UpdateAvailableDialog() {
     [],
   );
   if (!info) return null;
-  const Way = wayOf(info);
+  const UpdateMethod = updateMethodFor(info);
   return (
     <Dialog
       open={isOpen}
@@ -54,7 +54,7 @@ export function UpdateAvailableDialog() {
           <ArrowRight aria-hidden className="size-4 text-muted" />
           <Version label={t('update.latestVersion')} version={info.latestVersion} isNew />
         </dl>
-        <Way info={info} onStarted={() => setIsOpen(false)} />
+        <UpdateMethod info={info} onStarted={() => setIsOpen(false)} />
       </div>
     </Dialog>
   );
@@ -73,19 +73,19 @@ const Version = ({ label, version, isNew }: VersionProps) => (
   </div>
 );
 
-interface WayProps {
+interface UpdateMethodProps {
   readonly info: UpdateInfo;
   readonly onStarted: () => void;
 }
 
-function wayOf({ detectedManager, platform, updateCommand }: UpdateInfo) {
+function updateMethodFor({ detectedManager, platform, updateCommand }: UpdateInfo) {
   // With a command, the application found the update itself, but the user has to install it.
   if (detectedManager === 'direct') return updateCommand ? DownloadedUpdate : DirectUpdate;
   return platform === 'darwin' ? MacUpdate : PackageUpdate;
 }
 
 /** The application updates itself when the user clicks the button. */
-function DirectUpdate({ info, onStarted }: WayProps) {
+function DirectUpdate({ info, onStarted }: UpdateMethodProps) {
   const { t } = useTranslation('common');
   const [isUpdating, setIsUpdating] = useState(false);
   const [progress, setProgress] = useState<UpdateProgress>();
@@ -117,12 +117,12 @@ function DirectUpdate({ info, onStarted }: WayProps) {
 }
 
 /** For an installation that cannot replace its own files. */
-const DownloadedUpdate = ({ info }: WayProps) => {
+const DownloadedUpdate = ({ info }: UpdateMethodProps) => {
   const { t } = useTranslation('common');
   return <Download info={info} text={t('update.direct')} />;
 };
 
-function MacUpdate({ info }: WayProps) {
+function MacUpdate({ info }: UpdateMethodProps) {
   const { t } = useTranslation('common');
   return (
     <>
@@ -135,7 +135,7 @@ function MacUpdate({ info }: WayProps) {
   );
 }
 
-function PackageUpdate({ info }: WayProps) {
+function PackageUpdate({ info }: UpdateMethodProps) {
   const { t } = useTranslation('common');
   return (
     <>

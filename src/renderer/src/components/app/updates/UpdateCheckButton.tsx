@@ -21,9 +21,9 @@ export function UpdateCheckButton() {
         toast.error(t('about.updateCheckFailed', { error: failureText(answer) }));
       } else if (!answer.hasUpdate) {
         toast.info(t('about.upToDate', { version: answer.currentVersion || appVersion }));
-      } else if (answer.course !== 'ready') {
+      } else if (answer.updateState !== 'ready') {
         // The host itself reports a downloaded version and its installation.
-        const isLoading = answer.course === 'downloading';
+        const isLoading = answer.updateState === 'downloading';
         toast.success(
           t(isLoading ? 'about.updateAvailableDownloading' : 'about.updateAvailable', { version }),
         );

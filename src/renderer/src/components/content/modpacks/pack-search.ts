@@ -104,9 +104,9 @@ function searchCurseForge(search: PackSearch, signal: AbortSignal): ResultStream
   async function forServers(rows: readonly CfProjectRow[]): Promise<readonly CfProjectRow[]> {
     const found: CfProjectRow[] = [];
     for (let first = 0; first < rows.length && !signal.aborted; first += MAX_PARALLEL) {
-      const some = rows.slice(first, first + MAX_PARALLEL);
-      const areForServers = await Promise.all(some.map(hasServerPack));
-      found.push(...some.filter((_row, index) => areForServers[index]));
+      const batch = rows.slice(first, first + MAX_PARALLEL);
+      const areForServers = await Promise.all(batch.map(hasServerPack));
+      found.push(...batch.filter((_row, index) => areForServers[index]));
     }
     return found;
   }

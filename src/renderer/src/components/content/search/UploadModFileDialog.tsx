@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { toast } from 'sonner';
 import { useBusy } from '../../../hooks/useBusy';
 import { cx } from '../../../lib/cx';
+import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -18,6 +19,8 @@ interface Props {
   readonly isPlugin?: boolean;
 }
 
+const pathOf = (file: File) => host().files.getLocalPath(file);
+
 /** Collects the user's own ".jar" files and adds them all at once. */
 export function UploadModFileDialog({ open, onOpenChange, onUpload, isPlugin = false }: Props) {
   const { t } = useTranslation(['dashboard', 'setup']);
@@ -26,7 +29,7 @@ export function UploadModFileDialog({ open, onOpenChange, onUpload, isPlugin = f
   const entityType = isPlugin ? 'plugin' : 'mod';
 
   const take = (given: readonly File[]) => {
-    if (given.some(isJar)) return setFiles((listed) => [...listed, ...newJars(given, listed)]);
+    if (given.some(isJar)) return setFiles((listed) => [...listed, ...newJars(given, listed.map(pathOf))]);
     toast.error(t('dashboard.mods.uploadModFileDialog.invalidFormat'), {
       description: t('dashboard.mods.uploadModFileDialog.jarOnly'),
     });
@@ -102,7 +105,7 @@ export function UploadModFileDialog({ open, onOpenChange, onUpload, isPlugin = f
             </h3>
             <ul>
               {files.map((file) => (
-                <li key={file.name} className="flex items-center gap-2 border-b py-1 last:border-b-0">
+                <li key={pathOf(file)} className="flex items-center gap-2 border-b py-1 last:border-b-0">
                   <span title={file.name} className="min-w-0 flex-1 truncate">
                     {file.name}
                   </span>

@@ -1,13 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { newJars } from './jar-files';
 
-const named = (names: string) => names.split(' ').map((name) => ({ name }));
-
-test.each([
-  ['a.JAR b.txt', 'old.jar', 'a.JAR'],
-  ['a.jar A.jar c.jar', 'old.jar', 'a.jar c.jar'],
-  ['OLD.jar', 'old.jar', ''],
-])('of %s, where %s is listed, %s is taken', (given, listed, taken) => {
-  const jars = newJars(named(given), named(listed));
-  expect(jars.map(({ name }) => name).join(' ')).toBe(taken);
+test('takes each ".jar" file once, also with the name of a file from another folder', () => {
+  const getLocalPath = ({ webkitRelativePath }: File) => webkitRelativePath;
+  vi.stubGlobal('window', { hostBridge: { files: { getLocalPath } } });
+  const given = ['a/mod.JAR', 'b/mod.JAR', 'b/mod.JAR', 'a/notes.txt', 'a/old.jar'];
+  const files = given.map((path) => ({ name: path.slice(2), webkitRelativePath: path }) as File);
+  expect(newJars(files, ['a/old.jar'])).toEqual(files.slice(0, 2));
 });

@@ -1,17 +1,15 @@
 import { type DragEvent, useState } from 'react';
+import { host } from '../../../lib/host';
 
 export const isJar = ({ name }: { readonly name: string }): boolean => /\.jar$/i.test(name);
 
-/** The dropped or picked ".jar" files that are not listed yet. Letter case is ignored. */
-export function newJars<Jar extends { readonly name: string }>(
-  files: Iterable<Jar>,
-  listed: readonly { readonly name: string }[],
-): readonly Jar[] {
-  const taken = new Set(listed.map(({ name }) => name.toLowerCase()));
+/** The dropped or picked ".jar" files whose paths are not listed yet. Files from different folders may share a name. */
+export function newJars(files: Iterable<File>, listed: readonly string[]): readonly File[] {
+  const paths = new Set(listed);
   return [...files].filter((file) => {
-    const name = file.name.toLowerCase();
-    if (!isJar(file) || taken.has(name)) return false;
-    taken.add(name);
+    const path = host().files.getLocalPath(file);
+    if (!isJar(file) || paths.has(path)) return false;
+    paths.add(path);
     return true;
   });
 }

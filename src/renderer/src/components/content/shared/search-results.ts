@@ -46,11 +46,11 @@ export class SearchResults {
   }
 
   async #readUntil(length: number): Promise<void> {
-    const patience = new Promise((resolve) => setTimeout(resolve, MAX_WAIT_MS));
+    const waitLimit = new Promise((resolve) => setTimeout(resolve, MAX_WAIT_MS));
     while (this.#row.length < length) {
       const waiting = this.streams.filter((stream) => !stream.next && !stream.isAtEnd);
       const reading = waiting.map((stream) => stream.read());
-      if (reading.length > 0) await Promise.race([Promise.all(reading), patience]);
+      if (reading.length > 0) await Promise.race([Promise.all(reading), waitLimit]);
       const [best] = this.streams.filter(({ next }) => next).sort(mostDownloaded);
       const taken = best?.take();
       if (taken) this.#row.push(taken);

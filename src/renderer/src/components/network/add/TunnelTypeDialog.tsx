@@ -81,13 +81,13 @@ export function TunnelTypeDialog(props: Props) {
   const hasAccount = useTunnelsStore(({ meta }) => meta.accountStatus !== 'unlinked');
   const { hasRegions, region, choose } = useRegion(kind);
 
-  const [way, setWay] = useState<'create' | 'link'>('create');
+  const [mode, setMode] = useState<'create' | 'link'>('create');
   const [isAtRegion, setIsAtRegion] = useState(false);
   const [linkedId, setLinkedId] = useState<string>();
   const [deletedId, setDeletedId] = useState<string>();
   const { isBusy, during } = useBusy();
   useOnOpen(open, () => {
-    setWay((props.fixedType ? offered.length > 0 : props.opensOnLink) ? 'link' : 'create');
+    setMode((props.fixedType ? offered.length > 0 : props.opensOnLink) ? 'link' : 'create');
     setIsAtRegion(false);
     setLinkedId(undefined);
     setDeletedId(undefined);
@@ -95,9 +95,9 @@ export function TunnelTypeDialog(props: Props) {
     void fetchAgentData().catch(() => {});
   });
 
-  const needsPlace = fixedType && limits.isAtLimit(kind);
-  const canGoOn = fixedType
-    ? hasAccount && !needsPremium(kind, limits) && (!needsPlace || deletedId !== undefined)
+  const needsFreeSlot = fixedType && limits.isAtLimit(kind);
+  const canContinue = fixedType
+    ? hasAccount && !needsPremium(kind, limits) && (!needsFreeSlot || deletedId !== undefined)
     : !kindObstacle(kind, limits, isBedrockServer(server));
 
   const link = async () => {
@@ -110,7 +110,7 @@ export function TunnelTypeDialog(props: Props) {
     if (!props.fixedType) return props.onConfirm(region);
     onClose();
     props
-      .onCreateFixed(needsPlace && deletedId ? deletedId : null, region)
+      .onCreateFixed(needsFreeSlot && deletedId ? deletedId : null, region)
       .catch((problem) => toastFailure(t('tunnels.toasts.failedToCreate'), problem));
   };
 
@@ -125,9 +125,11 @@ export function TunnelTypeDialog(props: Props) {
     footer: (
       <>
         {!hasRegions && <PlayitUpgradeButton />}
-        <Button variant={needsPlace ? 'danger' : 'main'} onClick={create}>
+        <Button variant={needsFreeSlot ? 'danger' : 'main'} onClick={create}>
           {t(
-            needsPlace ? 'tunnels.typeDialog.fixedPanel.deleteAndCreate' : 'tunnels.typeDialog.createTunnel',
+            needsFreeSlot
+              ? 'tunnels.typeDialog.fixedPanel.deleteAndCreate'
+              : 'tunnels.typeDialog.createTunnel',
           )}
         </Button>
       </>
@@ -153,8 +155,8 @@ export function TunnelTypeDialog(props: Props) {
             {t('tunnels.typeDialog.fixedPanel.withoutTunnel')}
           </Button>
         )}
-        {way === 'create' ? (
-          <Button variant="main" disabled={!canGoOn} onClick={() => setIsAtRegion(true)}>
+        {mode === 'create' ? (
+          <Button variant="main" disabled={!canContinue} onClick={() => setIsAtRegion(true)}>
             {t('playitRegion.continue')}
           </Button>
         ) : (
@@ -169,15 +171,15 @@ export function TunnelTypeDialog(props: Props) {
         <Tabs
           label={t('tunnels.typeDialog.addTitle')}
           panelId={panelId}
-          value={way}
-          onValueChange={setWay}
+          value={mode}
+          onValueChange={setMode}
           tabs={[
             { id: 'create', label: t('tunnels.typeDialog.tabs.createNew') },
             { id: 'link', label: t('tunnels.typeDialog.tabs.linkExisting'), count: offered.length },
           ]}
         />
-        <TabPanel id={panelId} value={way}>
-          {way === 'link' ? (
+        <TabPanel id={panelId} value={mode}>
+          {mode === 'link' ? (
             <TunnelPicker
               label={t('tunnels.typeDialog.tabs.linkExisting')}
               tunnels={offered}
@@ -200,7 +202,7 @@ export function TunnelTypeDialog(props: Props) {
               onChange={props.onTunnelTypeChange}
               limits={limits}
               isBedrockServer={isBedrockServer(server)}
-              onLinkExisting={() => setWay('link')}
+              onLinkExisting={() => setMode('link')}
             />
           )}
         </TabPanel>

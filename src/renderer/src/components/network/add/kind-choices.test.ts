@@ -42,7 +42,7 @@ it.each([
   ['raw-tcp-udp', '4/4', '0/4', ['java', 'plain']],
   ['nethernet', '4/4', '4/4', ['voice', 'plain', 'bedrock']],
   ['nethernet', '4/4', '0/4', []],
-] as const)('room for a %s tunnel, with %s and %s in use, is made by %o', (kind, tcp, udp, expected) => {
+] as const)('a new %s tunnel, with %s and %s in use, can replace %o', (kind, tcp, udp, expected) => {
   const { candidates } = replaceableTunnels(kind, TUNNELS, limitsOf(tcp, udp));
   expect(candidates.map(({ tunnelId }) => tunnelId)).toEqual(expected);
 });

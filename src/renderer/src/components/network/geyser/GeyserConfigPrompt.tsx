@@ -15,17 +15,19 @@ interface Props {
 }
 
 /** These tabs show the problem themselves, so the dialog does not interrupt the user there. */
-const TABS_THAT_TELL: readonly unknown[] = ['tunnels', 'console'];
+const TABS_WITH_NOTICE: readonly unknown[] = ['tunnels', 'console'];
 
 /** Asks once for each server whether to fix its Geyser settings. */
 export function GeyserConfigPrompt({ server }: Props) {
   const { t } = useTranslation('dashboard');
   const { issues, promptDismissed, isRepatching, repatchConfig } = useGeyserConfigHealth(server);
-  const isTold = useUIStateStore(({ activeDashboardTab }) => TABS_THAT_TELL.includes(activeDashboardTab));
+  const isShownInTab = useUIStateStore(({ activeDashboardTab }) =>
+    TABS_WITH_NOTICE.includes(activeDashboardTab),
+  );
   const dismiss = () => isRepatching || dismissGeyserPrompt(server.id);
   return (
     <Dialog
-      open={issues !== undefined && !promptDismissed && !isTold}
+      open={issues !== undefined && !promptDismissed && !isShownInTab}
       onOpenChange={dismiss}
       title={t('geyserConfig.modal.title')}
       footer={

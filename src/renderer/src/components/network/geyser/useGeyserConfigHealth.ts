@@ -109,4 +109,4 @@ export async function setManageGeyserConfig(serverId: string, isManaged: boolean
 export const dismissGeyserPrompt = (serverId: string): void =>
   void host()
     .ipc.invoke(IPC_CHANNELS.UPDATE_SERVER, { serverId, updates: { geyserConfigPatchPromptDismissed: true } })
-    .catch((error) => console.error('[Window] The question about Geyser was not put away:', error));
+    .catch((error) => console.error('[Window] Could not dismiss the question about Geyser:', error));

@@ -85,7 +85,7 @@ export function PlayitPingModal({ open, onOpenChange }: Props) {
         </p>
         <ScrollArea fade className="-mx-5 min-h-0 flex-1">
           <div className="px-5 pb-4">
-            <Places isAdvanced={isAdvanced} />
+            <RegionResults isAdvanced={isAdvanced} />
           </div>
         </ScrollArea>
       </div>
@@ -132,19 +132,19 @@ function AnycastResult({ isAdvanced }: { readonly isAdvanced: boolean }) {
   );
 }
 
-interface Place {
+interface RegionResult {
   readonly id: PingTargetId;
   readonly result: PlayitPingSummary | undefined;
 }
 
-function Places({ isAdvanced }: { readonly isAdvanced: boolean }) {
+function RegionResults({ isAdvanced }: { readonly isAdvanced: boolean }) {
   const { t } = useTranslation('common');
   const results = usePlayitPingStore((state) => state.allResults);
   const best = getBestTargetId(results);
   const figure = (text: (result: PlayitPingSummary) => string) => {
-    return ({ result }: Place) => (result && !result.error ? text(result) : null);
+    return ({ result }: RegionResult) => (result && !result.error ? text(result) : null);
   };
-  const columns: readonly Column<Place>[] = [
+  const columns: readonly Column<RegionResult>[] = [
     {
       id: 'region',
       header: t('playitPing.region'),

@@ -35,10 +35,10 @@ export function getServerPingTargetId(
  * needed.
  */
 export function followRunningServers(): () => void {
-  const measure = (isMeant = (_serverId: string) => true) => {
+  const measure = (isSelected = (_serverId: string) => true) => {
     const { statuses } = useServerStatusStore.getState();
     for (const server of useServerListStore.getState().servers) {
-      if (!isRunning(statuses.get(server.id)?.status) || !isMeant(server.id)) continue;
+      if (!isRunning(statuses.get(server.id)?.status) || !isSelected(server.id)) continue;
       void runTargetTest(getServerPingTargetId(server, useTunnelsStore.getState().tunnels));
     }
   };

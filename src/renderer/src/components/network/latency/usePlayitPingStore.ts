@@ -96,7 +96,7 @@ export async function runFullTest(): Promise<void> {
     setState({ allResults, fullTestStatus, lastFullTestAt: Date.now() });
   } catch (error) {
     if (activeRun !== runId) return;
-    console.error('[Window] The places of the tunnel service cannot be measured:', error);
+    console.error('[Window] Could not measure the latency to the tunnel service:', error);
     setState({ fullTestStatus: 'error' });
     endAnycast();
   } finally {

@@ -26,13 +26,13 @@ const PLANS = {
   free: {
     single: 'tunnels.upgrade.limitSingle',
     both: 'tunnels.upgrade.limitBoth',
-    waysOn: [['tunnels.upgrade.itemUpgradeBold', 'tunnels.upgrade.itemUpgradeDesc'], ...WITHIN_ACCOUNT],
+    solutions: [['tunnels.upgrade.itemUpgradeBold', 'tunnels.upgrade.itemUpgradeDesc'], ...WITHIN_ACCOUNT],
   },
   // There is no higher plan.
   premium: {
     single: 'tunnels.upgrade.allUsedSingle',
     both: 'tunnels.upgrade.allUsedBoth',
-    waysOn: [...WITHIN_ACCOUNT, ['tunnels.upgrade.itemAccountBold', 'tunnels.upgrade.itemAccountDesc']],
+    solutions: [...WITHIN_ACCOUNT, ['tunnels.upgrade.itemAccountBold', 'tunnels.upgrade.itemAccountDesc']],
   },
 } as const;
 
@@ -41,7 +41,7 @@ export function PlayitUpgradeDialog(props: Props) {
   const { open, onClose, quota, limits, onLinkExisting, onLinkAccount } = props;
   const { t } = useTranslation('dashboard');
   const { used: currentCount, max: maxLimit } = quota === 'udp' ? limits.udp : limits.tcp;
-  const { single, both, waysOn } = PLANS[limits.hasPremium ? 'premium' : 'free'];
+  const { single, both, solutions } = PLANS[limits.hasPremium ? 'premium' : 'free'];
   return (
     <Dialog
       open={open}
@@ -105,9 +105,9 @@ export function PlayitUpgradeDialog(props: Props) {
     >
       <p>{t('tunnels.upgrade.description')}</p>
       <ul className="mt-2 flex list-disc flex-col gap-1 pl-5">
-        {waysOn.map(([way, text]) => (
-          <li key={way}>
-            <strong className="font-semibold">{t(way)}</strong>
+        {solutions.map(([summary, text]) => (
+          <li key={summary}>
+            <strong className="font-semibold">{t(summary)}</strong>
             <span className="text-muted">{t(text)}</span>
           </li>
         ))}

@@ -28,9 +28,9 @@ export interface PlayitLimits {
 }
 
 /** The service also counts tunnels that it does not list yet. */
-function allowanceOf(listed: number, told: TunnelAllowance | undefined): Allowance {
-  const max = told?.allowed ?? FALLBACK_PLAYIT_TUNNEL_LIMIT;
-  const used = Math.max(listed, told?.claimed ?? 0);
+function allowanceOf(listed: number, allowance: TunnelAllowance | undefined): Allowance {
+  const max = allowance?.allowed ?? FALLBACK_PLAYIT_TUNNEL_LIMIT;
+  const used = Math.max(listed, allowance?.claimed ?? 0);
   return { used, max, atLimit: used >= max };
 }
 

@@ -51,8 +51,11 @@ export function publicJoinAddresses(server: Server, tunnels: readonly TunnelInfo
   };
   const bedrock = mainTunnel('mainBedrock');
   // Geyser needs the domain of its tunnel; a Bedrock server can also be joined through a plain port.
-  const isWayIn = bedrock?.tunnelType === 'nethernet' ? Boolean(bedrock.domain) : isBedrockServer(server);
-  return [...entryOf('Java', mainTunnel('mainJava')), ...entryOf('Bedrock', isWayIn ? bedrock : undefined)];
+  const isJoinable = bedrock?.tunnelType === 'nethernet' ? Boolean(bedrock.domain) : isBedrockServer(server);
+  return [
+    ...entryOf('Java', mainTunnel('mainJava')),
+    ...entryOf('Bedrock', isJoinable ? bedrock : undefined),
+  ];
 }
 
 /** The editions whose tunnel is still being created by the service. */
@@ -74,8 +77,8 @@ export function usePublicJoinAddresses(server: Server): readonly JoinAddress[] {
 export function useTakenTunnel(server: Server): string | undefined {
   const { failureText } = useHostTexts();
   const isUp = useLiveStatus(server.id, ({ status }) => isRunning(status));
-  const taker = useTunnelsStore(({ tunnels }) => serverUsingTunnels(server, tunnels));
-  const name = useServerListStore(({ servers }) => servers.find(({ id }) => id === taker)?.name);
+  const otherServerId = useTunnelsStore(({ tunnels }) => serverUsingTunnels(server, tunnels));
+  const name = useServerListStore(({ servers }) => servers.find(({ id }) => id === otherServerId)?.name);
   return isUp && name ? failureText({ code: 'tunnelBelongsToRunning', values: { server: name } }) : undefined;
 }
 

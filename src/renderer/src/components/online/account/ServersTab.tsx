@@ -1,7 +1,7 @@
 import { CloudUpload } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
-import { SERVER_FACTS } from '#shared/rules/server-facts';
+import { SERVER_LIST_COLUMNS } from '#shared/rules/server-facts';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -44,7 +44,7 @@ export function ServersTab() {
     [memberships, user?.id],
   );
   useSupabaseRealtime({ table: 'multihost_server_users', options: { postSubscribeFetch: true } });
-  useCloudServers([...own.keys()], SERVER_FACTS);
+  useCloudServers([...own.keys()], SERVER_LIST_COLUMNS);
 
   const groups = [
     { title: t('account.servers.groupOwned'), isOwner: true },

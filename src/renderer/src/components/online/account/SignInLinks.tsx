@@ -18,7 +18,7 @@ export function SignInLinks() {
    * A link that the user did not request here. It needs a confirmation, because any web page can open such a
    * link.
    */
-  const [unasked, setUnasked] = useState({ link: '', text: '' });
+  const [unrequested, setUnrequested] = useState({ link: '', text: '' });
   const [isAsking, setIsAsking] = useState(false);
   const { isBusy: isSigningIn, during } = useBusy();
 
@@ -27,7 +27,7 @@ export function SignInLinks() {
       const answer = await host().ipc.invoke(IPC_CHANNELS.AUTH_PROCESS_DEEP_LINK, link, isAgreed);
       if (answer.success) return showSignInWarnings(answer);
       if (failureIn(answer).code !== 'signInLinkUnasked') throw answer;
-      setUnasked({ link, text: failureText(answer) });
+      setUnrequested({ link, text: failureText(answer) });
       setIsAsking(true);
     } catch (problem) {
       toastFailure(t('auth.linkFailed'), problem);
@@ -39,13 +39,13 @@ export function SignInLinks() {
     [takeLink],
   );
 
-  const greet = useStableCallback(() =>
+  const onSignedIn = useStableCallback(() =>
     toast.success(t('auth.welcomeBack'), { description: t('auth.signedInSuccess') }),
   );
-  useEffect(() => host().ipc.on(IPC_CHANNELS.AUTH_SIGNED_IN, greet), [greet]);
+  useEffect(() => host().ipc.on(IPC_CHANNELS.AUTH_SIGNED_IN, onSignedIn), [onSignedIn]);
 
   const agree = async () => {
-    await during(() => signIn(unasked.link, true));
+    await during(() => signIn(unrequested.link, true));
     setIsAsking(false);
   };
   return (
@@ -54,7 +54,7 @@ export function SignInLinks() {
       onOpenChange={setIsAsking}
       width="small"
       title={t('auth.isYourAccount')}
-      description={unasked.text}
+      description={unrequested.text}
       footer={
         <>
           <Button variant="main" onClick={() => setIsAsking(false)}>

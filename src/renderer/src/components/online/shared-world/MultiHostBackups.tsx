@@ -118,12 +118,12 @@ function EntryTable({ entries, noRestore, onAsk }: TableProps) {
   const { t, language } = useTranslation('dashboard');
   const dates = useMemo(() => new Intl.DateTimeFormat(language, DATE), [language]);
   const snapshot = useSupabaseCacheStore((state) => state.snapshot);
-  const by = (entry: CloudBackupEntry) => {
+  const creatorText = (entry: CloudBackupEntry) => {
     const creator = creatorOf(entry, snapshot);
     return creator && `${t('multiHost.backups.thCreatedBy')} ${creator.name}`;
   };
   // Some backends do not store who created a backup.
-  const hasCreators = entries.some((entry) => by(entry) !== undefined);
+  const hasCreators = entries.some((entry) => creatorText(entry) !== undefined);
   const when = ({ timestamp }: CloudBackupEntry) => dates.format(Date.parse(timestamp));
 
   const actions = (entry: CloudBackupEntry) => (
@@ -192,7 +192,7 @@ function EntryTable({ entries, noRestore, onAsk }: TableProps) {
                 {entry.name}
               </p>
               <p className="truncate text-xs text-muted">
-                {[when(entry), by(entry)].filter(Boolean).join(' · ')}
+                {[when(entry), creatorText(entry)].filter(Boolean).join(' · ')}
               </p>
             </div>
             {actions(entry)}

@@ -129,14 +129,14 @@ function Copies({ world: { server, row, worldState } }: { readonly world: Shared
   const isHereNewer = !isSame && !isCloudNewer && !waitsForOwner;
   const uploaded = parseMeaningfulLastUploadedMs(row?.last_uploaded);
   const fetched = parseMeaningfulLastUploadedMs(server.lastUploaded);
-  const here = isAhead ? Math.max(fetched ?? 0, server.lastActive ?? 0) || null : fetched;
+  const localTime = isAhead ? Math.max(fetched ?? 0, server.lastActive ?? 0) || null : fetched;
   const Sign = isSame ? Equal : isHereNewer ? ArrowRight : ArrowLeft;
   return (
     <div className="mt-4 flex items-center gap-2">
       <CopyBox
         icon={Monitor}
         title={t('multiHost.statusAction.thisComputer')}
-        time={here}
+        time={localTime}
         look={isSame ? 'same' : isHereNewer ? 'newer' : 'older'}
       />
       <Sign aria-hidden className={cx('size-4 shrink-0', isSame && 'text-online')} />

@@ -44,13 +44,13 @@ export function creatorOf(
   return ID.test(text) ? undefined : { name: text };
 }
 
-interface Place {
+interface BackupOwner {
   readonly cloudServerId: string;
   readonly serverId: string;
 }
 
 export async function createBackupEntry(
-  { cloudServerId, serverId }: Place,
+  { cloudServerId, serverId }: BackupOwner,
   written: string,
   { cloudOnly, whileRunning }: EntryChoice,
 ): Promise<boolean> {
@@ -70,7 +70,7 @@ export async function createBackupEntry(
 
 /** Resolves when the backup is restored, and the server runs again if it did before. */
 export function restoreBackupEntry(
-  { cloudServerId, serverId }: Place,
+  { cloudServerId, serverId }: BackupOwner,
   { timestamp, name }: CloudBackupEntry,
   fullRestore: boolean,
 ): Promise<boolean> {

@@ -80,7 +80,7 @@ export function derivePhantomServerList(
   localServers: readonly LocalCopy[],
 ): readonly PhantomServerRecord[] {
   if (!user) return [];
-  const here = new Set(
+  const localIds = new Set(
     localServers.flatMap(({ supabaseLocalServerId, supabaseUserId }) =>
       supabaseUserId === user.id && supabaseLocalServerId ? supabaseLocalServerId : [],
     ),
@@ -88,7 +88,7 @@ export function derivePhantomServerList(
   const ids = new Set(
     multihost_server_users.flatMap(({ server_id, user_id, role }) =>
       // Guests may join the server, but not host it.
-      user_id === user.id && role !== 'guest' && !here.has(server_id) ? server_id : [],
+      user_id === user.id && role !== 'guest' && !localIds.has(server_id) ? server_id : [],
     ),
   );
   return [...ids].map((id) => {

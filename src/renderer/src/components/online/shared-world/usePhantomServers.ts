@@ -1,6 +1,6 @@
 import { useMemo } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { SERVER_FACTS } from '#shared/rules/server-facts';
+import { SERVER_LIST_COLUMNS } from '#shared/rules/server-facts';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { useServerListStore } from '../../../stores/useServerListStore';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
@@ -29,7 +29,7 @@ export function usePhantomServers(): readonly PhantomServerRecord[] {
   });
   useCloudServers(
     phantoms.map(({ id }) => id),
-    SERVER_FACTS,
+    SERVER_LIST_COLUMNS,
   );
   return phantoms;
 }

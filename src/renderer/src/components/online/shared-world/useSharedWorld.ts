@@ -113,7 +113,7 @@ function useSyncState(server: ServerRecord, row: MultihostServerRow | undefined)
   const status = useLiveStatus(server.id, (live) => live.status);
   const [ended, setEnded] = useState(0);
   const { id: serverId, lastUploaded } = server;
-  const about = [lastUploaded, row?.last_uploaded, row?.host_user_id, row?.action, status, ended].join();
+  const inputs = [lastUploaded, row?.last_uploaded, row?.host_user_id, row?.action, status, ended].join();
   useEffect(
     () =>
       host().ipc.on(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, ({ localServerId, phase }) => {
@@ -122,7 +122,7 @@ function useSyncState(server: ServerRecord, row: MultihostServerRow | undefined)
     [serverId],
   );
   useEffect(() => {
-    let isNewest = about !== undefined;
+    let isNewest = inputs !== undefined;
     host()
       .ipc.invoke(IPC_CHANNELS.GET_MULTIHOST_SYNC_STATE, { serverId })
       .then(
@@ -132,7 +132,7 @@ function useSyncState(server: ServerRecord, row: MultihostServerRow | undefined)
     return () => {
       isNewest = false;
     };
-  }, [serverId, about]);
+  }, [serverId, inputs]);
   return state;
 }
 

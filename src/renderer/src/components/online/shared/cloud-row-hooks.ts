@@ -5,7 +5,7 @@ import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
 import { mergeCloudServersByIds, mergeCloudServersByOwner, mergeProfiles } from '../../../lib/cloud-rows';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 
-const log = (error: unknown) => console.error('[Window] Rows of the backend were not asked for:', error);
+const log = (error: unknown) => console.error('[Window] Could not request rows of the backend:', error);
 
 /** The state of reading rows. After a failure, the rows of the last answer stay. */
 export type Reading = 'reading' | 'read' | 'failed';

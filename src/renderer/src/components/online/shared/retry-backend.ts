@@ -9,5 +9,5 @@ export function retryBackend(): void {
   const filters = [{ column: 'id', operator: 'eq', value: id }] as const;
   host()
     .supabase.fetchWithCache({ query: { table: 'users', select: ['id', 'username'], filters } })
-    .catch((error) => console.error('[Window] The backend was not asked:', error));
+    .catch((error) => console.error('[Window] The backend is still unreachable:', error));
 }

@@ -102,4 +102,6 @@ function Lines({ lines, error }: LinesProps) {
   );
 }
 
-const Line = memo(({ line }: { readonly line: StartupConsoleMessage }) => <p>{useHostTexts().said(line)}</p>);
+const Line = memo(({ line }: { readonly line: StartupConsoleMessage }) => (
+  <p>{useHostTexts().consoleText(line)}</p>
+));

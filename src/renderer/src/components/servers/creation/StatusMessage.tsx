@@ -28,8 +28,8 @@ const ICONS = {
 export const StatusMessage = memo(function StatusMessage(props: Props) {
   const { step, status, details, current, total } = props;
   const { t } = useTranslation('setup');
-  const { stageText, said } = useHostTexts();
-  const text = details ? said(details) : stageText(step);
+  const { stageText, consoleText } = useHostTexts();
+  const text = details ? consoleText(details) : stageText(step);
   return (
     <li aria-current={status === 'pending' ? 'step' : undefined} className="flex gap-3">
       <span className="mt-0.5">{ICONS[status]}</span>

@@ -28,11 +28,11 @@ export async function generateUniqueServerPath(
   alsoTaken: readonly string[] = [],
 ): Promise<{ readonly fullPath: string; readonly uniqueName: string }> {
   const { ipc } = host();
-  const there = await ipc.invoke(IPC_CHANNELS.GET_EXISTING_SERVERS, baseDirectory);
+  const existing = await ipc.invoke(IPC_CHANNELS.GET_EXISTING_SERVERS, baseDirectory);
   const installing = useServerStartupStore.getState().getInstallingServers();
   const begun = installing.map(({ savedConfigSnapshot }) =>
     folderNameOf(savedConfigSnapshot.serverDirectory),
   );
-  const uniqueName = freeName(toServerFolderName(name), [...there, ...begun, ...alsoTaken]);
+  const uniqueName = freeName(toServerFolderName(name), [...existing, ...begun, ...alsoTaken]);
   return { fullPath: await ipc.invoke(IPC_CHANNELS.JOIN_PATH, baseDirectory, uniqueName), uniqueName };
 }

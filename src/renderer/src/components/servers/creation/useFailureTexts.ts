@@ -14,11 +14,11 @@ export function useFailureTexts() {
       .filter(({ category }) => category !== 'unknown')
       .map((cause, index) => {
         const { title, description } = causeText(cause, errorInfo ?? {});
-        const isTold = failure && index === 0;
+        const isPrimary = failure && index === 0;
         return {
           category: cause.category,
           title,
-          description: isTold ? failureText(failure) : description,
+          description: isPrimary ? failureText(failure) : description,
         };
       });
 

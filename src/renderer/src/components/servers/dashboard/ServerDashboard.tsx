@@ -76,7 +76,6 @@ interface Props {
   readonly askedTab: string | null;
 }
 
-/** The dashboard of one server. */
 export function ServerDashboard({ server, askedTab }: Props) {
   const navigate = useNavigate();
   const tabBar = useTabBarWidth();

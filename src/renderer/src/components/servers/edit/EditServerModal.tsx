@@ -52,7 +52,7 @@ function EditServer({ server, open, onOpenChange }: Props & { readonly server: S
   // Updates from the host must not replace the user's input.
   const [typed, setTyped] = useState(server.name);
   const [icon, setIcon] = useState<Icon>();
-  const [uncut, setUncut] = useState<Icon>();
+  const [uncropped, setUncropped] = useState<Icon>();
   const { isBusy: isSaving, during } = useBusy();
   const [isMotdOpen, setIsMotdOpen] = useState(false);
   const maxPlayers = usePlayerLimit(server.id);
@@ -76,7 +76,7 @@ function EditServer({ server, open, onOpenChange }: Props & { readonly server: S
     const picture = await loadPicture(source).catch(() => undefined);
     if (!picture) return refuse();
     const { naturalWidth: width, naturalHeight: height } = picture;
-    if (width !== ICON_SIZE || height !== ICON_SIZE) return setUncut({ source, fileName: file.name });
+    if (width !== ICON_SIZE || height !== ICON_SIZE) return setUncropped({ source, fileName: file.name });
     setIcon({ source: toIcon(picture, { x: 0, y: 0, width, height }), fileName: file.name });
   };
   const save = async () => {
@@ -133,11 +133,11 @@ function EditServer({ server, open, onOpenChange }: Props & { readonly server: S
         onSave={(text) => void saveMotd(server, text)}
       />
       <ImageCropper
-        imageUrl={uncut?.source}
-        onClose={() => setUncut(undefined)}
+        imageUrl={uncropped?.source}
+        onClose={() => setUncropped(undefined)}
         onCrop={(source) => {
-          setIcon(uncut && { source, fileName: uncut.fileName });
-          setUncut(undefined);
+          setIcon(uncropped && { source, fileName: uncropped.fileName });
+          setUncropped(undefined);
         }}
       />
     </Dialog>

@@ -23,7 +23,7 @@ export function toIcon(picture: HTMLImageElement, { x, y, width, height }: Area)
   canvas.width = ICON_SIZE;
   canvas.height = ICON_SIZE;
   const context = canvas.getContext('2d');
-  if (!context) throw new Error('The browser cannot draw');
+  if (!context) throw new Error('The browser has no 2D canvas');
   context.imageSmoothingQuality = 'high';
   context.drawImage(picture, x, y, width, height, 0, 0, ICON_SIZE, ICON_SIZE);
   return canvas.toDataURL('image/png');

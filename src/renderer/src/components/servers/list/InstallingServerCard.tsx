@@ -16,7 +16,7 @@ import { useFailureTexts } from '../creation/useFailureTexts';
 export function InstallingServerCard({ serverId }: { readonly serverId: string }) {
   const { t } = useTranslation('dashboard');
   const navigate = useNavigate();
-  const { stageText, said } = useHostTexts();
+  const { stageText, consoleText } = useHostTexts();
   const { causesOf, reasonOf } = useFailureTexts();
   const now = useServerStartupStore(({ installations }) => installations.get(serverId));
   // A cancelled creation stays visible for another moment.
@@ -33,7 +33,7 @@ export function InstallingServerCard({ serverId }: { readonly serverId: string }
   const step = t('localServers.step', {
     step: currentStep + 1,
     total: startupSteps.length,
-    message: details ? said(details) : current ? stageText(current) : '',
+    message: details ? consoleText(details) : current ? stageText(current) : '',
   });
   return (
     <article

@@ -47,11 +47,15 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
   const canJoin = useCanJoin(server);
   const isInHeader = mainVariant === 'main';
   // In a list of cards, the accessible names contain the server's name.
-  const about = isInHeader ? undefined : server.name;
+  const serverName = isInHeader ? undefined : server.name;
   return (
     <>
       {canJoin && (
-        <Button variant={mainVariant} aria-description={about} onClick={() => void joinOwnServer(server)}>
+        <Button
+          variant={mainVariant}
+          aria-description={serverName}
+          onClick={() => void joinOwnServer(server)}
+        >
           {isInHeader ? <Gamepad2 aria-hidden /> : <Play className="fill-current" aria-hidden />}
           {t('serverControl.join')}
         </Button>
@@ -59,7 +63,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
       <ButtonWithReason
         variant={status !== 'offline' || obstacle ? 'plain' : mainVariant}
         reason={status === 'offline' && obstacle ? t(obstacle) : undefined}
-        aria-description={about}
+        aria-description={serverName}
         title={canJoin && isInHeader ? t(label) : undefined}
         loading={status === 'stopping' || pending === control}
         onClick={() => pressMainButton(serverId, control, openConsole)}
@@ -71,7 +75,7 @@ export function ServerControlButtons({ server, menu, mainVariant }: Props) {
       <Menu entries={menu} align="start">
         <IconButton
           label={t('serverControl.moreActions')}
-          aria-description={about}
+          aria-description={serverName}
           loading={pending === 'restart' || pending === 'kill'}
         >
           <Ellipsis />

@@ -8,7 +8,7 @@ import { isAskedToStop } from './server-controls';
 import { unexpectedEndLabel } from './useLastFailure';
 
 /** The dashboard shows an unexpected end as an alert, which screen readers read out themselves. */
-function isToldByDashboard(serverId: string, { status, lastEnd }: ServerStatusEntry): boolean {
+function isAnnouncedByDashboard(serverId: string, { status, lastEnd }: ServerStatusEntry): boolean {
   const { selectedServerId, activeDashboardTab } = useUIStateStore.getState();
   const isOpen = selectedServerId === serverId && activeDashboardTab !== null && !isScreenCovered();
   return isOpen && status === 'offline' && unexpectedEndLabel(lastEnd) !== undefined;
@@ -29,7 +29,7 @@ export const announceServerStates = (): (() => void) =>
       if (live.status === (before.get(serverId)?.status ?? 'offline')) continue;
       // A crashing server also reports that it is stopping, but only the crash matters to the user.
       if (live.status === 'stopping' && !isAskedToStop(serverId)) continue;
-      if (isToldByDashboard(serverId, live)) continue;
+      if (isAnnouncedByDashboard(serverId, live)) continue;
       const server = useServerListStore.getState().servers.find(({ id }) => id === serverId);
       if (server) announce(`${server.name}: ${stateText(live).toLocaleLowerCase()}`);
     }

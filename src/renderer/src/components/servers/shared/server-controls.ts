@@ -179,10 +179,10 @@ export async function controlServer(
     return false;
   }
   const isConsoleShown = useUIStateStore.getState().activeDashboardTab === 'console';
-  const wayOut = retryActionFor(failureIn(problem));
-  const startOtherwise = wayOut && {
-    label: wayOut.label,
-    onClick: () => void controlServer(serverId, wayOut.control, openConsole),
+  const retryAction = retryActionFor(failureIn(problem));
+  const startOtherwise = retryAction && {
+    label: retryAction.label,
+    onClick: () => void controlServer(serverId, retryAction.control, openConsole),
   };
   const consoleAction = openConsole &&
     !isConsoleShown && { label: t('dashboard:sidebar.console'), onClick: openConsole };
@@ -192,8 +192,8 @@ export async function controlServer(
   toastFailure([t(failed), nameOf(serverId)].filter(Boolean).join(': '), problem, {
     id,
     action: startOtherwise ?? (consoleAction || undefined),
-    duration: wayOut ? Number.POSITIVE_INFINITY : READING_MS,
-    classNames: wayOut ? BUTTON_BELOW : undefined,
+    duration: retryAction ? Number.POSITIVE_INFINITY : READING_MS,
+    classNames: retryAction ? BUTTON_BELOW : undefined,
   });
   return false;
 }

@@ -3,7 +3,6 @@ import { host } from '../../../lib/host';
 import { failureIn } from '../../../locales/useHostTexts';
 import { useServerStatusStore } from '../../../stores/useServerStatusStore';
 
-/** Whether a server is running or starting. */
 export const isRunningOrStarting = (serverId: string): boolean =>
   ['online', 'starting'].includes(
     useServerStatusStore.getState().statuses.get(serverId)?.status ?? 'offline',

@@ -1,5 +1,5 @@
 import { type MouseEvent, Suspense, useEffect, useRef, useState } from 'react';
-import { stepBeside, stepsFor } from '#shared/rules/wizard-config';
+import { adjacentStep, stepsFor } from '#shared/rules/wizard-config';
 import { failureText } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -70,7 +70,7 @@ export function SetupWizard() {
 
   const go = (distance: 1 | -1) => {
     const { config: newest } = useServerConfigStore.getState();
-    setStep(stepBeside(WIZARD_STEPS, newest, step.id, distance));
+    setStep(adjacentStep(WIZARD_STEPS, newest, step.id, distance));
   };
   const goNext = async () => {
     if (isSettling) return;

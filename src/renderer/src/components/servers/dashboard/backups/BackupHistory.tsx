@@ -1,6 +1,7 @@
 import { FolderOpen, History, Trash2 } from 'lucide-react';
-import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { memo, useMemo } from 'react';
 import type { BackupInfo } from '#shared/types/control/backups';
+import { useIncrementalRows } from '../../../../hooks/useIncrementalRows';
 import type { LiveList } from '../../../../hooks/useLiveList';
 import { failureText } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -16,8 +17,6 @@ import { openBackupsFolder } from './backup-work';
 
 /** Enough for a typical window; rendering only these first makes the tab open fast. */
 const INITIAL_COUNT = 12;
-/** The number of further backups that each scroll to the end adds. */
-const BATCH_SIZE = 30;
 const DATE = {
   year: 'numeric',
   month: 'numeric',
@@ -75,18 +74,7 @@ export const BackupHistory = memo(
 
 function BackupTable({ backups, onAsk }: { readonly backups: readonly BackupInfo[] } & Pick<Props, 'onAsk'>) {
   const { t, language } = useTranslation('dashboard');
-  const [drawn, setDrawn] = useState(INITIAL_COUNT);
-  const end = useRef<HTMLDivElement>(null);
-  const hasMore = drawn < backups.length;
-  useEffect(() => {
-    const element = end.current;
-    if (!element || !hasMore) return;
-    const observer = new IntersectionObserver((entries) => {
-      if (entries.some(({ isIntersecting }) => isIntersecting)) setDrawn(drawn + BATCH_SIZE);
-    });
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, [drawn, hasMore]);
+  const { drawn, endRef } = useIncrementalRows(backups, INITIAL_COUNT);
   const dates = useMemo(() => new Intl.DateTimeFormat(language, DATE), [language]);
 
   const actions = (backup: BackupInfo) => (
@@ -119,7 +107,7 @@ function BackupTable({ backups, onAsk }: { readonly backups: readonly BackupInfo
       <Table
         className="px-1"
         label={t('backups.history')}
-        rows={backups.slice(0, drawn)}
+        rows={drawn}
         rowKey={({ id }) => id}
         columns={[
           {
@@ -166,7 +154,7 @@ function BackupTable({ backups, onAsk }: { readonly backups: readonly BackupInfo
         }}
       />
       {/* Extends above the end of the list, so that more backups appear before the user reaches it. */}
-      <div ref={end} className="pointer-events-none absolute inset-x-0 bottom-0 h-96" />
+      <div ref={endRef} className="pointer-events-none absolute inset-x-0 bottom-0 h-96" />
     </div>
   );
 }

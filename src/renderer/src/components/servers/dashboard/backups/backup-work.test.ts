@@ -29,7 +29,7 @@ it.each([
 ] as const)(
   'after a failed restore, a server that was %s returns to that state (starts: %s)',
   async (...row) => {
-    const [status, starts, expected, told] = row;
+    const [status, starts, expected, description] = row;
     const id = `${status} ${starts}`;
     const asked: string[] = [];
     const invoke = async (channel: string) => {
@@ -48,7 +48,7 @@ it.each([
     expect(onRestored).not.toHaveBeenCalled();
     expect(error).toHaveBeenLastCalledWith('Backup restoration failed', {
       id: `restore ${id}`,
-      description: expect.stringMatching(told),
+      description: expect.stringMatching(description),
     });
   },
 );

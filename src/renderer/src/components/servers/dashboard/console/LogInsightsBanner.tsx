@@ -38,8 +38,8 @@ export const LogInsightsBanner = memo(function LogInsightsBanner({
   const { t } = useTranslation('dashboard');
   // In a low window, the log needs the space.
   const isLow = useMediaQuery('(max-height: 700px)');
-  const [wish, setWish] = useState(defaultExpanded);
-  const isExpanded = wish ?? !isLow;
+  const [isExpandedByUser, setIsExpandedByUser] = useState(defaultExpanded);
+  const isExpanded = isExpandedByUser ?? !isLow;
   const list = useId();
   if (!insights.length) return null;
   const [worst] = insights;
@@ -55,7 +55,7 @@ export const LogInsightsBanner = memo(function LogInsightsBanner({
           type="button"
           aria-expanded={isExpanded}
           aria-controls={list}
-          onClick={() => setWish(!isExpanded)}
+          onClick={() => setIsExpandedByUser(!isExpanded)}
           className="flex h-9 w-full items-center gap-2 rounded-lg px-3 font-semibold"
         >
           <Wrench className="size-4 text-muted" aria-hidden />

@@ -1,12 +1,12 @@
 import { expect, it } from 'vitest';
-import { AT_PROMPT, remember, walkHistory } from './command-history';
+import { AT_PROMPT, remember, stepThroughHistory } from './command-history';
 
-it('walks back to the oldest command and forward to an empty prompt', () => {
+it('goes back to the oldest command and forward to an empty prompt', () => {
   let position = AT_PROMPT;
   const shown = (
     ['newer', 'older', 'older', 'older', 'older', 'newer', 'newer', 'newer', 'newer'] as const
   ).map((direction) => {
-    const next = walkHistory(['list', 'save-all', 'say hi'], position, direction);
+    const next = stepThroughHistory(['list', 'save-all', 'say hi'], position, direction);
     position = next?.position ?? position;
     return next?.command;
   });
@@ -21,7 +21,7 @@ it('walks back to the oldest command and forward to an empty prompt', () => {
     '',
     undefined,
   ]);
-  expect(walkHistory([], AT_PROMPT, 'older')).toBeUndefined();
+  expect(stepThroughHistory([], AT_PROMPT, 'older')).toBeUndefined();
 });
 
 it('remembers the last twenty commands, repeated ones too', () => {

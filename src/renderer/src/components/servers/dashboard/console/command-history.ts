@@ -12,7 +12,7 @@ export const remember = (history: CommandHistory, command: string): CommandHisto
 /**
  * Moves one command back or forward, at the end to an empty prompt. Undefined when there is nothing further.
  */
-export function walkHistory(
+export function stepThroughHistory(
   history: CommandHistory,
   position: number,
   direction: 'older' | 'newer',

@@ -118,14 +118,14 @@ it('neither loses nor repeats lines that arrive while the log is read', async ()
 
 it('still shows lines that are missing in the log after reopening', async () => {
   const log = (text: string) => `[10:00:00] [Server thread/INFO]: ${text}`;
-  const said = (text: string) => `[10:00:00 INFO]: ${text}`;
+  const consoleLine = (text: string) => `[10:00:00 INFO]: ${text}`;
   const trace = ['Exception in thread "main" java.lang.Error', '\tat Game.main(Game.java:1)'];
   host.files.set('latest.log', ['Early', 'Done', 'Only here', 'Bye'].map(log).join('\n'));
-  host.console = ['Starting', said('Done'), trace.join('\n'), said('Bye'), ...trace];
+  host.console = ['Starting', consoleLine('Done'), trace.join('\n'), consoleLine('Bye'), ...trace];
   host.reading = in100ms();
   session.open();
   await pass();
-  for (const message of [said('Bye'), ...trace]) host.say({ message });
+  for (const message of [consoleLine('Bye'), ...trace]) host.say({ message });
   await pass(200);
   const { lines } = session.store.getState();
   expect(lines.map(({ content }) => content)).toEqual([

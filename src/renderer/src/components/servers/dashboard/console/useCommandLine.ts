@@ -3,7 +3,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
 import { failureText } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
-import { AT_PROMPT, type CommandHistory, remember, walkHistory } from './command-history';
+import { AT_PROMPT, type CommandHistory, remember, stepThroughHistory } from './command-history';
 
 const NOT_RUNNING = 'WARNING: Server is not running yet';
 
@@ -60,7 +60,7 @@ export function useCommandLine(serverId: string, note: (text: string) => void, o
     if (key !== 'Enter' && key !== 'ArrowUp' && key !== 'ArrowDown') return;
     event.preventDefault();
     if (key === 'Enter') return void submit();
-    const next = walkHistory(history.current, position.current, key === 'ArrowUp' ? 'older' : 'newer');
+    const next = stepThroughHistory(history.current, position.current, key === 'ArrowUp' ? 'older' : 'newer');
     if (!next) return;
     position.current = next.position;
     setCommand(next.command);

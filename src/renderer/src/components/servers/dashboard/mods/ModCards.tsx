@@ -1,6 +1,7 @@
 import type { ContentSide } from '#shared/rules/content-fit';
 import { cannotBeDisabled, type InstalledContent } from '#shared/rules/installed-content';
 import type { ServerRecord } from '#shared/types/server-record';
+import { useIncrementalRows } from '../../../../hooks/useIncrementalRows';
 import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { InstalledModCard } from '../../../content/search/InstalledModCard';
@@ -22,9 +23,10 @@ interface Props {
 export function ModCards({ server, side, removal, onToggle }: Props) {
   const { t } = useTranslation('dashboard');
   const { cards, remove, placeOf } = removal;
+  const { drawn, end } = useIncrementalRows(cards);
   return (
     <ul className="grid gap-3 p-4 pt-3 @min-[600px]:grid-cols-2">
-      {cards.map((card) => {
+      {drawn.map((card) => {
         const { mod, isInstalling } = card.row;
         const isLeaving = card.row.isLeaving || card.isGone;
         return (
@@ -68,6 +70,7 @@ export function ModCards({ server, side, removal, onToggle }: Props) {
           </li>
         );
       })}
+      {end}
       {cards.length === 0 &&
         Array.from({ length: INSTALLED_MOD_GHOST_COUNT }, (_, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the placeholders are identical.

@@ -6,7 +6,6 @@ interface Picture {
   readonly blocks: readonly Block[];
 }
 
-/** A geyser. */
 export const GEYSER: Picture = {
   width: 8,
   height: 8,

@@ -26,7 +26,7 @@ const TEXTS = 'dashboard:mods.management';
 export const isPaper = ({ serverType }: Pick<ServerRecord, 'serverType'>): boolean =>
   serverKindOf(serverType)?.content === 'plugins';
 
-const onItsWay = (mod: ContentKey & Pick<InstalledContent, 'name' | 'fileName'>): InstalledContent => ({
+const pendingMod = (mod: ContentKey & Pick<InstalledContent, 'name' | 'fileName'>): InstalledContent => ({
   ...mod,
   isModpack: false,
   isOnServer: true,
@@ -51,7 +51,7 @@ export async function importFiles(server: ServerRecord, files: readonly File[]):
   const count = filePaths.length;
   const mods = files.map(({ name: fileName }) => {
     const name = fileName.replace(/\.jar$/i, '');
-    return onItsWay({ source: 'custom', id: name, name, fileName });
+    return pendingMod({ source: 'custom', id: name, name, fileName });
   });
   const id = toast.loading(t(`${TEXTS}.importingFiles`, { count }));
   try {
@@ -129,7 +129,7 @@ async function addMod(
   if (side === 'client') return work();
   const { source, id, name, slug, iconUrl, summary } = project;
   const mod = {
-    ...onItsWay({ source, id, name, fileName: file.fileName }),
+    ...pendingMod({ source, id, name, fileName: file.fileName }),
     slug,
     iconUrl,
     description: summary,

@@ -46,7 +46,7 @@ it.each<[values: number[], room: number, range: readonly [number, number]]>([
   [[10, 20], 0.4, [0, 30]],
   [[1500, 1800], 0.3, [1410, 1890]],
   [[3.7, 3.7], 0.4, [0, 14]],
-])('gives the values %j room', (values, room, range) => {
+])('chooses an axis for the values %j', (values, room, range) => {
   expect(axisRange(values, room)).toEqual(range);
 });
 
@@ -55,6 +55,6 @@ it.each([
   [61, '1m 1s'],
   [3600, '1h 0m'],
   [90_061, '25h 1m'],
-])('says %i seconds as %s', (uptime, text) => {
+])('formats %i seconds as %s', (uptime, text) => {
   expect(formatUptime(uptime)).toBe(text);
 });

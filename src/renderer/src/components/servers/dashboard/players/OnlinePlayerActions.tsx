@@ -13,11 +13,11 @@ interface Props {
 export function OnlinePlayerActions({ server, name, open, onClose }: Props) {
   const known = usePlayerData(server.id).items?.find((player) => player.name === name);
   const isOnline = useOnlineNames(server.id).has(name);
-  const stranger = { id: '', name, isOp: false, isWhitelisted: false, isBanned: false };
+  const unlisted = { id: '', name, isOp: false, isWhitelisted: false, isBanned: false };
   return (
     <PlayerActionsDialog
       server={server}
-      player={{ ...(known ?? stranger), isOnline }}
+      player={{ ...(known ?? unlisted), isOnline }}
       open={open}
       onClose={onClose}
     />

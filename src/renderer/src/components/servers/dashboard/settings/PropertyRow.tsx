@@ -4,7 +4,7 @@ import { Select } from '../../../ui/Select';
 import { SettingRow } from '../../../ui/SettingRow';
 import { Switch } from '../../../ui/Switch';
 import { MotdEntry } from './MotdEntry';
-import { nameOfChoice, neededFor, type PropertyField } from './property-fields';
+import { nameOfChoice, type PropertyField, requiredPropertyOf } from './property-fields';
 import { useProperty, useServerSettings } from './settings-context';
 
 function usePropertyTexts({ label }: PropertyField) {
@@ -29,7 +29,7 @@ function PropertyControl({ field }: { readonly field: PropertyField }) {
   const { changeProperty } = useServerSettings();
   const { value } = useProperty(key);
   const change = (next: string) => changeProperty(key, next);
-  const needed = useProperty(neededFor(key) ?? key).value;
+  const needed = useProperty(requiredPropertyOf(key) ?? key).value;
   switch (control.type) {
     case 'switch': {
       const isOn = value === 'true';
@@ -37,7 +37,7 @@ function PropertyControl({ field }: { readonly field: PropertyField }) {
         <Switch
           checked={isOn}
           onCheckedChange={(on) => change(String(on))}
-          disabled={neededFor(key) !== undefined && needed === 'false'}
+          disabled={requiredPropertyOf(key) !== undefined && needed === 'false'}
           stateText={t(isOn ? 'settingField.enabled' : 'settingField.disabled')}
         />
       );

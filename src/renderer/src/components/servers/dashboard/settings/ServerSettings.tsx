@@ -22,7 +22,7 @@ import { warningFor } from './property-fields';
 import { SecurityQuestion } from './SecurityQuestion';
 import { StartupCard } from './StartupCard';
 import { isChanged } from './save';
-import { changeWithCoupled, SettingsContext } from './settings-context';
+import { changeWithLinkedProperties, SettingsContext } from './settings-context';
 import { createSettingsSession, type SettingsSession } from './settings-session';
 import { showSettingsSaved } from './show-settings-saved';
 import { settingsOf } from './stored-settings';
@@ -106,7 +106,7 @@ export function ServerSettings({ server }: TabProps) {
 
   const changeProperty = useCallback(
     (key: string, value: string) => {
-      if (!warningFor(key, value)) return changeWithCoupled({ session, edition }, key, value);
+      if (!warningFor(key, value)) return changeWithLinkedProperties({ session, edition }, key, value);
       setQuestion({ key, value });
       setIsAsking(true);
     },
@@ -152,7 +152,7 @@ export function ServerSettings({ server }: TabProps) {
         open={isAsking}
         change={question}
         onAnswer={(isWanted) => {
-          if (isWanted && question) changeWithCoupled(context, question.key, question.value);
+          if (isWanted && question) changeWithLinkedProperties(context, question.key, question.value);
           setIsAsking(false);
         }}
       />

@@ -218,7 +218,7 @@ export const fieldsOf = (
   );
 
 /** The change, with other properties that must change along with it. */
-export function withCoupled(key: string, value: string, edition: Edition): Record<string, string> {
+export function withLinkedProperties(key: string, value: string, edition: Edition): Record<string, string> {
   if (key === 'white-list') return { [key]: value, 'enforce-whitelist': String(value === 'true') };
   if (key === 'online-mode' && edition === 'bedrock' && value === 'false') {
     return { [key]: value, 'allow-list': 'false' };
@@ -232,7 +232,7 @@ const NEEDS: Readonly<Record<string, string>> = {
   'allow-list': 'online-mode',
 };
 
-export const neededFor = (key: string): string | undefined => NEEDS[key];
+export const requiredPropertyOf = (key: string): string | undefined => NEEDS[key];
 
 const WARNINGS = {
   'white-list': 'securityWarning.whitelistDisabled',

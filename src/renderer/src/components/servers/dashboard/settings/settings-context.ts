@@ -1,7 +1,7 @@
 import { createContext, useContext } from 'react';
 import { useStore } from 'zustand';
 import type { ServerRecord } from '#shared/types/server-record';
-import { type Edition, PROPERTY_FIELDS, withCoupled } from './property-fields';
+import { type Edition, PROPERTY_FIELDS, withLinkedProperties } from './property-fields';
 import type { RecordSettings } from './record-fields';
 import type { SaveState } from './save';
 import type { SettingsSession } from './settings-session';
@@ -19,7 +19,7 @@ export const SettingsContext = createContext<ServerSettingsContext | undefined>(
 
 export function useServerSettings(): ServerSettingsContext {
   const context = useContext(SettingsContext);
-  if (!context) throw new Error('There are no settings around this');
+  if (!context) throw new Error('useServerSettings needs a SettingsContext around the component');
   return context;
 }
 
@@ -49,8 +49,8 @@ export function useRecordSetting<Field extends keyof RecordSettings>(field: Fiel
   };
 }
 
-export const changeWithCoupled = (
+export const changeWithLinkedProperties = (
   { session, edition }: Pick<ServerSettingsContext, 'session' | 'edition'>,
   key: string,
   value: string,
-): void => session.change({ properties: withCoupled(key, value, edition) });
+): void => session.change({ properties: withLinkedProperties(key, value, edition) });

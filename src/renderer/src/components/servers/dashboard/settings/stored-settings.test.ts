@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { fieldsOf, typedValue, withCoupled } from './property-fields';
+import { fieldsOf, typedValue, withLinkedProperties } from './property-fields';
 import { cleanJvmText } from './record-fields';
 import { recordChange, settingsOf } from './stored-settings';
 
@@ -30,15 +30,15 @@ it('writes properties in the format of the game, with linked properties', () => 
   expect(typedValue('max-players', '020')).toBe(20);
   expect(typedValue('pvp', 'false')).toBe(false);
   expect([typedValue('motd', '007'), typedValue('motd', 'true')]).toEqual(['007', 'true']);
-  expect(withCoupled('white-list', 'false', 'java')).toEqual({
+  expect(withLinkedProperties('white-list', 'false', 'java')).toEqual({
     'white-list': 'false',
     'enforce-whitelist': 'false',
   });
-  expect(withCoupled('online-mode', 'false', 'bedrock')).toEqual({
+  expect(withLinkedProperties('online-mode', 'false', 'bedrock')).toEqual({
     'online-mode': 'false',
     'allow-list': 'false',
   });
-  expect(withCoupled('online-mode', 'false', 'java')).toEqual({ 'online-mode': 'false' });
+  expect(withLinkedProperties('online-mode', 'false', 'java')).toEqual({ 'online-mode': 'false' });
 });
 
 it('offers only properties that the edition and version support', () => {

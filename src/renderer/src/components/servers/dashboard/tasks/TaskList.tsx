@@ -29,7 +29,7 @@ interface Props {
 export function TaskList({ serverId, tasks, onEdit }: Props) {
   const { t, language } = useTranslation('dashboard');
   const { intervalText } = useTimeUnits();
-  const [doomed, setDoomed] = useState<ScheduledTask>();
+  const [taskToDelete, setTaskToDelete] = useState<ScheduledTask>();
   const [isAsking, setIsAsking] = useState(false);
 
   const toggle = async ({ id }: ScheduledTask) => {
@@ -91,7 +91,7 @@ export function TaskList({ serverId, tasks, onEdit }: Props) {
         aria-description={task.name}
         variant="quietDanger"
         onClick={() => {
-          setDoomed(task);
+          setTaskToDelete(task);
           setIsAsking(true);
         }}
       >
@@ -155,10 +155,10 @@ export function TaskList({ serverId, tasks, onEdit }: Props) {
           />
         </Card>
       )}
-      {doomed && (
+      {taskToDelete && (
         <DeleteTaskDialog
           serverId={serverId}
-          task={doomed}
+          task={taskToDelete}
           open={isAsking}
           onClose={() => setIsAsking(false)}
         />

@@ -107,13 +107,13 @@ export function WizardModlikeSelectionStep() {
                 />
               </li>
             ))}
-            {customJarFiles.map(({ name }) => (
-              <li key={`own ${name}`}>
+            {customJarFiles.map(({ name, filePath }) => (
+              <li key={`own ${filePath}`}>
                 <InstalledModCard
                   name={name}
                   fileName={name}
                   source="custom"
-                  onRemove={() => removeFile(name)}
+                  onRemove={() => removeFile(filePath)}
                 />
               </li>
             ))}
@@ -138,7 +138,7 @@ export function WizardModlikeSelectionStep() {
   );
 }
 
-function removeFile(name: string): void {
+function removeFile(filePath: string): void {
   const { config, updateConfig } = useServerConfigStore.getState();
-  updateConfig({ customJarFiles: config.customJarFiles?.filter((file) => file.name !== name) });
+  updateConfig({ customJarFiles: config.customJarFiles?.filter((file) => file.filePath !== filePath) });
 }

@@ -100,7 +100,8 @@ export function useWizardContent(): ContentOwner {
     remove: (entry) => updateConfig(removingContent(useServerConfigStore.getState().config, entry)),
     addFiles: (files) => {
       const { customJarFiles = [] } = useServerConfigStore.getState().config;
-      const added = newJars(files, customJarFiles).flatMap((file): CustomJarFile[] => {
+      const listed = customJarFiles.map(({ filePath }) => filePath);
+      const added = newJars(files, listed).flatMap((file): CustomJarFile[] => {
         const filePath = host().files.getLocalPath(file);
         return filePath ? [{ name: file.name, filePath }] : [];
       });

@@ -9,7 +9,7 @@ import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { Field } from '../../../ui/Field';
 import { Input } from '../../../ui/Input';
 import { useNamedServers } from '../../creation/named-servers';
-import { writtenNameOf } from './place-server';
+import { nameFieldText } from './place-server';
 
 const withoutBlanks = (text: string) => text.replace(/\s+/g, '-');
 
@@ -18,7 +18,7 @@ export function ServerNameField() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();
   const servers = useNamedServers();
-  const written = writtenNameOf(config);
+  const written = nameFieldText(config);
   const isTaken = isServerNameDuplicate(written, servers);
   const commit = () => {
     if (written.trim()) updateConfig({ serverName: toServerFolderName(written) });

@@ -11,7 +11,7 @@ import { generateUniqueServerPath } from '../../creation/unique-server-path';
 import { StepProblem } from '../step-problem';
 
 /** The text in the name field. By default, it is the name of the imported world. */
-export const writtenNameOf = ({ serverName, worldName }: WizardConfig): string =>
+export const nameFieldText = ({ serverName, worldName }: WizardConfig): string =>
   serverName ?? worldName ?? '';
 
 /** Rejects with the reason when no server can be created in a folder. */
@@ -23,7 +23,7 @@ export async function checkServerFolder(folder: string): Promise<void> {
 /** Chooses the final name and folder of a new server. */
 export async function placeServer(config: WizardConfig): Promise<WizardConfigChange> {
   const servers = getNamedServers();
-  const written = writtenNameOf(config).trim();
+  const written = nameFieldText(config).trim();
   const serverName = written ? toServerFolderName(written) : generateDefaultServerName(servers);
   if (isServerNameDuplicate(serverName, servers)) {
     throw new StepProblem('setup.performance.serverNameInUse', 'setup.performance.serverNameInUseDesc');

@@ -20,7 +20,7 @@ export function ServerTypeCard({ type, performance, isSelected, refusal, onSelec
   const content = contentOf(type);
   const level = PERFORMANCE_LABELS[performance - 1] ?? 'Good';
   // Cards beside the selected one are dimmed as a whole, where muted text would be unreadable.
-  const quiet = isSelected && 'text-muted';
+  const mutedText = isSelected && 'text-muted';
   return (
     // biome-ignore lint/a11y/useSemanticElements: a radio input cannot contain the card's content.
     <button
@@ -47,11 +47,11 @@ export function ServerTypeCard({ type, performance, isSelected, refusal, onSelec
       </span>
       <span className="block w-full shrink-0 p-4 pb-3.5">
         <span className="block text-base font-semibold">{t(`setup.flavor.${type}.name`)}</span>
-        <span className={cx('mt-1 block text-xs', quiet)}>{t(`setup.flavor.${type}.desc`)}</span>
+        <span className={cx('mt-1 block text-xs', mutedText)}>{t(`setup.flavor.${type}.desc`)}</span>
       </span>
       <span className="mt-auto block w-full shrink-0 border-t px-4 py-3 text-xs">
         <span className="flex justify-between gap-2">
-          <span className={cx(quiet)}>{t('setup.flavor.performance')}</span>
+          <span className={cx(mutedText)}>{t('setup.flavor.performance')}</span>
           <span className="font-medium">{t(`setup.flavor.performance${level}`)}</span>
         </span>
         <span aria-hidden className="mt-1.5 flex gap-1">
@@ -66,12 +66,12 @@ export function ServerTypeCard({ type, performance, isSelected, refusal, onSelec
           <Capability
             isThere={content === 'plugins'}
             label={t(content === 'plugins' ? 'setup.flavor.pluginSupport' : 'setup.flavor.noPlugins')}
-            className={quiet || undefined}
+            className={mutedText || undefined}
           />
           <Capability
             isThere={content === 'mods'}
             label={t(content === 'mods' ? 'setup.flavor.modSupport' : 'setup.flavor.noMods')}
-            className={quiet || undefined}
+            className={mutedText || undefined}
           />
         </span>
       </span>

@@ -12,7 +12,7 @@ import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { IconButton } from '../../../ui/IconButton';
 import { StepHeading } from '../StepHeading';
 import { ServerTypeCard } from './ServerTypeCard';
-import { SERVER_TYPES, typeBeside } from './server-types';
+import { adjacentType, SERVER_TYPES } from './server-types';
 
 const CARD_WIDTH = 290;
 const CARD_GAP = 20;
@@ -46,7 +46,7 @@ export function ServerTypeStep() {
   const select = (type: WizardServerType) => {
     if (type !== selected && runsHere(type)) updateConfig(choosingServerType(type));
   };
-  const step = (distance: 1 | -1) => select(typeBeside(selected, distance, runsHere));
+  const step = (distance: 1 | -1) => select(adjacentType(selected, distance, runsHere));
 
   const onKeyDown = useStableCallback((event: KeyboardEvent) => {
     if (event.key !== 'ArrowLeft' && event.key !== 'ArrowRight') return;

@@ -26,7 +26,7 @@ export const contentOf = (type: WizardServerType) =>
   type === 'modpack' ? 'mods' : SERVER_KINDS[type].content;
 
 /** The next type that can be chosen. After the last one, it starts again with the first. */
-export function typeBeside(
+export function adjacentType(
   current: WizardServerType,
   distance: 1 | -1,
   canChoose: (type: WizardServerType) => boolean,

@@ -27,15 +27,15 @@ export function ProgramVersions({ program, value, onValueChange, rows }: Props) 
   const { label, numberLabel, list } = program;
   const area = useRef<HTMLDivElement>(null);
   const { entries } = list;
-  const [sought, setSought] = useState(SHOWN_COUNT);
+  const [requestedCount, setRequestedCount] = useState(SHOWN_COUNT);
   const chosenAt = entries?.findIndex((entry) => entry.value === value) ?? 0;
-  const shown = entries?.slice(0, Math.max(sought, chosenAt + SHOWN_COUNT));
+  const shown = entries?.slice(0, Math.max(requestedCount, chosenAt + SHOWN_COUNT));
 
   useEffect(() => {
     const viewport = area.current;
     const showMore = () => {
       const left = (viewport?.scrollHeight ?? 0) - (viewport?.scrollTop ?? 0);
-      if (left < 200) setSought((before) => before + SHOWN_COUNT);
+      if (left < 200) setRequestedCount((before) => before + SHOWN_COUNT);
     };
     viewport?.addEventListener('scroll', showMore);
     return () => viewport?.removeEventListener('scroll', showMore);

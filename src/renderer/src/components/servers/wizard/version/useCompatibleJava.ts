@@ -7,7 +7,7 @@ import { useInstalledJavas } from './useInstalledJavas';
 
 interface JavaCheck extends NeededJava {
   /** The choices that this result belongs to. */
-  readonly about: string;
+  readonly inputs: string;
   readonly fits: boolean;
 }
 
@@ -43,33 +43,33 @@ export function useCompatibleJava(server: Server, take: (java: OfferedJava) => v
   const installed = useInstalledJavas();
   const [findings, setFindings] = useState<JavaCheck>();
   const [isChecking, setIsChecking] = useState(false);
-  const [failedAbout, setFailedAbout] = useState<string>();
+  const [failedInputs, setFailedInputs] = useState<string>();
   const objection = useIncompatibleText();
 
-  const about = `${serverType} ${versionId} ${javaMajorVersion}`;
+  const inputs = `${serverType} ${versionId} ${javaMajorVersion}`;
   useEffect(() => {
     if (!versionId) return;
     let isNewest = true;
     setIsChecking(true);
-    setFailedAbout(undefined);
+    setFailedInputs(undefined);
     host()
       .checkJavaCompatibility({ versionId, javaMajorVersion, serverType })
       .then(
         (answer) => {
           // Without a result, the current choice stays.
           if (!isNewest || !answer.success) return;
-          setFindings({ ...answer.value, fits: answer.value.isCompatible, about });
+          setFindings({ ...answer.value, fits: answer.value.isCompatible, inputs });
         },
-        () => isNewest && setFailedAbout(about),
+        () => isNewest && setFailedInputs(inputs),
       )
       .finally(() => isNewest && setIsChecking(false));
     return () => {
       isNewest = false;
       setIsChecking(false);
     };
-  }, [versionId, javaMajorVersion, serverType, about]);
+  }, [versionId, javaMajorVersion, serverType, inputs]);
 
-  const current = findings?.about === about ? findings : undefined;
+  const current = findings?.inputs === inputs ? findings : undefined;
   const needed = findings?.lowestCompatibleVersion;
   const offered = offeredJavas(installed ?? [], needed, javaPath);
   const better =
@@ -84,7 +84,7 @@ export function useCompatibleJava(server: Server, take: (java: OfferedJava) => v
   return {
     offered: installed ? offered : undefined,
     needs: findings,
-    problem: failedAbout === about ? t('setup.java.failedCheck') : incompatibleText,
+    problem: failedInputs === inputs ? t('setup.java.failedCheck') : incompatibleText,
     isChecking,
   };
 }

@@ -1,16 +1,16 @@
 /** A short-term cache, so that typing, paging and filtering do not repeat the same requests. */
-export class Recent<Value> {
+export class ExpiringCache<Value> {
   readonly #known = new Map<string, { readonly at: number; readonly value: Promise<Value> }>();
 
   constructor(
-    private readonly keptMs: number,
-    private readonly most: number,
+    private readonly maxAgeMs: number,
+    private readonly maxEntries: number,
   ) {}
 
   /** Returns the cached value or loads it. Concurrent calls share one request; failures are not cached. */
   get(key: string, load: () => Promise<Value>): Promise<Value> {
     const known = this.#known.get(key);
-    if (known && Date.now() - known.at < this.keptMs) return known.value;
+    if (known && Date.now() - known.at < this.maxAgeMs) return known.value;
     const value = load();
     this.#known.delete(key); // moves the key to the end, because the oldest are removed first
     this.#known.set(key, { at: Date.now(), value });
@@ -18,7 +18,7 @@ export class Recent<Value> {
       if (this.#known.get(key)?.value === value) this.#known.delete(key);
     });
     const [oldest] = this.#known.keys();
-    if (oldest !== undefined && this.#known.size > this.most) this.#known.delete(oldest);
+    if (oldest !== undefined && this.#known.size > this.maxEntries) this.#known.delete(oldest);
     return value;
   }
 }

@@ -17,7 +17,8 @@ import { pathToFileURL } from 'node:url';
 import type { BuildOptions } from 'esbuild';
 import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { preload } from '../../../../../sandbox/preload';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
 import { processesOf } from '../../servers/creation/testing/stage';
@@ -25,22 +26,19 @@ import { processesOf } from '../../servers/creation/testing/stage';
 vi.setConfig({ testTimeout: 300_000, hookTimeout: 60_000 });
 
 const root = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-mods-cut-')));
-const [catalogue, probes] = [modrinth(), connectivity()];
-const servicesFile = join(root, 'services.json');
+const catalogue = modrinth();
 // The process finds the built control service beside this folder.
 const program = resolve('dist', 'test-hosts', `mods-${process.pid}.mjs`);
 
+beforeAll(() => startStandIns(catalogue, connectivity()));
 beforeAll(async () => {
-  await Promise.all([catalogue.start(), probes.start()]);
-  writeServicesFile([catalogue, probes], servicesFile);
   const { nodeBuild } = (await import(pathToFileURL('scripts/build.mjs').href)) as {
     nodeBuild: BuildOptions;
   };
   const entryPoints = [join(import.meta.dirname, 'testing', 'changer.ts')];
   await build({ ...nodeBuild, entryPoints, outfile: program, sourcemap: false });
 });
-afterAll(async () => {
-  await Promise.all([catalogue.stop(), probes.stop()]);
+afterAll(() => {
   rmSync(program, { force: true });
   rmSync(root, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 });
 });
@@ -68,7 +66,7 @@ async function runHost(folder: string, change: object, env: NodeJS.ProcessEnv = 
     process.execPath,
     [program, `--user-data=${userData}`, JSON.stringify({ serverId: 's', ...change })],
     {
-      env: { ...process.env, VEZORIVARIVE_SERVICES: servicesFile, ...env },
+      env: { ...process.env, ...env },
       stdio: ['ignore', 'pipe', 'ignore'],
     },
   );
@@ -157,9 +155,8 @@ test.each(CASES)('$what leaves one listed build when $killed is killed', async (
   const cut = async (at: string) => {
     const folder = copyOf(before.length > 0 ? withLantern : undefined, `${what} ${killed} ${at}`);
     expect(jarsIn(folder)).toEqual(before);
-    const preload = pathToFileURL(resolve('mc_server/src/content/testing/kill-at-change.mjs')).href;
     const env = {
-      NODE_OPTIONS: `--import=${preload}`,
+      NODE_OPTIONS: preload(pathToFileURL('mc_server/src/content/testing/kill-at-change.mjs')),
       KILL_AT_CHANGE: at,
       ...KILLS[killed]?.(folder),
     };

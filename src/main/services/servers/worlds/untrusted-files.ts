@@ -7,16 +7,17 @@ const NOTHING_THERE: readonly unknown[] = ['ENOENT', 'ENOTDIR'];
 /**
  * The file information for a path, or undefined if nothing exists. Throws without access, which is a different case.
  */
-const lookAt = (path: string) =>
+const statIfExists = (path: string) =>
   stat(path).catch((error) => {
     if (NOTHING_THERE.includes(codeOf(error))) return undefined;
     throw error;
   });
 
-export const isThereAt = async (path: string): Promise<boolean> => (await lookAt(path)) !== undefined;
+export const isThereAt = async (path: string): Promise<boolean> => (await statIfExists(path)) !== undefined;
 export const isFolderAt = async (path: string): Promise<boolean> =>
-  (await lookAt(path))?.isDirectory() === true;
-export const isFileAt = async (path: string): Promise<boolean> => (await lookAt(path))?.isFile() === true;
+  (await statIfExists(path))?.isDirectory() === true;
+export const isFileAt = async (path: string): Promise<boolean> =>
+  (await statIfExists(path))?.isFile() === true;
 
 /**
  * Reads a file of an untrusted world. Throws if the file is too large or not a regular file, because reading a pipe or

@@ -1,5 +1,3 @@
-import type { SyncRelation } from '#shared/types/contract/online/shared-worlds';
-
 /*
  * The states of one shared world on this computer. README.md in this folder explains the rules.
  *
@@ -67,41 +65,3 @@ export const nextState = (
   state: HostingState,
   event: HostingEvent,
 ): readonly [state: HostingState, action?: Action] => NEXT[state][event] ?? [state];
-
-/** The version that the player has chosen to continue with. */
-export type Choice = 'local' | 'cloud';
-
-export interface VersionComparison {
-  /** The version in the cloud, and the version on which the local copy is based. */
-  readonly cloud?: number;
-  readonly own?: number;
-  readonly isOwner: boolean;
-  readonly choice?: Choice;
-  /** The player has replaced the shared world with a different one. */
-  readonly isReplaced?: boolean;
-}
-
-/**
- * Returns what must happen before a game may start. "fetch" downloads the cloud version and asks before it replaces
- * unsent changes. "keep own" keeps the local copy and saves the cloud version as a backup.
- */
-export function requiredSync({
-  cloud,
-  own,
-  isOwner,
-  choice,
-  isReplaced = false,
-}: VersionComparison): 'nothing' | 'fetch' | 'keep own' | 'ask' | 'wait' {
-  if (cloud === undefined) return isOwner ? 'nothing' : 'wait';
-  if (choice) return choice === 'cloud' ? 'fetch' : 'keep own';
-  if (isReplaced) return 'ask';
-  return cloud === own ? 'nothing' : 'fetch';
-}
-
-/**
- * The relation that the window shows. An older cloud version counts as newer too, because a member has restored it.
- */
-export function syncRelationOf({ cloud, own }: Pick<VersionComparison, 'cloud' | 'own'>): SyncRelation {
-  if (cloud === undefined) return 'no_cloud_upload';
-  return cloud === own ? 'synced' : 'cloud_ahead';
-}

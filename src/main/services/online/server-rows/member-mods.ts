@@ -3,8 +3,8 @@ type Ask = (serverId: string, mods: unknown) => Promise<boolean>;
 let ask: Ask = async () => false;
 
 /** Sets the function that tells whether the mods in a shared server's row were changed by another member. */
-export const setOthersModsCheck = (given: Ask): void => {
+export const setMemberModsCheck = (given: Ask): void => {
   ask = given;
 };
 
-export const areOthersMods: Ask = (serverId, mods) => ask(serverId, mods);
+export const areModsOfOtherMember: Ask = (serverId, mods) => ask(serverId, mods);

@@ -1,12 +1,7 @@
 import { messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
-import { claimRole, confirmGranted, releaseRole, type WorldMember } from './role';
-
-/**
- * How long after a lost answer the backend may still delete the world. Anything that members play before that would
- * be lost.
- */
-export const LATE_DELETION_MS = 10 * 60_000;
+import { LATE_DELETION_MS } from './note-rules';
+import { claimRole, confirmGranted, releaseRole, type WorldMember } from './role-requests';
 
 /** Worlds for which this computer holds the host role without a copy, to delete them. */
 const worldsBeingDeleted = new Set<string>();

@@ -12,7 +12,7 @@ const SILENCE_MS = 10_000;
 
 let skip = () => {};
 /** The user skips the wait. Unsent changes are uploaded later. */
-export const skipWait = (): void => skip();
+export const skipUploadWait = (): void => skip();
 
 let wait: SignOutWait = { done: true };
 
@@ -22,7 +22,7 @@ function tell(update: SignOutWait): void {
 }
 
 /** Tells a newly loaded page about a wait in progress, so that the user can skip it. */
-export function sendWait(): void {
+export function showUploadWait(): void {
   if (!wait.done) tell(wait);
 }
 
@@ -32,18 +32,19 @@ export async function stopSharedServers(): Promise<void> {
   await Promise.all(active.map(({ id }) => stopExistingServer(id, { waitForFullState: true })));
 }
 
-const movingWorlds = () => hostedWorlds().filter(({ state, isBusy }) => state === 'finishing' || isBusy);
+const worldsWithTransfers = () =>
+  hostedWorlds().filter(({ state, isBusy }) => state === 'finishing' || isBusy);
 
-export const areWorldsMoving = (): boolean => movingWorlds().length > 0;
+export const hasPendingTransfers = (): boolean => worldsWithTransfers().length > 0;
 
 /** Resolves when all uploads are done, when they make no more progress, or when the user skips the wait. */
-export async function worldsSettled(
+export async function waitForUploads(
   header: 'Signing Out' | 'Closing App',
   signal?: AbortSignal,
   finish = (world: HostedWorld) => world.finishBeforeExit(),
 ): Promise<void> {
-  const moving = movingWorlds();
-  if (moving.length === 0) return;
+  const pending = worldsWithTransfers();
+  if (pending.length === 0) return;
   const message = 'Waiting for servers to stop and uploads to finish...';
   tell({ header, message });
   let silence: NodeJS.Timeout | undefined;
@@ -58,7 +59,7 @@ export async function worldsSettled(
     stopListening = onTransferProgress(listen);
     listen();
   });
-  await Promise.race([Promise.all(moving.map(finish)), waitEnded]);
+  await Promise.race([Promise.all(pending.map(finish)), waitEnded]);
   clearTimeout(silence);
   stopListening();
   tell({ done: true });

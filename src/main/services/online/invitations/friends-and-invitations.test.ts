@@ -1,26 +1,23 @@
-import { createHash, randomUUID } from 'node:crypto';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { randomUUID } from 'node:crypto';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { PublicServer } from '#shared/types/contract/online/social';
 import { HostedBackend } from '../../../../../sandbox/backend';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import { minecraft } from '../../../../../sandbox/stand-ins/minecraft';
+import { playerId } from '../../../../../sandbox/stand-ins/player-id';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { openHost, type TestHost } from './testing/host';
 
-const folder = mkdtempSync(join(tmpdir(), 'together-'));
 const cloud = new HostedBackend();
 const web = webApi(undefined, cloud);
 const standIns = [cloud, web, minecraft()];
 let mara: TestHost;
 let ilja: TestHost;
 
+beforeAll(() => startStandIns(...standIns));
 beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(folder, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(folder, 'services.json'));
   mara = await openHost(cloud, 'Mara');
   ilja = await openHost(cloud, 'Il_ja');
 });
@@ -37,9 +34,6 @@ beforeEach(async () => {
 afterAll(async () => {
   await mara?.leave();
   await ilja?.leave();
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-  vi.unstubAllEnvs();
-  rmSync(folder, { recursive: true, force: true });
 });
 
 const done = { success: true };
@@ -225,7 +219,7 @@ it('keeps the access of an invited user when a public server becomes private', a
 
 it('adds exactly the requested player to the whitelist', async () => {
   const { id: serverId, folder: server } = await openServer({ visibility: 'public' });
-  const uuid = createHash('md5').update('iljaplays').digest('hex');
+  const uuid = playerId('IljaPlays');
   const request = { serverId, minecraftUsername: 'IljaPlays', minecraftId: uuid };
   expect(await mara.ask('request-whitelist', request)).toEqual(
     refused('Cannot request whitelist on your own server'),
@@ -234,11 +228,11 @@ it('adds exactly the requested player to the whitelist', async () => {
   const guests = [{ uuid: '1', name: 'Bo' }];
   writeFileSync(join(server, 'whitelist.json'), JSON.stringify(guests));
 
-  for (const [asker, error] of [
+  for (const [requester, error] of [
     [{ minecraftUsername: 'Bo\nop Bo' }, /cannot be the name/],
     [{ minecraftUsername: 'Zoe' }, /does not belong to "Zoe"/],
   ] as const) {
-    expect(await ilja.ask('request-whitelist', { ...request, ...asker })).toEqual(done);
+    expect(await ilja.ask('request-whitelist', { ...request, ...requester })).toEqual(done);
     const { id: notificationId } = await mara.asked('whitelist_requests');
     expect(await mara.ask('whitelist-request-accept', { notificationId })).toEqual(
       refused(expect.stringMatching(error)),
@@ -320,13 +314,13 @@ it('remembers joined servers until they are deleted, even while no user is signe
   const joined = async () => (await ilja.ask('get-recently-joined-servers')) as Joined;
   const names = async () => (await joined()).map(({ server_name }) => server_name);
   expect(await names()).toEqual(['Bay', 'Cove']);
-  const told = () => ilja.page.heard('recently-joined-servers-changed').length;
-  const before = told();
+  const joinedEvents = () => ilja.page.heard('recently-joined-servers-changed').length;
+  const before = joinedEvents();
   const serverId = (await joined())[1]?.id;
   for (const id of [serverId, serverId, 'unknown']) {
     await ilja.ask('recently-joined-move-to-front', { serverId: id });
   }
-  expect([await names(), told() - before]).toEqual([['Cove', 'Bay'], 1]);
+  expect([await names(), joinedEvents() - before]).toEqual([['Cove', 'Bay'], 1]);
 
   await cloud.query("delete from servers where server_name = 'Bay'");
   await ilja.invitations.refreshRecentlyJoinedServers();

@@ -1,0 +1,31 @@
+import { join } from 'node:path';
+import { exists } from '#node/paths';
+import { config } from '../configuration';
+import { isBedrockServer } from '../game';
+import { putOnList } from './players';
+
+const WEEK_MS = 7 * 86_400_000;
+
+/** The game's time format: "2024-01-05 12:34:56.789 +0000" */
+const gameTime = (time: number): string =>
+  new Date(time).toISOString().replace('T', ' ').replace('Z', ' +0000');
+
+async function hasGeyser(folder: string): Promise<boolean> {
+  const jars = ['Geyser-Spigot.jar', 'Floodgate-Spigot.jar'];
+  const found = await Promise.all(jars.map((jar) => exists(join(folder, 'plugins', jar))));
+  return found.every(Boolean);
+}
+
+/**
+ * Saves the name of a Bedrock player who has joined a Bedrock server, or a Java server with Geyser and Floodgate. The
+ * game itself does not save these names.
+ */
+export async function saveBedrockPlayer(id: string, name: string): Promise<void> {
+  const { serverDir } = config();
+  if (isBedrockServer(serverDir)) {
+    await putOnList('usercache.json', { xuid: id, name }, true);
+  } else if (await hasGeyser(serverDir)) {
+    const row = { name, uuid: id, expiresOn: gameTime(Date.now() + WEEK_MS) };
+    await putOnList('usercache.json', row, false);
+  }
+}

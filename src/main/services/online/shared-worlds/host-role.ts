@@ -1,0 +1,97 @@
+import { FailureError } from '#node/failure';
+import { SerialQueue } from '#node/serial-queue';
+import type { WorldNote } from '../world-files';
+import type { HostedCopy } from './copy-sync';
+import type { HostingState } from './hosting-state';
+import {
+  type Claim,
+  type ClaimOptions,
+  claimRole,
+  confirmGranted,
+  ROLE_TIMEOUT_MS,
+  releaseRole,
+} from './role-requests';
+
+/** "send" only changes the cloud. "replace" changes files of the local copy, and is refused while a game uses them. */
+export type TaskKind = 'send' | 'replace';
+
+/** The server that has the copy. */
+export interface HostedServer {
+  readonly state: HostingState;
+  /** Throws when the server is no longer shared. */
+  currentCopy(): Promise<HostedCopy>;
+}
+
+/**
+ * The host role of one copy. The local note is written before each request, so that the role is released even if the
+ * answer is lost or the application crashes.
+ */
+export class HostRole {
+  /** Runs all changes of the role one after another. Claims use it by themselves. */
+  readonly changes = new SerialQueue();
+  #isUncertain = false;
+
+  constructor(private readonly server: HostedServer) {}
+
+  /** The role was requested, but the backend has never confirmed it. */
+  get isUncertain(): boolean {
+    return this.#isUncertain;
+  }
+
+  /** Claims the role, or confirms that this computer has it. `action` is what other members see. */
+  claim(action: string, options?: ClaimOptions, kind: TaskKind = 'send'): Promise<Claim> {
+    return this.changes.run(async () => {
+      const { state } = this.server;
+      if (kind === 'replace' && (state === 'preparing' || state === 'hosting')) {
+        throw new FailureError('sharedWorldInUse');
+      }
+      const claim = await this.#request(state === 'hosting' ? 'hosting' : action, options);
+      // Only now: until files are replaced, the latest changes still have to be uploaded.
+      if (claim.outcome === 'granted' && kind === 'replace') await this.#note('claimed');
+      return claim;
+    });
+  }
+
+  /** Like `claim`, but throws when this computer cannot get the role. */
+  async hold(action: string, signal: AbortSignal, kind?: TaskKind): Promise<HostedCopy> {
+    confirmGranted(await this.claim(action, { signal }, kind));
+    return this.server.currentCopy();
+  }
+
+  async #request(action: string, options?: ClaimOptions): Promise<Claim> {
+    const copy = await this.server.currentCopy();
+    const { role } = await copy.note.read();
+    if (!role) await this.#note('claimed');
+    const claim = await claimRole(copy, action, options);
+    const isUnknown = claim.outcome === 'unknown';
+    const wasNeverAsked = isUnknown && !claim.isAsked && !role;
+    if (claim.outcome === 'refused' || wasNeverAsked) await this.#note(undefined);
+    this.#isUncertain = isUnknown && (!role || this.#isUncertain);
+    return claim;
+  }
+
+  /** Notes that the copy is the newest version. Throws when this computer has lost the role in the meantime. */
+  async markReady(): Promise<void> {
+    const { note } = await this.server.currentCopy();
+    const { role } = await note.update((stored) => (stored.role ? { ...stored, role: 'ready' } : stored));
+    if (!role) throw new FailureError('hostedElsewhere');
+  }
+
+  /** Notes a role that the backend granted after this computer had stopped waiting for the answer. */
+  async noteLateGrant(): Promise<void> {
+    const { note } = await this.server.currentCopy();
+    await note.update((stored) => ({ ...stored, role: stored.role ?? 'claimed' }));
+  }
+
+  /** The caller runs this in `changes`. */
+  async release(): Promise<void> {
+    await this.#note('claimed'); // "ready" would let a game start without an answer
+    await releaseRole(await this.server.currentCopy(), { timeoutMs: ROLE_TIMEOUT_MS });
+    await this.#note(undefined);
+  }
+
+  async #note(role: WorldNote['role']): Promise<void> {
+    const { note } = await this.server.currentCopy();
+    await note.update((stored) => ({ ...stored, role }));
+  }
+}
