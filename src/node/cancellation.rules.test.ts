@@ -35,7 +35,7 @@ it('keeps a time limit after a garbage collection', async () => {
   const work = abortable(never, timeLimit(100, caller.signal)).catch((error) => error);
   await abortableSleep(10);
   collectGarbage();
-  expect(await Promise.race([work, abortableSleep(2000)])).toBeInstanceOf(TimeoutError);
+  expect(await Promise.race([work, abortableSleep(2000)])).toMatchObject({ name: 'TimeoutError' });
 });
 
 it('removes its listener from the signal after the work', async () => {

@@ -55,16 +55,13 @@ export function abortable<Value>(work: Promise<Value>, signal: AbortSignal | und
   });
 }
 
-/**
- * A signal that is aborted after a time or by one of the given signals. The timer keeps it alive: Node 20 loses an
- * `AbortSignal.timeout` inside `AbortSignal.any` at the next garbage collection.
- */
+/** A signal that is aborted after a time or by one of the given signals. */
 export function timeLimit(ms: number, ...signals: readonly (AbortSignal | undefined)[]): AbortSignal {
-  const limit = new AbortController();
-  const end = () => limit.abort(new TimeoutError(`Timed out after ${ms / 1000} s`));
-  setTimeout(end, ms).unref();
+  const limit = AbortSignal.timeout(ms);
+  // Without a listener, Node 20 loses the limit inside `AbortSignal.any` at the next garbage collection.
+  limit.addEventListener('abort', () => {}, { once: true });
   const others = signals.filter((signal) => signal !== undefined);
-  return others.length > 0 ? AbortSignal.any([limit.signal, ...others]) : limit.signal;
+  return others.length > 0 ? AbortSignal.any([limit, ...others]) : limit;
 }
 
 /**
