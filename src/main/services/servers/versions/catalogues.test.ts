@@ -79,7 +79,9 @@ describe('the list of versions', () => {
     const { url, releaseTime } = versions[3] as VersionManifest['versions'][number];
     expect(await ask('get-version-details', url)).toMatchObject({ releaseTime });
     vendor.requests.length = 0;
-    expect(await ask('get-version-details', `${vendor.url}/elsewhere`)).toMatch(/^refused: .*not in the version list/);
+    expect(await ask('get-version-details', `${vendor.url}/elsewhere`)).toMatch(
+      /^refused: .*not in the version list/,
+    );
     expect(vendor.requests).toEqual([]);
   });
 });
