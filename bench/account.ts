@@ -31,26 +31,26 @@ async function addFriends(cloud: HostedBackend): Promise<void> {
   }
 }
 
-/** The time from a change at the backend that reaches the page until the page has drawn it. */
+/** The time from the arrival of one more invitation in the page until the page has drawn it. */
 async function drawingTime(page: Page, cloud: HostedBackend, number: number): Promise<number> {
-  const username = `Friend_${number}_again`;
-  const drawn = page.evaluate(
-    (username) =>
-      new Promise<number>((resolve) => {
-        const stop = window.hostBridge.ipc.on('supabase-cache-updated', ({ users }) => {
-          if (!users.some((user) => user.username === username)) return;
+  const drawn = await page.evaluateHandle(
+    (before) => ({
+      time: new Promise<number>((resolve) => {
+        const stop = window.hostBridge.ipc.on('supabase-cache-updated', ({ notifications }) => {
+          if (notifications.length <= before) return;
           stop();
           const begun = performance.now();
           requestAnimationFrame(() => setTimeout(() => resolve(performance.now() - begun)));
         });
       }),
-    username,
+    }),
+    INVITATIONS + number,
   );
-  await cloud.query('update users set username = $1 where id = $2', [
-    username,
+  await cloud.query(`insert into notifications (type, sender_id, receiver_id) values ('friends', $1, $2)`, [
     userIdOf(`friend${number}@example.org`),
+    userIdOf(EMAIL),
   ]);
-  return drawn;
+  return drawn.evaluate(({ time }) => time);
 }
 
 export async function benchAccount(): Promise<readonly Figure[]> {

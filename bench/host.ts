@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,7 +8,8 @@ import { VirtualDisplay } from '../sandbox/display';
 import { TestUser } from '../tests/application';
 import { type Figure, median } from './figure';
 
-const RUNS = 5;
+const RUNS = 7;
+const OLD_LOGS = 5000;
 
 /** Waits until a window with this title is visible. */
 async function shown(display: VirtualDisplay, title: string): Promise<void> {
@@ -50,8 +51,13 @@ async function bareBrowser(display: VirtualDisplay): Promise<number> {
 /**
  * The time that the application needs to show its window: the checkout, or the package that `program` starts.
  */
-export async function application(display: VirtualDisplay, program?: string): Promise<number> {
+export async function application(
+  display: VirtualDisplay,
+  program?: string,
+  prepare: (user: TestUser) => void = () => {},
+): Promise<number> {
   const user = new TestUser();
+  prepare(user);
   const begun = performance.now();
   const running = user.start({ env: { DISPLAY: display.name }, program });
   await shown(display, '^VezorIvarive');
@@ -62,25 +68,48 @@ export async function application(display: VirtualDisplay, program?: string): Pr
   return took;
 }
 
-async function startToWindow(): Promise<Figure> {
+/** Logs that have not changed for a week, which the application deletes. */
+function addOldLogs({ userData }: TestUser): void {
+  mkdirSync(userData, { recursive: true });
+  for (let number = 0; number < OLD_LOGS; number++) {
+    const path = join(userData, `session-${number}.log`);
+    writeFileSync(path, '');
+    utimesSync(path, 0, 0);
+  }
+}
+
+async function startToWindow(): Promise<readonly Figure[]> {
   const display = await VirtualDisplay.start();
   const ours: number[] = [];
+  const withLogs: number[] = [];
   const yardsticks: number[] = [];
   // Alternating runs, so that a busy moment of the machine affects both.
   for (let run = 0; run < RUNS; run++) {
     yardsticks.push(await bareBrowser(display));
     ours.push(await application(display));
+    withLogs.push(await application(display, undefined, addOldLogs));
   }
   await display.stop();
   const yardstickValue = median(yardsticks);
-  return {
-    name: 'From the start of the host to the shown window',
-    value: median(ours),
+  const against = {
     unit: 'ms',
     yardstick: 'the bare browser with an empty window',
     yardstickValue,
-    limit: 2 * yardstickValue,
   };
+  return [
+    {
+      name: 'From the start of the host to the shown window',
+      value: median(ours),
+      ...against,
+      limit: 1.9 * yardstickValue,
+    },
+    {
+      name: `The same with ${OLD_LOGS} old logs`,
+      value: median(withLogs),
+      ...against,
+      limit: 2.5 * yardstickValue,
+    },
+  ];
 }
 
 /** The private memory of a process, in MB. */
@@ -112,5 +141,5 @@ async function requestsAndMemory(): Promise<readonly Figure[]> {
 }
 
 export async function benchHost(): Promise<readonly Figure[]> {
-  return [await startToWindow(), ...(await requestsAndMemory())];
+  return [...(await startToWindow()), ...(await requestsAndMemory())];
 }

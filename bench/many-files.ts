@@ -19,21 +19,34 @@ function makeWorld(folder: string): readonly string[] {
 
 /** Uploads and downloads a shared world of many small files. */
 export function benchManyFiles(): Promise<readonly Figure[]> {
-  return withTwoComputers(async ({ mara, ilja, runBareScript }) => {
+  return withTwoComputers(async ({ mara, ilja, runBareScript, runBareDownload }) => {
+    mkdirSync(join(mara.folder, 'world'));
+    writeFileSync(join(mara.folder, 'world', 'level.dat'), 'new');
+    await mara.upload(); // warm-up: both load their libraries
+    await ilja.download();
     const paths = makeWorld(mara.folder);
-    const yardstickValue = (await runBareScript(paths)) / 1000;
+    const bareUp = (await runBareScript(paths)) / 1000;
+    const bareDown = (await runBareDownload(paths)) / 1000;
     await Promise.all([mara.pause(), ilja.pause()]);
     const up = await seconds(mara.upload);
     const down = await seconds(ilja.download);
-    const against = {
-      unit: 's',
-      yardstick: 'a bare script that compresses and sends these files',
-      yardstickValue,
-      limit: 2 * yardstickValue,
-    };
     return [
-      { name: `A shared world of ${FILES} small files goes up`, value: up, ...against },
-      { name: 'The same world comes down', value: down, ...against },
+      {
+        name: `A shared world of ${FILES} small files goes up`,
+        value: up,
+        unit: 's',
+        yardstick: 'a bare script that compresses and sends these files',
+        yardstickValue: bareUp,
+        limit: 2 * bareUp,
+      },
+      {
+        name: 'The same world comes down',
+        value: down,
+        unit: 's',
+        yardstick: 'a bare script that fetches, unpacks and writes these files',
+        yardstickValue: bareDown,
+        limit: 2.5 * bareDown, // the application also compares, moves and records each file
+      },
       {
         name: 'Longest pause of the host meanwhile',
         value: Math.max(await mara.pause(), await ilja.pause()),

@@ -3,7 +3,7 @@ import type { ToPage } from '#shared/types/core/bridge-protocol';
 import { setBroadcastRendererWindow } from '../src/main/services/app/broadcast';
 import { mergeFetchedDataIntoCache, updateTableCache } from '../src/main/services/online/mirror';
 import { setUser } from '../src/main/services/online/mirror/state';
-import { openStage, until } from '../src/main/shell/window/testing/stage';
+import { openTestWindow, until } from '../src/main/shell/window/testing/setup';
 import { type Figure, median } from './figure';
 
 const FRIENDS = 500;
@@ -55,8 +55,8 @@ function fillMirror(): void {
 }
 
 export async function benchMirror(): Promise<readonly Figure[]> {
-  const stage = await openStage(PAGE);
-  const heard = () => stage.log.filter((entry) => entry === 'heard').length;
+  const setup = await openTestWindow(PAGE);
+  const heard = () => setup.log.filter((entry) => entry === 'heard').length;
   /** The time from a call until the page's answer has arrived. */
   const wayOf = async (act: () => void): Promise<number> => {
     const before = heard();
@@ -67,12 +67,12 @@ export async function benchMirror(): Promise<readonly Figure[]> {
   };
   const nothing: ToPage = { kind: 'event', channel: 'MAIN_REQUEST_SHOW', args: [] };
   try {
-    await until(() => stage.log.includes('(loaded)'));
-    setBroadcastRendererWindow(stage.window);
+    await until(() => setup.log.includes('(loaded)'));
+    setBroadcastRendererWindow(setup.window);
     await wayOf(fillMirror);
     const [times, yardsticks]: [number[], number[]] = [[], []];
     for (let index = 0; index < CHANGES; index++) {
-      yardsticks.push(await wayOf(() => stage.window.post(nothing)));
+      yardsticks.push(await wayOf(() => setup.window.post(nothing)));
       const row = { id: `friend-${index}`, status: 'online' };
       times.push(await wayOf(() => updateTableCache('users', 'UPDATE', { new: row })));
     }
@@ -88,6 +88,6 @@ export async function benchMirror(): Promise<readonly Figure[]> {
     ];
   } finally {
     setBroadcastRendererWindow(undefined);
-    await stage.end();
+    await setup.end();
   }
 }

@@ -2,7 +2,7 @@ import { fork } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { HostedBackend } from '../sandbox/backend';
@@ -16,23 +16,31 @@ import { buildComputer, Computer } from '../src/main/services/online/world-trans
 const EMAILS = ['mara@example.org', 'ilja@example.org'] as const;
 
 /**
- * The minimal work to upload files: compressing, hashing and sending each. Also the yardstick for downloads.
+ * The minimal work for the same files: compressing, hashing and sending each; with `into`, fetching each of them again,
+ * unpacking it and writing it to the disk.
  */
 const BARE_SCRIPT = `
+import { spawnSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { readFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import zlib from 'node:zlib';
-process.on('message', async ({ url, paths }) => {
+process.on('message', async ({ url, paths, into }) => {
   const begun = performance.now();
   const left = paths.entries();
   await Promise.all(Array.from({ length: 64 }, async () => {
     for (const [index, path] of left) {
+      if (into) {
+        const packed = await (await fetch(url + '/' + index)).arrayBuffer();
+        await writeFile(into + '/' + index, await promisify(zlib.gunzip)(packed));
+        continue;
+      }
       const packed = await promisify(zlib.gzip)(await readFile(path), { level: 1 });
       const sha1 = createHash('sha1').update(packed).digest('hex');
       await fetch(url + '/' + index, { method: 'PUT', body: packed, headers: { sha1 } });
     }
   }));
+  if (into) spawnSync('sync', ['-f', into]);
   process.send(performance.now() - begun);
 });
 process.send({});
@@ -48,15 +56,24 @@ async function startBareScript(place: string) {
       await writeFile(join(objects, name), body);
       return {};
     },
+    'GET /:name': async (_request, { name = '' }) => {
+      storage.requests.length = 0;
+      return { body: await readFile(join(objects, name)) };
+    },
   });
   await storage.start();
   writeFileSync(join(place, 'bare.mjs'), BARE_SCRIPT);
   const script = fork(join(place, 'bare.mjs'));
   await once(script, 'message');
+  const ask = async (order: object) => {
+    script.send({ url: storage.url, ...order });
+    return (await once(script, 'message'))[0] as number;
+  };
   return {
-    async run(paths: readonly string[]) {
-      script.send({ url: storage.url, paths });
-      return (await once(script, 'message'))[0] as number;
+    upload: (paths: readonly string[]) => ask({ paths }),
+    async download(paths: readonly string[]) {
+      const into = mkdtempSync(join(place, 'fetched-'));
+      return ask({ paths, into });
     },
     async end() {
       script.kill();
@@ -70,6 +87,8 @@ interface TwoComputers {
   readonly ilja: Computer;
   /** Uploads files without the application, and returns the time in milliseconds. */
   readonly runBareScript: (paths: readonly string[]) => Promise<number>;
+  /** Downloads the files that `runBareScript` has uploaded. */
+  readonly runBareDownload: (paths: readonly string[]) => Promise<number>;
 }
 
 /** Runs work with two computers that share an empty world. */
@@ -90,7 +109,7 @@ export async function withTwoComputers<Result>(
     await Promise.all([mara.start(), ilja.start()]);
     const id = await addSharedWorld(cloud, ...EMAILS);
     await Promise.all([mara.openWorld(id), ilja.openWorld(id)]);
-    return await work({ mara, ilja, runBareScript: bare.run });
+    return await work({ mara, ilja, runBareScript: bare.upload, runBareDownload: bare.download });
   } finally {
     await Promise.all([mara.kill(), ilja.kill(), bare.end()]);
     await stopStandIns();

@@ -87,6 +87,9 @@ const BROWSERS = [
   'brave-browser',
 ];
 
+/** The browser that shows the window, if there is one. */
+export const findBrowser = () => process.env.VEZORIVARIVE_BROWSER || BROWSERS.find(onPath);
+
 /** Programs that the application itself does not need, and the packages that bring them on Debian and Ubuntu. */
 const TEST_PROGRAMS = {
   java: 'default-jdk-headless',
@@ -115,7 +118,7 @@ function missingPrograms(use) {
   const missing = PROGRAMS[use]
     .filter((program) => !onPath(program))
     .map((program) => ({ what: program, package: TEST_PROGRAMS[program] }));
-  if (process.env.VEZORIVARIVE_BROWSER || BROWSERS.some(onPath)) return missing;
+  if (findBrowser()) return missing;
   const what = 'a Chromium-family browser (Chromium, Chrome, Edge or Brave)';
   return [{ what, package: 'chromium' }, ...missing];
 }

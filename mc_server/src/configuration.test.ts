@@ -1,5 +1,5 @@
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { expect, test } from 'vitest';
 import { readConfiguration } from './configuration';
 
@@ -29,7 +29,7 @@ test.each([
       MC_SERVER_DATA_DIR: '/data',
       MC_SERVER_JAVA_PATH: '/java',
     },
-    { serverDir: '/server', authToken: 'secret', host: '::1', dataDir: '/data', javaPath: '/java' },
+    { serverDir: resolve('/server'), authToken: 'secret', host: '::1', dataDir: '/data', javaPath: '/java' },
   ],
 ])('%j with %j', (line, env, expected) => {
   const argv = line === '' ? [] : line.split(' ');

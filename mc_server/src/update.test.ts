@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
-import { setStage, tree } from './jars/testing/stage';
+import { setUpJars, tree } from './jars/testing/setup';
 import { TestService } from './testing/service';
 
-const stage = setStage();
+const setup = setUpJars();
 
 test('an update replaces the jar that it names', async () => {
-  const service = await TestService.start(stage.serverDir);
+  const service = await TestService.start(setup.serverDir);
   try {
     for (const [request, status, body] of [
       [{}, 400, { error: 'serverType required' }],
@@ -15,7 +15,7 @@ test('an update replaces the jar that it names', async () => {
     ] as const) {
       expect(await service.post('/update', request)).toEqual({ status, body });
     }
-    expect(tree(stage.serverDir)['server.jar']).toMatch(/paper-1\.21\.4-232\.jar$/);
+    expect(tree(setup.serverDir)['server.jar']).toMatch(/paper-1\.21\.4-232\.jar$/);
   } finally {
     await service.end();
   }

@@ -1,13 +1,9 @@
 import { userIdOf } from './accounts';
 import type { HostedBackend } from './index';
 
-/** Adds a world without files that its owner shares with the members, and returns its id. */
-export async function addSharedWorld(
-  cloud: HostedBackend,
-  owner: string,
-  ...members: readonly string[]
-): Promise<string> {
-  const emails = [owner, ...members];
+/** Adds a world without files for a group of users, and returns its id. The first user is the owner. */
+export async function addSharedWorld(cloud: HostedBackend, ...emails: readonly string[]): Promise<string> {
+  const [owner = ''] = emails;
   for (const email of emails) await cloud.accounts.open(email);
   const [row] = await cloud.query<{ readonly id: string }>(
     `insert into servers (server_name, owner) values ('Cove', $1) returning id`,

@@ -33,6 +33,9 @@ fi
 exec -a "$0" "${machinesJava()}" "$@"
 `;
 
+/** The executable in a runtime for this system. */
+export const JAVA = process.platform === 'win32' ? 'bin/java.exe' : 'bin/java';
+
 /**
  * Writes a runtime with the layout of the vendor's archives. STAND_IN_JAVA names a program for Windows that runs the
  * script beside it.

@@ -57,13 +57,17 @@ async function echo(protocol: 'tcp' | 'udp', port: number): Promise<string> {
     }
   }
   const socket = connect(port, '127.0.0.1');
-  socket.write('hello');
-  return String((await once(socket, 'data', { signal: AbortSignal.timeout(300) }))[0]);
+  try {
+    socket.write('hello');
+    return String((await once(socket, 'data', { signal: AbortSignal.timeout(300) }))[0]);
+  } finally {
+    socket.destroy();
+  }
 }
 
 test('players reach local ports through the public addresses while the tunnels are enabled', async () => {
   const { ask, service, key } = await open();
-  const tcp = createServer((socket) => socket.pipe(socket));
+  const tcp = createServer((socket) => socket.on('error', () => {}).pipe(socket));
   await once(tcp.listen(0, '127.0.0.1'), 'listening');
   const { port } = tcp.address() as AddressInfo;
   const udp = createSocket('udp4', (message, from) => udp.send(message, from.port, from.address));

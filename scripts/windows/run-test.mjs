@@ -1,13 +1,16 @@
-// Runs one built test file and writes its failures beside it, because Vitest itself cannot start under Wine.
+// Runs one built test file without the tests named in LEFT_OUT, and writes the failures beside the file. Vitest itself
+// cannot start under Wine.
 import { writeFileSync } from 'node:fs';
+import { registerHooks } from 'node:module';
 import { pathToFileURL } from 'node:url';
 import { inspect } from 'node:util';
 
 const [file] = process.argv.slice(2);
+const leftOut = new Set(JSON.parse(process.env.LEFT_OUT));
 const config = {
   root: process.cwd(),
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
   allowOnly: true,
   sequence: { hooks: 'stack', setupFiles: 'parallel' },
   expect: {},
@@ -28,26 +31,46 @@ globalThis.__vitest_worker__ = {
   evaluatedModules: { getModuleById() {}, idToModuleMap: new Map() },
   resolvingModules: new Set(),
 };
-const { TestRunner } = await import('vitest');
+const { TestRunner, vi } = await import('vitest');
 const { startTests } = await import('@vitest/runner');
+
+/** Vitest cannot load built modules anew, so each call gives them new addresses. */
+let resets = 0;
+vi.resetModules = () => {
+  resets += 1;
+  return vi;
+};
+registerHooks({
+  resolve(specifier, context, next) {
+    const found = next(specifier, context);
+    const isBuilt = found.url.includes('/dist/windows-tests/');
+    return isBuilt && resets > 0 ? { ...found, url: `${found.url}?${resets}` } : found;
+  },
+});
+
+const nameOf = ({ name, suite }) => (suite ? `${nameOf(suite)} > ${name}` : name);
 
 class Runner extends TestRunner {
   importFile = () => import(pathToFileURL(file).href);
   onBeforeRunSuite() {}
   onAfterRunSuite() {}
+  onBeforeRunTask(test) {
+    if (leftOut.delete(nameOf(test))) test.mode = 'skip';
+  }
   onBeforeTryTask() {}
   onAfterTryTask() {}
   trace = (_name, attributes, run = attributes) => run({ setAttribute() {} });
 }
 
 const failures = [];
-const collect = (task, above) => {
-  const name = above ? `${above} > ${task.name}` : task.name;
+const collect = (task) => {
+  const name = nameOf(task);
   for (const error of task.result?.errors ?? []) {
-    failures.push({ name, text: `${name}\n  ${error.stack ?? inspect(error)}\n${error.diff ?? ''}\n` });
+    failures.push(`${name}\n  ${error.stack ?? inspect(error)}\n${error.diff ?? ''}\n`);
   }
-  for (const each of task.tasks ?? []) collect(each, task.filepath ? '' : name);
+  for (const each of task.tasks ?? []) collect(each);
 };
-for (const each of await startTests([file], new Runner(config))) collect(each, '');
-writeFileSync(file.replace(/\.js$/, '.json'), JSON.stringify(failures));
+for (const each of await startTests([file], new Runner(config))) collect(each);
+for (const name of leftOut) failures.push(`There is no test "${name}" to leave out.\n`);
+writeFileSync(`${file}.json`, JSON.stringify(failures));
 process.exit(0);

@@ -1,4 +1,4 @@
-; A program for the tests: passes its arguments and its console to the script with its name.
+; A program for the tests: passes its own path, its arguments and its pipes to the script with its name.
 Unicode true
 OutFile "${OUT}"
 RequestExecutionLevel user
@@ -7,6 +7,7 @@ SilentInstall silent
 Section
   ReadEnvStr $R0 STAND_IN_NODE
   ReadEnvStr $R1 STAND_IN_SCRIPTS
+  System::Call 'kernel32::SetEnvironmentVariableW(t "STAND_IN", t "$EXEPATH")'
   System::Call 'kernel32::GetCommandLineW() p .r0'
   System::Call 'shlwapi::PathGetArgsW(p r0) p .r0'
   System::Call 'kernel32::lstrlenW(p r0) i .r1'
@@ -17,11 +18,10 @@ Section
   StrCpy $3 '"$R0" "$R1\${SCRIPT}" '
   System::Call 'kernel32::lstrcpyW(p r2, t r3)'
   System::Call 'kernel32::lstrcatW(p r2, p r0)'
-  System::Call 'kernel32::GetStdHandle(i -10) p .R2'
-  System::Call 'kernel32::GetStdHandle(i -11) p .R3'
-  System::Call 'kernel32::GetStdHandle(i -12) p .R4'
-  ; STARTUPINFO with STARTF_USESTDHANDLES
-  System::Call '*(i 104, i, p, p, p, i, i, i, i, i, i, i, i 0x100, i, i, p, p R2, p R3, p R4) p .r4'
+  ; The child gets the console and all further pipes of this program.
+  System::Alloc 104
+  Pop $4
+  System::Call 'kernel32::GetStartupInfoW(p r4)'
   System::Alloc 24
   Pop $5
   System::Call 'kernel32::CreateProcessW(p 0, p r2, p 0, p 0, i 1, i 0, p 0, p 0, p r4, p r5) i .r6'

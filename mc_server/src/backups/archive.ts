@@ -208,5 +208,5 @@ async function folderRights(folders: ReadonlyMap<string, string>): Promise<Map<s
 /** Checks the archive now, while the older backups still exist. */
 async function assertReadable(path: string, written: number): Promise<void> {
   const { entries, manifest } = await readBackupDirectory(path);
-  if (entries !== written || !manifest) throw new Error(`The archive shows ${entries} of ${written} files`);
+  if (entries !== written || !manifest) throw new Error(`The archive lists ${entries} of ${written} files`);
 }

@@ -15,13 +15,13 @@ import { putFiles } from '#node/folders/testing/files';
 import { canMount, smallDisk } from '#node/testing/small-disk';
 import { ZipReader } from '#node/zip-reader';
 import { installGame } from '../../../sandbox/game';
-import { Stage } from './testing/stage';
+import { Setup } from './testing/setup';
 
-let stage: Stage;
+let setup: Setup;
 beforeEach(() => {
-  stage = new Stage();
+  setup = new Setup();
 });
-afterEach(() => stage.clear());
+afterEach(() => setup.clear());
 
 /** What an archive holds, by name; texts only. */
 async function unpack(archive: string): Promise<Record<string, string>> {
@@ -36,7 +36,7 @@ async function unpack(archive: string): Promise<Record<string, string>> {
 }
 
 test('archives the files of the server and lists the backup', async () => {
-  const { folder } = stage;
+  const { folder } = setup;
   const archived = {
     'world/level.dat': 'level',
     'world/region/r.-1.0.mca': 'chunks',
@@ -59,12 +59,12 @@ test('archives the files of the server and lists the backup', async () => {
     'backups/notes.txt': '',
   });
   mkdirSync(join(folder, 'nothing in it'));
-  putFiles(join(stage.home, 'other disk'), { 'level.dat': 'far away', 'data/map.dat': 'map' });
-  symlinkSync(join(stage.home, 'other disk'), join(folder, 'world_nether'));
+  putFiles(join(setup.home, 'other disk'), { 'level.dat': 'far away', 'data/map.dat': 'map' });
+  symlinkSync(join(setup.home, 'other disk'), join(folder, 'world_nether'));
   symlinkSync('../..', join(folder, 'world', 'round in a circle'));
   symlinkSync('nowhere', join(folder, 'broken'));
 
-  const service = await stage.start();
+  const service = await setup.start();
   const { body } = await service.post('/backups');
   const { backup } = body;
   expect(backup).toMatchObject({
@@ -97,16 +97,16 @@ test('archives the files of the server and lists the backup', async () => {
 });
 
 test('reports a world outside the server folder', async () => {
-  const shared = join(stage.folder, '..', 'shared');
-  putFiles(stage.folder, { 'server.properties': 'level-name=../shared' });
+  const shared = join(setup.folder, '..', 'shared');
+  putFiles(setup.folder, { 'server.properties': 'level-name=../shared' });
   putFiles(shared, { 'level.dat': 'level' });
-  const service = await stage.start();
+  const service = await setup.start();
   const { body } = await service.post('/backups');
   expect(body.problem).toEqual({ code: 'worldNotInBackup', values: { folder: shared } });
 });
 
 test('keeps the newest automatic backups and all manual ones', async () => {
-  const { backupsRoot, folder } = stage;
+  const { backupsRoot, folder } = setup;
   putFiles(folder, { 'world/level.dat': '' });
   mkdirSync(backupsRoot);
   const put = (name: string, day: number) => {
@@ -120,8 +120,8 @@ test('keeps the newest automatic backups and all manual ones', async () => {
   put('backup-0-manual.zip', 1);
   put('my automatic farm.zip', 1);
   put('before the fire backup-3-automatic.zip', 3);
-  const service = await stage.start();
-  const path = await stage.backUp(service, { type: 'automatic', maxBackupsToKeep: 3, backupsRoot });
+  const service = await setup.start();
+  const path = await setup.backUp(service, { type: 'automatic', maxBackupsToKeep: 3, backupsRoot });
   const { backups } = (await service.post('/backups/list', { backupsRoot })).body;
   expect(backups.map(({ name, type }: { name: string; type: string }) => `${type} ${name}`)).toEqual([
     `automatic ${path.slice(backupsRoot.length + 1)}`,
@@ -134,9 +134,9 @@ test('keeps the newest automatic backups and all manual ones', async () => {
 });
 
 test('refuses folders inside the server folder, and a second backup at the same time', async () => {
-  const { folder } = stage;
+  const { folder } = setup;
   putFiles(folder, { 'world/r.0.0.mca': Buffer.alloc(20_000_000, 'a chunk and another one') });
-  const service = await stage.start();
+  const service = await setup.start();
   const inside = { backupsRoot: join(folder, 'world') };
   for (const path of ['/backups', '/backups/list']) {
     const { status, body } = await service.post(path, inside);
@@ -160,8 +160,8 @@ test.each([
 ])(
   'a running game of %s saves, pauses its saves and resumes them, unless the caller does that',
   async (version, saved) => {
-    await installGame(stage.folder, { version });
-    const service = await stage.start();
+    await installGame(setup.folder, { version });
+    const service = await setup.start();
     await service.post('/start', { ramMB: 64 });
     const console = await service.watch();
     await console.until(/Done/);
@@ -177,8 +177,8 @@ test.each([
     const all = ['saving is now disabled', saved, 'saving is now enabled'];
     expect(await said({}, 'first')).toEqual(all);
     expect(await said({ skipSaveBarrier: true }, 'second')).toEqual([]);
-    writeFileSync(stage.backupsRoot, 'no folder');
-    expect(await said({ backupsRoot: stage.backupsRoot }, 'third')).toEqual(all);
+    writeFileSync(setup.backupsRoot, 'no folder');
+    expect(await said({ backupsRoot: setup.backupsRoot }, 'third')).toEqual(all);
   },
 );
 
@@ -201,7 +201,7 @@ done
 `;
 
 test('archives only the saved part of a running Bedrock world', async () => {
-  const { folder } = stage;
+  const { folder } = setup;
   putFiles(folder, {
     'worlds/Bedrock level/level.dat': 'level and more',
     'worlds/Bedrock level/world_icon.jpeg': 'icon',
@@ -210,9 +210,9 @@ test('archives only the saved part of a running Bedrock world', async () => {
     'worlds/Another/db/000007.ldb': 'not open',
   });
   writeFileSync(join(folder, 'bedrock_server'), BEDROCK, { mode: 0o755 });
-  const service = await stage.start();
+  const service = await setup.start();
   await service.post('/start');
-  const files = Object.entries(await unpack(await stage.backUp(service)));
+  const files = Object.entries(await unpack(await setup.backUp(service)));
   expect(Object.fromEntries(files.filter(([name]) => name.startsWith('worlds/')))).toEqual({
     'worlds/Bedrock level/level.dat': 'level',
     'worlds/Bedrock level/world_icon.jpeg': 'icon',
@@ -226,14 +226,14 @@ test('archives only the saved part of a running Bedrock world', async () => {
 });
 
 test('does not wait for ever for a game without output', async () => {
-  const { folder } = stage;
+  const { folder } = setup;
   putFiles(folder, { 'worlds/Bedrock level/level.dat': 'level' });
   const script =
     '#!/bin/sh\nwhile read -r line; do echo "$line" >> heard.log; [ "$line" != stop ] || exit; done\n';
   writeFileSync(join(folder, 'bedrock_server'), script, { mode: 0o755 });
-  const service = await stage.start();
+  const service = await setup.start();
   await service.post('/start');
-  expect(await unpack(await stage.backUp(service))).toHaveProperty(
+  expect(await unpack(await setup.backUp(service))).toHaveProperty(
     ['worlds/Bedrock level/level.dat'],
     'level',
   );
@@ -246,13 +246,13 @@ test.each([
   ['is stopped, and saves for longer than a backup takes', 'stop'],
   ['is told to save by a player or a task', 'save-all'],
 ])('restarts the archive when the game %s', async (_, command) => {
-  const { folder, backupsRoot } = stage;
+  const { folder, backupsRoot } = setup;
   await installGame(folder, { saveMs: 3000 });
   putFiles(folder, { 'world/region/r.0.0.mca': randomBytes(60_000_000) });
-  const service = await stage.start();
+  const service = await setup.start();
   await service.post('/start', { ramMB: 64 });
   await (await service.watch()).until(/Done/);
-  const backup = stage.backUp(service);
+  const backup = setup.backUp(service);
   await expect.poll(() => existsSync(backupsRoot) && readdirSync(backupsRoot)).toHaveLength(1);
   await service.post('/command', { command });
   const archive = await ZipReader.open(await backup);
@@ -263,11 +263,11 @@ test.each([
 });
 
 test('finishes a backup whose game keeps saving, and marks it', async () => {
-  const { folder, backupsRoot } = stage;
+  const { folder, backupsRoot } = setup;
   await installGame(folder);
   putFiles(folder, { 'world/region/r.0.0.mca': randomBytes(20_000_000) });
   putFiles(backupsRoot, { 'backup-1-automatic.zip': 'sound' });
-  const service = await stage.start();
+  const service = await setup.start();
   await service.post('/start', { ramMB: 64 });
   await (await service.watch()).until(/Done/);
   const plugin = setInterval(() => void service.post('/command', { command: 'save-all' }), 100);
@@ -282,23 +282,23 @@ test('finishes a backup whose game keeps saving, and marks it', async () => {
 });
 
 test('an interrupted backup is not listed and is deleted later', async () => {
-  const { folder, backupsRoot } = stage;
+  const { folder, backupsRoot } = setup;
   putFiles(folder, { 'world/level.dat': 'level' });
-  const dying = await stage.start([{ at: 'rename .*temp-backup', code: 'DIES' }]);
-  await expect(stage.backUp(dying)).rejects.toThrow();
-  const service = await stage.start();
+  const dying = await setup.start([{ at: 'rename .*temp-backup', code: 'DIES' }]);
+  await expect(setup.backUp(dying)).rejects.toThrow();
+  const service = await setup.start();
   expect(readdirSync(backupsRoot)).toEqual([expect.stringMatching(/^temp-backup-.*\.zip$/)]);
   expect((await service.post('/backups/list', { backupsRoot })).body.backups).toEqual([]);
-  const whole = basename(await stage.backUp(service));
+  const whole = basename(await setup.backUp(service));
   expect(readdirSync(backupsRoot)).toEqual([whole]);
 });
 
 test.skipIf(!canMount)('a full disk does not damage existing backups', async () => {
-  const { folder, backupsRoot } = stage;
+  const { folder, backupsRoot } = setup;
   using _disk = smallDisk(backupsRoot, '3m');
   putFiles(folder, { 'world/level.dat': 'level' });
-  const service = await stage.start();
-  const older = basename(await stage.backUp(service, { type: 'automatic', backupsRoot }));
+  const service = await setup.start();
+  const older = basename(await setup.backUp(service, { type: 'automatic', backupsRoot }));
   putFiles(folder, { 'world/r.0.0.mca': randomBytes(4_000_000) });
   const { status, body } = await service.post('/backups', {
     type: 'automatic',

@@ -36,7 +36,7 @@ export async function holdWorld(): Promise<WorldHold> {
 function beginLease(): void {
   clearTimeout(lease);
   lease = setTimeout(() => {
-    trace('the pause of the saves has expired without the host');
+    trace('the host has not extended the pause of the saves, so the game saves again');
     releaseWorld();
   }, LEASE_MS);
 }

@@ -2,9 +2,9 @@ import { readFile, realpath, rm, stat } from 'node:fs/promises';
 import { join, posix, relative, sep } from 'node:path';
 import { RESTORED_LINKS } from '#node/backup-files';
 import { codeOf } from '#node/errors';
-import { endInterruptedExchanges } from '#node/folders/exchange';
+import { endInterruptedExchanges, realFolderPath } from '#node/folders/exchange';
 import { isThere, walkTree } from '#node/folders/tree';
-import { isWithin } from '#node/paths';
+import { exists, isWithin } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
 import { isKeptByRestore } from './exclusions';
 import { readRestoreNote } from './restored-content';
@@ -51,12 +51,14 @@ export async function partsOf(
       const target = await targetOf(join(folder, name));
       if (!target || [...places.keys()].some((place) => place !== target && isWithin(place, target)))
         continue;
-      const [around, its] = [...places].find(([place]) => isWithin(target, place)) ?? [];
-      if (around === undefined) {
+      const [partFolder, partPrefix] = [...places].find(([place]) => isWithin(target, place)) ?? [];
+      if (partFolder === undefined) {
         links.push(path);
         places.set(target, `${path}/`);
         await collectParts(target, `${path}/`);
-      } else if (folders.has(posix.join(its ?? '', relative(around, target).replaceAll(sep, '/')))) {
+      } else if (
+        folders.has(posix.join(partPrefix ?? '', relative(partFolder, target).replaceAll(sep, '/')))
+      ) {
         links.push(path); // the part that holds the target restores its files
       }
     }
@@ -88,6 +90,8 @@ export function pathInPart(name: string, { prefix, links }: ServerPart): string 
 interface LinksNote {
   readonly restoreId?: string;
   readonly links: readonly string[];
+  /** Whether these folders get their old content back. Decided while a folder is missing, for when it returns. */
+  readonly isUndone?: boolean;
 }
 
 /** Records the links of a restore while it runs, so that the next service can finish or undo it after a crash. */
@@ -106,25 +110,36 @@ export async function recordingLinks(
 
 /**
  * Finishes or undoes a restore that an earlier service left incomplete. The server folder is replaced last, so the
- * linked folders keep their new content only if the server folder has its own.
+ * linked folders keep their new content only if the server folder has its own. Returns a linked folder that is missing:
+ * its restore ends when its drive is connected again.
  */
-export async function endInterruptedRestore(serverDir: string): Promise<void> {
+export async function endInterruptedRestore(serverDir: string): Promise<string | undefined> {
   const world = await worldNameOf(serverDir);
   await endInterruptedExchanges(serverDir, { isKept: isKeptIn('', world) });
   const note = join(serverDir, RESTORED_LINKS);
-  const { restoreId, links } = await readLinksNote(note);
-  const isUndone = restoreId !== (await readRestoreNote())?.restoreId;
+  const { restoreId, links, ...decided } = await readLinksNote(note);
+  const isUndone = decided.isUndone ?? restoreId !== (await readRestoreNote())?.restoreId;
+  const missing: string[] = [];
   // Reversed, because a link inside a linked folder can only be followed when that folder is in place.
   for (const link of links.toReversed()) {
-    await endInterruptedExchanges(join(serverDir, link), { isKept: isKeptIn(`${link}/`, world), isUndone });
+    const folder = join(serverDir, link);
+    await endInterruptedExchanges(folder, { isKept: isKeptIn(`${link}/`, world), isUndone });
+    const isInMissing = missing.some((other) => link.startsWith(`${other}/`));
+    if (isInMissing || ((await isThere(folder)) && !(await exists(folder)))) missing.unshift(link);
   }
-  await rm(note, { force: true });
+  const outermost = missing.at(-1);
+  if (outermost === undefined) {
+    await rm(note, { force: true });
+    return undefined;
+  }
+  await replaceFile(note, JSON.stringify({ links: missing, isUndone } satisfies LinksNote));
+  return realFolderPath(join(serverDir, outermost));
 }
 
 async function readLinksNote(path: string): Promise<LinksNote> {
   try {
-    const { restoreId, links }: Partial<LinksNote> = JSON.parse(await readFile(path, 'utf8'));
-    return { restoreId, links: Array.isArray(links) ? links : [] };
+    const { links, ...note }: Partial<LinksNote> = JSON.parse(await readFile(path, 'utf8'));
+    return { ...note, links: Array.isArray(links) ? links : [] };
   } catch (error) {
     if (codeOf(error) === 'ENOENT' || error instanceof SyntaxError) return { links: [] };
     throw error;

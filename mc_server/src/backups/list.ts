@@ -2,7 +2,7 @@ import { mkdir, rm } from 'node:fs/promises';
 import { backupsIn, hasDefaultName, isMixedBackup } from '#node/backup-files';
 import type { BackupInfo } from '#shared/types/control/backups';
 import { config } from '../configuration';
-import { findBackup, resolveBackupsDir } from './places';
+import { findBackup, resolveBackupsDir } from './backup-paths';
 
 /** An unreadable folder counts as empty; a folder that is not allowed for backups is an error. */
 export async function listBackupArchives(backupsRoot?: unknown): Promise<readonly BackupInfo[]> {
@@ -16,15 +16,19 @@ export async function listBackupArchives(backupsRoot?: unknown): Promise<readonl
 }
 
 /**
- * Deletes the oldest automatic backups, but never `made`, even if the clock was changed. Backups that may mix
+ * Deletes the oldest automatic backups, but never `newBackup`, even if the clock was changed. Backups that may mix
  * two states of the world are deleted first and never displace a sound one.
  */
-export async function pruneAutomaticBackups(backupsDir: string, keep: number, made: string): Promise<void> {
+export async function pruneAutomaticBackups(
+  backupsDir: string,
+  keep: number,
+  newBackup: string,
+): Promise<void> {
   const backups = await backupsIn(backupsDir).catch(() => []);
   const automatic = backups.filter(({ type, name }) => type === 'automatic' && hasDefaultName(name));
-  const oldestFirst = automatic.filter(({ path }) => path !== made).reverse();
+  const oldestFirst = automatic.filter(({ path }) => path !== newBackup).reverse();
   const mixed = oldestFirst.filter(({ isMixed }) => isMixed);
-  const sound = isMixedBackup(made) ? [] : oldestFirst.filter(({ isMixed }) => !isMixed);
+  const sound = isMixedBackup(newBackup) ? [] : oldestFirst.filter(({ isMixed }) => !isMixed);
   const surplus = Math.max(0, automatic.length - keep);
   for (const { path } of [...mixed, ...sound].slice(0, surplus)) await rm(path).catch(() => {});
 }

@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -18,7 +19,7 @@ import { isAlive } from '#node/processes';
 import { canMount, smallDisk } from '#node/testing/small-disk';
 import { installGame } from '../../../sandbox/game';
 import { zipOf } from '../../../sandbox/zip';
-import { type Fault, Stage } from './testing/stage';
+import { type Fault, Setup } from './testing/setup';
 
 const OLD_WORLD = {
   'world/level.dat': 'old',
@@ -29,14 +30,14 @@ const PLUGINS = { 'plugins/X/config.yml': 'a: 1', 'plugins/X/permissions.json': 
 const NEW_WORLD = { 'world/level.dat': 'new', 'world/region/r.1.0.mca': 'new', 'world2/r.0.0.mca': 'new' };
 
 describe('a restore', () => {
-  let stage: Stage;
+  let setup: Setup;
   beforeEach(() => {
-    stage = new Stage();
+    setup = new Setup();
   });
-  afterEach(() => stage.clear());
+  afterEach(() => setup.clear());
 
   test('restores files with exact contents, permissions and times, and keeps files that backups exclude', async () => {
-    const { folder } = stage;
+    const { folder } = setup;
     putFiles(folder, {
       ...OLD_WORLD,
       ...PLUGINS,
@@ -51,8 +52,8 @@ describe('a restore', () => {
     chmodSync(join(folder, 'start it.sh'), 0o755);
     chmodSync(folder, 0o700);
     chmodSync(join(folder, 'config'), 0o750);
-    const service = await stage.start();
-    const backup = await stage.backUp(service);
+    const service = await setup.start();
+    const backup = await setup.backUp(service);
     const old = filesIn(folder);
     const rights = (path: string) => (statSync(path).mode & 0o777).toString(8);
     expect(rights(backup)).toBe('600');
@@ -72,7 +73,7 @@ describe('a restore', () => {
     putFiles(folder, { ...NEW_WORLD, ...kept, 'world/session.lock': '☃' });
     const changed = filesIn(folder);
 
-    expect(await stage.restore(service, backup)).toEqual({ status: 200, body: { success: true } });
+    expect(await setup.restore(service, backup)).toEqual({ status: 200, body: { success: true } });
     const expected = {
       ...old,
       ...Object.fromEntries(Object.keys(kept).map((name) => [name, changed[name]])),
@@ -83,7 +84,7 @@ describe('a restore', () => {
   });
 
   test('restores a linked world on the disk where it is stored', async () => {
-    const { folder, home } = stage;
+    const { folder, home } = setup;
     const [disk, fast] = [join(home, 'disk', 'world'), join(home, 'fast', 'region')];
     putFiles(folder, PLUGINS);
     putFiles(disk, { 'level.dat': 'old', 'db/000005.log': 'old' });
@@ -92,14 +93,14 @@ describe('a restore', () => {
     symlinkSync(disk, join(folder, 'worlds', 'World'));
     symlinkSync(fast, join(disk, 'region'));
     symlinkSync('plugins', join(folder, 'same plugins'));
-    const service = await stage.start();
-    const backup = await stage.backUp(service);
+    const service = await setup.start();
+    const backup = await setup.backUp(service);
     const old = [folder, disk, fast].map(filesIn);
     putFiles(folder, { 'plugins/new.jar': 'new' });
     putFiles(disk, { 'level.dat': 'new', 'db/000005.log': 'new', 'db/000006.log': 'new' });
     putFiles(fast, { 'r.0.0.mca': 'new', 'r.1.0.mca': 'new' });
 
-    expect((await stage.restore(service, backup)).status).toBe(200);
+    expect((await setup.restore(service, backup)).status).toBe(200);
     expect([folder, disk, fast].map(filesIn)).toEqual(old);
     expect(readlinkSync(join(folder, 'worlds', 'World'))).toBe(disk);
     expect(readlinkSync(join(disk, 'region'))).toBe(fast);
@@ -124,7 +125,7 @@ describe('a restore', () => {
     ['refused in the server folder', 'new', IN_PLACE, { at: 'rm .*My server/later', code: 'EBUSY' }],
     ['cut after the exchange of both', 'old', { at: 'unlink .*disk/old-server', code: 'DIES' }],
   ])('a restore %s leaves the %s server with its linked world', async (_happened, result, ...faults) => {
-    const { folder, home } = stage;
+    const { folder, home } = setup;
     const [world, region] = [join(home, 'disk', 'world'), join(home, 'fast', 'region')];
     const places = [folder, world, region];
     putFiles(folder, { 'server.jar': 'old' });
@@ -132,15 +133,26 @@ describe('a restore', () => {
     putFiles(region, { 'r.0.0.mca': 'old' });
     symlinkSync(world, join(folder, 'world'));
     symlinkSync(region, join(world, 'region'));
-    const backup = await stage.backUp(await stage.start());
+    const backup = await setup.backUp(await setup.start());
     const old = places.map(filesIn);
     putFiles(folder, { 'server.jar': 'new', 'later/mod.jar': 'new' });
     putFiles(world, { 'level.dat': 'new' });
     putFiles(region, { 'r.0.0.mca': 'new' });
     const wanted = result === 'old' ? old : places.map(filesIn);
-    const answer = await stage.restore(await stage.start(faults), backup).catch(() => undefined);
+    const answer = await setup.restore(await setup.start(faults), backup).catch(() => undefined);
     if (answer) expect([answer.status, places.map(filesIn)]).toEqual([500, wanted]);
-    await stage.takeRestored(await stage.start());
+    else {
+      const [disk, elsewhere] = [join(home, 'disk'), join(home, 'disconnected')];
+      renameSync(disk, elsewhere);
+      const service = await setup.start();
+      const failure = { code: 'folderMissing', values: { folder: world } };
+      expect((await service.post('/backups/settle')).body).toMatchObject({ failure });
+      mkdirSync(disk); // an empty mount point
+      expect((await service.post('/backups/settle')).body).toMatchObject({ failure });
+      rmSync(disk, { recursive: true });
+      renameSync(elsewhere, disk);
+    }
+    await setup.takeRestored(await setup.start());
     expect(places.map(filesIn)).toEqual(wanted);
     expect(places.map((place) => readdirSync(join(place, '..')))).toEqual([
       ['My server'],
@@ -151,25 +163,25 @@ describe('a restore', () => {
   });
 
   test('brings back a server folder that was deleted', async () => {
-    putFiles(stage.folder, OLD_WORLD);
-    const service = await stage.start();
-    const backup = await stage.backUp(service);
-    const old = filesIn(stage.folder);
-    rmSync(stage.folder, { recursive: true });
-    expect((await stage.restore(service, backup)).status).toBe(200);
-    expect(filesIn(stage.folder)).toEqual(old);
+    putFiles(setup.folder, OLD_WORLD);
+    const service = await setup.start();
+    const backup = await setup.backUp(service);
+    const old = filesIn(setup.folder);
+    rmSync(setup.folder, { recursive: true });
+    expect((await setup.restore(service, backup)).status).toBe(200);
+    expect(filesIn(setup.folder)).toEqual(old);
   });
 
   test('first ends a game that a crashed service has left running', async () => {
-    await installGame(stage.folder, { edition: 'bedrock', saveMs: 300 });
-    const crashed = await stage.start();
-    const backup = await stage.backUp(crashed);
+    await installGame(setup.folder, { edition: 'bedrock', saveMs: 300 });
+    const crashed = await setup.start();
+    const backup = await setup.backUp(crashed);
     const { pid } = (await crashed.post('/start')).body;
     await (await crashed.watch()).until(/Server started/);
     await crashed.end('SIGKILL');
     expect(isAlive(pid)).toBe(true);
-    const service = await stage.start();
-    expect((await stage.restore(service, backup)).status).toBe(200);
+    const service = await setup.start();
+    expect((await setup.restore(service, backup)).status).toBe(200);
     expect(isAlive(pid)).toBe(false);
   });
 
@@ -178,20 +190,20 @@ describe('a restore', () => {
     { fullRestore: true, serverType: 'paper', ops: '["archived"]' },
     { fullRestore: false, serverType: 'BEDROCK_server', ops: '["archived"]' },
   ])('settings in an archive: %o', async ({ ops, ...request }) => {
-    const backup = join(stage.backupsRoot, 'from elsewhere.ZIP');
+    const backup = join(setup.backupsRoot, 'from elsewhere.ZIP');
     const archived = {
       'server.jar': 'the program',
       'ops.json': '["archived"]',
       'server.properties': 'archived',
       'world/level.dat': 'old',
     };
-    putFiles(stage.backupsRoot, { 'from elsewhere.ZIP': await zipOf(archived) });
-    putFiles(stage.folder, { 'server.properties': 'live' });
+    putFiles(setup.backupsRoot, { 'from elsewhere.ZIP': await zipOf(archived) });
+    putFiles(setup.folder, { 'server.properties': 'live' });
 
-    const service = await stage.start();
-    expect((await stage.restore(service, backup, request)).status).toBe(200);
+    const service = await setup.start();
+    expect((await setup.restore(service, backup, request)).status).toBe(200);
     const read = (name: string) =>
-      existsSync(join(stage.folder, name)) ? readFileSync(join(stage.folder, name), 'utf8') : undefined;
+      existsSync(join(setup.folder, name)) ? readFileSync(join(setup.folder, name), 'utf8') : undefined;
     expect([read('ops.json'), read('server.properties'), read('world/level.dat')]).toEqual([
       ops,
       'live',
@@ -201,17 +213,17 @@ describe('a restore', () => {
 
   test('restores only the world from an archive without a server', async () => {
     const made = { 'Castle/level.dat': 'old', 'Castle_nether/level.dat': 'old', 'plugins/new.jar': 'new' };
-    putFiles(stage.backupsRoot, { 'castle.zip': await zipOf(made) });
+    putFiles(setup.backupsRoot, { 'castle.zip': await zipOf(made) });
     const others = { ...PLUGINS, 'server.jar': 'program', 'server.properties': 'level-name=Castle' };
-    putFiles(stage.folder, { ...others, 'Castle/level.dat': 'new', 'Castle/region/r.0.0.mca': 'new' });
-    const service = await stage.start();
-    expect((await stage.restore(service, join(stage.backupsRoot, 'castle.zip'))).status).toBe(200);
+    putFiles(setup.folder, { ...others, 'Castle/level.dat': 'new', 'Castle/region/r.0.0.mca': 'new' });
+    const service = await setup.start();
+    expect((await setup.restore(service, join(setup.backupsRoot, 'castle.zip'))).status).toBe(200);
     const { 'plugins/new.jar': _, ...worlds } = made;
     const expected = Object.entries({ ...others, ...worlds }).map(([name, text]) => [
       name,
       expect.stringContaining(`${text} `),
     ]);
-    expect(filesIn(stage.folder)).toEqual(Object.fromEntries(expected));
+    expect(filesIn(setup.folder)).toEqual(Object.fromEntries(expected));
   });
 
   test.each([
@@ -220,27 +232,27 @@ describe('a restore', () => {
     ['a world that the server does not play', { 'Castle/level.dat': 'castle' }],
     ['a program without a world', { 'server.jar': 'program', 'mods/a.jar': 'mod' }],
   ])('refuses an archive of %s', async (_what, content) => {
-    putFiles(stage.backupsRoot, { 'holiday.zip': await zipOf(content) });
-    putFiles(stage.folder, { ...OLD_WORLD, 'server.jar': 'program' });
-    const service = await stage.start();
-    const before = filesIn(stage.home);
+    putFiles(setup.backupsRoot, { 'holiday.zip': await zipOf(content) });
+    putFiles(setup.folder, { ...OLD_WORLD, 'server.jar': 'program' });
+    const service = await setup.start();
+    const before = filesIn(setup.home);
     const failure = { code: 'noBackupOfServer', values: { file: 'holiday.zip', world: 'world' } };
-    expect(await stage.restore(service, join(stage.backupsRoot, 'holiday.zip'))).toMatchObject({
+    expect(await setup.restore(service, join(setup.backupsRoot, 'holiday.zip'))).toMatchObject({
       status: 500,
       body: { failure },
     });
-    expect(filesIn(stage.home)).toEqual(before);
+    expect(filesIn(setup.home)).toEqual(before);
   });
 
   test.each([
     ['', undefined],
     [' of an earlier version', { '.vezorivarive/backup-manifest.json': '{"v":1,"files":{}}' }],
   ])('switches to the world of a backup%s, and keeps worlds that the backup lacks', async (_, manifest) => {
-    const { folder, backupsRoot } = stage;
+    const { folder, backupsRoot } = setup;
     const old = { 'Fjörd/level.dat': 'old', 'Fjörd_nether/level.dat': 'old' };
     putFiles(folder, { ...old, 'server.properties': 'level-name=Fjörd\nmotd=old' });
-    const service = await stage.start();
-    let backup = await stage.backUp(service);
+    const service = await setup.start();
+    let backup = await setup.backUp(service);
     if (manifest) {
       backup = join(backupsRoot, 'earlier.zip');
       writeFileSync(backup, await zipOf({ ...old, ...manifest }));
@@ -256,7 +268,7 @@ describe('a restore', () => {
       'Fjörd_the_end/level.dat': 'new',
       'server.properties': 'level-name=island\nmotd=new',
     });
-    expect((await stage.restore(service, backup)).status).toBe(200);
+    expect((await setup.restore(service, backup)).status).toBe(200);
     const expected = { ...old, ...later, 'server.properties': 'level-name=Fjörd\nmotd=new' };
     const files = Object.keys(filesIn(folder)).map((name) => [
       name,
@@ -266,7 +278,7 @@ describe('a restore', () => {
   });
 
   test.runIf(process.platform === 'linux')('restores names that are not valid Unicode', async () => {
-    const { folder, backupsRoot } = stage;
+    const { folder, backupsRoot } = setup;
     const place = (name: string) => Buffer.from(join(folder, name), 'latin1');
     const files = ['world/H\xf6fe/a.txt', 'world/H\xf6fe/H\xe4user.schematic', 'H\xe4user.schematic'];
     const put = (content: string) => {
@@ -276,11 +288,11 @@ describe('a restore', () => {
     const read = () => files.map((name) => readFileSync(place(name), 'utf8'));
     put('old');
     putFiles(folder, { 'world/level.dat': 'old', 'Häuser.schematic': 'another file' });
-    const service = await stage.start();
-    const backup = await stage.backUp(service);
+    const service = await setup.start();
+    const backup = await setup.backUp(service);
     put('new');
     writeFileSync(place('world/B\xe4ume'), 'new');
-    expect((await stage.restore(service, backup)).status).toBe(200);
+    expect((await setup.restore(service, backup)).status).toBe(200);
     expect(read()).toEqual(['old', 'old', 'old']);
     expect(readFileSync(join(folder, 'Häuser.schematic'), 'utf8')).toBe('another file');
     expect([readdirSync(folder).length, readdirSync(join(folder, 'world')).length]).toEqual([3, 2]);
@@ -289,110 +301,110 @@ describe('a restore', () => {
     const earlier = { '.vezorivarive/backup-manifest.json': '{"v":1,"files":{}}', 'world/level.dat': 'old' };
     putFiles(backupsRoot, { 'earlier.zip': await zipOf(earlier) });
     put('new');
-    expect((await stage.restore(service, join(backupsRoot, 'earlier.zip'))).status).toBe(200);
+    expect((await setup.restore(service, join(backupsRoot, 'earlier.zip'))).status).toBe(200);
     expect(read()).toEqual(['new', 'new', 'new']);
   });
 
   test('restores a world with the name of an excluded folder, unless the archive lacks it', async () => {
-    const { folder } = stage;
+    const { folder } = setup;
     const world = { 'debug/level.dat': 'old', 'debug/region/r.0.0.mca': 'old' };
     putFiles(folder, { ...PLUGINS, 'server.properties': 'level-name=debug' });
-    const service = await stage.start();
-    const withoutWorld = await stage.backUp(service);
+    const service = await setup.start();
+    const withoutWorld = await setup.backUp(service);
     putFiles(folder, world);
     const old = filesIn(folder);
-    const backup = await stage.backUp(service);
+    const backup = await setup.backUp(service);
     putFiles(folder, { 'debug/level.dat': 'new', 'debug/new.dat': 'new' });
-    expect((await stage.restore(service, backup)).status).toBe(200);
+    expect((await setup.restore(service, backup)).status).toBe(200);
     expect(filesIn(folder)).toEqual(old);
-    expect((await stage.restore(service, withoutWorld)).status).toBe(200);
+    expect((await setup.restore(service, withoutWorld)).status).toBe(200);
     expect(filesIn(folder)).toEqual(old);
   });
 
   test('lets a running game save and end first, and does not restart it', async () => {
-    await installGame(stage.folder);
-    const service = await stage.start();
-    const backup = await stage.backUp(service);
+    await installGame(setup.folder);
+    const service = await setup.start();
+    const backup = await setup.backUp(service);
     const { body } = await service.post('/start', { ramMB: 64 });
     expect(body.started).toBe(true);
     const console = await service.watch();
     await console.until(/Done/);
-    expect((await stage.restore(service, backup)).status).toBe(200);
+    expect((await setup.restore(service, backup)).status).toBe(200);
     await console.until('offline');
     expect(console.lines.join('\n')).toMatch(/Saved the game[\s\S]*Stopping the server/);
     expect((await service.get('/status')).body.running).toBe(false);
-    expect(existsSync(join(stage.folder, 'world'))).toBe(true); // the backup has no replacement for it
+    expect(existsSync(join(setup.folder, 'world'))).toBe(true); // the backup has no replacement for it
 
     // After a backup, the next game saves automatically again.
     await service.post('/start', { ramMB: 64 });
     const next = await service.watch();
     await next.until(/Done/);
-    await stage.backUp(service);
+    await setup.backUp(service);
     await next.until(/saving is now enabled/);
   });
 
   test('changes nothing when it is cancelled while unpacking', async () => {
-    const { folder, home } = stage;
+    const { folder, home } = setup;
     const chunks = Array.from({ length: 1500 }, (_, number) => [`world/${number}.dat`, 'old'] as const);
     putFiles(folder, Object.fromEntries(chunks));
-    const service = await stage.start();
-    const backup = await stage.backUp(service);
+    const service = await setup.start();
+    const backup = await setup.backUp(service);
     putFiles(folder, NEW_WORLD);
     const before = filesIn(home);
-    const restoring = stage.restore(service, backup, { restoreId: 'mine' });
+    const restoring = setup.restore(service, backup, { restoreId: 'mine' });
     await expect.poll(() => readdirSync(join(folder, '..')).join(), { interval: 1 }).toMatch(/swap-\d+(,|$)/);
     await service.request('DELETE', '/backups/restore', { restoreId: 'mine' });
     expect(await restoring).toMatchObject({ status: 500, body: { failure: { code: 'restoreCancelled' } } });
     expect(filesIn(home)).toEqual(before);
-    expect((await stage.restore(service, backup)).status).toBe(200);
+    expect((await setup.restore(service, backup)).status).toBe(200);
   });
 
   test('refuses an archive that is not a backup of this server, and changes nothing', async () => {
-    putFiles(stage.folder, OLD_WORLD);
-    const service = await stage.start();
-    const backup = await stage.backUp(service);
-    const damaged = join(stage.backupsRoot, 'damaged.zip');
+    putFiles(setup.folder, OLD_WORLD);
+    const service = await setup.start();
+    const backup = await setup.backUp(service);
+    const damaged = join(setup.backupsRoot, 'damaged.zip');
     const bytes = readFileSync(backup);
     bytes.fill(7, 60, 90);
     writeFileSync(damaged, bytes);
-    const before = filesIn(stage.home);
+    const before = filesIn(setup.home);
     for (const [backupPath, error, request] of [
       ['', 'backupPath required'],
-      [join(stage.backupsRoot, 'notes.txt'), 'Backup path must be a .zip file'],
-      [join(stage.backupsRoot, '..', 'x.zip'), 'Backup file is not under the configured backups directory'],
+      [join(setup.backupsRoot, 'notes.txt'), 'Backup path must be a .zip file'],
+      [join(setup.backupsRoot, '..', 'x.zip'), 'Backup file is not under the configured backups directory'],
       [backup, 'Backup file is not under the configured backups directory', { backupsRoot: undefined }],
-      [join(stage.backupsRoot, 'missing.zip'), expect.stringContaining('ENOENT')],
+      [join(setup.backupsRoot, 'missing.zip'), expect.stringContaining('ENOENT')],
       [damaged, expect.anything()],
     ] as const) {
-      const answer = await stage.restore(service, backupPath, request);
+      const answer = await setup.restore(service, backupPath, request);
       expect(answer).toEqual({ status: backupPath === '' ? 400 : 500, body: { error } });
     }
-    expect(filesIn(stage.home)).toEqual(before);
+    expect(filesIn(setup.home)).toEqual(before);
   });
 
   test.skipIf(!canMount)('keeps a disk that is mounted in the server folder', async () => {
-    const { folder } = stage;
+    const { folder } = setup;
     putFiles(folder, OLD_WORLD);
     using _disk = smallDisk(join(folder, 'backups'), '5m');
-    const service = await stage.start();
-    const backup = await stage.backUp(service, {});
+    const service = await setup.start();
+    const backup = await setup.backUp(service, {});
     const old = filesIn(folder);
     putFiles(folder, NEW_WORLD);
-    expect((await stage.restore(service, backup, { backupsRoot: undefined })).status).toBe(200);
+    expect((await setup.restore(service, backup, { backupsRoot: undefined })).status).toBe(200);
     expect(filesIn(folder)).toEqual(old);
     expect(readdirSync(join(folder, '..'))).toEqual(['My server']);
   });
 
   test.skipIf(!canMount)('changes nothing when the disk is full', async () => {
-    using _disk = smallDisk(join(stage.folder, '..'), '5m');
-    putFiles(stage.folder, { 'world/r.0.0.mca': randomBytes(3_000_000) });
-    const service = await stage.start();
-    const backup = await stage.backUp(service);
-    putFiles(stage.folder, { 'world/r.0.0.mca': randomBytes(3_000_000), 'logs/latest.log': 'log' });
-    const before = filesIn(join(stage.folder, '..'));
-    const { status, body } = await stage.restore(service, backup);
+    using _disk = smallDisk(join(setup.folder, '..'), '5m');
+    putFiles(setup.folder, { 'world/r.0.0.mca': randomBytes(3_000_000) });
+    const service = await setup.start();
+    const backup = await setup.backUp(service);
+    putFiles(setup.folder, { 'world/r.0.0.mca': randomBytes(3_000_000), 'logs/latest.log': 'log' });
+    const before = filesIn(join(setup.folder, '..'));
+    const { status, body } = await setup.restore(service, backup);
     expect([status, body.failure?.code]).toEqual([500, 'diskFull']);
-    expect(filesIn(join(stage.folder, '..'))).toEqual(before);
+    expect(filesIn(join(setup.folder, '..'))).toEqual(before);
   });
 });
 
@@ -436,22 +448,22 @@ describe('after a restore that', () => {
   test.concurrent.for(cases)(
     '%s, the folder is the %s one',
     async ([, result, ...faults], { expect, onTestFinished }) => {
-      const stage = new Stage();
-      onTestFinished(() => stage.clear());
-      const { folder } = stage;
+      const setup = new Setup();
+      onTestFinished(() => setup.clear());
+      const { folder } = setup;
       putFiles(folder, { ...OLD_WORLD, ...PLUGINS });
-      const first = await stage.start();
-      const backup = await stage.backUp(first);
+      const first = await setup.start();
+      const backup = await setup.backUp(first);
       const old = filesIn(folder);
       rmSync(join(folder, 'world/gone later'));
       putFiles(folder, NEW_WORLD);
       const wanted = result === 'old' ? filesIn(folder) : old;
 
-      const service = await stage.start(faults);
-      const answer = await stage.restore(service, backup, { restoreId: 'mine' }).catch(() => undefined);
+      const service = await setup.start(faults);
+      const answer = await setup.restore(service, backup, { restoreId: 'mine' }).catch(() => undefined);
       if (answer) expect([answer.status, filesIn(folder)]).toEqual([result === 'old' ? 500 : 200, wanted]);
       await service.end();
-      const restored = await stage.takeRestored(await stage.start());
+      const restored = await setup.takeRestored(await setup.start());
       expect(restored?.restoreId).toBe(result === 'restored' && !answer ? 'mine' : undefined);
       expect(filesIn(folder)).toEqual(wanted);
       expect(readdirSync(join(folder, '..'))).toEqual(['My server']);

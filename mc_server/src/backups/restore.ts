@@ -16,6 +16,7 @@ import type { RestoreRequest } from '#shared/types/control/backups';
 import { config } from '../configuration';
 import { endLeftoverGame, serializeLifecycle, stopServerAndWait } from '../game';
 import { logDebug, logError } from '../log';
+import { findBackup } from './backup-paths';
 import { runExclusively } from './create';
 import { type BackupDirectory, readBackupDirectory } from './directory';
 import { canBeArchived } from './exclusions';
@@ -34,7 +35,6 @@ import {
   parseManifest,
   TOP_FOLDER,
 } from './manifest';
-import { findBackup } from './places';
 import { completeRestore, writeRestoreNote } from './restored-content';
 import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { missingWorldFolders, pathsOutside, worldAfterRestore, worldNameOf, worldOnlyFolders } from './world';
@@ -210,13 +210,13 @@ async function unpackBackup(
   // Reversed, so that the contents of a folder are renamed before the folder.
   for (const [name, realName] of Object.entries(manifest?.names ?? {}).reverse()) {
     const inner = pathInPart(entryPath(name), part);
-    if (inner && isNameHere(realName)) await giveName(join(folder, inner), realName);
+    if (inner && isNameAllowed(realName)) await giveName(join(folder, inner), realName);
   }
   await flushTree(folder);
 }
 
 /** Whether this system allows such a file name. */
-function isNameHere(name: unknown): name is string {
+function isNameAllowed(name: unknown): name is string {
   if (typeof name !== 'string' || /[/\0]/.test(name) || ['', '.', '..'].includes(name)) return false;
   return process.platform === 'linux' || (process.platform === 'darwin' && !/\p{Surrogate}/u.test(name));
 }

@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { FastifyInstance } from 'fastify';
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import type { Failure } from '#shared/texts/failures';
 import type { BackupInfo, RestoreRequest } from '#shared/types/control/backups';
 import { beginJob } from '../activity';
@@ -95,8 +96,12 @@ async function withLogging<Answer>(
   }
 }
 
-const settleRestore = () =>
-  runExclusively(() => serializeLifecycle(() => endInterruptedRestore(config().serverDir)));
+async function settleRestore(): Promise<void> {
+  const missing = await runExclusively(() =>
+    serializeLifecycle(() => endInterruptedRestore(config().serverDir)),
+  );
+  if (missing) throw new FailureError('folderMissing', { folder: missing });
+}
 
 async function recover(): Promise<void> {
   const endJob = beginJob();

@@ -46,7 +46,7 @@ export const confirmsSave = (output: string): boolean =>
 class Listener {
   text = '';
   readonly #output = getServerProcess()?.stdout;
-  #heard = () => {};
+  #onOutput = () => {};
 
   constructor() {
     this.#output?.on('data', this.#take).once('close', this.#end);
@@ -54,23 +54,23 @@ class Listener {
 
   readonly #take = (chunk: unknown) => {
     this.text = (this.text + chunk).slice(-REMEMBERED);
-    this.#heard();
+    this.#onOutput();
   };
 
-  readonly #end = () => this.#heard();
+  readonly #end = () => this.#onOutput();
 
   /** Resolves when the condition holds, when the game has ended, or after this time. */
   async wait(ms: number, isEnough: () => boolean): Promise<void> {
     await new Promise<void>((resolve) => {
       const timer = setTimeout(resolve, ms);
-      this.#heard = () => {
+      this.#onOutput = () => {
         if (!isEnough() && isServerRunning() && !this.#output?.destroyed) return;
         clearTimeout(timer);
         resolve();
       };
-      this.#heard();
+      this.#onOutput();
     });
-    this.#heard = () => {};
+    this.#onOutput = () => {};
   }
 
   stop(): void {
@@ -133,8 +133,8 @@ export function flushWorldForBackup(): Promise<SavedLengths | undefined> {
     return Promise.resolve(undefined);
   }
   const game = getServerProcess();
-  const isStill = hold?.game === game && !hold?.isOver.aborted;
-  hold = hold && isStill ? hold : { game, isOver: worldWriteSignal(), savedLengths: save() };
+  const isCurrent = hold?.game === game && !hold?.isOver.aborted;
+  hold = hold && isCurrent ? hold : { game, isOver: worldWriteSignal(), savedLengths: save() };
   return hold.savedLengths;
 }
 

@@ -172,7 +172,7 @@ export class ZipWriter {
       sum = crc32(buffer.subarray(0, bytesRead), sum);
       at += bytesRead;
     }
-    if (sum !== this.#sum) throw new Error('The disk does not hold what was written to it');
+    if (sum !== this.#sum) throw new Error('The written archive reads back differently');
   }
 }
 
@@ -280,7 +280,7 @@ function endOfDirectory(entries: number, size: number, start: number): Buffer {
     [2, 0], // no comment
   );
   if (entries < MAX_16 && size < MAX_32 && start < MAX_32) return end;
-  const big = record(
+  const zip64Record = record(
     [4, 0x06064b50],
     [8, 44], // length of the remaining record
     [2, MADE_BY_UNIX],
@@ -291,6 +291,6 @@ function endOfDirectory(entries: number, size: number, start: number): Buffer {
     [8, size],
     [8, start],
   );
-  const whereBigIs = record([4, 0x07064b50], [4, 0], [8, start + size], [4, 1]);
-  return Buffer.concat([big, whereBigIs, end]);
+  const zip64Locator = record([4, 0x07064b50], [4, 0], [8, start + size], [4, 1]);
+  return Buffer.concat([zip64Record, zip64Locator, end]);
 }

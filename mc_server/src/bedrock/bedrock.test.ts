@@ -13,20 +13,20 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { formatStage } from '#shared/texts/stages';
 import { bedrock } from '../../../sandbox/stand-ins/bedrock';
 import { zipOf } from '../../../sandbox/zip';
-import { put, setStage, tree } from '../jars/testing/stage';
+import { put, setUpJars, tree } from '../jars/testing/setup';
 import { TestService } from '../testing/service';
 import { prepareBedrock, updateBedrockServer } from '.';
 import { fetchBedrockDownloadLink } from './links';
 
 const vendor = bedrock();
-const stage = setStage(vendor);
+const setup = setUpJars(vendor);
 
 beforeEach(() => {
   Object.assign(vendor.current, { version: '1.26.50.3', answer: undefined });
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
-const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
+const read = (path: string) => readFileSync(join(setup.serverDir, path), 'utf8');
 const prepare = async (request: Parameters<typeof prepareBedrock>[0] = {}) => {
   const stages: string[] = [];
   await prepareBedrock(request, (stage) => stages.push(formatStage(stage)), new AbortController().signal);
@@ -34,7 +34,7 @@ const prepare = async (request: Parameters<typeof prepareBedrock>[0] = {}) => {
 };
 
 test('a created server starts, and its update waits until it has stopped', async () => {
-  const service = await TestService.startForTest(stage.serverDir);
+  const service = await TestService.startForTest(setup.serverDir);
   const request = { serverType: 'bedrock', worldName: 'My world', port: 0, worldSeed: '42' };
   const { jobId } = (await service.post('/create', request)).body;
   const events = await fetch(`${service.url}/create/${jobId}/stream`, { headers: service.headers });
@@ -54,12 +54,12 @@ test('a created server starts, and its update waits until it has stopped', async
   vendor.current.version = '1.26.60.2';
   expect((await service.post('/update', update)).body).toEqual({ updated: true, serverType: 'bedrock' });
   expect(read('release-notes.txt')).toBe('Version 1.26.60.2\n');
-  expect(existsSync(join(stage.serverDir, 'worlds/My world/db'))).toBe(true);
+  expect(existsSync(join(setup.serverDir, 'worlds/My world/db'))).toBe(true);
 });
 
 describe('a new server', () => {
   test('gets the requested properties and keeps the others', async () => {
-    put(stage.serverDir, { 'server.properties': '# mine\nserver-port = 1\nlevel-seed=old\ncustom=yes' });
+    put(setup.serverDir, { 'server.properties': '# mine\nserver-port = 1\nlevel-seed=old\ncustom=yes' });
     expect(await prepare({ worldName: 'Über/die\nBerge' })).toEqual([
       'Creating directories',
       'Handling world',
@@ -95,15 +95,15 @@ describe('a new server', () => {
   });
 
   test('starts with a new world and keeps all other worlds', async () => {
-    put(stage.serverDir, {
+    put(setup.serverDir, {
       'worlds/One/level.dat': '1',
       'worlds/Two/level.dat': '2',
       'One/notes.txt': 'mine',
     });
     await prepare({ worldName: 'One', skipServerProperties: true });
-    expect(readdirSync(join(stage.serverDir, 'worlds'))).toEqual(['Two']);
+    expect(readdirSync(join(setup.serverDir, 'worlds'))).toEqual(['Two']);
     expect(read('One/notes.txt')).toBe('mine');
-    expect(existsSync(join(stage.serverDir, 'server.properties'))).toBe(false);
+    expect(existsSync(join(setup.serverDir, 'server.properties'))).toBe(false);
   });
 });
 
@@ -111,21 +111,21 @@ describe('an imported world', () => {
   const world = { 'level.dat': 'level', 'db/CURRENT': 'MANIFEST' };
 
   test.each(['folder', 'Export.MCWORLD'])('from a %s replaces an older one', async (name) => {
-    const worldPath = join(stage.folder, name);
+    const worldPath = join(setup.folder, name);
     if (name === 'folder') utimesSync(join(put(worldPath, world), 'level.dat'), 1e9, 1e9);
     else writeFileSync(worldPath, await zipOf(world));
-    put(stage.serverDir, { 'worlds/a/db/000001.ldb': 'old' });
+    put(setup.serverDir, { 'worlds/a/db/000001.ldb': 'old' });
     await prepare({ isImportedWorld: true, worldPath, worldName: '../a' });
-    expect(tree(join(stage.serverDir, 'worlds'))).toEqual({
+    expect(tree(join(setup.serverDir, 'worlds'))).toEqual({
       'a/db/CURRENT': 'MANIFEST',
       'a/level.dat': 'level',
     });
-    if (name === 'folder') expect(statSync(join(stage.serverDir, 'worlds/a/level.dat')).mtimeMs).toBe(1e12);
+    if (name === 'folder') expect(statSync(join(setup.serverDir, 'worlds/a/level.dat')).mtimeMs).toBe(1e12);
   });
 
   test('that is already in the server stays unchanged', async () => {
     const worldPath = join(
-      put(stage.serverDir, { 'worlds/a/level.dat': 'l', 'worlds/a/db/1.ldb': 'd' }),
+      put(setup.serverDir, { 'worlds/a/level.dat': 'l', 'worlds/a/db/1.ldb': 'd' }),
       'worlds/a',
     );
     await prepare({ isImportedWorld: true, worldPath, worldName: 'a' });
@@ -133,11 +133,11 @@ describe('an imported world', () => {
   });
 
   test('whose database is only a link is refused, and the target stays unchanged', async () => {
-    const worldPath = join(put(stage.folder, { 'home/.ssh/id': 'secret', 'a/level.dat': 'l' }), 'a');
-    symlinkSync(join(stage.folder, 'home/.ssh'), join(worldPath, 'db'));
+    const worldPath = join(put(setup.folder, { 'home/.ssh/id': 'secret', 'a/level.dat': 'l' }), 'a');
+    symlinkSync(join(setup.folder, 'home/.ssh'), join(worldPath, 'db'));
     const imported = prepare({ isImportedWorld: true, worldPath, worldName: 'a' });
     await expect(imported).rejects.toThrow('Not a valid Bedrock world');
-    expect(JSON.stringify(tree(stage.serverDir))).not.toContain('secret');
+    expect(JSON.stringify(tree(setup.serverDir))).not.toContain('secret');
   });
 
   test.each([
@@ -149,17 +149,17 @@ describe('an imported world', () => {
       'inside the one it would replace',
     ],
   ])('fails as %s, and the older one stays', async (_, name, message) => {
-    put(stage.folder, { 'Java/level.dat': '', 'broken.mcworld': 'no archive' });
-    put(stage.serverDir, {
+    put(setup.folder, { 'Java/level.dat': '', 'broken.mcworld': 'no archive' });
+    put(setup.serverDir, {
       'worlds/a/level.dat': 'old',
       'worlds/a/inner/level.dat': '',
       'worlds/a/inner/db/1': '',
     });
-    const before = tree(stage.serverDir);
-    const worldPath = join(stage.folder, name);
+    const before = tree(setup.serverDir);
+    const worldPath = join(setup.folder, name);
     await expect(prepare({ isImportedWorld: true, worldPath, worldName: 'a' })).rejects.toThrow(message);
-    expect(tree(stage.serverDir)).toEqual(before);
-    expect(readdirSync(stage.serverDir)).toEqual(['worlds']);
+    expect(tree(setup.serverDir)).toEqual(before);
+    expect(readdirSync(setup.serverDir)).toEqual(['worlds']);
   });
 });
 
@@ -175,22 +175,22 @@ describe('an update', () => {
   };
   beforeEach(async () => {
     await prepare({ skipServerProperties: true });
-    put(stage.serverDir, own);
+    put(setup.serverDir, own);
     vendor.current.version = '1.26.60.2';
   });
 
   test("replaces the program and its packs, and keeps the user's files", async () => {
-    expect(await updateBedrockServer(stage.serverDir)).toBe(true);
-    expect(tree(stage.serverDir)).toMatchObject({
+    expect(await updateBedrockServer(setup.serverDir)).toBe(true);
+    expect(tree(setup.serverDir)).toMatchObject({
       ...own,
       'bedrock-version.json': JSON.stringify({ version: '1.26.60.2' }, null, 2),
       'behavior_packs/vanilla/manifest.json': expect.stringContaining('1.26.60.2'),
     });
-    expect(await updateBedrockServer(stage.serverDir)).toBe(false);
+    expect(await updateBedrockServer(setup.serverDir)).toBe(false);
 
-    rmSync(join(stage.serverDir, 'bedrock_server'));
-    expect(await updateBedrockServer(stage.serverDir)).toBe(true);
-    expect(readdirSync(stage.serverDir).filter((name) => /^__|^bedrock-server/.test(name))).toEqual([
+    rmSync(join(setup.serverDir, 'bedrock_server'));
+    expect(await updateBedrockServer(setup.serverDir)).toBe(true);
+    expect(readdirSync(setup.serverDir).filter((name) => /^__|^bedrock-server/.test(name))).toEqual([
       'bedrock-server-backup.zip',
     ]);
   });
@@ -211,11 +211,11 @@ describe('an update', () => {
       'server-udp-ports=20000-20100\ntransport=nethernet',
     ],
   ])('to a version %s sets the transport of its games', async (_, version, before, after) => {
-    put(stage.serverDir, { 'server.properties': before });
+    put(setup.serverDir, { 'server.properties': before });
     vendor.current.version = version;
-    await updateBedrockServer(stage.serverDir);
+    await updateBedrockServer(setup.serverDir);
     expect(read('server.properties')).toBe(after);
-    expect(await updateBedrockServer(stage.serverDir)).toBe(false);
+    expect(await updateBedrockServer(setup.serverDir)).toBe(false);
   });
 
   test.each([
@@ -225,30 +225,30 @@ describe('an update', () => {
       'cannot be put in its place',
       'ENOTDIR',
       () => {
-        rmSync(join(stage.serverDir, 'resource_packs'), { recursive: true });
-        put(stage.serverDir, { resource_packs: 'a file' });
+        rmSync(join(setup.serverDir, 'resource_packs'), { recursive: true });
+        put(setup.serverDir, { resource_packs: 'a file' });
       },
     ],
   ])('that %s keeps the old server', async (_, message, disturb) => {
     disturb();
-    const before = tree(stage.serverDir);
-    await expect(updateBedrockServer(stage.serverDir)).rejects.toThrow(message);
-    expect(tree(stage.serverDir)).toEqual(before);
-    expect(readdirSync(stage.serverDir).filter((name) => name.startsWith('__'))).toEqual([]);
+    const before = tree(setup.serverDir);
+    await expect(updateBedrockServer(setup.serverDir)).rejects.toThrow(message);
+    expect(tree(setup.serverDir)).toEqual(before);
+    expect(readdirSync(setup.serverDir).filter((name) => name.startsWith('__'))).toEqual([]);
   });
 
   test('that was interrupted is undone, even without the vendor', async () => {
-    const before = tree(stage.serverDir);
+    const before = tree(setup.serverDir);
     const work = '__bedrock_temp_update_1.26.60.2_1700000000000';
-    put(stage.serverDir, {
+    put(setup.serverDir, {
       [`${work}/old/release-notes.txt`]: read('release-notes.txt'),
       [`${work}/new/definitions/x.json`]: 'new',
       'release-notes.txt': 'new',
       'bedrock-server-1.26.60.2.zip': 'half',
     });
     vendor.behave({ refuse: 503 });
-    await expect(updateBedrockServer(stage.serverDir)).rejects.toThrow('Bedrock links API 503');
-    expect(tree(stage.serverDir)).toEqual(before);
+    await expect(updateBedrockServer(setup.serverDir)).rejects.toThrow('Bedrock links API 503');
+    expect(tree(setup.serverDir)).toEqual(before);
   });
 });
 

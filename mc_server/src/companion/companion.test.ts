@@ -4,25 +4,25 @@ import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { stubHome } from '#node/testing/machine';
 import { contentDelivery } from '../../../sandbox/stand-ins/content-delivery';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
-import { put, setStage, tree } from '../jars/testing/stage';
+import { put, setUpJars, tree } from '../jars/testing/setup';
 import { syncContentMod, syncGeyserAssets } from '.';
 
 const catalogue = modrinth();
 const delivery = contentDelivery();
-const stage = setStage(catalogue, delivery);
+const setup = setUpJars(catalogue, delivery);
 
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
-  stubHome(join(stage.folder, 'home'));
+  stubHome(join(setup.folder, 'home'));
   delivery.current.release = '1.4.0';
 });
 
-const files = () => tree(stage.serverDir);
+const files = () => tree(setup.serverDir);
 
 describe('the content mod', () => {
   const sync = (serverType: string, isEnabled = true, mcVersion = '1.21.1') =>
     syncContentMod({ serverType, mcVersion, isEnabled });
-  const cache = () => join(stage.folder, 'home/.vezorivarive/content-mod-cache');
+  const cache = () => join(setup.folder, 'home/.vezorivarive/content-mod-cache');
   const MOD = 'mods/vezorivarive-content-mod.jar';
 
   test('is downloaded once for all servers of the user, and replaces an older build', async () => {
@@ -30,7 +30,7 @@ describe('the content mod', () => {
       'fabric-1.21.1-Older123.jar': '',
       'fabric-1.21.1-rc1-Older123.jar': '',
     });
-    put(stage.serverDir, { 'mods/vezorivarive-content-mod.tmp.jar': 'left over' });
+    put(setup.serverDir, { 'mods/vezorivarive-content-mod.tmp.jar': 'left over' });
     await sync('fabric');
     expect(Object.keys(files())).toEqual([MOD]);
     expect(readdirSync(cache()).sort()).toEqual([
@@ -41,11 +41,11 @@ describe('the content mod', () => {
     const fetched = tree(cache())['fabric-1.21.1-VCntFab2.jar'];
     expect(files()[MOD]).toBe(fetched);
 
-    const path = join(stage.serverDir, MOD);
+    const path = join(setup.serverDir, MOD);
     utimesSync(path, 1e9, 1e9);
     await sync('quilt');
     expect(statSync(path).mtimeMs).toBe(1e12); // unchanged, so the file sync does not upload it again
-    put(stage.serverDir, { [MOD]: 'damaged' });
+    put(setup.serverDir, { [MOD]: 'damaged' });
     await sync('quilt');
     expect(files()[MOD]).toBe(fetched);
     expect(catalogue.requests.filter(({ path }) => path.startsWith('/data/'))).toHaveLength(1);
@@ -61,7 +61,7 @@ describe('the content mod', () => {
     ],
     ['there is none for the game', {}, '1.19', 'no Quorl Content for Minecraft 1.19 (fabric)'],
   ])('stays unchanged when %s', async (_, behaviour, version, failure) => {
-    put(stage.serverDir, { [MOD]: 'of before' });
+    put(setup.serverDir, { [MOD]: 'of before' });
     catalogue.behave(behaviour);
     await expect(sync('fabric', true, version)).rejects.toThrow(failure);
     expect(files()).toEqual({ [MOD]: 'of before' });
@@ -69,7 +69,7 @@ describe('the content mod', () => {
 
   test('is removed when it is disabled, if the server type supports it', async () => {
     const mods = { [MOD]: '', 'plugins/vezorivarive-content-mod.jar': '', 'mods/mine.jar': '' };
-    put(stage.serverDir, mods);
+    put(setup.serverDir, mods);
     for (const type of ['neoforge', 'bedrock', '']) await sync(type, false);
     expect(files()).toEqual(mods);
     await sync('paper', false);
@@ -86,7 +86,7 @@ describe('the items for Bedrock players', () => {
   const mine = { [`${FOLDER}/packs/mine.zip`]: 'mine' };
 
   test('are downloaded when they are new or missing, and removed with the mod', async () => {
-    put(stage.serverDir, { ...mine, [STATE]: '{"v":1,"pack":{"etag":"of a file that is gone"}}' });
+    put(setup.serverDir, { ...mine, [STATE]: '{"v":1,"pack":{"etag":"of a file that is gone"}}' });
     await syncGeyserAssets('paper', true);
     expect(Object.keys(files()).sort()).toEqual([STATE, BLOCKS, MAPPINGS, ...Object.keys(mine), PACK].sort());
     expect(delivery.requests[0]?.headers).not.toHaveProperty('if-none-match');
@@ -94,7 +94,7 @@ describe('the items for Bedrock players', () => {
     const before = files();
     await syncGeyserAssets('paper', true);
     expect(files()).toEqual(before);
-    put(stage.serverDir, { [MAPPINGS]: '' });
+    put(setup.serverDir, { [MAPPINGS]: '' });
     delivery.current.release = '1.5.0';
     delivery.behave({ refuse: 503, route: 'GET /:file', times: 1 });
     await syncGeyserAssets('paper', true);

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { ListAnswer } from './list-command';
+import { ListAnswer, refreshOnlinePlayers } from './list-command';
+import { addLine, connectGameInput, getOnlinePlayers } from './stream';
 
 const found = (players: string[], count: number, max: number) => ({ success: true, players, count, max });
 
@@ -16,4 +17,14 @@ test.each<[string, string[], object | undefined]>([
 ])('reads the answer to "list": %s', (_case, lines, expected) => {
   const list = new ListAnswer();
   expect(lines.map((line) => list.take(`[12:34:56 INFO]: ${line}`)).find(Boolean)).toEqual(expected);
+});
+
+test('players who join or leave right after the answer to "list" are not forgotten', async () => {
+  connectGameInput(() => {
+    addLine('There are 2 of a max of 20 players online: Bo, Mara');
+    addLine('Zoe joined the game');
+    addLine('Bo left the game');
+  });
+  expect(await refreshOnlinePlayers(false)).toEqual(found(['Bo', 'Mara'], 2, 20));
+  expect(getOnlinePlayers()).toEqual(['Mara', 'Zoe']);
 });

@@ -11,10 +11,11 @@ export class ListAnswer {
   #awaited: PlayerCount | undefined;
 
   take(line: string): OnlinePlayersAnswer | undefined {
-    const said = readPlayerCount(line);
-    if (said) {
-      if (said.count === 0 || said.names !== '') return this.#whole(said, said.names);
-      this.#awaited = said; // the names follow on the next line
+    const playerCount = readPlayerCount(line);
+    if (playerCount) {
+      if (playerCount.count === 0 || playerCount.names !== '')
+        return this.#whole(playerCount, playerCount.names);
+      this.#awaited = playerCount; // the names follow on the next line
       return undefined;
     }
     if (!this.#awaited) return undefined;
@@ -32,14 +33,7 @@ export class ListAnswer {
 }
 
 /** Asks the game for the online players. `hasPlugins`: plugins may replace the command "list". */
-export async function refreshOnlinePlayers(hasPlugins: boolean): Promise<OnlinePlayersAnswer> {
-  const answer = await askGame(hasPlugins ? 'minecraft:list' : 'list');
-  // Keeps the known players if the answer has a count but no readable names.
-  if (answer.success && (answer.players.length > 0 || answer.count === 0)) setOnlinePlayers(answer.players);
-  return answer;
-}
-
-function askGame(command: string): Promise<OnlinePlayersAnswer> {
+export function refreshOnlinePlayers(hasPlugins: boolean): Promise<OnlinePlayersAnswer> {
   return new Promise((resolve) => {
     const list = new ListAnswer();
     const finish = (answer: OnlinePlayersAnswer) => {
@@ -49,14 +43,20 @@ function askGame(command: string): Promise<OnlinePlayersAnswer> {
     };
     const stopListening = onLine((line) => {
       const answer = list.take(line);
-      if (answer) finish(answer);
+      if (!answer) return;
+      // Replaces the players now, because the next lines may report newer joins and leaves.
+      // Keeps the known players if the answer has a count but no readable names.
+      if (answer.success && (answer.players.length > 0 || answer.count === 0)) {
+        setOnlinePlayers(answer.players);
+      }
+      finish(answer);
     });
     const timer = setTimeout(
       () => finish({ success: false, error: 'Timed out waiting for command output' }),
       ANSWER_MS,
     );
     try {
-      sendToGame(command);
+      sendToGame(hasPlugins ? 'minecraft:list' : 'list');
     } catch (error) {
       finish({ success: false, error: messageOf(error) });
     }

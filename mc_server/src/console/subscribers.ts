@@ -3,7 +3,7 @@ import { WebSocket } from 'ws';
 
 /** With this many unsent bytes, a reader must show that it still reads. A slow reader on a busy machine stays below. */
 const WATCH_ABOVE = 4 * 1024 * 1024;
-const PATIENCE_MS = 60_000;
+const MAX_SILENCE_MS = 60_000;
 /** The limit of memory for a single reader. */
 const DROP_ABOVE = 32 * 1024 * 1024;
 
@@ -57,7 +57,7 @@ export class Subscribers {
   /** Sends a text, and drops the reader unless the text arrives in time. */
   #watch(connection: WebSocket, subscriber: Subscriber, text: string): void {
     subscriber.isWatched = true;
-    const timer = setTimeout(() => connection.terminate(), PATIENCE_MS);
+    const timer = setTimeout(() => connection.terminate(), MAX_SILENCE_MS);
     connection.send(text, () => {
       clearTimeout(timer);
       subscriber.isWatched = false;

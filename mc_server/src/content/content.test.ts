@@ -7,21 +7,21 @@ import { StandIn } from '../../../sandbox/stand-in';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
-import { put, setStage, tree } from '../jars/testing/stage';
+import { put, setUpJars, tree } from '../jars/testing/setup';
 import { TestService } from '../testing/service';
 import { fetchCurseForgeFile } from '.';
 
 const catalogue = modrinth();
 const curseForge = webApi();
-const stage = setStage(catalogue, curseForge);
+const setup = setUpJars(catalogue, curseForge);
 
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
-const open = () => TestService.startForTest(stage.serverDir);
+const open = () => TestService.startForTest(setup.serverDir);
 
-const names = (folder: string) => readdirSync(join(stage.serverDir, folder)).sort();
+const names = (folder: string) => readdirSync(join(setup.serverDir, folder)).sort();
 const lantern = () => ({
   source: 'modrinth',
   fileName: 'lantern.jar',
@@ -71,8 +71,8 @@ describe('mods and plugins', () => {
 
   test('keep a build that the user or a pack has chosen', async () => {
     const jar = await zipOf({ 'fabric.mod.json': JSON.stringify({ id: 'lantern-lights', version: '1' }) });
-    put(stage.serverDir, { 'mods/from-a-friend.jar': '' });
-    writeFileSync(join(stage.serverDir, 'mods/from-a-friend.jar'), jar);
+    put(setup.serverDir, { 'mods/from-a-friend.jar': '' });
+    writeFileSync(join(setup.serverDir, 'mods/from-a-friend.jar'), jar);
     const service = await open();
     const install = (givesWay: boolean) => service.post('/mods', { mods: [{ ...lantern(), givesWay }] });
     expect((await install(true)).status).toBe(200);
@@ -89,15 +89,15 @@ describe('mods and plugins', () => {
 
   test('replace a file whose name differs only in upper and lower case, but no other mod with that name', async () => {
     const mod = (id: string) => zipOf({ 'fabric.mod.json': JSON.stringify({ id, version: '1' }) });
-    put(stage.serverDir, { 'mods/Lantern.jar': '', 'mods/caves.jar': '' });
-    writeFileSync(join(stage.serverDir, 'mods/Lantern.jar'), await mod('lantern-lights'));
-    writeFileSync(join(stage.serverDir, 'mods/caves.jar'), await mod('other-caves'));
+    put(setup.serverDir, { 'mods/Lantern.jar': '', 'mods/caves.jar': '' });
+    writeFileSync(join(setup.serverDir, 'mods/Lantern.jar'), await mod('lantern-lights'));
+    writeFileSync(join(setup.serverDir, 'mods/caves.jar'), await mod('other-caves'));
     const service = await open();
     const answer = await service.post('/mods', { mods: [lantern(), { ...caves, name: 'Deep Caves' }] });
     const values = { name: 'Deep Caves', file: 'caves.jar', other: 'other-caves' };
     expect(answer.body.failure).toEqual({ code: 'fileNameTaken', values });
     expect(names('mods')).toEqual(['caves.jar', 'lantern.jar']);
-    expect(readFileSync(join(stage.serverDir, 'mods/caves.jar')).equals(await mod('other-caves'))).toBe(true);
+    expect(readFileSync(join(setup.serverDir, 'mods/caves.jar')).equals(await mod('other-caves'))).toBe(true);
   });
 
   test('that are installed at the same time do not delete each other', async () => {
@@ -119,17 +119,17 @@ describe('mods and plugins', () => {
   });
 
   test('replace a disabled jar and stay disabled', async () => {
-    put(stage.serverDir, { 'mods-disabled/old.jar': 'old' });
+    put(setup.serverDir, { 'mods-disabled/old.jar': 'old' });
     const service = await open();
     const row = { ...lantern(), enabled: false, replaces: ['old.jar'] };
     expect((await service.post('/mods', { mods: [row] })).status).toBe(200);
-    expect(Object.keys(tree(stage.serverDir)).filter((path) => path.endsWith('.jar'))).toEqual([
+    expect(Object.keys(tree(setup.serverDir)).filter((path) => path.endsWith('.jar'))).toEqual([
       'mods-disabled/lantern.jar',
     ]);
   });
 
   test('are refused when the download is a web page, and the older file stays', async () => {
-    put(stage.serverDir, { 'mods/lantern.jar': 'old' });
+    put(setup.serverDir, { 'mods/lantern.jar': 'old' });
     const page = new StandIn('page', { 'GET /a.jar': { body: '<!doctype html><p>Back soon' } });
     await page.start();
     try {
@@ -139,14 +139,14 @@ describe('mods and plugins', () => {
         status: 500,
         body: { failure: { code: 'contentNotDownloaded' } },
       });
-      expect(tree(stage.serverDir)).toEqual({ 'mods/lantern.jar': 'old' });
+      expect(tree(setup.serverDir)).toEqual({ 'mods/lantern.jar': 'old' });
     } finally {
       await page.stop();
     }
   });
 
   test('are deleted, even while disabled, and remaining files are reported', async () => {
-    put(stage.serverDir, {
+    put(setup.serverDir, {
       'mods/a.jar': '',
       'mods/b.JAR': '',
       'mods-disabled/c.jar': '',
@@ -165,7 +165,7 @@ describe('mods and plugins', () => {
     });
     expect(await remove('/plugins', { fileName: 'd.jar' })).toEqual({ success: true });
     expect((await remove('/plugins', { fileName: 'd.jar' })).error).toContain('ENOENT');
-    expect(Object.keys(tree(stage.serverDir))).toEqual(['e.jar', 'mods/b.JAR']);
+    expect(Object.keys(tree(setup.serverDir))).toEqual(['e.jar', 'mods/b.JAR']);
   });
 
   test('of a pack are deleted from their folder', async () => {
@@ -177,12 +177,12 @@ describe('mods and plugins', () => {
     const unread = 'Could not parse modpack file list — files in the mods folder may need manual removal';
     expect(await remove()).toEqual({ deletedFiles: [], warnings: [unread] });
 
-    put(stage.serverDir, { 'mods/a.jar': '', 'mods/mine.jar': '', 'server.jar': '' });
+    put(setup.serverDir, { 'mods/a.jar': '', 'mods/mine.jar': '', 'server.jar': '' });
     const files = ['mods/a.jar', 'mods/gone.jar', 'mods/../server.jar', 'config/a.toml'].map((path) => ({
       path,
     }));
     const pack = await zipOf({ 'modrinth.index.json': JSON.stringify({ files }) });
-    writeFileSync(join(stage.serverDir, 'local.mrpack'), pack);
+    writeFileSync(join(setup.serverDir, 'local.mrpack'), pack);
     expect(await remove()).toEqual({
       deletedFiles: ['mods/a.jar'],
       warnings: [
@@ -217,15 +217,15 @@ describe('a file of CurseForge', () => {
   let reportedStages: string[];
   const fetchFile = (more: object = {}) => {
     reportedStages = [];
-    return fetchCurseForgeFile({ ...request, ...more }, join(stage.serverDir, 'mods'), (stage) =>
+    return fetchCurseForgeFile({ ...request, ...more }, join(setup.serverDir, 'mods'), (stage) =>
       reportedStages.push(formatStage(stage)),
     );
   };
 
   test('is copied from a local path without any request', async () => {
-    const downloadUrl = join(put(stage.folder, { 'downloads/1.tmp': 'fetched' }), 'downloads/1.tmp');
+    const downloadUrl = join(put(setup.folder, { 'downloads/1.tmp': 'fetched' }), 'downloads/1.tmp');
     const path = await fetchFile({ downloadUrl });
-    expect([path, readFileSync(path, 'utf8')]).toEqual([join(stage.serverDir, 'mods/caves.jar'), 'fetched']);
+    expect([path, readFileSync(path, 'utf8')]).toEqual([join(setup.serverDir, 'mods/caves.jar'), 'fetched']);
     expect(reportedStages).toEqual(['Copied: caves.jar']);
     expect(curseForge.requests).toEqual([]);
   });
@@ -269,12 +269,12 @@ describe('a file of CurseForge', () => {
     ['the catalogue does not know it', () => ({ fileId: 7 }), 'none', 1],
     ['a copy fails', () => ({ downloadUrl: '/does/not/exist' }), 'none', 0],
   ])('needs a browser when %s, and the older file stays', async (_, more, route, requests) => {
-    put(stage.serverDir, { 'mods/caves.jar': 'old' });
+    put(setup.serverDir, { 'mods/caves.jar': 'old' });
     curseForge.behave({ refuse: 503, route });
     await expect(fetchFile(more())).rejects.toThrow(
       /^CF_REQUIRES_BROWSER_RESOLUTION: folder\/caves\.jar \(fileId=(5100001|7)\)$/,
     );
     expect(curseForge.requests).toHaveLength(requests);
-    expect(tree(stage.serverDir)).toEqual({ 'mods/caves.jar': 'old' });
+    expect(tree(setup.serverDir)).toEqual({ 'mods/caves.jar': 'old' });
   });
 });

@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import {
-  cpSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -10,6 +9,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
+import { cp } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
@@ -126,7 +126,7 @@ it.each(Object.entries(CASES))(
      */
     const cut = async (change: number) => {
       const serverDir = join(root, `${name} ${change}`);
-      cpSync(origin, serverDir, { recursive: true });
+      await cp(origin, serverDir, { recursive: true }); // Node's `cpSync` crashes on Windows where a name has an accent
       const env = {
         NODE_OPTIONS: preload(new URL('./testing/kill-at-change.mjs', import.meta.url)),
         KILL_AT_CHANGE: String(change),

@@ -6,19 +6,19 @@ import { formatStage } from '#shared/texts/stages';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
-import { put, setStage, tree } from '../jars/testing/stage';
+import { put, setUpJars, tree } from '../jars/testing/setup';
 import { TestService } from '../testing/service';
 import { syncRequiredMods, syncSelectedPlugins } from '.';
 
 const catalogue = modrinth();
 const curseForge = webApi();
-const stage = setStage(catalogue, curseForge);
+const setup = setUpJars(catalogue, curseForge);
 
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
-const names = (folder: string) => readdirSync(join(stage.serverDir, folder)).sort();
+const names = (folder: string) => readdirSync(join(setup.serverDir, folder)).sort();
 const FABRIC_API = 'fabric-api-0.116.7+1.21.1.jar';
 const QUILT_API = 'qfapi-11.0.0-alpha.3_qsl-10.0.0-alpha.3_fapi-0.102.0_mc-1.21.1.jar';
 const lantern = { type: 'mod', source: 'modrinth', versionId: 'LanternB', fileName: 'lantern.jar' };
@@ -27,7 +27,7 @@ const lanternUrl = () => `${catalogue.url}/data/Lantern1/versions/LanternB/lante
 const context = { serverType: 'fabric', minecraftVersion: '1.21.1', rowsFrom: 'record' } as const;
 const modJar = (id: string, version = '1') => zipOf({ 'fabric.mod.json': JSON.stringify({ id, version }) });
 const putJar = async (path: string, id: string) =>
-  put(stage.serverDir, { [path]: '' }) && writeFileSync(join(stage.serverDir, path), await modJar(id));
+  put(setup.serverDir, { [path]: '' }) && writeFileSync(join(setup.serverDir, path), await modJar(id));
 const downloads = () => catalogue.requests.filter(({ path }) => path.startsWith('/data/')).length;
 
 describe('the mods of a server', () => {
@@ -38,7 +38,7 @@ describe('the mods of a server', () => {
     ['modpack', 'Quilt', [QUILT_API]],
     ['forge', 'forge', []],
   ])('on %s (%s) start with the API library of the loader', async (serverType, loaderType, jars) => {
-    put(stage.serverDir, { 'required-client-mods.json': '[]', 'mods/mine.jar': '' });
+    put(setup.serverDir, { 'required-client-mods.json': '[]', 'mods/mine.jar': '' });
     const context = { serverType, loaderType, minecraftVersion: '1.21.1', rowsFrom: 'record' } as const;
     const result = { changed: jars.length > 0, installedCount: jars.length, removedCount: 0 };
     expect(await syncRequiredMods({ ...context, required_mods: [] })).toEqual(result);
@@ -49,7 +49,7 @@ describe('the mods of a server', () => {
 
   test('keep the library that the user or a pack has chosen, whatever its name', async () => {
     await putJar('mods/api.jar', 'fabric-api');
-    put(stage.serverDir, { 'mods/broken.jar': 'no archive' });
+    put(setup.serverDir, { 'mods/broken.jar': 'no archive' });
     catalogue.requests.length = 0;
     expect(await syncRequiredMods(context)).toMatchObject({ changed: false });
     expect(catalogue.requests).toEqual([]);
@@ -58,7 +58,7 @@ describe('the mods of a server', () => {
 
   test('stay disabled even when the list names them', async () => {
     await putJar('mods-disabled/api.jar', 'fabric-api');
-    put(stage.serverDir, { 'mods-disabled/lantern.jar': '' });
+    put(setup.serverDir, { 'mods-disabled/lantern.jar': '' });
     expect(await syncRequiredMods({ ...context, required_mods: [lantern] })).toMatchObject({
       changed: false,
     });
@@ -94,7 +94,7 @@ describe('the mods of a server', () => {
     const list = (versionId: string, fileName: string) => [{ ...row, versionId, fileName }];
     await syncRequiredMods({ required_mods: list('LanternA', 'lantern-2.0.jar'), rowsFrom: 'record' });
     if (isChanged) {
-      writeFileSync(join(stage.serverDir, 'mods/lantern-2.0.jar'), await modJar('lantern-lights', 'mine'));
+      writeFileSync(join(setup.serverDir, 'mods/lantern-2.0.jar'), await modJar('lantern-lights', 'mine'));
     }
     await syncRequiredMods({ required_mods: list('LanternB', 'lantern-2.1.jar'), rowsFrom: 'record' });
     expect(names('mods')).toEqual(left);
@@ -108,7 +108,7 @@ describe('the mods of a server', () => {
     const counts = [];
     for (const version of ['LanternA', 'LanternB', 'LanternB']) counts.push(await sync(version));
     expect(counts).toEqual([1, 1, 0]);
-    writeFileSync(join(stage.serverDir, 'mods/lantern.jar'), await modJar('lantern-lights', 'mine'));
+    writeFileSync(join(setup.serverDir, 'mods/lantern.jar'), await modJar('lantern-lights', 'mine'));
     expect(await sync('LanternA')).toBe(0);
     expect(names('mods')).toEqual(['lantern.jar']);
   });
@@ -124,8 +124,8 @@ describe('the mods of a server', () => {
   });
 
   test('match the list of the server, without duplicates', async () => {
-    put(stage.serverDir, { 'mods/THERE.jar': 'mine' });
-    const told: string[] = [];
+    put(setup.serverDir, { 'mods/THERE.jar': 'mine' });
+    const progress: string[] = [];
     const result = await syncRequiredMods({
       serverType: 'fabric',
       minecraftVersion: '1.21.1',
@@ -139,10 +139,10 @@ describe('the mods of a server', () => {
         { type: 'mod', source: 'modrinth', id: 'p7dr8msh', fileName: 'there.jar' },
       ],
       rowsFrom: 'record',
-      onProgress: (stage) => told.push(formatStage(stage)),
+      onProgress: (stage) => progress.push(formatStage(stage)),
     });
     expect(result).toEqual({ changed: true, installedCount: 1, removedCount: 0 });
-    expect(told[0]).toBe('Installing 1 required mod(s) into mods/');
+    expect(progress[0]).toBe('Installing 1 required mod(s) into mods/');
     expect(names('mods')).toEqual(['THERE.jar', 'lantern.jar']);
   });
 
@@ -172,14 +172,14 @@ describe('the mods of a server', () => {
   });
 
   test("accept local paths only from this computer's host", async () => {
-    const fileUrl = join(stage.folder, 'private.txt');
+    const fileUrl = join(setup.folder, 'private.txt');
     const secret = await modJar('secret');
     writeFileSync(fileUrl, secret);
     const row = { type: 'mod', source: 'curseforge', fileID: '5100001', fileName: 'caves.jar', fileUrl };
     await syncRequiredMods({ required_mods: [row], rowsFrom: 'record' });
-    expect(tree(stage.serverDir)['mods/caves.jar']).toContain('mods.toml');
+    expect(tree(setup.serverDir)['mods/caves.jar']).toContain('mods.toml');
     await syncRequiredMods({ required_mods: [{ ...row, fileName: 'local.jar' }], rowsFrom: 'request' });
-    expect(readFileSync(join(stage.serverDir, 'mods/local.jar')).equals(secret)).toBe(true);
+    expect(readFileSync(join(setup.serverDir, 'mods/local.jar')).equals(secret)).toBe(true);
   });
 
   test.each([
@@ -196,7 +196,7 @@ describe('the mods of a server', () => {
     }));
     await syncRequiredMods({ required_mods: [lantern, ...old], rowsFrom: 'record' });
     const others = ['changed.jar', 'users.jar', 'vezorivarive-content-mod.jar'];
-    put(stage.serverDir, Object.fromEntries(others.map((name) => [`mods/${name}`, 'mine'])));
+    put(setup.serverDir, Object.fromEntries(others.map((name) => [`mods/${name}`, 'mine'])));
     await syncRequiredMods({ required_mods, rowsFrom: 'record', ...more });
     expect(names('mods')).toEqual([...others, 'lantern.jar', ...(isKept ? ['old.jar'] : [])].sort());
   });
@@ -230,7 +230,7 @@ describe('the plugins of a server', () => {
   ])('follow %s', async (_, selectedPlugins, left) => {
     const old = { ...plugin, projectId: 'another', versionId: 'FApi1211', fileName: 'old.jar' };
     await syncSelectedPlugins({ selectedPlugins: [old], rowsFrom: 'record' });
-    put(stage.serverDir, { 'plugins/users.jar': '', 'selected-plugins.json': '[]' });
+    put(setup.serverDir, { 'plugins/users.jar': '', 'selected-plugins.json': '[]' });
     const { changed } = await syncSelectedPlugins({ selectedPlugins, rowsFrom: 'record' });
     expect(names('plugins')).toEqual(left);
     expect(changed).toBe(selectedPlugins !== undefined);
@@ -238,14 +238,14 @@ describe('the plugins of a server', () => {
   });
 
   test('are installed when a Paper server is created', async () => {
-    const service = await TestService.start(stage.serverDir);
+    const service = await TestService.start(setup.serverDir);
     try {
       const request = { serverType: 'paper', minecraftVersion: '1.21.4', selectedPlugins: [plugin] };
       const { jobId } = (await service.post('/create', request)).body;
       const events = await fetch(`${service.url}/create/${jobId}/stream`, { headers: service.headers });
-      const told = await events.text();
-      expect(told).toContain('"stage":"Installing 1 required plugin(s) into plugins/"');
-      expect(told).toContain('{"done":true}');
+      const progress = await events.text();
+      expect(progress).toContain('"stage":"Installing 1 required plugin(s) into plugins/"');
+      expect(progress).toContain('{"done":true}');
       expect(names('plugins')).toEqual(['lantern.jar']);
     } finally {
       await service.end('SIGKILL');

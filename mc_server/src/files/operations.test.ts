@@ -12,10 +12,10 @@ import { basename, join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { describe, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
-import { put, setStage, tree } from '../jars/testing/stage';
+import { put, setUpJars, tree } from '../jars/testing/setup';
 import { extractZip, readFileChangeHistory, recordFileWrite, sameMtimeMs, writeJsonListFile } from '.';
 
-const stage = setStage();
+const setup = setUpJars();
 
 async function zipOf(...names: string[]): Promise<string> {
   const zip = new ZipFile();
@@ -24,7 +24,7 @@ async function zipOf(...names: string[]): Promise<string> {
     else zip.addBuffer(Buffer.from(name), name);
   }
   zip.end();
-  const file = join(stage.folder, 'pack.zip');
+  const file = join(setup.folder, 'pack.zip');
   await pipeline(zip.outputStream, createWriteStream(file));
   return file;
 }
@@ -39,10 +39,10 @@ describe('an archive', () => {
     [['one/a.txt', 'two/'], { 'one/a.txt': 'one/a.txt' }],
     [['one/a.txt', 'b.txt'], { 'one/a.txt': 'one/a.txt', 'b.txt': 'b.txt' }],
   ])('of %j is unpacked without redundant top folders', async (names, files) => {
-    put(stage.serverDir, { 'run.sh': 'older' });
+    put(setup.serverDir, { 'run.sh': 'older' });
     const told: string[] = [];
-    await extractZip(await zipOf(...names), stage.serverDir, { onFile: (name) => void told.push(name) });
-    expect(tree(stage.serverDir)).toEqual({ 'run.sh': 'older', ...files });
+    await extractZip(await zipOf(...names), setup.serverDir, { onFile: (name) => void told.push(name) });
+    expect(tree(setup.serverDir)).toEqual({ 'run.sh': 'older', ...files });
     expect(told.sort()).toEqual(Object.keys(files).sort());
   });
 
@@ -55,7 +55,7 @@ describe('an archive', () => {
       await rename(from, to);
     };
     syncBuiltinESMExports();
-    await extractZip(file, stage.serverDir).finally(() => {
+    await extractZip(file, setup.serverDir).finally(() => {
       files.rename = rename;
       syncBuiltinESMExports();
     });
@@ -64,20 +64,20 @@ describe('an archive', () => {
 
   test('keeps its top folder on request, and changes nothing when it is damaged', async () => {
     const file = await zipOf('MyPack/a.txt', 'MyPack/b.txt');
-    const damaged = join(stage.folder, 'damaged.zip');
+    const damaged = join(setup.folder, 'damaged.zip');
     const bytes = readFileSync(file);
     bytes.write('X', bytes.indexOf('b.txt') + 7);
     writeFileSync(damaged, bytes);
-    await expect(extractZip(damaged, stage.serverDir)).rejects.toThrow();
-    expect(readdirSync(stage.serverDir)).toEqual([]);
-    await extractZip(file, stage.serverDir, { stripRedundantTopLevel: false });
-    expect(readdirSync(stage.serverDir)).toEqual(['MyPack']);
+    await expect(extractZip(damaged, setup.serverDir)).rejects.toThrow();
+    expect(readdirSync(setup.serverDir)).toEqual([]);
+    await extractZip(file, setup.serverDir, { stripRedundantTopLevel: false });
+    expect(readdirSync(setup.serverDir)).toEqual(['MyPack']);
   });
 });
 
 test('a written file gets the time that the ledger contains', async () => {
-  mkdirSync(join(stage.serverDir, 'mods'));
-  const file = join(stage.serverDir, 'mods', 'a.jar');
+  mkdirSync(join(setup.serverDir, 'mods'));
+  const file = join(setup.serverDir, 'mods', 'a.jar');
   writeFileSync(file, '');
   for (let time = 1_700_000_000_000; time < 1_700_000_000_050; time++) {
     const write = await recordFileWrite({ relPath: '\\mods\\a.jar', mtimeMs: time + 0.7 });
@@ -89,8 +89,8 @@ test('a written file gets the time that the ledger contains', async () => {
 });
 
 test('the last entry of a file in the ledger counts', async () => {
-  expect(await readFileChangeHistory(stage.serverDir)).toEqual(new Map());
-  mkdirSync(join(stage.serverDir, 'vezorivarive'));
+  expect(await readFileChangeHistory(setup.serverDir)).toEqual(new Map());
+  mkdirSync(join(setup.serverDir, 'vezorivarive'));
   const lines = [
     { relPath: 'mods/a.jar', type: 'write', mtimeMs: 10.9 },
     { relPath: '/mods\\b.jar', mtimeMs: 20 },
@@ -103,17 +103,17 @@ test('the last entry of a file in the ledger counts', async () => {
     null,
   ].map((line) => JSON.stringify(line));
   writeFileSync(
-    join(stage.serverDir, 'vezorivarive', 'file-change-history.jsonl'),
+    join(setup.serverDir, 'vezorivarive', 'file-change-history.jsonl'),
     [...lines, '', '{"relPath":"cut o'].join('\r\n'),
   );
-  expect(Object.fromEntries(await readFileChangeHistory(stage.serverDir))).toEqual({
+  expect(Object.fromEntries(await readFileChangeHistory(setup.serverDir))).toEqual({
     'mods/a.jar': 10,
     'mods/c.jar': 31,
   });
 });
 
 test('a list is written only to an existing folder', async () => {
-  await writeJsonListFile(join(stage.serverDir, 'ops.json'), [{ name: 'Mara' }]);
-  expect(readFileSync(join(stage.serverDir, 'ops.json'), 'utf8')).toBe('[\n  {\n    "name": "Mara"\n  }\n]');
-  await expect(writeJsonListFile(join(stage.serverDir, 'none', 'ops.json'), [])).rejects.toThrow('ENOENT');
+  await writeJsonListFile(join(setup.serverDir, 'ops.json'), [{ name: 'Mara' }]);
+  expect(readFileSync(join(setup.serverDir, 'ops.json'), 'utf8')).toBe('[\n  {\n    "name": "Mara"\n  }\n]');
+  await expect(writeJsonListFile(join(setup.serverDir, 'none', 'ops.json'), [])).rejects.toThrow('ENOENT');
 });

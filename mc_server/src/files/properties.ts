@@ -34,9 +34,9 @@ export const readPropertyValue = (written: string): string =>
 
 /** The key and the written value of a line; undefined for comments and blank lines. */
 function splitPropertyLine(line: string): readonly [key: string, written: string] | undefined {
-  const equals = line.indexOf('=');
-  if (equals < 0 || line.trimStart().startsWith('#')) return undefined;
-  return [line.slice(0, equals).trim(), line.slice(equals + 1)];
+  const separator = line.search(/[=:]/);
+  if (separator < 0 || line.trimStart().startsWith('#')) return undefined;
+  return [line.slice(0, separator).trim(), line.slice(separator + 1)];
 }
 
 /** The properties as the game reads them: the last value of a repeated key counts. */

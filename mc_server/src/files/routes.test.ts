@@ -1,14 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { put, setStage, tree } from '../jars/testing/stage';
+import { put, setUpJars, tree } from '../jars/testing/setup';
 import { TestService } from '../testing/service';
 
-const stage = setStage();
+const setup = setUpJars();
 let service: TestService;
 
 beforeEach(async () => {
-  service = await TestService.start(stage.serverDir);
+  service = await TestService.start(setup.serverDir);
 });
 afterEach(async () => {
   await service.end();
@@ -27,10 +27,10 @@ test('properties and lists are replaced as a whole', async () => {
   expect(await service.request('PUT', '/properties', { content, before: content })).toEqual(done);
   const list = { fileName: 'whitelist.json', data: [{ name: 'Mara' }] };
   expect(await service.request('PUT', '/files/json', list)).toEqual(done);
-  const inner = { fileName: join(stage.serverDir, 'plugins/../ops.json'), data: [] };
+  const inner = { fileName: join(setup.serverDir, 'plugins/../ops.json'), data: [] };
   expect(await service.request('PUT', '/files/json', inner)).toEqual(done);
   expect(await service.request('PUT', '/properties', { content: '' })).toEqual(done);
-  expect(tree(stage.serverDir)).toEqual({
+  expect(tree(setup.serverDir)).toEqual({
     'ops.json': '[]',
     'server.properties': '',
     'whitelist.json': '[\n  {\n    "name": "Mara"\n  }\n]',
@@ -40,12 +40,12 @@ test('properties and lists are replaced as a whole', async () => {
 test('deletes the data of a player from the named world', async () => {
   const kept = { 'world/playerdata/b.dat': '', 'other/playerdata/a.dat': '' };
   const older = ['playerdata/a.dat', 'playerdata/a.dat_old', 'advancements/a.json', 'stats/a.json'];
-  put(stage.serverDir, { ...kept, ...Object.fromEntries(older.map((path) => [`world/${path}`, ''])) });
+  put(setup.serverDir, { ...kept, ...Object.fromEntries(older.map((path) => [`world/${path}`, ''])) });
   const remove = async () => (await service.request('DELETE', '/files/player-data', { playerId: 'a' })).body;
-  const deleted = older.map((path) => join(stage.serverDir, 'world', path));
+  const deleted = older.map((path) => join(setup.serverDir, 'world', path));
   expect(await remove()).toEqual({ success: true, deleted });
   expect(await remove()).toEqual({ success: true, deleted: [] });
-  expect(tree(stage.serverDir)).toEqual(kept);
+  expect(tree(setup.serverDir)).toEqual(kept);
 });
 
 test('returns the icon unchanged', async () => {
@@ -62,14 +62,14 @@ test('returns the icon unchanged', async () => {
 
 test('changes nothing outside the folder', async () => {
   const outside = { 'private.json': 'x', 'playerdata/a.dat': 'x' };
-  put(stage.folder, outside);
+  put(setup.folder, outside);
   const incomplete = 'fileName and data array required';
   for (const [method, path, body, error] of [
     ['PUT', '/properties', {}, 'content required'],
     ['PUT', '/files/json', { fileName: 'ops.json', data: {} }, incomplete],
     ['PUT', '/files/json', { data: [] }, incomplete],
     ['PUT', '/files/json', { fileName: '../private.json', data: [] }, 'invalid fileName'],
-    ['PUT', '/files/json', { fileName: join(stage.folder, 'private.json'), data: [] }, 'invalid fileName'],
+    ['PUT', '/files/json', { fileName: join(setup.folder, 'private.json'), data: [] }, 'invalid fileName'],
     ['PUT', '/files/json', { fileName: '.', data: [] }, 'invalid fileName'],
     ['DELETE', '/files/player-data', {}, 'playerId required'],
     ['DELETE', '/files/player-data', { playerId: 'a', worldName: '..' }, 'invalid worldName'],
@@ -77,5 +77,5 @@ test('changes nothing outside the folder', async () => {
   ] as const) {
     expect(await service.request(method, path, body)).toEqual({ status: 400, body: { error } });
   }
-  expect(tree(stage.folder)).toEqual(outside);
+  expect(tree(setup.folder)).toEqual(outside);
 });

@@ -12,7 +12,7 @@ import { TestService } from '../testing/service';
 const onUnix = test.skipIf(process.platform === 'win32');
 
 /** Each test gets a server folder of its own, and services that end with the test. */
-async function stage({ onTestFinished }: TestContext) {
+async function setup({ onTestFinished }: TestContext) {
   const folder = join(await mkdtemp(join(tmpdir(), 'game-test-')), 'My server & more');
   const services: TestService[] = [];
   onTestFinished(async () => {
@@ -33,7 +33,7 @@ async function stage({ onTestFinished }: TestContext) {
 }
 
 test.concurrent('a Java server runs from its start to its end', async (context) => {
-  const { folder, startService, state } = await stage(context);
+  const { folder, startService, state } = await setup(context);
   await installGame(folder);
   const service = await startService();
   const watch = await service.watch();
@@ -71,7 +71,7 @@ test.concurrent('a Java server runs from its start to its end', async (context) 
 });
 
 onUnix.concurrent('what cannot be done is refused with its reason', async (context) => {
-  const { folder, startService } = await stage(context);
+  const { folder, startService } = await setup(context);
   await installGame(folder, { edition: 'bedrock' });
   const service = await startService();
   expect(await service.post('/stop')).toEqual({ status: 409, body: { error: 'Server not running' } });
@@ -94,7 +94,7 @@ onUnix.concurrent('what cannot be done is refused with its reason', async (conte
 });
 
 onUnix.concurrent('a start that fails leaves the server offline', async (context) => {
-  const { folder, startService } = await stage(context);
+  const { folder, startService } = await setup(context);
   await mkdir(folder);
   const service = await startService();
   const watch = await service.watch();
@@ -118,7 +118,7 @@ onUnix.concurrent('a start that fails leaves the server offline', async (context
 onUnix.concurrent(
   "a script of the user's runs only with their agreement, and ends with all that it started",
   async (context) => {
-    const { folder, startService } = await stage(context);
+    const { folder, startService } = await setup(context);
     await installGame(folder, { start: 'start.sh' });
     const service = await startService();
     const advisory = { code: 'JAVA_SECURITY_ADVISORY_REQUIRED', reason: 'custom-script' };
@@ -150,7 +150,7 @@ onUnix.concurrent.for([
   ['stops during a download', 'sleep 60; RUN', 'stopping'],
   ['starts a Java that fails, again and again', 'while true; do java @missing.txt; sleep 1; done', 'online'],
 ])('a script that %s ends without a game', async ([, script, last], context) => {
-  const { folder, startService } = await stage(context);
+  const { folder, startService } = await setup(context);
   await installGame(folder, { start: 'start.sh', script });
   const service = await startService();
   const watch = await service.watch();
@@ -177,7 +177,7 @@ onUnix.concurrent.for([
 ] as const)(
   'a game ends with its script, which %s, %j, after "%s"',
   async ([, script, end, exitCode], context) => {
-    const { folder, startService } = await stage(context);
+    const { folder, startService } = await setup(context);
     await installGame(folder, { start: 'start.sh', script, startMs: 1000 });
     const service = await startService();
     const watch = await service.watch();
@@ -192,7 +192,7 @@ onUnix.concurrent.for([
 );
 
 onUnix.concurrent("a script of the pack's own gets the chosen Java and its memory", async (context) => {
-  const { folder, startService } = await stage(context);
+  const { folder, startService } = await setup(context);
   const chosen = join(dirname(folder), 'chosen java', 'bin', 'java');
   await mkdir(dirname(chosen), { recursive: true });
   await writeFile(chosen, '#!/bin/sh\necho "The chosen one: $_JAVA_OPTIONS"\n', { mode: 0o755 });
@@ -209,7 +209,7 @@ onUnix.concurrent.for([
   ['Dr\u00fccken Sie eine beliebige Taste . . . ', ''],
   ['Run the command /fml confirm or /fml cancel to proceed.\n', 'fml confirm'],
 ])('a start that asks %j is answered', async ([asks, answer], context) => {
-  const { folder, startService } = await stage(context);
+  const { folder, startService } = await setup(context);
   await installGame(folder, { edition: 'bedrock', asks });
   const service = await startService();
   const watch = await service.watch();
@@ -219,7 +219,7 @@ onUnix.concurrent.for([
 });
 
 onUnix.concurrent('a kill cuts a polite stop short', async (context) => {
-  const { folder, startService } = await stage(context);
+  const { folder, startService } = await setup(context);
   await installGame(folder, { edition: 'bedrock', ignores: 'everything' });
   const service = await startService();
   const watch = await service.watch();
@@ -233,7 +233,7 @@ onUnix.concurrent('a kill cuts a polite stop short', async (context) => {
 });
 
 onUnix.concurrent('the game stops though its state cannot be written', async (context) => {
-  const { folder, startService } = await stage(context);
+  const { folder, startService } = await setup(context);
   await installGame(folder, { edition: 'bedrock' });
   const service = await startService();
   await service.post('/start');
@@ -243,7 +243,7 @@ onUnix.concurrent('the game stops though its state cannot be written', async (co
 });
 
 onUnix.concurrent('a service that is asked to end lets its game save first', async (context) => {
-  const { folder, startService, read, state } = await stage(context);
+  const { folder, startService, read, state } = await setup(context);
   await installGame(folder, { saveMs: 500 });
   const service = await startService();
   const watch = await service.watch();
@@ -255,7 +255,7 @@ onUnix.concurrent('a service that is asked to end lets its game save first', asy
 });
 
 onUnix.concurrent('a stop is answered though the service ends too', async (context) => {
-  const { folder, startService } = await stage(context);
+  const { folder, startService } = await setup(context);
   await installGame(folder, { edition: 'bedrock', saveMs: 300 });
   const service = await startService();
   const watch = await service.watch();
@@ -271,7 +271,7 @@ onUnix.concurrent('a stop is answered though the service ends too', async (conte
 test.concurrent.for(['server.jar', 'start.sh'] as const)(
   'a game whose service has ended (%s) saves and ends before the next one starts',
   async (start, context) => {
-    const { folder, startService } = await stage(context);
+    const { folder, startService } = await setup(context);
     // On Windows the game begins to save when its service ends, so the save has to take longer than the next start.
     const onWindows = process.platform === 'win32';
     const script = onWindows ? ':again\nRUN\ngoto again\n' : undefined;
@@ -294,7 +294,7 @@ test.concurrent.for(['server.jar', 'start.sh'] as const)(
 );
 
 test.concurrent('a service without its host launches no game', async (context) => {
-  const { folder } = await stage(context);
+  const { folder } = await setup(context);
   await installGame(folder);
   const service = await TestService.start(folder, { env: { MC_SERVER_HOST_PID: '4000000' } });
   context.onTestFinished(async () => void (await service.end()));
@@ -308,7 +308,7 @@ test.concurrent('a service without its host launches no game', async (context) =
 });
 
 test.concurrent('two services never run two games in one folder', async (context) => {
-  const { folder, startService, state } = await stage(context);
+  const { folder, startService, state } = await setup(context);
   await installGame(folder);
   const both = await Promise.all([startService(), startService()]);
   const starts = await Promise.all(both.map((service) => service.post('/start', { ramMB: 64 })));

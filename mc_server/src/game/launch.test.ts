@@ -1,6 +1,6 @@
 import { chmod, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { findStartScript } from '#shared/rules/launch-files';
 import { planLaunch, withEncodings } from './launch';
@@ -50,7 +50,7 @@ test.each<readonly [readonly string[], string, readonly string[]]>([
   [['server.jar', 'bedrock_server'], 'bedrock_server', []],
 ])('%j is started by %s %j', async (files, command, args) => {
   const launch = await plan(files);
-  expect([launch.command.split('/').at(-1), launch.args]).toEqual([command, args]);
+  expect([basename(launch.command), launch.args]).toEqual([command, args]);
 });
 
 test('a start writes its options to the argument file if there is one', async () => {

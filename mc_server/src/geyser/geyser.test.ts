@@ -9,7 +9,7 @@ import { geyser, geyserJar } from '../../../sandbox/stand-ins/geyser';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { zipOf } from '../../../sandbox/zip';
 import { readJarIdentity } from '../jars';
-import { put, setStage, tree } from '../jars/testing/stage';
+import { put, setUpJars, tree } from '../jars/testing/setup';
 import { preparePaper } from '../new-server';
 import { TestService } from '../testing/service';
 import {
@@ -23,7 +23,7 @@ import { decideJarUpdate } from './updates';
 
 const vendor = geyser();
 const catalogue = modrinth();
-const stage = setStage(vendor, catalogue);
+const setup = setUpJars(vendor, catalogue);
 const NEWEST = structuredClone(vendor.newest);
 
 beforeEach(() => {
@@ -31,13 +31,13 @@ beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
-const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
+const read = (path: string) => readFileSync(join(setup.serverDir, path), 'utf8');
 const downloads = () => vendor.requests.filter(({ path }) => path.includes('/downloads/')).length;
 const CONFIG = 'plugins/Geyser-Spigot/config.yml';
 
 async function putJar(path: string, content: Buffer | Promise<Buffer>): Promise<void> {
-  put(stage.serverDir, { [path]: '' });
-  writeFileSync(join(stage.serverDir, path), await content);
+  put(setup.serverDir, { [path]: '' });
+  writeFileSync(join(setup.serverDir, path), await content);
 }
 
 test.each([
@@ -72,18 +72,18 @@ describe('installed jars', () => {
     for (const [project, path] of Object.entries(jars)) {
       const newest = vendor.newest[project];
       if (!newest) throw new Error(project);
-      const jar = readFileSync(join(stage.serverDir, path));
+      const jar = readFileSync(join(setup.serverDir, path));
       expect(jar).toEqual(await geyserJar(project, 'spigot', newest));
       expect(JSON.parse(read('vezorivarive/geyser-state.json'))[project]).toMatchObject(newest);
     }
     expect(await updateInstalledGeyser('paper', '1.21.11')).toBe(false);
     expect(downloads()).toBe(2);
-    expect(readdirSync(join(stage.serverDir, 'plugins'))).not.toContain('ViaVersion.jar');
+    expect(readdirSync(join(setup.serverDir, 'plugins'))).not.toContain('ViaVersion.jar');
     expect([
       await updateInstalledGeyser('paper', '1.21.4'),
       await updateInstalledGeyser('paper', '1.21.4'),
     ]).toEqual([true, false]);
-    expect(readdirSync(join(stage.serverDir, 'plugins'))).toContain('ViaVersion.jar');
+    expect(readdirSync(join(setup.serverDir, 'plugins'))).toContain('ViaVersion.jar');
   });
 
   test.each([
@@ -93,7 +93,7 @@ describe('installed jars', () => {
     await putJar(path, geyserJar('geyser', serverType, OLD));
     const versionAt = async (game: string) => {
       const isUpdated = await updateInstalledGeyser(serverType, game);
-      return [isUpdated, (await readJarIdentity(join(stage.serverDir, path))).version];
+      return [isUpdated, (await readJarIdentity(join(setup.serverDir, path))).version];
     };
     expect(await versionAt('1.20.6')).toEqual([false, '2.0.0-b1']); // there is no build for that version
     expect(await versionAt('1.21.1')).toEqual([true, '2.4.3-b690']);
@@ -119,7 +119,7 @@ describe('installed jars', () => {
       route: 'GET /v2/projects/:project/versions/latest/builds/latest/downloads/:platform',
     });
     await expect(updateInstalledGeyser('paper', '1.21.11')).rejects.toThrow('The connection broke off');
-    expect(readFileSync(join(stage.serverDir, 'plugins/Geyser-Spigot.jar'))).toEqual(old);
+    expect(readFileSync(join(setup.serverDir, 'plugins/Geyser-Spigot.jar'))).toEqual(old);
     vendor.behave({ refuse: 503 });
     expect(await updateInstalledGeyser('paper', '1.21.11')).toBe(false);
   });
@@ -132,15 +132,15 @@ describe('installed jars', () => {
     ['neoforge', 'mods/Geyser-Fabric.jar', undefined],
     ['__proto__', 'mods/Geyser-Fabric.jar', undefined],
   ])('on %s are recognised by the name %s', async (serverType, path, flavour) => {
-    put(stage.serverDir, { [path]: '' });
+    put(setup.serverDir, { [path]: '' });
     expect(await detectInstalledGeyser(serverType)).toBe(flavour);
   });
 });
 
 describe('a Paper server', () => {
   test('is set up for Bedrock players on its port, but not while it runs', async () => {
-    await installGame(stage.serverDir, { properties: { 'server-port': 0 } });
-    const service = await TestService.startForTest(stage.serverDir);
+    await installGame(setup.serverDir, { properties: { 'server-port': 0 } });
+    const service = await TestService.startForTest(setup.serverDir);
     const setUp = () => service.post('/paper/geyser-first-setup', { port: null });
     const watch = await service.watch();
     await service.post('/start', { ramMB: 300 });
@@ -150,9 +150,9 @@ describe('a Paper server', () => {
       body: { error: 'Cannot install Geyser while the Minecraft server is running' },
     });
     await service.post('/stop');
-    expect(readdirSync(stage.serverDir)).not.toContain('plugins');
+    expect(readdirSync(setup.serverDir)).not.toContain('plugins');
 
-    put(stage.serverDir, { 'server.properties': 'server-port = 25570' });
+    put(setup.serverDir, { 'server.properties': 'server-port = 25570' });
     expect(await setUp()).toEqual({ status: 200, body: { success: true } });
     expect(parse(read(CONFIG))).toMatchObject({
       bedrock: {
@@ -167,7 +167,7 @@ describe('a Paper server', () => {
       remote: { address: 'auto', port: 25570, 'auth-type': 'floodgate' },
       'config-version': 7,
     });
-    expect(readdirSync(join(stage.serverDir, 'plugins')).sort()).toEqual([
+    expect(readdirSync(join(setup.serverDir, 'plugins')).sort()).toEqual([
       'Floodgate-Spigot.jar',
       'Geyser-Spigot',
       'Geyser-Spigot.jar',
@@ -194,7 +194,7 @@ describe('a Paper server', () => {
     await putJar('plugins/translator.jar', zipOf({ 'plugin.yml': 'name: ViaVersion\nversion: 5.6.0' }));
     await installPaperGeyserAndFloodgate(25565, '1.21.4');
     expect(await updateInstalledGeyser('paper', '1.21.4')).toBe(false);
-    const jars = readdirSync(join(stage.serverDir, 'plugins')).filter((name) => name.endsWith('.jar'));
+    const jars = readdirSync(join(setup.serverDir, 'plugins')).filter((name) => name.endsWith('.jar'));
     expect(jars.sort()).toEqual(['Floodgate-Spigot.jar', 'Geyser-Spigot.jar', 'translator.jar']);
   });
 
@@ -203,12 +203,12 @@ describe('a Paper server', () => {
     const [newest] = (await requestJson(
       `${catalogue.url}/v2/project/viaversion/version?loaders=["paper"]`,
     )) as readonly { readonly files: readonly { readonly url: string }[] }[];
-    const service = await TestService.startForTest(stage.serverDir);
+    const service = await TestService.startForTest(setup.serverDir);
     const plugin = { pluginSource: 'modrinth', projectId: 'P1OZGk5p', name: 'ViaVersion' };
     const file = { fileName: 'ViaVersion-5.6.0.jar', fileUrl: newest?.files[0]?.url };
     expect((await service.post('/plugins', { ...plugin, ...file })).status).toBe(200);
     expect((await service.post('/geyser/update', { version: '1.21.4' })).status).toBe(200);
-    const jars = readdirSync(join(stage.serverDir, 'plugins')).filter((name) => name.endsWith('.jar'));
+    const jars = readdirSync(join(setup.serverDir, 'plugins')).filter((name) => name.endsWith('.jar'));
     expect(jars.sort()).toEqual(['Floodgate-Spigot.jar', 'Geyser-Spigot.jar', 'ViaVersion-5.6.0.jar']);
   });
 
@@ -217,7 +217,7 @@ describe('a Paper server', () => {
     await expect(installPaperGeyserAndFloodgate(25565, '1.21.11')).rejects.toThrow(
       'Bedrock players need Floodgate',
     );
-    expect(tree(stage.serverDir)).toEqual({});
+    expect(tree(setup.serverDir)).toEqual({});
   });
 
   test('gets none for a version that Geyser does not support', async () => {
@@ -232,7 +232,7 @@ describe('a Paper server', () => {
     [20000, 20000],
     [25565, 19132], // both use TCP
   ])("keeps the user's earlier Geyser settings, and changes the port %i to %i", async (port, kept) => {
-    put(stage.serverDir, {
+    put(setup.serverDir, {
       [CONFIG]: `# mine\nbedrock:\n  port: ${port} # first\nmotd:\n  primary-motd: Mine\nremote:\n`,
     });
     await installPaperGeyserAndFloodgate(25565, '1.21.11');
@@ -248,15 +248,15 @@ describe('the configuration on Fabric', () => {
 
   test('is written before Geyser creates its own, and only once', async () => {
     await ensureModdedGeyserConfig('fabric');
-    expect(tree(stage.serverDir)).toEqual({});
-    put(stage.serverDir, { 'mods/Geyser-Fabric.jar': '' });
+    expect(tree(setup.serverDir)).toEqual({});
+    put(setup.serverDir, { 'mods/Geyser-Fabric.jar': '' });
     await ensureModdedGeyserConfig('fabric');
     expect(parse(read(path))).toMatchObject({
       bedrock: { port: 19132, transport: 'nethernet' },
       remote: {},
       'config-version': 7,
     });
-    put(stage.serverDir, { [path]: 'mine: 1' });
+    put(setup.serverDir, { [path]: 'mine: 1' });
     await ensureModdedGeyserConfig('fabric');
     expect(read(path)).toBe('mine: 1');
   });
@@ -269,7 +269,7 @@ describe('the configuration on Fabric', () => {
   ])('sets the sign-in of players according to %s', async (_, lists, files, authType) => {
     const text = (type: string) =>
       `java:   # ${'mine '.repeat(30)}\n    auth-type: "${type}"\nremote: { auth-type: ${type} }\n`;
-    put(stage.serverDir, { ...files, [path]: text('floodgate') });
+    put(setup.serverDir, { ...files, [path]: text('floodgate') });
     await patchGeyserAuthType('fabric', lists);
     expect(parse(read(path))).toEqual({ java: { 'auth-type': authType }, remote: { 'auth-type': authType } });
     expect(read(path)).toContain(`# ${'mine '.repeat(30).trim()}`);

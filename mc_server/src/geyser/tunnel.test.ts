@@ -4,25 +4,25 @@ import { beforeEach, expect, test } from 'vitest';
 import { parse } from 'yaml';
 import { messageOf } from '#node/errors';
 import { services } from '#node/services';
-import { put, setStage } from '../jars/testing/stage';
+import { put, setUpJars } from '../jars/testing/setup';
 import { configureConnections } from './configuration';
 import { checkGeyserHealth } from './health';
 
-const stage = setStage();
+const setup = setUpJars();
 const CONFIG = 'plugins/Geyser-Spigot/config.yml';
 const PROVIDER = 'plugins/Geyser-Spigot/nethernet/provider-state/provider-state.json';
 const TUNNEL = { token: 'secret of the tunnel' };
 
-const read = () => readFileSync(join(stage.serverDir, CONFIG), 'utf8');
+const read = () => readFileSync(join(setup.serverDir, CONFIG), 'utf8');
 const issues = async (tunnel?: { token?: string } | null) =>
   (await checkGeyserHealth('paper', tunnel)).issues;
 
 beforeEach(() => {
-  put(stage.serverDir, { 'plugins/Geyser-Spigot.jar': '', 'server.properties': 'server-port=25570' });
+  put(setup.serverDir, { 'plugins/Geyser-Spigot.jar': '', 'server.properties': 'server-port=25570' });
 });
 
 test('behind a tunnel, players find Geyser through its service; without one they connect directly', async () => {
-  put(stage.serverDir, {
+  put(setup.serverDir, {
     [CONFIG]: `# mine
 bedrock:
   port: 25571 # first
@@ -78,7 +78,7 @@ unknown: [ 1, 2 ]
   expect([await issues(null), await issues(TUNNEL)]).toEqual([[], ['wrong_mode']]);
 
   const own = tunnelled.replace(TUNNEL.token, 'of the user');
-  put(stage.serverDir, { [CONFIG]: own });
+  put(setup.serverDir, { [CONFIG]: own });
   await configureConnections('paper', { tunnel: null });
   expect(read()).toBe(own);
 });
@@ -92,19 +92,19 @@ test.each([
   const service = services().tunnels.netherNetSignalling;
   const { provider, ...noted } = { endpoint: service, provider: service, ...TUNNEL, ...former };
   const nxs = JSON.stringify(noted);
-  put(stage.serverDir, {
+  put(setup.serverDir, {
     [CONFIG]: `bedrock: { transport: nethernet, signaling: { mode: nxs, nxs: ${nxs} } }\n`,
     [PROVIDER]: JSON.stringify({ provider }),
   });
   expect((await issues(TUNNEL)).includes('wrong_provider_state')).toBe(provider !== service);
   await configureConnections('paper', { tunnel: TUNNEL });
-  expect(existsSync(join(stage.serverDir, PROVIDER))).toBe(stays);
+  expect(existsSync(join(setup.serverDir, PROVIDER))).toBe(stays);
   expect(await issues(TUNNEL)).toEqual([]);
 });
 
 test('a missing file is created, and an invalid one stays unchanged without its secrets in the error', async () => {
   expect([await issues(null), await issues(TUNNEL)]).toEqual([[], ['config_missing']]);
-  put(stage.serverDir, { 'plugins/floodgate-spigot.jar': '' });
+  put(setup.serverDir, { 'plugins/floodgate-spigot.jar': '' });
   await configureConnections('paper', { tunnel: TUNNEL });
   expect(parse(read())).toMatchObject({
     remote: { port: 25570, 'auth-type': 'floodgate' },
@@ -113,7 +113,7 @@ test('a missing file is created, and an invalid one stays unchanged without its 
   expect(await issues(TUNNEL)).toEqual([]);
 
   const broken = `bedrock:\n  signaling:\n    nxs: { token: "${TUNNEL.token}\n  port: 1\n`;
-  put(stage.serverDir, { [CONFIG]: broken });
+  put(setup.serverDir, { [CONFIG]: broken });
   const message = await configureConnections('paper', { tunnel: TUNNEL }).then(() => '', messageOf);
   expect(message).toMatch(/config\.yml cannot be read: look at line \d/);
   expect(message).not.toContain('secret');

@@ -16,15 +16,15 @@ import {
   resolveVanillaServerUrl,
   updateServerJar,
 } from '.';
-import { setStage } from './testing/stage';
+import { setUpJars } from './testing/setup';
 
-const stage = setStage();
+const setup = setUpJars();
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
-const inFolder = () => readdirSync(stage.serverDir).sort();
-const jarInPlace = () => readFileSync(join(stage.serverDir, 'server.jar'));
+const inFolder = () => readdirSync(setup.serverDir).sort();
+const jarInPlace = () => readFileSync(join(setup.serverDir, 'server.jar'));
 
 describe('a vanilla version', () => {
   test('has a jar and a digest, and "latest" is the newest release', async () => {
@@ -41,7 +41,7 @@ describe('a vanilla version', () => {
     ['1.21', 'GET /mc/game/version_manifest_v2.json', 'Manifest 503'],
     ['1.21', 'GET /v1/packages/:id.json', 'Version details 503'],
   ])('%s fails with a clear message (%s refused)', async (version, route, message) => {
-    if (route) stage.minecraft.behave({ refuse: 503, route });
+    if (route) setup.minecraft.behave({ refuse: 503, route });
     await expect(resolveVanillaServerUrl(version)).rejects.toThrow(message);
   });
 });
@@ -67,20 +67,20 @@ describe('a Paper build', () => {
 
 describe('an update', () => {
   test('replaces the old jar, and downloads nothing when the right one exists', async () => {
-    writeFileSync(join(stage.serverDir, 'server.jar'), 'old');
+    writeFileSync(join(setup.serverDir, 'server.jar'), 'old');
     const update = { serverType: 'paper', version: '1.12.2', paperBuild: 1619 };
     expect(await updateServerJar(update)).toEqual({ updated: true, version: '1.12.2', build: 1619 });
     expect(jarInPlace().equals(await serverJar('paper-1.12.2-1619.jar'))).toBe(true);
-    const patched = readFileSync(join(stage.serverDir, 'cache/mojang_1.12.2.jar'));
+    const patched = readFileSync(join(setup.serverDir, 'cache/mojang_1.12.2.jar'));
     expect(patched.equals(await serverJar('vanilla 1.12.2'))).toBe(true);
     expect(inFolder()).toEqual(['.vezorivarive', 'cache', 'server.jar']);
 
     await updateServerJar(update);
-    expect(stage.paper.requests.filter(({ path }) => path.endsWith('.jar'))).toHaveLength(1);
+    expect(setup.paper.requests.filter(({ path }) => path.endsWith('.jar'))).toHaveLength(1);
   });
 
   test('keeps a jar that the player has added since, until they choose another build', async () => {
-    const path = join(stage.serverDir, 'server.jar');
+    const path = join(setup.serverDir, 'server.jar');
     const update = { serverType: 'paper', version: '1.21.4', paperBuild: 230 };
     await updateServerJar(update);
     const own = await zipOf({ 'META-INF/MANIFEST.MF': 'Main-Class: Mine' });
@@ -98,7 +98,7 @@ describe('an update', () => {
   });
 
   test('reports a missing jar that old versions of Paper need', async () => {
-    stage.minecraft.behave({ refuse: 404, route: 'GET /v1/objects/:id/server.jar' });
+    setup.minecraft.behave({ refuse: 404, route: 'GET /v1/objects/:id/server.jar' });
     await expect(updateServerJar({ serverType: 'paper', version: '1.8.8' })).rejects.toThrow(
       'Failed to prepare Paperclip cache for Minecraft 1.8.8: Minecraft server download HTTP 404',
     );
@@ -132,7 +132,7 @@ describe('a download', () => {
 
   test('reports its progress in percent', async () => {
     files.behave({ bytesPerSecond: 4_000_000 });
-    await downloadServerJar(jar('file.jar'), stage.serverDir, onStage);
+    await downloadServerJar(jar('file.jar'), setup.serverDir, onStage);
     expect(jarInPlace().equals(Buffer.concat([...file.read()]))).toBe(true);
     expect(stages[0]).toBe('Downloading server');
     expect(stages.at(-1)).toBe('Downloading server 100%');
@@ -141,23 +141,23 @@ describe('a download', () => {
   });
 
   test('reports megabytes while the size is unknown', async () => {
-    await downloadServerJar(jar('unmeasured.jar'), stage.serverDir, onStage);
+    await downloadServerJar(jar('unmeasured.jar'), setup.serverDir, onStage);
     expect(stages[1]).toMatch(/^Downloading server \(0\.\d MB\)$/);
     expect(stages.at(-1)).toMatch(/^Downloading server \(1\.[34] MB\)$/); // the last report is within the last block
   });
 
   test('resumes after two interruptions', async () => {
     files.behave({ cutAfter: 700_000, times: 2 });
-    await downloadServerJar(jar('file.jar'), stage.serverDir, onStage);
+    await downloadServerJar(jar('file.jar'), setup.serverDir, onStage);
     const rest = expect.stringMatching(/^bytes=[1-9]\d+-$/);
     expect(files.requests.map(({ headers }) => headers.range)).toEqual([undefined, rest, rest]);
     expect(jarInPlace()).toHaveLength(file.size);
   });
 
   test('fails after three attempts when the file stays incomplete or wrong, and the old jar stays', async () => {
-    writeFileSync(join(stage.serverDir, 'server.jar'), 'old');
-    stage.minecraft.behave({ cutAfter: 1000, route: 'GET /v1/objects/:id/server.jar' });
-    const elsewhere = join(stage.folder, 'Another server');
+    writeFileSync(join(setup.serverDir, 'server.jar'), 'old');
+    setup.minecraft.behave({ cutAfter: 1000, route: 'GET /v1/objects/:id/server.jar' });
+    const elsewhere = join(setup.folder, 'Another server');
     await Promise.all([
       expect(updateServerJar({ serverType: 'vanilla', version: '1.21' })).rejects.toThrow(
         'Download failed after 3 attempts: The connection broke off',
@@ -176,15 +176,15 @@ describe('a download', () => {
     ['is longer than its source says', 'unmeasured.jar', { size: 1000 }, 'larger than 1000 bytes'],
     ['turns out to be a page', 'page.jar', { digests: {} }, 'and something else came'],
   ])('that %s does not replace the old jar', async (_, name, source, message) => {
-    writeFileSync(join(stage.serverDir, 'server.jar'), 'old');
-    const fetching = downloadServerJar({ ...jar(name), ...source }, stage.serverDir, onStage);
+    writeFileSync(join(setup.serverDir, 'server.jar'), 'old');
+    const fetching = downloadServerJar({ ...jar(name), ...source }, setup.serverDir, onStage);
     await expect(fetching).rejects.toThrow(message);
     expect(inFolder()).toEqual(['server.jar']);
     expect(jarInPlace().toString()).toBe('old');
   });
 
   test.runIf(canMount)('ends at once when the disk is full, and the old jar stays', async () => {
-    const { serverDir } = stage;
+    const { serverDir } = setup;
     using _disk = smallDisk(serverDir, '64k');
     writeFileSync(join(serverDir, 'server.jar'), 'old');
     await expect(downloadServerJar(jar('file.jar'), serverDir, onStage)).rejects.toThrow(
@@ -198,7 +198,7 @@ describe('a download', () => {
   test('ends at once when it is cancelled, and leaves no files', async () => {
     files.behave({ bytesPerSecond: 100_000 });
     const work = new AbortController();
-    const download = downloadServerJar(jar('file.jar'), stage.serverDir, onStage, work.signal);
+    const download = downloadServerJar(jar('file.jar'), setup.serverDir, onStage, work.signal);
     await vi.waitFor(() => expect(inFolder()).toHaveLength(1));
     work.abort();
     await expect(download).rejects.toThrow(/^Aborted$/);
@@ -206,24 +206,24 @@ describe('a download', () => {
   });
 
   test('into a folder uses the plain file name, and the older file stays until it is complete', async () => {
-    writeFileSync(join(stage.serverDir, 'mod.jar'), 'old');
+    writeFileSync(join(setup.serverDir, 'mod.jar'), 'old');
     const fetchMod = (name: string, as = 'some/../../mod.jar') =>
-      downloadToFolder(`${files.url}/${name}`, as, stage.serverDir, onStage);
+      downloadToFolder(`${files.url}/${name}`, as, setup.serverDir, onStage);
     await expect(fetchMod('missing.jar')).rejects.toThrow('HTTP 404 downloading mod.jar');
     await expect(fetchMod('empty.jar')).rejects.toThrow('Empty response body downloading mod.jar');
     await expect(fetchMod('file.jar', '..')).rejects.toThrow('".." is not a file name');
-    expect(readFileSync(join(stage.serverDir, 'mod.jar'), 'utf8')).toBe('old');
+    expect(readFileSync(join(setup.serverDir, 'mod.jar'), 'utf8')).toBe('old');
 
     stages.length = 0;
     const path = await fetchMod('file.jar');
-    expect(path).toBe(join(stage.serverDir, 'mod.jar'));
+    expect(path).toBe(join(setup.serverDir, 'mod.jar'));
     expect(readFileSync(path)).toHaveLength(file.size);
     expect(stages).toContain('Downloading mod.jar 100%');
     expect([stages[0], stages.at(-1)]).toEqual(['Downloading: mod.jar', 'Downloaded: mod.jar']);
   });
 
   test('of an installer fails with only the status', async () => {
-    const target = join(stage.serverDir, 'file');
+    const target = join(setup.serverDir, 'file');
     await expect(
       downloadWithProgress(
         `${files.url}/none`,

@@ -1,20 +1,20 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { setJavaStage } from '#node/java/testing/stage';
+import { setUpJava } from '#node/java/testing/setup';
 import { installGame } from '../../../sandbox/game';
-import { writeJdk } from '../../../sandbox/stand-ins/java-vendor';
+import { JAVA, writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { TestService } from '../testing/service';
 
-const stage = setJavaStage();
+const setup = setUpJava();
 const services: TestService[] = [];
 
 /** Starts a service for a new server that shares the managed runtimes with the others. */
 async function start(name: string): Promise<TestService> {
-  const folder = join(stage.dataDir, name);
+  const folder = join(setup.dataDir, name);
   await installGame(folder);
   const service = await TestService.start(folder, {
-    env: { ...stage.vendor.environment(), MC_SERVER_DATA_DIR: stage.dataDir },
+    env: { ...setup.vendor.environment(), MC_SERVER_DATA_DIR: setup.dataDir },
   });
   services.push(service);
   return service;
@@ -22,14 +22,14 @@ async function start(name: string): Promise<TestService> {
 
 let javaPath: string;
 beforeEach(async () => {
-  javaPath = join(stage.root, 'jdk-21/bin/java');
-  await writeJdk(join(stage.root, 'jdk-21'), '21.0.3+9');
+  javaPath = join(setup.root, `jdk-21/${JAVA}`);
+  await writeJdk(join(setup.root, 'jdk-21'), '21.0.3+9');
 });
 afterEach(async () => {
   await Promise.all(services.splice(0).map((service) => service.end()));
 });
 
-const downloads = () => stage.vendor.requests.filter(({ path }) => /^\/assets\/.*gz$/.test(path)).length;
+const downloads = () => setup.vendor.requests.filter(({ path }) => /^\/assets\/.*gz$/.test(path)).length;
 
 test('two servers that start together share one new runtime', async () => {
   const both = await Promise.all([start('One'), start('Two')]);
@@ -55,9 +55,9 @@ test('the routes list, find and install runtimes', async () => {
   const failed = { status: 500, body: { error: 'Java installation failed' } };
   expect(await service.post('/java/21x/install')).toEqual(failed);
   expect(await service.post('/java/18/install')).toEqual(failed); // the vendor does not offer this version
-  expect(readdirSync(stage.root)).toEqual(['jdk-21']);
+  expect(readdirSync(setup.root)).toEqual(['jdk-21']);
   const installs = await Promise.all([service.post('/java/17/install'), service.post('/java/17/install')]);
   expect(installs).toEqual(Array(2).fill({ status: 200, body: { installed: true } }));
   expect(downloads()).toBe(1);
-  expect((await service.get('/java/17/path')).body).toEqual({ path: join(stage.root, 'jdk-17/bin/java') });
+  expect((await service.get('/java/17/path')).body).toEqual({ path: join(setup.root, `jdk-17/${JAVA}`) });
 });

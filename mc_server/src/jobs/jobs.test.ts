@@ -1,17 +1,17 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test, vi } from 'vitest';
-import { setStage } from '../jars/testing/stage';
+import { setUpJars } from '../jars/testing/setup';
 import { TestService } from '../testing/service';
 import { kindOfRequest } from './prepare-server';
 
-const stage = setStage();
+const setup = setUpJars();
 
-const open = () => TestService.startForTest(stage.serverDir);
+const open = () => TestService.startForTest(setup.serverDir);
 
 /** The created files without the service's own notes. */
 const inFolder = () =>
-  readdirSync(stage.serverDir)
+  readdirSync(setup.serverDir)
     .filter((name) => name !== '.vezorivarive')
     .sort();
 
@@ -59,18 +59,18 @@ test('a created server starts, and its files cannot be replaced while it runs', 
   const watch = await service.watch();
   expect((await service.post('/start', { ramMB: 512, allowUnprotectedJava: true })).status).toBe(200);
   await watch.until(/Done/);
-  const jar = readFileSync(join(stage.serverDir, 'server.jar'));
+  const jar = readFileSync(join(setup.serverDir, 'server.jar'));
   const refused = await follow(service, await post(service, { serverType: 'vanilla' }));
   expect(refused).toMatchObject([
     { stage: 'Starting server preparation' },
     { error: 'Cannot update while server is running' },
   ]);
-  expect(readFileSync(join(stage.serverDir, 'server.jar')).equals(jar)).toBe(true);
+  expect(readFileSync(join(setup.serverDir, 'server.jar')).equals(jar)).toBe(true);
 });
 
 test('every reader receives all events of a job until one has read its end', async () => {
   const service = await open();
-  stage.minecraft.behave({ delayMs: 300 });
+  setup.minecraft.behave({ delayMs: 300 });
   const jobId = await post(service, { serverType: 'vanilla' }, 'prepare');
   expect(jobId).toMatch(/^job-/);
   const impatient = new AbortController();
@@ -91,7 +91,7 @@ test('every reader receives all events of a job until one has read its end', asy
 
 test('jobs for one folder run one after another', async () => {
   const service = await open();
-  stage.minecraft.behave({ delayMs: 200 });
+  setup.minecraft.behave({ delayMs: 200 });
   const first = await post(service, { serverType: 'vanilla', minecraftVersion: '1.21' });
   const second = await post(service, { serverType: 'paper' });
   const error = 'Minecraft version is required for Paper server';
@@ -113,7 +113,7 @@ describe('a service that ends in the middle of a download', () => {
     'by %s leaves a folder that the next job can fill',
     async (signal) => {
       const service = await open();
-      stage.minecraft.behave({ bytesPerSecond: 200, route: 'GET /v1/objects/:id/server.jar' });
+      setup.minecraft.behave({ bytesPerSecond: 200, route: 'GET /v1/objects/:id/server.jar' });
       await post(service, { serverType: 'vanilla' });
       await vi.waitFor(() => expect(inFolder().join()).toMatch(/server\.jar\..+\.tmp/), 60_000);
       const begin = performance.now();
@@ -121,7 +121,7 @@ describe('a service that ends in the middle of a download', () => {
       expect(performance.now() - begin).toBeLessThan(20_000); // the whole download would take much longer
       if (signal === 'SIGTERM') expect(inFolder()).toEqual([]);
 
-      stage.minecraft.behave();
+      setup.minecraft.behave();
       const next = await open();
       expect((await follow(next, await post(next, { serverType: 'vanilla' }))).at(-1)).toEqual({
         done: true,

@@ -11,14 +11,14 @@ import { fabric, forge, neoForge, quilt } from '../../../sandbox/stand-ins/loade
 import { minecraft } from '../../../sandbox/stand-ins/minecraft';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { resolveVanillaServerUrl } from '../jars';
-import { put, setStage } from '../jars/testing/stage';
+import { put, setUpJars } from '../jars/testing/setup';
 import { TestService } from '../testing/service';
 import { installLoader, prepareFabric, prepareForge, prepareNeoForge, prepareQuilt, runInstaller } from '.';
 import { createAndStart } from './testing/creation';
 
 const standIns = { fabric: fabric(), quilt: quilt(), forge: forge(), neoforge: neoForge() };
 const vendor = minecraft();
-const stage = setStage(...Object.values(standIns), modrinth(), vendor);
+const setup = setUpJars(...Object.values(standIns), modrinth(), vendor);
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
   standIns.forge.tampered.clear();
@@ -31,11 +31,11 @@ const PREPARATIONS = {
   neoforge: prepareNeoForge,
 };
 
-const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
+const read = (path: string) => readFileSync(join(setup.serverDir, path), 'utf8');
 
 /** Writes a program that replaces Java. */
 function program(script: string): string {
-  const path = join(stage.folder, 'java');
+  const path = join(setup.folder, 'java');
   writeFileSync(path, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   return path;
 }
@@ -57,21 +57,21 @@ describe('a new server', () => {
     ['forge', '1.12.2', 'Running forge server installer...', []],
     ['neoforge', '26.1', 'Running neoforge server installer...', []],
   ])("of %s for %s starts without the user's agreement", async (serverType, minecraftVersion, text, mods) => {
-    const stages = await createAndStart(stage.serverDir, { serverType, minecraftVersion });
+    const stages = await createAndStart(setup.serverDir, { serverType, minecraftVersion });
     expect(stages).toContain(text);
-    expect(readdirSync(stage.serverDir)).not.toContain('.orvane-setup-staging');
-    const jars = existsSync(join(stage.serverDir, 'mods')) ? readdirSync(join(stage.serverDir, 'mods')) : [];
+    expect(readdirSync(setup.serverDir)).not.toContain('.orvane-setup-staging');
+    const jars = existsSync(join(setup.serverDir, 'mods')) ? readdirSync(join(setup.serverDir, 'mods')) : [];
     expect(jars).toEqual(mods);
-    const hasScript = existsSync(join(stage.serverDir, 'run.sh'));
+    const hasScript = existsSync(join(setup.serverDir, 'run.sh'));
     if (hasScript) expect(read('user_jvm_args.txt')).toContain('-Xmx300M');
   });
 
   test("keeps a world with the name of the installer's folder", async () => {
-    const worldPath = put(join(stage.folder, 'saves'), { 'level.dat': 'level' });
+    const worldPath = put(join(setup.folder, 'saves'), { 'level.dat': 'level' });
     const request = { minecraftVersion: '1.21.1', isImportedWorld: true, worldPath, worldName: 'server' };
     await prepareQuilt(request, () => {}, new AbortController().signal);
     expect(read('server/level.dat')).toBe('level');
-    expect(readdirSync(stage.serverDir)).toContain('quilt-server-launch.jar');
+    expect(readdirSync(setup.serverDir)).toContain('quilt-server-launch.jar');
   });
 
   test('of Quilt contains the right game beside the launcher, or fails', async () => {
@@ -79,11 +79,11 @@ describe('a new server', () => {
       prepareQuilt({ minecraftVersion: '1.21.1' }, () => {}, new AbortController().signal);
     vendor.behave({ refuse: 404, route: 'GET /v1/objects/:id/server.jar' });
     await expect(prepare()).rejects.toThrow('Quilt installer failed: Failed to download vanilla-1.21.1');
-    expect(existsSync(join(stage.serverDir, 'quilt-server-launch.jar'))).toBe(false);
+    expect(existsSync(join(setup.serverDir, 'quilt-server-launch.jar'))).toBe(false);
     vendor.behave();
     await prepare();
     const game = createHash('sha1')
-      .update(readFileSync(join(stage.serverDir, 'server.jar')))
+      .update(readFileSync(join(setup.serverDir, 'server.jar')))
       .digest('hex');
     expect({ sha1: game }).toEqual((await resolveVanillaServerUrl('1.21.1')).digests);
   });
@@ -128,7 +128,7 @@ describe('a new server', () => {
     await expect(prepareNeoForge(request, () => {}, new AbortController().signal)).rejects.toThrow(
       'NeoForge installer failed: neoforge installer exited with code 1: 3 | 4 | 5 | 6 | 7 | 8 | 9 | 10',
     );
-    expect(readdirSync(stage.serverDir)).toEqual(['eula.txt', 'server.properties']);
+    expect(readdirSync(setup.serverDir)).toEqual(['eula.txt', 'server.properties']);
   });
 });
 
@@ -137,7 +137,7 @@ describe('a loader', () => {
     installLoader({
       loader,
       minecraftVersion: '1.21.1',
-      destDir: stage.serverDir,
+      destDir: setup.serverDir,
       javaPath: program('exit 0'),
       ...options,
     });
@@ -190,7 +190,7 @@ describe('a loader', () => {
     standIns.forge.tampered.add('1.21.1-52.0.1');
     const result = await install(loader, options);
     expect(result).toMatchObject({ success: false, message: expect.stringMatching(message) });
-    expect(readdirSync(stage.serverDir)).toEqual([]);
+    expect(readdirSync(setup.serverDir)).toEqual([]);
   });
 
   test.each([
@@ -201,13 +201,13 @@ describe('a loader', () => {
     standIns[loader].behave({ refuse: 200, route });
     const result = await install(loader, options);
     expect(failureOf('cause' in result && result.cause)).toMatchObject({ code: 'downloadIsOther' });
-    expect(readdirSync(stage.serverDir)).toEqual([]);
+    expect(readdirSync(setup.serverDir)).toEqual([]);
   });
 
   test("of Quilt is installed with a newer Java than the game's", async () => {
     const javaPath = program(`[ "$*" = -version ] && echo 'openjdk version "1.8.0_412"' || exit 1`);
-    await writeJdk(join(stage.folder, 'data/java/jdk-21'), '21.0.5+11');
-    const wanted = { loader: 'quilt', minecraftVersion: '1.21.1', destDir: stage.serverDir, javaPath };
+    await writeJdk(join(setup.folder, 'data/java/jdk-21'), '21.0.5+11');
+    const wanted = { loader: 'quilt', minecraftVersion: '1.21.1', destDir: setup.serverDir, javaPath };
     expect(await installLoader(wanted)).toMatchObject({ success: true });
   });
 });
@@ -217,18 +217,18 @@ describe('an installer', () => {
   const pid = () => Number(read('pid'));
 
   test('ends with its service, together with all of its processes', async () => {
-    const service = await TestService.start(stage.serverDir);
+    const service = await TestService.start(setup.serverDir);
     const request = { serverType: 'forge', minecraftVersion: '1.21.1', javaPath: program(BACKGROUND) };
     await service.post('/create', request);
     await vi.waitFor(() => expect(isAlive(pid())).toBe(true), 60_000);
     expect(await service.end()).toBe(0);
     expect(isAlive(pid())).toBe(false);
-    expect(readdirSync(stage.serverDir)).not.toContain('.orvane-setup-staging');
+    expect(readdirSync(setup.serverDir)).not.toContain('.orvane-setup-staging');
   });
 
   test('has a time limit, and none of its processes continue afterwards', async () => {
     const run = (script: string, timeoutMs: number) =>
-      runInstaller(program(script), [], { cwd: stage.serverDir, timeoutMs, onLine: () => {} });
+      runInstaller(program(script), [], { cwd: setup.serverDir, timeoutMs, onLine: () => {} });
     await expect(run(BACKGROUND, 300)).rejects.toThrow('Timed out after 0.3 s');
     expect(isAlive(pid())).toBe(false);
     expect(await run(BACKGROUND.replace('wait', 'exit 3'), 5000)).toBe(3);

@@ -12,7 +12,7 @@ import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { serverJar } from '../../../sandbox/stand-ins/server-jar';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../sandbox/zip';
-import { put, setStage, tree } from '../jars/testing/stage';
+import { put, setUpJars, tree } from '../jars/testing/setup';
 import { create, createAndStart } from '../loaders/testing/creation';
 import { TestService } from '../testing/service';
 import { prepareMrpack } from '.';
@@ -21,16 +21,16 @@ import { installMrpack } from './mrpack';
 const catalogue = modrinth();
 const curseForge = webApi();
 const fabricLoader = fabric();
-const stage = setStage(catalogue, curseForge, fabricLoader, forge());
+const setup = setUpJars(catalogue, curseForge, fabricLoader, forge());
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
 });
 
-const inFolder = (path = '') => readdirSync(join(stage.serverDir, path)).sort();
-const read = (path: string) => readFileSync(join(stage.serverDir, path), 'utf8');
+const inFolder = (path = '') => readdirSync(join(setup.serverDir, path)).sort();
+const read = (path: string) => readFileSync(join(setup.serverDir, path), 'utf8');
 
 async function pack(name: string, files: Record<string, string | Uint8Array | object>): Promise<string> {
-  const path = join(stage.folder, name);
+  const path = join(setup.folder, name);
   const texts = Object.entries(files).map(([file, content]) => {
     const isText = typeof content === 'string' || content instanceof Uint8Array;
     return [file, isText ? content : JSON.stringify(content)];
@@ -41,7 +41,7 @@ async function pack(name: string, files: Record<string, string | Uint8Array | ob
 
 describe('a server created from', () => {
   test('a pack of Modrinth starts', async () => {
-    const stages = await createAndStart(stage.serverDir, {
+    const stages = await createAndStart(setup.serverDir, {
       serverType: 'fabric',
       loaderType: 'fabric',
       minecraftVersion: '1.21.1',
@@ -78,7 +78,7 @@ describe('a server created from', () => {
   };
 
   test('a server pack of CurseForge starts', async () => {
-    await createAndStart(stage.serverDir, { ...forgeServer, modpackVersionId: '5200001' });
+    await createAndStart(setup.serverDir, { ...forgeServer, modpackVersionId: '5200001' });
     expect(inFolder('mods')).toEqual(['deep-caves-1.4.0.jar']);
     expect(read('config/deepcaves.toml')).toBe('depth = 3\n');
   });
@@ -95,11 +95,11 @@ describe('a server created from', () => {
       'overrides/config/gates.toml': 'closed = true',
     });
     const request = { ...forgeServer, modpackPath };
-    const service = await TestService.start(stage.serverDir);
+    const service = await TestService.start(setup.serverDir);
     expect((await create(service, request)).at(-1)).toBe(
       'CF_REQUIRES_BROWSER_RESOLUTION: modpack files missing CDN URLs (fileIds=5100002)',
     );
-    const place = put(join(stage.serverDir, '.quorl-modpack-prep/cf-browser-resolved'), {
+    const place = put(join(setup.serverDir, '.quorl-modpack-prep/cf-browser-resolved'), {
       'gates.jar': 'gates',
     });
     curseForge.behave({ refuse: 502, times: 3 }); // fails all attempts; the file that the user has downloaded must stay
@@ -107,7 +107,7 @@ describe('a server created from', () => {
     await service.end();
 
     const resolvedCfModUrls = { 5100002: join(place, 'gates.jar') };
-    const stages = await createAndStart(stage.serverDir, { ...request, resolvedCfModUrls });
+    const stages = await createAndStart(setup.serverDir, { ...request, resolvedCfModUrls });
     expect(stages).toContain('Parsed manifest: Gates — 2 mods (MC 1.20.1 forge)');
     expect(stages).toContain('[2/2] guarded-gates-0.9.jar');
     expect(inFolder('mods')).toEqual(['deep-caves-1.4.0.jar', 'guarded-gates-0.9.jar']);
@@ -130,7 +130,7 @@ describe('a server created from', () => {
       'fabric-server-launch.jar': 'of no use without the jar of the game',
     });
     const request = { serverType: 'fabric', loaderType: 'fabric', minecraftVersion: '1.21.1', modpackPath };
-    await createAndStart(stage.serverDir, { ...request, ...wish });
+    await createAndStart(setup.serverDir, { ...request, ...wish });
     expect(inFolder()).toEqual(expect.arrayContaining(['server.jar', 'mods']));
     expect(inFolder().filter((name) => name.endsWith('.sh'))).toEqual([]);
   });
@@ -143,7 +143,7 @@ describe('a server created from', () => {
         echo 'java -jar game.jar nogui' > ServerStart.sh; echo 'sleep 60' | tee run.sh > Restart.sh`,
     });
     const stages = await createAndStart(
-      stage.serverDir,
+      setup.serverDir,
       { serverType: 'modpack', modpackPath },
       { allowUnprotectedJava: true },
     );
@@ -205,14 +205,14 @@ describe('a pack of Modrinth', () => {
       'run.sh',
       'server.properties',
     ]);
-    expect(tree(join(stage.serverDir, 'config'))).toEqual({ 'a.toml': 'of servers' });
+    expect(tree(join(setup.serverDir, 'config'))).toEqual({ 'a.toml': 'of servers' });
     const mods = [
       'LegendaryTooltips-1.4.zip',
       ...[api, lantern].map(({ path }) => path.slice(5)),
       'unchecked.jar',
     ];
     expect(inFolder('mods')).toEqual(mods);
-    const found = createHash('sha1').update(readFileSync(join(stage.serverDir, lantern.path)));
+    const found = createHash('sha1').update(readFileSync(join(setup.serverDir, lantern.path)));
     expect(found.digest('hex')).toBe(lantern.hashes.sha1);
     expect(read('server.properties')).toMatch(/^level-type=void\n\nserver-port=25565\nlevel-name=world\n/);
   });
@@ -232,13 +232,13 @@ describe('a pack of Modrinth', () => {
     const file = { ...(await indexed('LanternB')), ...change };
     const modpackPath = await pack('pack.mrpack', { 'modrinth.index.json': { files: [file] } });
     await expect(prepare({ modpackPath })).rejects.toThrow(message);
-    expect(tree(stage.folder)).toEqual({ 'pack.mrpack': expect.anything() });
+    expect(tree(setup.folder)).toEqual({ 'pack.mrpack': expect.anything() });
   });
 });
 
 test.runIf(canMount)('a pack reports a full disk', async () => {
-  const small = join(stage.folder, 'small');
-  const extracted = join(stage.folder, 'extracted');
+  const small = join(setup.folder, 'small');
+  const extracted = join(setup.folder, 'extracted');
   const big = new StandIn('big', { 'GET /big.jar': { body: new GeneratedFile(1_500_000) } });
   await big.start();
   const files = [{ path: 'mods/big.jar', downloads: [`${big.url}/big.jar`, `${big.url}/big.jar`] }];
@@ -279,7 +279,7 @@ test.each<[PrepareRequest, string]>([
 });
 
 test('an interrupted installer leaves no start script', async () => {
-  const javaPath = join(stage.folder, 'java');
+  const javaPath = join(setup.folder, 'java');
   writeFileSync(javaPath, '#!/bin/sh\ntouch run.sh\nexit 1\n', { mode: 0o755 });
   const modpackPath = await pack('Mods.zip', { 'mods/a.jar': 'a' });
   const request = { serverType: 'forge', minecraftVersion: '1.20.1', modpackPath, javaPath };
@@ -289,8 +289,8 @@ test('an interrupted installer leaves no start script', async () => {
 });
 
 test("a pack keeps the user's world and properties", async () => {
-  const worldPath = put(join(stage.serverDir, 'World'), { 'level.dat': 'mine', 'region/r.0.0.mca': 'mine' });
-  put(stage.serverDir, { 'server.properties': 'motd=mine', 'config/a.toml': 'older' });
+  const worldPath = put(join(setup.serverDir, 'World'), { 'level.dat': 'mine', 'region/r.0.0.mca': 'mine' });
+  put(setup.serverDir, { 'server.properties': 'motd=mine', 'config/a.toml': 'older' });
   const modpackPath = await pack('Server.zip', {
     'mods/a.jar': 'a',
     'world/level.dat': 'of the pack',
@@ -325,15 +325,15 @@ describe('an existing server', () => {
     });
 
   beforeEach(async () => {
-    put(stage.serverDir, { ...MINE, 'mods/a.jar': 'older' });
-    writeFileSync(join(stage.serverDir, 'server.jar'), await serverJar('any'));
-    service = await TestService.start(stage.serverDir);
+    put(setup.serverDir, { ...MINE, 'mods/a.jar': 'older' });
+    writeFileSync(join(setup.serverDir, 'server.jar'), await serverJar('any'));
+    service = await TestService.start(setup.serverDir);
   });
   afterEach(() => service.end());
 
   test('is required for a pack', async () => {
     const zipPath = await caves(5_100_001);
-    const outputDir = join(stage.serverDir, '..', 'elsewhere');
+    const outputDir = join(setup.serverDir, '..', 'elsewhere');
     expect(await service.post('/modpack', { type: 'curseforge', zipPath, outputDir })).toEqual({
       status: 400,
       body: { error: 'outputDir lies outside the server folder' },
@@ -345,7 +345,7 @@ describe('an existing server', () => {
     const headers = { 'x-api-key': curseForge.key };
     const closed = await fetch(`${curseForge.url}/files/5100/2/guarded-gates-0.9.jar`, { headers });
     writeFileSync(
-      join(stage.serverDir, 'mods/guarded-gates-0.9.jar'),
+      join(setup.serverDir, 'mods/guarded-gates-0.9.jar'),
       Buffer.from(await closed.arrayBuffer()),
     );
     expect(await install('curseforge', await caves(5_100_001, 5_100_002))).toEqual({
@@ -356,7 +356,7 @@ describe('an existing server', () => {
       ({ line }: { line: string }) => line,
     );
     expect(history).toContain('[Modpack] Done — 1 mods downloaded, 1 already present from pack');
-    const files = tree(stage.serverDir);
+    const files = tree(setup.serverDir);
     expect(files).toMatchObject({ ...MINE, 'mods/a.jar': 'theirs', 'config/b.toml': 'theirs' });
     expect(Object.keys(files)).toContain('mods/deep-caves-1.4.0.jar');
     expect(Object.keys(files)).not.toContain('home/region/r.0.0.mca');
@@ -368,7 +368,7 @@ describe('an existing server', () => {
   });
 
   test('stays unchanged when the pack fails and while the game runs', async () => {
-    const before = tree(stage.serverDir);
+    const before = tree(setup.serverDir);
     const refusal = (status: number, error: string) => ({ status, body: { error } });
     expect(await install('curseforge')).toEqual(refusal(400, 'type and zipPath are required'));
     expect(await install('zip', '/a.zip')).toEqual(refusal(400, 'type must be curseforge or modrinth'));
@@ -376,7 +376,7 @@ describe('an existing server', () => {
       status: 500,
       body: { failure: { code: 'packFilesUnknown', values: { missing: 1, count: 2 } } },
     });
-    expect(tree(stage.serverDir)).toEqual(before);
+    expect(tree(setup.serverDir)).toEqual(before);
 
     const watch = await service.watch();
     await service.post('/start', { ramMB: 300 });

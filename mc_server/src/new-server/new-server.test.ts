@@ -1,17 +1,17 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { put, setStage } from '../jars/testing/stage';
+import { put, setUpJars } from '../jars/testing/setup';
 import { writeBasicFiles } from '.';
 
-const stage = setStage();
+const setup = setUpJars();
 
 describe('the basic files', () => {
-  const text = (name: string) => readFileSync(join(stage.serverDir, name), 'utf8');
+  const text = (name: string) => readFileSync(join(setup.serverDir, name), 'utf8');
 
   test('contain the requested values, and no value can add a line', async () => {
     const worldSeed = 'seed\nenable-rcon=true\\';
-    await writeBasicFiles(stage.serverDir, { port: 25570, worldSeed, worldType: 'flat', worldName: 'Alpha' });
+    await writeBasicFiles(setup.serverDir, { port: 25570, worldSeed, worldType: 'flat', worldName: 'Alpha' });
     expect(text('server.properties')).toBe(
       `server-port=25570
 level-seed=seed\\nenable-rcon=true\\\\
@@ -39,7 +39,7 @@ enforce-whitelist=false`,
       'rcon.password=known',
       'motd=\\u00A7bSkies',
     ];
-    await writeBasicFiles(stage.serverDir, { port: 25570, worldName: 'Alpha' }, ofPack.join('\r\n'));
+    await writeBasicFiles(setup.serverDir, { port: 25570, worldName: 'Alpha' }, ofPack.join('\r\n'));
     expect(text('server.properties').split('\r\n')).toEqual([
       ...ofPack.slice(0, 3),
       'level-name=Alpha',
@@ -52,19 +52,19 @@ enforce-whitelist=false`,
       'white-list=false',
       'enforce-whitelist=false',
     ]);
-    await writeBasicFiles(stage.serverDir, { worldType: 'flat' }, ofPack.join('\n'));
+    await writeBasicFiles(setup.serverDir, { worldType: 'flat' }, ofPack.join('\n'));
     expect(text('server.properties')).toMatch(/^level-type=flat$/m);
   });
 
   test('have defaults, and exclude the properties on request', async () => {
-    await writeBasicFiles(stage.serverDir, {});
+    await writeBasicFiles(setup.serverDir, {});
     expect(text('server.properties')).toMatch(/^server-port=25565\nlevel-name=world\nlevel-type=default\n/);
-    await writeBasicFiles(stage.serverDir, { worldName: 'Küste 世' });
+    await writeBasicFiles(setup.serverDir, { worldName: 'Küste 世' });
     expect(text('server.properties')).toMatch(/^level-name=K\\u00fcste \\u4e16$/m);
-    await writeBasicFiles(stage.serverDir, { worldType: 'large_biomes', minecraftVersion: '1.12.2' });
+    await writeBasicFiles(setup.serverDir, { worldType: 'large_biomes', minecraftVersion: '1.12.2' });
     expect(text('server.properties')).toMatch(/^level-type=largeBiomes\ndifficulty=2$/m);
-    put(stage.serverDir, { 'server.properties': 'mine' });
-    await writeBasicFiles(stage.serverDir, { skipServerProperties: true });
+    put(setup.serverDir, { 'server.properties': 'mine' });
+    await writeBasicFiles(setup.serverDir, { skipServerProperties: true });
     expect(text('server.properties')).toBe('mine');
   });
 });

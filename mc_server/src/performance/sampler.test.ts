@@ -6,7 +6,7 @@ import { addPerformanceListener, startPerformanceSampling, stopPerformanceSampli
 afterEach(stopPerformanceSampling);
 
 test('continues after a failed reading, and ignores a second start', async () => {
-  const game = { pid: spawnSync('true').pid, command: 'java' };
+  const game = { pid: spawnSync(process.execPath, ['-e', '']).pid, command: 'java' };
   startPerformanceSampling(game);
   await new Promise((resolve) => setTimeout(resolve, 1500));
   expect(getPerformanceHistory()).toEqual([]);

@@ -20,21 +20,22 @@ const UNFINISHED_MS = 1000;
 const STEP_MS = 100;
 
 /**
- * The text of a list, or an empty text when the file does not exist. The game may be writing the file at this moment,
- * so an invalid one is read again for a while. A file that stays invalid is never overwritten.
+ * The text of a list; a missing file is an empty list. The game may be writing the file at this moment, so an invalid
+ * one is read again for a while. A file that stays empty is an empty list; another invalid one is never overwritten.
  */
 async function readText(name: ListFile): Promise<string> {
-  const read = async () => {
+  const read = async (isLast: boolean) => {
     const text = await readGameText(join(config().serverDir, name)).catch((error) => {
       if (codeOf(error) === 'ENOENT') return '[]';
       throw error;
     });
-    if (!Array.isArray(JSON.parse(text))) throw new Error('it holds no list');
+    if (isLast && text.trim() === '') return '[]';
+    if (!Array.isArray(JSON.parse(text))) throw new Error('its content is not a list');
     return text;
   };
   for (let waited = 0; ; waited += STEP_MS) {
     try {
-      return await read();
+      return await read(waited >= UNFINISHED_MS);
     } catch (error) {
       if (waited >= UNFINISHED_MS) {
         throw new Error(`${name} cannot be read: ${messageOf(error)}`, { cause: error });
@@ -49,6 +50,8 @@ const isRow = (value: unknown): value is PlayerRow => typeof value === 'object' 
 async function readRows(name: ListFile): Promise<readonly PlayerRow[]> {
   return (JSON.parse(await readText(name)) as readonly unknown[]).filter(isRow);
 }
+
+export const sameName = (one = '', other = ''): boolean => one.toLowerCase() === other.toLowerCase();
 
 /** `permissions.json` also contains players who are not operators. */
 export const isOnList = (name: ListFile, { permission }: PlayerRow): boolean =>
@@ -68,7 +71,7 @@ const changeList = (name: ListFile, change: (text: string) => string): Promise<v
   });
 
 interface Addition {
-  /** When it is true of a row, the new one is not needed. */
+  /** Whether a row makes the new one unnecessary. */
   readonly isPresent: (row: PlayerRow) => boolean;
   readonly replaces?: (row: PlayerRow) => boolean;
 }

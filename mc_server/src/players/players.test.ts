@@ -1,21 +1,21 @@
-import { afterEach, beforeEach, describe, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { offlineUuid } from '#node/offline-player';
 import { parsePlayerCommand } from '#shared/rules/player-commands';
 import { installGame } from '../../../sandbox/game';
 import { playerId } from '../../../sandbox/stand-ins/player-id';
-import { put, setStage, tree } from '../jars/testing/stage';
+import { put, setUpJars, tree } from '../jars/testing/setup';
 import { type ConsoleWatch, TestService } from '../testing/service';
 
-const stage = setStage();
+const setup = setUpJars();
 let service: TestService;
 
-const file = (name: string) => JSON.parse(tree(stage.serverDir)[name] ?? 'null');
+const file = (name: string) => JSON.parse(tree(setup.serverDir)[name] ?? 'null');
 const modify = (command: string, isBedrock?: boolean) =>
   service.post('/players/modify', { command, isBedrock });
 const done = { status: 200, body: { success: true } };
 
 async function play(edition: 'java' | 'bedrock' = 'java'): Promise<ConsoleWatch> {
-  await installGame(stage.serverDir, { edition, properties: { 'level-name': 'Über den Bergen' } });
+  await installGame(setup.serverDir, { edition, properties: { 'level-name': 'Über den Bergen' } });
   const watch = await service.watch();
   await service.post('/start', { ramMB: 300 });
   await watch.until(/Done \(|Server started\./);
@@ -34,14 +34,14 @@ test.each([
 
 describe('a service', () => {
   beforeEach(async () => {
-    service = await TestService.start(stage.serverDir);
+    service = await TestService.start(setup.serverDir);
   });
   afterEach(async () => {
     await service.end();
   });
 
   test('adds Java players to the lists and removes them', async () => {
-    put(stage.serverDir, {
+    put(setup.serverDir, {
       'ops.json': '[{"name":"Bo","uuid":"1","extra":true}]',
       'allowlist.json': '[{"name":"Ann"}]',
     });
@@ -78,7 +78,7 @@ describe('a service', () => {
     const profile = playerId('Mara');
     const uuid = profile.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
     const files = { 'usercache.json': '[{"name":"Bo","uuid":"1-2","xuid":"25"},{"name":"Mara","uuid":"1"}]' };
-    put(stage.serverDir, files);
+    put(setup.serverDir, files);
     const claim = (player: string, playerId: string, isBedrock = false) =>
       service.post('/players/modify', { command: `whitelist add ${player}`, playerId, isBedrock });
     for (const [player, playerId, isBedrock] of [
@@ -89,12 +89,12 @@ describe('a service', () => {
       const error = expect.stringContaining(`does not belong to "${player}"`);
       expect(await claim(player, playerId, isBedrock)).toMatchObject({ status: 500, body: { error } });
     }
-    expect(tree(stage.serverDir)).toEqual(files);
+    expect(tree(setup.serverDir)).toEqual(files);
 
     expect(await claim('Bo', '12')).toEqual(done);
     expect(await claim('Mara', profile)).toEqual(done); // another player had this name before
     expect(await claim('Bo', uuid, true)).toEqual(done);
-    put(stage.serverDir, { 'server.properties': 'online-mode=false' });
+    put(setup.serverDir, { 'server.properties': 'online-mode=false' });
     expect(await claim('Zoe', uuid)).toEqual(done);
     expect(file('whitelist.json')).toEqual([
       { uuid: '1-2', name: 'Bo' },
@@ -118,7 +118,7 @@ describe('a service', () => {
       [true, [former, row(account, 'Zoe')]],
       [false, [row(offline, 'Zoe')]],
     ] as const) {
-      put(stage.serverDir, {
+      put(setup.serverDir, {
         'server.properties': `online-mode=${isOnline}`,
         'usercache.json': JSON.stringify(cached),
         'whitelist.json': JSON.stringify([
@@ -133,6 +133,41 @@ describe('a service', () => {
     }
   });
 
+  test.each([
+    ['Spigot', { 'spigot.yml': 'settings:\n  bungeecord: true\n' }],
+    ['Paper', { 'config/paper-global.yml': 'proxies:\n  velocity:\n    enabled: true\n' }],
+    ['Paper before 1.19', { 'paper.yml': 'settings:\n  velocity-support:\n    enabled: true\n' }],
+    ['Fabric', { 'mods/FabricProxy-Lite-2.9.0.jar': '' }],
+  ])('uses the ids that a proxy gives to players: %s', async (_, proxy) => {
+    const zoe = { uuid: 'aaaaaaaa-0000-4000-8000-000000000001', name: 'Zoe' };
+    const al = { uuid: offlineUuid('Al'), name: 'Al' }; // a proxy may admit players without accounts
+    const rows = JSON.stringify([zoe, al]);
+    const files = {
+      'server.properties': 'online-mode=false',
+      'usercache.json': rows,
+      'whitelist.json': rows,
+    };
+    put(setup.serverDir, { ...files, ...proxy });
+    for (const command of ['whitelist add Zoe', 'whitelist add Al', 'op Zoe', 'ban Mara']) {
+      expect(await modify(command)).toEqual(done);
+    }
+    expect(file('whitelist.json')).toEqual([zoe, al]);
+    expect(file('ops.json')).toMatchObject([zoe]);
+    expect(file('banned-players.json')).toMatchObject([{ uuid: '01234567-89ab-cdef-0123-456789abcdef' }]);
+  });
+
+  test.each([
+    ['online-mode=FALSE', true],
+    ['online-mode:false', true],
+    ['online-mode = no', true],
+    ['online-mode=True', false],
+    ['', false],
+  ])('understands %j as the game does', async (properties, isOffline) => {
+    put(setup.serverDir, { 'server.properties': properties });
+    expect(await modify('op Zoe')).toEqual(done);
+    expect(file('ops.json')[0].uuid === offlineUuid('Zoe')).toBe(isOffline);
+  });
+
   test('lets a Bedrock player in whom the running Java game does not know', async () => {
     const watch = await play();
     const say = (command: string) => service.post('/command', { command });
@@ -140,7 +175,7 @@ describe('a service', () => {
     await say('join .Bo');
     await watch.until(/Disconnecting \.Bo/);
     const [, uuid] = /UUID of player \.Bo is (\S+)/.exec(watch.lines.join('\n')) ?? [];
-    put(stage.serverDir, { 'usercache.json': JSON.stringify([{ name: '.Bo', uuid }]) });
+    put(setup.serverDir, { 'usercache.json': JSON.stringify([{ name: '.Bo', uuid }]) });
     expect(await modify('whitelist add .Bo')).toEqual(done);
     await say('join .Bo');
     await watch.until(/\.Bo joined the game/);
@@ -151,7 +186,7 @@ describe('a service', () => {
       { permission: 'member', xuid: '25' },
       { permission: 'operator', xuid: '2535400718696343' },
     ];
-    put(stage.serverDir, {
+    put(setup.serverDir, {
       'usercache.json': '[{"name":"Ann","xuid":"25"}]',
       'permissions.json': JSON.stringify([ann, bo]),
     });
@@ -165,7 +200,7 @@ describe('a service', () => {
   });
 
   test('knows Bedrock players who have joined before, and informs a running game', async () => {
-    put(stage.serverDir, { 'usercache.json': '[{"name":"bob smith","xuid":"25"},{"name":"Ann"}]' });
+    put(setup.serverDir, { 'usercache.json': '[{"name":"bob smith","xuid":"25"},{"name":"Ann"}]' });
     const watch = await play('bedrock');
     expect(await modify('whitelist add "Bob Smith"', true)).toEqual(done);
     expect(await modify('op Ann', true)).toMatchObject({
@@ -177,12 +212,36 @@ describe('a service', () => {
     expect(file('permissions.json')).toBeNull();
   });
 
+  test('distinguishes Bedrock players who have had the same name', async () => {
+    const rows = ['2535', '9999'].map((xuid) => ({ name: 'OldTag', xuid }));
+    put(setup.serverDir, { 'usercache.json': '', 'allowlist.json': JSON.stringify(rows) });
+    await play('bedrock');
+    for (const player of ['OldTag, xuid: 2535', 'NewTag, xuid: 2535', 'OldTag, xuid: 9999']) {
+      const lines = `Player connected: ${player}\nPlayer disconnected: ${player}\n`;
+      await service.post('/command', { command: `write ${Buffer.from(lines).toString('hex')}` });
+    }
+    const known = [
+      { name: 'NewTag', xuid: '2535' },
+      { name: 'OldTag', xuid: '9999' },
+    ];
+    await vi.waitFor(() => expect(file('usercache.json')).toEqual(known), 10_000);
+    expect(await modify('op OldTag', true)).toEqual(done);
+    expect(file('permissions.json')).toMatchObject([{ xuid: '9999' }]);
+    expect(await modify('whitelist remove OldTag', true)).toEqual(done);
+    expect(file('allowlist.json')).toEqual([rows[0]]);
+    const whole = { playerId: '9999', isBedrock: true };
+    expect(await service.request('DELETE', '/players/OldTag', whole)).toEqual(done);
+    expect(file('allowlist.json')).toEqual([rows[0]]);
+    expect(await modify('whitelist remove NewTag', true)).toEqual(done);
+    expect(file('allowlist.json')).toEqual([]);
+  });
+
   test('removes the permission of an absent Bedrock operator at once', async () => {
     const row = { name: 'Ann', xuid: '25' };
     const [cached, rights] = [[row], [{ ...row, permission: 'operator' }]].map((rows) =>
       JSON.stringify(rows),
     );
-    put(stage.serverDir, { 'usercache.json': cached ?? '', 'permissions.json': rights ?? '' });
+    put(setup.serverDir, { 'usercache.json': cached ?? '', 'permissions.json': rights ?? '' });
     const watch = await play('bedrock');
     const list = () => service.post('/command', { command: 'permission list' });
     await list();
@@ -200,17 +259,17 @@ describe('a service', () => {
   });
 
   test('waits until a list is completely written', async () => {
-    put(stage.serverDir, { 'ops.json': '[{"name":"Bo"', 'usercache.json': '[{"name":"Mara","uuid":"1"}]' });
+    put(setup.serverDir, { 'ops.json': '[{"name":"Bo"', 'usercache.json': '[{"name":"Mara","uuid":"1"}]' });
     const modified = modify('op Mara');
     await new Promise((resolve) => setTimeout(resolve, 300));
-    put(stage.serverDir, { 'ops.json': '[{"name":"Bo"}]' });
+    put(setup.serverDir, { 'ops.json': '[{"name":"Bo"}]' });
     expect(await modified).toEqual(done);
     expect(file('ops.json')).toMatchObject([{ name: 'Bo' }, { name: 'Mara', uuid: '1' }]);
   });
 
   test('refuses impossible changes and changes nothing', async () => {
     const files = { 'ops.json': '[{"name":"Bo"}, cut off', 'usercache.json': '[{"name":"Bo","uuid":"1"}]' };
-    put(stage.serverDir, files);
+    put(setup.serverDir, files);
     for (const [command, status, error] of [
       ['', 400, 'command required'],
       ['op Mara\nstop', 400, 'invalid player name'],
@@ -227,7 +286,7 @@ describe('a service', () => {
     expect((await remove('Bo')).body).toEqual({ error: 'playerId required' });
     expect((await remove('Bo', '../1')).body).toEqual({ error: 'invalid playerId' });
     expect((await remove('Bo%0Astop', '1')).body).toEqual({ error: 'invalid player name' });
-    expect(tree(stage.serverDir)).toEqual(files);
+    expect(tree(setup.serverDir)).toEqual(files);
   });
 
   test('deletes a player after they have left, so that the game does not save them again', async () => {
@@ -239,13 +298,13 @@ describe('a service', () => {
       { uuid, name: 'Mara' },
       { uuid: '2', name: 'Bo' },
     ]);
-    put(stage.serverDir, { 'ops.json': rows, 'usercache.json': rows });
+    put(setup.serverDir, { 'ops.json': rows, 'usercache.json': rows });
     expect(await service.request('DELETE', '/players/Mara', { playerId: uuid })).toEqual(done);
     await watch.until(/The player isn't banned/);
     expect(watch.lines.join('\n')).toMatch(
       /Kicked Mara: Player data has been deleted\.[\s\S]*is not whitelisted[\s\S]*is not an operator/,
     );
-    expect(Object.keys(tree(stage.serverDir)).filter((path) => path.includes('playerdata/'))).toEqual([]);
+    expect(Object.keys(tree(setup.serverDir)).filter((path) => path.includes('playerdata/'))).toEqual([]);
     expect([file('ops.json'), file('usercache.json')]).toEqual(Array(2).fill([{ uuid: '2', name: 'Bo' }]));
   });
 });

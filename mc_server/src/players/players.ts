@@ -10,15 +10,14 @@ import { getOnlinePlayers } from '../console';
 import { deletePlayerFiles, readServerProperty } from '../files';
 import { isServerRunning, sendServerCommand } from '../game';
 import { Refusal } from '../refusal';
-import { addToList, isOnList, type ListFile, readJsonList, removeFromList } from './lists';
+import { addToList, isOnList, type ListFile, readJsonList, removeFromList, sameName } from './lists';
+import { findIdSource, isForeignId } from './player-ids';
 
 /** A player's name without surrounding spaces, valid in lists and commands. */
 export function checkedName(name: string): string {
   if (!isValidPlayerName(name)) throw new Refusal(400, 'invalid player name');
   return name.trim();
 }
-
-const sameName = (one = '', other = '') => one.toLowerCase() === other.toLowerCase();
 
 /** The running game reads the files only at its start or when it is told to. */
 function sendToRunningGame(command: string): void {
@@ -31,15 +30,6 @@ function sendToRunningGame(command: string): void {
 /** The rows of a player in the server's cache of names. */
 const findCached = async (name: string, id: 'uuid' | 'xuid'): Promise<readonly PlayerRow[]> =>
   (await readJsonList('usercache.json')).filter((row) => sameName(row.name, name) && row[id]);
-
-const isOfflineMode = async (): Promise<boolean> => (await readServerProperty('online-mode')) === 'false';
-
-/**
- * Whether a Java server gives no player this id: accounts have UUIDs of version 4, and a server in offline mode makes
- * version 3 from names. Earlier versions of the application made version 5.
- */
-const isForeignId = (uuid = '', isOffline: boolean): boolean =>
-  (isOffline ? /^.{14}[45]/ : /^.{14}[35]/).test(uuid);
 
 const withoutDashes = (uuid: string): string => uuid.replaceAll('-', '').toLowerCase();
 const withDashes = (uuid: string): string =>
@@ -71,13 +61,13 @@ async function identify(name: string, isBedrock: boolean, claimedId?: string): P
     if (isOther) throw new FailureError('playerIsSomebodyElse', { player: name });
     return cached;
   }
-  // A server in offline mode accepts any name, so there is no id to compare.
-  const isOffline = await isOfflineMode();
-  const cached = (await findCached(name, 'uuid')).find(({ uuid }) => !isForeignId(uuid, isOffline));
+  const source = await findIdSource();
+  const cached = (await findCached(name, 'uuid')).find(({ uuid }) => !isForeignId(uuid, source));
+  // A server that makes ids from names accepts any name, so there is no id to compare.
   const isClaimed = (uuid = '') =>
-    claimedId === undefined || isOffline || withoutDashes(uuid) === withoutDashes(claimedId);
+    claimedId === undefined || source === 'names' || withoutDashes(uuid) === withoutDashes(claimedId);
   if (cached && isClaimed(cached.uuid)) return cached;
-  const uuid = isOffline ? offlineUuid(name) : await lookupProfileUuid(name);
+  const uuid = source === 'names' ? offlineUuid(name) : await lookupProfileUuid(name);
   if (!uuid) throw new FailureError('playerNotFound', { player: name });
   if (!isClaimed(uuid)) throw new FailureError('playerIsSomebodyElse', { player: name });
   const expires = new Date(Date.now() + CACHED_MS).toISOString();
@@ -163,8 +153,8 @@ export async function modifyPlayerList(
   const { list, adds } = change;
   const file = isBedrock ? list.bedrock : list.java;
   const player = adds ? await identify(name, isBedrock, playerId) : undefined;
-  const told = buildPlayerConsoleCommand({ cmd, subcmd, playerName: name });
-  const tellGame = () => sendToRunningGame(cmd === 'ban' ? `${told} ${reason}`.trim() : told);
+  const gameCommand = buildPlayerConsoleCommand({ cmd, subcmd, playerName: name });
+  const tellGame = () => sendToRunningGame(cmd === 'ban' ? `${gameCommand} ${reason}`.trim() : gameCommand);
   const reload = reloadCommand(list, isBedrock);
   if (!reload) tellGame();
   if (player) await putOnList(file, list.rowOf({ ...player, name }, isBedrock, reason), isBedrock);
@@ -172,28 +162,32 @@ export async function modifyPlayerList(
   if (!reload) return;
   // The game refuses commands about players whom it does not know, but accepts them from the file.
   sendToRunningGame(reload);
-  tellGame();
+  // Bedrock's command would remove all players who have had this name.
+  if (!isBedrock || list !== LISTS.whitelist) tellGame();
 }
 
 async function takeOffList(file: ListFile, name: string, isBedrock: boolean): Promise<void> {
-  const known = await findCached(name, isBedrock ? 'xuid' : 'uuid');
-  const isThem = (row: PlayerRow) =>
-    sameName(row.name, name) ||
+  const idOf = ({ uuid, xuid }: PlayerRow) => (isBedrock ? xuid : uuid);
+  const cached = (await readJsonList('usercache.json')).filter(idOf);
+  const known = cached.filter((row) => sameName(row.name, name)).map(idOf);
+  const others = known.length > 0 ? cached.map(idOf) : []; // they had this name before
+  const isSamePlayer = (row: PlayerRow) =>
+    known.includes(idOf(row)) ||
     row.xuid === name || // the window shows the id of a Bedrock player whose name is unknown
-    known.some(({ uuid, xuid }) => (isBedrock ? row.xuid === xuid : row.uuid === uuid));
-  await removeFromList(file, (row) => isThem(row) && isOnList(file, row));
+    (sameName(row.name, name) && !others.includes(idOf(row)));
+  await removeFromList(file, (row) => isSamePlayer(row) && isOnList(file, row));
 }
 
 /** Adds a player to a list, in place of rows that no longer let the player in or give no rights. */
 export async function putOnList(file: ListFile, row: PlayerRow, isBedrock: boolean): Promise<void> {
-  const isOffline = !isBedrock && (await isOfflineMode());
+  const source = isBedrock ? 'accounts' : await findIdSource();
   // Bedrock's allowlist may contain names without ids.
   const isSame = ({ uuid, xuid, name }: PlayerRow) =>
     isBedrock ? (xuid ? xuid === row.xuid : sameName(name, row.name)) : uuid === row.uuid;
   await addToList(file, row, {
     isPresent: (other) => isSame(other) && isOnList(file, other),
     replaces: (other) =>
-      isSame(other) ? !isOnList(file, other) : other.name === row.name && isForeignId(other.uuid, isOffline),
+      isSame(other) ? !isOnList(file, other) : other.name === row.name && isForeignId(other.uuid, source),
   });
 }
 
@@ -219,16 +213,17 @@ export async function deletePlayerData(
   if (name !== undefined) {
     await kick(name);
     // The running game keeps its lists in memory and would write them again.
-    for (const command of ['whitelist remove', 'deop', ...(isBedrock ? [] : ['pardon'])]) {
+    for (const command of isBedrock ? ['deop'] : ['whitelist remove', 'deop', 'pardon']) {
       sendToRunningGame(`${command} ${nameInCommand(name)}`);
     }
   }
   const files: readonly ListFile[] = isBedrock
     ? ['allowlist.json', 'permissions.json', 'usercache.json']
     : ['whitelist.json', 'ops.json', 'banned-players.json', 'usercache.json'];
-  const isThem = (row: PlayerRow) =>
-    isBedrock ? row.xuid === playerId || (name !== undefined && row.name === name) : row.uuid === playerId;
-  for (const file of files) await removeFromList(file, isThem);
+  // Bedrock's allowlist may contain names without ids, and the caller then sends the name as the id.
+  const isSamePlayer = ({ uuid, xuid, name: rowName }: PlayerRow) =>
+    isBedrock ? (xuid || rowName) === playerId || (!xuid && rowName === name) : uuid === playerId;
+  for (const file of files) await removeFromList(file, isSamePlayer);
   for (const list of Object.values(LISTS)) {
     const reload = reloadCommand(list, isBedrock);
     if (reload) sendToRunningGame(reload);

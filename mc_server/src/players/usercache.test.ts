@@ -7,7 +7,7 @@ import { TestService } from '../testing/service';
 
 test('adds Bedrock players to the usercache of a Java server only if it has Geyser and Floodgate', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'usercache-'));
-  onTestFinished(() => rm(folder, { recursive: true, force: true }));
+  onTestFinished(() => rm(folder, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
   await installGame(folder);
   const path = join(folder, 'usercache.json');
   const steve = { name: 'Steve', uuid: 'aaaaaaaa-0000-4000-8000-000000000001' };
@@ -29,7 +29,7 @@ test('adds Bedrock players to the usercache of a Java server only if it has Geys
   for (const jar of ['Geyser', 'Floodgate']) {
     await writeFile(join(folder, 'plugins', `${jar}-Spigot.jar`), '');
   }
-  for (const _ of [1, 2]) await login('.Al', uuid);
+  for (const name of ['.Former', '.Al', '.Al']) await login(name, uuid);
   const expiresOn = expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3} \+0000$/);
   await vi.waitFor(async () => {
     expect(JSON.parse(await readFile(path, 'utf8'))).toEqual([steve, { name: '.Al', uuid, expiresOn }]);

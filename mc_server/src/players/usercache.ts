@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import { exists } from '#node/paths';
+import type { PlayerRow } from '#shared/types/control/players';
 import { config } from '../configuration';
 import { isBedrockServer } from '../game';
-import { putOnList } from './players';
+import { addToList, sameName } from './lists';
 
 const WEEK_MS = 7 * 86_400_000;
 
@@ -18,14 +19,17 @@ async function hasGeyser(folder: string): Promise<boolean> {
 
 /**
  * Saves the name of a Bedrock player who has joined a Bedrock server, or a Java server with Geyser and Floodgate. The
- * game itself does not save these names.
+ * game itself does not save these names. Players can change their names, and others can then take the old ones.
  */
 export async function saveBedrockPlayer(id: string, name: string): Promise<void> {
   const { serverDir } = config();
-  if (isBedrockServer(serverDir)) {
-    await putOnList('usercache.json', { xuid: id, name }, true);
-  } else if (await hasGeyser(serverDir)) {
-    const row = { name, uuid: id, expiresOn: gameTime(Date.now() + WEEK_MS) };
-    await putOnList('usercache.json', row, false);
-  }
+  const isBedrock = isBedrockServer(serverDir);
+  if (!isBedrock && !(await hasGeyser(serverDir))) return;
+  const hasId = ({ uuid, xuid }: PlayerRow) => (isBedrock ? xuid : uuid) === id;
+  const isPresent = (row: PlayerRow) => hasId(row) && row.name === name;
+  const row = isBedrock ? { xuid: id, name } : { name, uuid: id, expiresOn: gameTime(Date.now() + WEEK_MS) };
+  await addToList('usercache.json', row, {
+    isPresent,
+    replaces: (other) => !isPresent(other) && (hasId(other) || sameName(other.name, name)),
+  });
 }

@@ -13,7 +13,7 @@ import { fabric, forge, neoForge, quilt } from '../../../sandbox/stand-ins/loade
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
 import { serverJar } from '../../../sandbox/stand-ins/server-jar';
 import { addLine, connectGameInput } from '../console';
-import { put, setStage, tree } from '../jars/testing/stage';
+import { put, setUpJars, tree } from '../jars/testing/setup';
 import { create } from '../loaders/testing/creation';
 import { TestService } from '../testing/service';
 import { registerSyncRoute } from '.';
@@ -23,7 +23,7 @@ const standIns = {
   fabric: fabric(),
   modrinth: modrinth(),
 };
-const stage = setStage(
+const setup = setUpJars(
   ...Object.values(standIns),
   bedrock(),
   contentDelivery(),
@@ -34,7 +34,7 @@ const stage = setStage(
 
 beforeEach(() => {
   vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
-  stubHome(join(stage.folder, 'home'));
+  stubHome(join(setup.folder, 'home'));
   vi.stubEnv('QUORL_DISABLE_CONTENT_SYNC', undefined);
 });
 
@@ -77,7 +77,7 @@ test("servers of each kind are started, changed and started again, and keep the 
     bedrock: [],
   };
   const playAll = Object.entries(kinds).map(async ([serverType, contentMods]) => {
-    const folder = join(stage.folder, serverType);
+    const folder = join(setup.folder, serverType);
     const service = await open(folder);
     const stages = await create(service, { serverType, minecraftVersion: '1.21.1', port: 0 });
     expect(stages.at(-1), serverType).toBe('done');
@@ -107,16 +107,16 @@ test("servers of each kind are started, changed and started again, and keep the 
 
 test('only settings change while the game runs', async () => {
   const config = 'plugins/Geyser-Spigot/config.yml';
-  await installGame(stage.serverDir);
-  put(stage.serverDir, {
+  await installGame(setup.serverDir);
+  put(setup.serverDir, {
     'plugins/Geyser-Spigot.jar': 'old',
     [config]: 'java:\n  auth-type: online # mine\n',
   });
-  const service = await open(stage.serverDir);
+  const service = await open(setup.serverDir);
   const watch = await service.watch();
   await service.post('/start', { ramMB: 300 });
   await watch.until(/Done \(/);
-  const jars = () => Object.entries(tree(stage.serverDir)).filter(([name]) => name.endsWith('.jar'));
+  const jars = () => Object.entries(tree(setup.serverDir)).filter(([name]) => name.endsWith('.jar'));
   const before = jars();
   const request = { ...record, serverType: 'paper', maxPlayers: 5, selectedPlugins: [{ slug: 'floodgate' }] };
   expect(await service.post('/sync-config', request)).toEqual({
@@ -132,11 +132,11 @@ test('only settings change while the game runs', async () => {
     },
   });
   expect(jars()).toEqual(before);
-  expect(tree(stage.serverDir)[config]).toMatch(/^java:\n {2}auth-type: floodgate # mine\n/);
+  expect(tree(setup.serverDir)[config]).toMatch(/^java:\n {2}auth-type: floodgate # mine\n/);
 });
 
 describe('the properties', () => {
-  const text = () => tree(stage.serverDir)['server.properties'];
+  const text = () => tree(setup.serverDir)['server.properties'];
 
   test.each<[string, SyncConfigRequest, string[], string | undefined]>([
     ['', { port: 25565 }, ['server-port'], 'server-port=25565\n'],
@@ -176,7 +176,7 @@ describe('the properties', () => {
     ],
     ['level-name=Fjörd', { version: '1.20' }, [], 'level-name=Fjörd'],
   ])('%j with %j change %j', async (before, request, changed, after) => {
-    if (before) put(stage.serverDir, { 'server.properties': before });
+    if (before) put(setup.serverDir, { 'server.properties': before });
     expect(await sync({ ...request, propsOnly: true })).toMatchObject({
       status: 200,
       propertiesChanged: changed,
@@ -185,13 +185,13 @@ describe('the properties', () => {
   });
 
   test('keep the name of a world that an old game has misread', async () => {
-    put(stage.serverDir, { 'server.properties': 'level-name=Fjörd', 'FjÃ¶rd/level.dat': 'played for years' });
+    put(setup.serverDir, { 'server.properties': 'level-name=Fjörd', 'FjÃ¶rd/level.dat': 'played for years' });
     await sync({ version: '1.12.2', propsOnly: true });
     expect(text()).toBe('level-name=Fj\\u00c3\\u00b6rd');
   });
 
   test('that cannot be read are not overwritten', async () => {
-    mkdirSync(join(stage.serverDir, 'server.properties'));
+    mkdirSync(join(setup.serverDir, 'server.properties'));
     expect(await sync({ port: 1, propsOnly: true })).toMatchObject({
       status: 500,
       error: expect.stringContaining('EISDIR'),
@@ -201,32 +201,32 @@ describe('the properties', () => {
 
 describe('a vanilla server with the content mod', () => {
   const request = { ...record, serverType: 'vanilla' };
-  const jar = () => readFileSync(join(stage.serverDir, 'server.jar'));
+  const jar = () => readFileSync(join(setup.serverDir, 'server.jar'));
   const steps = async (changes: SyncConfigRequest = {}) =>
     (await sync({ ...request, ...changes })).failures.map(({ step }: { step: string }) => step);
 
   beforeEach(async () => {
-    put(stage.serverDir, { 'server.jar': 'older' });
+    put(setup.serverDir, { 'server.jar': 'older' });
     expect(await steps()).toEqual([]);
     expect(jar()).toEqual(await serverJar('fabric 1.21.1 0.18.4'));
-    const backup = join(stage.serverDir, '.vezorivarive/content-shim/server.vanilla.backup.jar');
+    const backup = join(setup.serverDir, '.vezorivarive/content-shim/server.vanilla.backup.jar');
     expect(readFileSync(backup)).toEqual(await serverJar('vanilla 1.21.1'));
   });
 
   test.each(['fabric', 'modrinth'] as const)('keeps the mod while %s is unavailable', async (name) => {
-    const before = tree(stage.serverDir);
+    const before = tree(setup.serverDir);
     standIns[name].behave({ refuse: 503 });
     expect(await steps({ version: '1.21.4' })).toEqual(['contentMod']);
-    expect(tree(stage.serverDir)).toEqual(before);
+    expect(tree(setup.serverDir)).toEqual(before);
     vi.stubEnv('QUORL_DISABLE_CONTENT_SYNC', '1');
     expect(await steps()).toEqual([]);
-    expect(tree(stage.serverDir)).toEqual(before);
+    expect(tree(setup.serverDir)).toEqual(before);
   });
 
   test('loses the mod when the user disables it, and is vanilla again', async () => {
     expect(await steps({ propsOnly: true })).toEqual([]);
     expect(await steps({ vezorivariveContentEnabled: false })).toEqual([]);
-    expect(Object.keys(tree(stage.serverDir))).not.toContain(MOD);
+    expect(Object.keys(tree(setup.serverDir))).not.toContain(MOD);
     expect(jar()).toEqual(await serverJar('vanilla 1.21.1'));
   });
 });
@@ -236,7 +236,7 @@ test('Geyser is installed from its own service, but not while it is disabled', a
   const jars = async (enabled: boolean) => {
     const request = { ...record, serverType: 'paper', selectedPlugins: [{ ...chosen, enabled }] };
     expect(await sync(request)).toMatchObject({ status: 200, geyserUpdated: enabled, failures: [] });
-    return readdirSync(join(stage.serverDir, 'plugins')).filter((name) => /geyser|floodgate/i.test(name));
+    return readdirSync(join(setup.serverDir, 'plugins')).filter((name) => /geyser|floodgate/i.test(name));
   };
   expect(await jars(false)).toEqual([]);
   expect(await jars(true)).toEqual(['Floodgate-Spigot.jar', 'Geyser-Spigot', 'Geyser-Spigot.jar']);
@@ -270,7 +270,7 @@ describe('a catalogue that never responds', () => {
     fileName: 'l.jar',
   };
   const request = { ...record, serverType: 'fabric', required_mods: [mod] };
-  const all = () => [standIns.modrinth, standIns.geyser, stage.paper, stage.minecraft];
+  const all = () => [standIns.modrinth, standIns.geyser, setup.paper, setup.minecraft];
 
   test('delays a start with complete files only for its time budget', async () => {
     expect(await sync(request)).toMatchObject({ failures: [], missing: [] });

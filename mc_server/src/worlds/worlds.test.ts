@@ -15,10 +15,10 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { isFileLocked } from '#node/file-lock';
 import { safeWorldFolderName } from '#node/world-folder-name';
 import type { PrepareRequest } from '#shared/types/prepare-request';
-import { put, setStage, tree } from '../jars/testing/stage';
+import { put, setUpJars, tree } from '../jars/testing/setup';
 import { prepareWorldFolder } from '.';
 
-const stage = setStage();
+const setup = setUpJars();
 
 describe('a world', () => {
   const stages: string[] = [];
@@ -26,7 +26,7 @@ describe('a world', () => {
 
   const begin = (serverType: string, request: PrepareRequest, signal?: AbortSignal) =>
     prepareWorldFolder(
-      stage.serverDir,
+      setup.serverDir,
       serverType,
       { isImportedWorld: true, ...request },
       ({ code }) => stages.push(code),
@@ -35,7 +35,7 @@ describe('a world', () => {
 
   beforeEach(() => {
     stages.length = 0;
-    saves = put(join(stage.folder, 'saves'), {
+    saves = put(join(setup.folder, 'saves'), {
       'Alpha/level.dat': 'level',
       'Alpha/region/r.0.0.mca': 'overworld',
       'Alpha/session.lock': '☃',
@@ -67,17 +67,17 @@ describe('a world', () => {
       utimesSync(join(saves, 'Alpha/level.dat'), 1e9, 1e9);
       const request = { worldPath: join(saves, 'Alpha'), worldName: 'Alpha', minecraftVersion: version };
       await begin(type, request);
-      put(stage.serverDir, {
+      put(setup.serverDir, {
         'Alpha/session.lock': 'of the server',
         'Alpha/region/r.9.9.mca': 'played since',
       });
       await begin(type, request);
-      expect(tree(stage.serverDir)).toEqual({
+      expect(tree(setup.serverDir)).toEqual({
         'Alpha/level.dat': 'level',
         'Alpha/region/r.0.0.mca': 'overworld',
         [nether]: 'nether',
       });
-      expect(statSync(join(stage.serverDir, 'Alpha/level.dat')).mtimeMs).toBe(1e12);
+      expect(statSync(join(setup.serverDir, 'Alpha/level.dat')).mtimeMs).toBe(1e12);
       expect(tree(saves)).toEqual(before);
       expect(stages.slice(0, 2)).toEqual(['creatingDirectories', 'importingWorld']);
     },
@@ -86,19 +86,19 @@ describe('a world', () => {
   test('is the chosen folder itself, even with settings of a pack in it', async () => {
     put(saves, { 'Alpha/server.properties': '' });
     await begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'Alpha' });
-    expect(Object.keys(tree(stage.serverDir))).toContain('Alpha/level.dat');
+    expect(Object.keys(tree(setup.serverDir))).toContain('Alpha/level.dat');
   });
 
   test('from a read-only disc is writable for the game', async () => {
     chmodSync(join(saves, 'Alpha/region/r.0.0.mca'), 0o444);
     await begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'Alpha' });
-    expect(statSync(join(stage.serverDir, 'Alpha/region/r.0.0.mca')).mode & 0o200).toBe(0o200);
+    expect(statSync(join(setup.serverDir, 'Alpha/region/r.0.0.mca')).mode & 0o200).toBe(0o200);
   });
 
   test('in a server folder is found by its name', async () => {
     put(saves, { 'server.properties': '', 'Beta/level.dat': 'another' });
     await begin('vanilla', { worldPath: saves, worldName: 'Alpha' });
-    expect(Object.keys(tree(stage.serverDir))).toContain('Alpha/level.dat');
+    expect(Object.keys(tree(setup.serverDir))).toContain('Alpha/level.dat');
     await expect(begin('vanilla', { worldPath: saves, worldName: 'Gamma' })).rejects.toThrow(
       "Failed to import world: World directory 'Gamma' not found in selected server directory",
     );
@@ -110,27 +110,27 @@ describe('a world', () => {
 
   test('that is already in place, or contains the server, stays unchanged', async () => {
     const files = { 'world/level.dat': 'mine', 'world/old/level.dat': 'older' };
-    put(stage.serverDir, files);
-    symlinkSync(stage.serverDir, join(stage.folder, 'link'));
+    put(setup.serverDir, files);
+    symlinkSync(setup.serverDir, join(setup.folder, 'link'));
     for (const worldPath of [
-      join(stage.serverDir, 'world/'),
-      join(stage.folder, 'link/world'),
-      stage.serverDir,
+      join(setup.serverDir, 'world/'),
+      join(setup.folder, 'link/world'),
+      setup.serverDir,
     ]) {
       await begin('vanilla', { worldPath, worldName: 'world' });
     }
     await expect(
-      begin('vanilla', { worldPath: join(stage.serverDir, 'world/old'), worldName: 'world' }),
+      begin('vanilla', { worldPath: join(setup.serverDir, 'world/old'), worldName: 'world' }),
     ).rejects.toThrow('Failed to import world: The chosen world lies inside the one it would replace');
-    expect(tree(stage.serverDir)).toEqual(files);
+    expect(tree(setup.serverDir)).toEqual(files);
   });
 
   test('that cannot be copied completely does not replace the older one', async () => {
-    put(stage.serverDir, { 'world/level.dat': 'older' });
+    put(setup.serverDir, { 'world/level.dat': 'older' });
     const request = { worldPath: join(saves, 'Alpha'), worldName: 'world' };
     await expect(begin('vanilla', request, AbortSignal.abort())).rejects.toThrow(/^Aborted$/);
-    expect(tree(stage.serverDir)).toEqual({ 'world/level.dat': 'older' });
-    expect(readdirSync(stage.serverDir)).toEqual(['world']);
+    expect(tree(setup.serverDir)).toEqual({ 'world/level.dat': 'older' });
+    expect(readdirSync(setup.serverDir)).toEqual(['world']);
   });
 
   test.runIf(process.platform === 'linux')('is not copied while a game plays in it', async () => {
@@ -140,7 +140,7 @@ describe('a world', () => {
       await expect.poll(() => isFileLocked(lock)).toBe(true);
       const copying = begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'world' });
       await expect(copying).rejects.toMatchObject({ cause: { failure: { code: 'worldInUse' } } });
-      expect(tree(stage.serverDir)).toEqual({});
+      expect(tree(setup.serverDir)).toEqual({});
     } finally {
       game.kill();
     }
@@ -160,17 +160,17 @@ describe('a world', () => {
       files.copyFile = copyFile;
       syncBuiltinESMExports();
     }
-    expect(tree(stage.serverDir)).toEqual({});
+    expect(tree(setup.serverDir)).toEqual({});
   });
 
   test('is copied without files that its links lead to outside of it', async () => {
-    put(stage.folder, { 'home/.ssh/id_ed25519': 'secret' });
-    symlinkSync(join(stage.folder, 'home/.ssh'), join(saves, 'Alpha/data'));
+    put(setup.folder, { 'home/.ssh/id_ed25519': 'secret' });
+    symlinkSync(join(setup.folder, 'home/.ssh'), join(saves, 'Alpha/data'));
     symlinkSync('../../home/.ssh/id_ed25519', join(saves, 'Alpha/icon.png'));
     symlinkSync('region', join(saves, 'Alpha/same'));
     await begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'world' });
-    expect(readdirSync(join(stage.serverDir, 'world')).sort()).toEqual(['level.dat', 'region', 'same']);
-    expect(readdirSync(join(stage.serverDir, 'world/same'))).toEqual(['r.0.0.mca']);
+    expect(readdirSync(join(setup.serverDir, 'world')).sort()).toEqual(['level.dat', 'region', 'same']);
+    expect(readdirSync(join(setup.serverDir, 'world/same'))).toEqual(['r.0.0.mca']);
   });
 
   test.each([
@@ -178,28 +178,28 @@ describe('a world', () => {
     ['Alpha_the_end', 'vanilla'],
     ['Alpha_the_end/DIM1', 'vanilla'],
   ])('is copied without the folder that %s beside it leads to (%s)', async (link, type) => {
-    const secrets = join(put(stage.folder, { 'home/.ssh/id_ed25519': 'secret' }), 'home/.ssh');
+    const secrets = join(put(setup.folder, { 'home/.ssh/id_ed25519': 'secret' }), 'home/.ssh');
     mkdirSync(dirname(join(saves, link)), { recursive: true });
     symlinkSync(secrets, join(saves, link));
     await begin(type, { worldPath: join(saves, 'Alpha'), worldName: 'Alpha' });
-    expect(Object.values(tree(stage.serverDir)).sort()).toEqual(['level', 'nether', 'overworld']);
+    expect(Object.values(tree(setup.serverDir)).sort()).toEqual(['level', 'nether', 'overworld']);
   });
 
   test('is refused when a required part is only a link', async () => {
-    renameSync(join(saves, 'Alpha/region'), join(stage.folder, 'region'));
-    symlinkSync(join(stage.folder, 'region'), join(saves, 'Alpha/region'));
+    renameSync(join(saves, 'Alpha/region'), join(setup.folder, 'region'));
+    symlinkSync(join(setup.folder, 'region'), join(saves, 'Alpha/region'));
     await expect(
       begin('vanilla', { worldPath: join(saves, 'Alpha'), worldName: 'Alpha' }),
     ).rejects.toMatchObject({ cause: { failure: { code: 'worldPartElsewhere' } } });
-    expect(tree(stage.serverDir)).toEqual({});
+    expect(tree(setup.serverDir)).toEqual({});
   });
 
   test('that is new replaces only the world with its name', async () => {
-    put(stage.serverDir, { 'world/level.dat': 'old', 'other/level.dat': 'kept' });
+    put(setup.serverDir, { 'world/level.dat': 'old', 'other/level.dat': 'kept' });
     await begin('vanilla', { isImportedWorld: false });
-    expect(readdirSync(stage.serverDir)).toEqual(['other', 'world']);
+    expect(readdirSync(setup.serverDir)).toEqual(['other', 'world']);
     await begin('vanilla', { isImportedWorld: false, worldName: 'world' });
-    expect(readdirSync(stage.serverDir)).toEqual(['other']);
+    expect(readdirSync(setup.serverDir)).toEqual(['other']);
     expect(stages).toEqual(['creatingDirectories', 'creatingDirectories']);
   });
 });

@@ -2,7 +2,7 @@
 import { connect } from 'node:net';
 
 const connection = connect(Number(process.env.JAVA_BRIDGE), '127.0.0.1');
-const order = { args: process.argv.slice(2), cwd: process.cwd() };
+const order = { program: process.env.STAND_IN, args: process.argv.slice(2), cwd: process.cwd() };
 connection.write(`${JSON.stringify(order)}\n`);
 process.stdin.on('data', (text) => connection.write(text)).on('error', () => {});
 process.stdin.on('end', () => connection.write('\0'));

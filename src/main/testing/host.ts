@@ -11,7 +11,7 @@ import { WatchingWindow } from '../services/servers/running/testing/window';
  * Starts the stand-ins and loads the host's modules anew, with a temporary folder and a window. Import the modules under
  * test afterwards. Services without a stand-in are unreachable, unless the test has set their addresses itself.
  */
-export async function stageHost(...standIns: readonly StandIn[]) {
+export async function setUpHost(...standIns: readonly StandIn[]) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-host-')));
   const argv = [...process.argv];
   const hasAddresses = standIns.length === 0 && process.env.VEZORIVARIVE_SERVICES;

@@ -7,7 +7,7 @@ import { HostedBackend, userIdOf } from '../../../sandbox/backend';
 import { startStandIns } from '../../../sandbox/services-file';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { webApi } from '../../../sandbox/stand-ins/web-api';
-import { stageServers } from '../services/servers/running/testing/stage';
+import { setUpServers } from '../services/servers/running/testing/setup';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
@@ -33,7 +33,7 @@ beforeEach(() => cloud.behave());
 /** Starts a host with the account services. `userData`: the folder of an earlier host, to restart it. */
 async function openHost(userData?: string) {
   process.argv = userData ? [...argv, `--user-data=${userData}`] : [...argv];
-  const stage = await stageServers();
+  const setup = await setUpServers();
   const { receiveFromPage } = await import('../channels');
   const { announceStoredAccount, registerAccountHandlers, resumeSession } = await import(
     '../services/online/account'
@@ -56,21 +56,21 @@ async function openHost(userData?: string) {
     },
     originalLink: (link) => link,
   });
-  const { ask } = stage.page;
+  const { ask } = setup.page;
   const host = {
-    ...stage,
-    ask: ask.bind(stage.page),
+    ...setup,
+    ask: ask.bind(setup.page),
     opened,
     hasBrowser: true,
     announceStoredAccount,
     resumeSession,
     ensureFreshSupabaseAuth,
-    userData: userData ?? join(stage.folder, 'user-data'),
+    userData: userData ?? join(setup.folder, 'user-data'),
     user: () => getSupabaseCache().user,
     known: getSupabaseCache,
     headers: async () => ({ authorization: `Bearer ${await ensureFreshSupabaseAuth()}` }),
     sendFromPage: (channel: 'reply-guest-pinned', args: [readonly string[]]) =>
-      receiveFromPage(stage.page.window, { kind: 'message', channel, args }),
+      receiveFromPage(setup.page.window, { kind: 'message', channel, args }),
     async signIn(email: string) {
       await host.ask('AUTH_SEND_MAGIC_LINK', { email });
       const code = cloud.accounts.codeFor(email);
@@ -105,9 +105,9 @@ it('signs in with a mailed code, appears online to friends, and removes the stor
   });
   const user = { id: userIdOf(MARA), email: MARA };
   expect(await host.signIn(MARA)).toEqual({ success: true, session: { user } });
-  expect(host.page.heard('AUTH_SIGNED_IN')).toEqual([{ session: { user } }]);
+  expect(host.page.received('AUTH_SIGNED_IN')).toEqual([{ session: { user } }]);
   expect(host.user()).toMatchObject({ id: user.id, email: MARA });
-  await host.page.until(() => host.page.heard('request-guest-pinned').length);
+  await host.page.until(() => host.page.received('request-guest-pinned').length);
   await host.sendFromPage('reply-guest-pinned', [['bay', 'cove', 'bay']]);
   await vi.waitFor(() => expect(host.user()?.pinned_servers).toEqual(['bay', 'cove']), 5000);
   await vi.waitFor(async () => expect(await statusOf(MARA)).toBe('online'), 5000);
@@ -115,7 +115,7 @@ it('signs in with a mailed code, appears online to friends, and removes the stor
   const stored = readFileSync(join(host.userData, 'supabase-auth.json'), 'utf8');
   const [, secret = '?'] = /refresh_token\\":\\"([^\\]+)/.exec(stored) ?? [];
   expect(secret).toContain(MARA);
-  expect(JSON.stringify(host.page.said)).not.toContain(secret);
+  expect(JSON.stringify(host.page.messages)).not.toContain(secret);
 
   await host.publishOffline();
   expect(await statusOf(MARA)).toBe('offline');
@@ -125,7 +125,7 @@ it('signs in with a mailed code, appears online to friends, and removes the stor
   expect(next.known()).toMatchObject({ account: user });
   await next.resumeSession();
   await vi.waitFor(() => expect(next.user()?.id).toBe(user.id), 5000);
-  expect(next.page.heard('AUTH_SIGNED_IN')).toEqual([]);
+  expect(next.page.received('AUTH_SIGNED_IN')).toEqual([]);
   await vi.waitFor(async () => expect(await statusOf(MARA)).toBe('online'), 5000);
 
   expect(await next.ask('auth-sign-out')).toEqual({ success: true });
@@ -379,7 +379,7 @@ it('warns when the account data is not available at once, and keeps trying', asy
   const host = await openHost();
   cloud.behave({ route: 'GET /rest/v1/:name', refuse: 503 });
   expect(await host.signIn(MARA)).toMatchObject({ success: true, warnings: [{ code: 'accountDataLate' }] });
-  expect(host.page.heard('AUTH_SIGNED_IN')).toHaveLength(1);
+  expect(host.page.received('AUTH_SIGNED_IN')).toHaveLength(1);
   cloud.behave();
   await vi.waitFor(() => expect(host.user()).toBeDefined(), 20_000);
 });

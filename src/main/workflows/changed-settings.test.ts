@@ -4,19 +4,19 @@ import { gunzipSync, gzipSync } from 'node:zlib';
 import nbt from 'prismarine-nbt';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { javaLevel, putFiles } from '../../../sandbox/worlds';
-import { stageServers } from '../services/servers/running/testing/stage';
+import { setUpServers } from '../services/servers/running/testing/setup';
 
 vi.setConfig({ testTimeout: 120_000 });
 
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 beforeAll(async () => {
-  stage = await stageServers();
+  setup = await setUpServers();
 });
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
 it('writes changed settings to a world before the game opens it, and leaves a damaged world unchanged', async () => {
-  const { startExistingServer, stopExistingServer } = stage.runtime;
-  const folder = await stage.addServer('settled');
+  const { startExistingServer, stopExistingServer } = setup.runtime;
+  const folder = await setup.addServer('settled');
   const level = join(folder, 'world', 'level.dat');
   putFiles(folder, { 'world/level.dat': gzipSync(javaLevel({ gameType: 1 })) });
   writeFileSync(join(folder, 'server.properties'), '\ndifficulty=hard', { flag: 'a' });

@@ -73,7 +73,7 @@ afterEach(async () => {
   launcher.order();
   catalogue.behave();
   cloud.behave();
-  host.page.said.length = 0;
+  host.page.messages.length = 0;
 });
 afterAll(async () => {
   await host.leave();
@@ -90,8 +90,8 @@ const LANTERN = {
   modVersion: 'LanternB',
 };
 const launch = (options: ClientLaunchOptions) => host.ask('launch-client', options);
-const lines = () => host.page.heard<{ log: string }>('client-launch-log').map(({ log }) => log);
-const ends = () => host.page.heard<{ exitCode: number | null }>('client-launch-ended');
+const lines = () => host.page.received<{ log: string }>('client-launch-log').map(({ log }) => log);
+const ends = () => host.page.received<{ exitCode: number | null }>('client-launch-ended');
 async function nextCall(before: number) {
   await vi.waitFor(() => expect(launcher.calls.length).toBeGreaterThan(before), 10_000);
   const call = launcher.calls[before];
@@ -124,12 +124,12 @@ it('one click starts the game with a sign-in and the mods of the server, and joi
 
   await host.page.until(() => ends().length);
   expect(ends()).toEqual([{ exitCode: 3 }]);
-  expect(host.page.heard('client-launch-ready')).toEqual([{ launchSuccessToast }]);
+  expect(host.page.received('client-launch-ready')).toEqual([{ launchSuccessToast }]);
   expect(lines()[0]).toBe('Starting Minecraft launch...');
   expect(lines().slice(-3)).toEqual(['Hello', 'Bye', '[ INFO ] Terminated: 3']);
   const { getRefreshToken } = await import('../services/game/accounts');
   expect(await getRefreshToken(MARA_ID)).toBe(refreshToken);
-  expect(JSON.stringify(host.page.said)).not.toContain(renewsTo.accessToken);
+  expect(JSON.stringify(host.page.messages)).not.toContain(renewsTo.accessToken);
 });
 
 it('players get the client modpack of a server that only names its modpack', async () => {
@@ -150,7 +150,7 @@ it('hides tokens in the output of the launcher and the game, and deletes logs wi
   await host.page.until(() => ends().length);
   expect(lines()).toContain('(Session ID is token:[hidden]:x)');
   expect(lines().find((line) => line.includes('--accessToken'))).toMatch(/--accessToken \[hidden\]$/);
-  expect(JSON.stringify(host.page.said)).not.toContain(accessToken);
+  expect(JSON.stringify(host.page.messages)).not.toContain(accessToken);
   expect(readdirSync(join((await nextCall(before)).cwd, 'logs'))).toEqual([]);
 });
 
@@ -159,16 +159,16 @@ it('shows the progress of the game download, and reports the launch only afterwa
   const launched = launch(COVE);
   const passing = () =>
     host.page
-      .heard<{ log: string; isTransient?: true }>('client-launch-log')
+      .received<{ log: string; isTransient?: true }>('client-launch-log')
       .flatMap(({ log, isTransient }) => (isTransient ? log : []));
   await host.page.until(() => passing().length > 2);
-  expect(host.page.heard('client-launch-ready')).toEqual([]);
-  host.page.said.length = 0;
+  expect(host.page.received('client-launch-ready')).toEqual([]);
+  host.page.messages.length = 0;
   family.sendClientLaunch();
   expect(passing()).toHaveLength(1); // a reloaded page only gets the last line
   expect(await launched).toEqual({ success: true });
   expect(passing().length).toBeLessThan(10);
-  expect(host.page.heard('client-launch-ready')).toHaveLength(1);
+  expect(host.page.received('client-launch-ready')).toHaveLength(1);
   expect(lines()).toContain('[  OK  ] Downloaded 50 files');
 });
 
@@ -191,7 +191,7 @@ it('reports why the launcher found no game, even after a reload of the page', as
   const answer = await launch(COVE);
   expect(answer).toMatchObject({ success: false, failure: { code: 'gameNotLaunched', values: { detail } } });
   expect(ends()).toEqual([{ exitCode: null, refusal: answer }]);
-  expect(host.page.heard('client-launch-ready')).toEqual([]);
+  expect(host.page.received('client-launch-ready')).toEqual([]);
 
   launcher.order({ refuses: '' });
   const failure = { code: 'launcherEndedSilently', values: { exitCode: 1 } };
@@ -216,7 +216,7 @@ it('a cancelled download ends at once and does not delay the next launch', async
   const other = launch({ ...COVE, serverId: 'bay', guest: true });
   expect(await slow).toEqual({ success: false, cancelled: true });
   expect(await other).toEqual({ success: true });
-  const channels = host.page.said.flatMap((said) => (said.kind === 'event' ? said.channel : []));
+  const channels = host.page.messages.flatMap((said) => (said.kind === 'event' ? said.channel : []));
   const order = channels.filter((channel) => /launch-(?:started|ended|ready)$/.test(channel));
   expect(order).toEqual(['started', 'ended', 'started', 'ready'].map((what) => `client-launch-${what}`));
   expect(ends()).toEqual([{ exitCode: null, cancelled: true }]);
@@ -282,15 +282,15 @@ it('a reloaded page shows the current launch', async () => {
   const launched = launch({ ...COVE, requiredMods: [{ ...LANTERN, id: 'GearsMod', modVersion: 'latest' }] });
   await host.page.until(() => lines().includes('Syncing client mods...') || lines().length > 1);
   const before = lines();
-  host.page.said.length = 0;
+  host.page.messages.length = 0;
   family.sendClientLaunch();
-  expect(host.page.heard('client-launch-started')).toHaveLength(1);
+  expect(host.page.received('client-launch-started')).toHaveLength(1);
   expect(lines()).toEqual(before);
   await host.ask('client-launch-cancel');
   expect(await launched).toEqual({ success: false, cancelled: true });
-  host.page.said.length = 0;
+  host.page.messages.length = 0;
   family.sendClientLaunch();
-  expect(host.page.said).toEqual([]);
+  expect(host.page.messages).toEqual([]);
 });
 
 it('keeps the game settings of the player when the server is linked to the cloud', async () => {

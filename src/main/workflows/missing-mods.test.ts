@@ -3,22 +3,22 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import { modrinth } from '../../../sandbox/stand-ins/modrinth';
-import { stageServers } from '../services/servers/running/testing/stage';
+import { setUpServers } from '../services/servers/running/testing/setup';
 
 vi.setConfig({ testTimeout: 120_000 });
 
 const [catalogue, probes] = [modrinth(), connectivity()];
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 beforeAll(async () => {
-  stage = await stageServers(catalogue, probes);
+  setup = await setUpServers(catalogue, probes);
 });
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
 it('loads a world only when all required mods are installed', async () => {
   const row = { type: 'mod', source: 'modrinth', id: 'Lantern1', name: 'Lantern Lights' };
   const required_mods = [{ ...row, versionId: 'LanternB', fileName: 'lantern.jar' }];
-  const folder = await stage.addServer('modded', { required_mods });
-  const { startExistingServer } = stage.runtime;
+  const folder = await setup.addServer('modded', { required_mods });
+  const { startExistingServer } = setup.runtime;
 
   for (const status of [503, 404]) {
     catalogue.behave({ refuse: status });
@@ -37,9 +37,9 @@ it('loads a world only when all required mods are installed', async () => {
 it('starts a server without a missing plugin, and names the plugin', async () => {
   const row = { pluginSource: 'modrinth', projectId: 'Lantern1', slug: 'worlds', name: 'Worlds' } as const;
   const selectedPlugins = [{ ...row, versionId: 'LanternB', fileName: 'worlds.jar' }];
-  await stage.addServer('plug', { serverType: 'paper', selectedPlugins });
+  await setup.addServer('plug', { serverType: 'paper', selectedPlugins });
   catalogue.behave({ refuse: 503 });
-  expect(await stage.runtime.startExistingServer('plug')).toEqual({
+  expect(await setup.runtime.startExistingServer('plug')).toEqual({
     success: true,
     warnings: [{ code: 'pluginsMissing', values: { server: 'plug', plugins: 'Worlds' } }],
   });

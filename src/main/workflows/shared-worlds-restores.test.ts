@@ -3,7 +3,17 @@ import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { javaWorldFiles } from '../../../sandbox/worlds';
-import { backupTimesOf, notesOf, play, read, shareCove, web, works, write } from './testing/shared-hosts';
+import {
+  backupTimesOf,
+  type Host,
+  notesOf,
+  play,
+  read,
+  shareCove,
+  web,
+  works,
+  write,
+} from './testing/shared-hosts';
 
 it('when a member restores a local backup, the newest version is saved as a cloud backup', async () => {
   const { id, mara, ilja, serverId } = await shareCove();
@@ -31,13 +41,22 @@ it('when a member restores a local backup, the newest version is saved as a clou
   expect(read(mara)).toBe('an evening of Mara and one of Ilja');
 
   // An older game would damage a restored newer world.
-  const level = javaWorldFiles({ version: '1.21.8' })['level.dat'] ?? '';
-  writeFileSync(join(mara.folder, 'cove/world/level.dat'), level);
+  const writeLevel = ({ folder }: Host, version: string) =>
+    writeFileSync(join(folder, 'cove/world/level.dat'), javaWorldFiles({ version })['level.dat'] ?? '');
+  writeLevel(mara, '1.21.8');
   expect(await mara.ask('CREATE_BACKUP_ENTRY', { serverId: 'cove', server_id: id })).toMatchObject(works);
   const newer = { ...entry, backup_time: (await backupTimesOf(id)).at(-1) };
   await play(mara, 'cove', 'an evening with the older game');
   expect(await mara.ask('RESTORE_BACKUP_ENTRY', newer)).toMatchObject(works);
   expect(await mara.list.getServerRecord('cove')).toMatchObject({ version: '1.21.8' });
+
+  // The same applies when another member has played with a newer game.
+  await play(ilja, serverId, 'an evening of Ilja');
+  writeLevel(ilja, '1.21.11');
+  expect(await ilja.ask('CREATE_BACKUP_ENTRY', { serverId, server_id: id })).toMatchObject(works);
+  expect(await mara.start('cove')).toMatchObject(works);
+  expect(await mara.list.getServerRecord('cove')).toMatchObject({ version: '1.21.11' });
+  await mara.stop('cove');
 });
 
 it('a cloud restore that fails halfway tells the user where the safety copy of the folder is', async () => {

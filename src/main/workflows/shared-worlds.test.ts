@@ -4,6 +4,7 @@ import { expect, it, vi } from 'vitest';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { userIdOf } from '../../../sandbox/backend';
+import { addSharedWorld } from '../../../sandbox/backend/shared-world';
 import {
   addLocally,
   backupTimesOf,
@@ -36,7 +37,7 @@ it('the members of a group host one world in turns', async () => {
   expect(await mara.ask('auth-sign-out')).toMatchObject(works);
   expect(await worldOf(id)).toMatchObject({ host: null });
   expect(mara.runtime.getCachedServerStatus('cove')?.status).toBe('offline');
-  expect(mara.page.heard('AUTH_SIGN_OUT_WAIT')).toContainEqual(
+  expect(mara.page.received('AUTH_SIGN_OUT_WAIT')).toContainEqual(
     expect.objectContaining({ header: 'Signing Out' }),
   );
   expect(await mara.start('cove')).toMatchObject({ failure: { code: 'cloudNeedsSignIn' } });
@@ -52,7 +53,7 @@ it('the members of a group host one world in turns', async () => {
   expect(read(mara)).toBe('another evening of Ilja');
   await mara.stop('cove');
   // A start without a signed-in user did not claim the host role.
-  expect(JSON.stringify(mara.page.heard(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS))).not.toContain(
+  expect(JSON.stringify(mara.page.received(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS))).not.toContain(
     'hostRoleWaits',
   );
 });
@@ -307,15 +308,8 @@ it('a computer has only one copy of a world, also when the answer to the link re
 });
 
 it('a member cannot start or upload before the first upload of the owner', async () => {
-  await cloud.accounts.open(MARA);
   const ilja = await openHost(ILJA);
-  const [row] = await cloud.query<{ readonly id: string }>(
-    `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
-    [userIdOf(MARA)],
-  );
-  const id = row?.id ?? '';
-  await cloud.query('insert into multihost_servers (id) values ($1)', [id]);
-  await cloud.query(`insert into multihost_server_users values ($1, $2, 'member')`, [id, userIdOf(ILJA)]);
+  const id = await addSharedWorld(cloud, MARA, ILJA);
   const { serverId } = await addLocally(ilja, id);
   const waits = { success: false, failure: { code: 'ownerUploadsFirst' } };
   expect(await ilja.start(serverId)).toMatchObject(waits);

@@ -4,18 +4,18 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import type { SandboxAccount } from '../../../sandbox/stand-ins/tunnel-accounts';
 import { tunnelService } from '../../../sandbox/stand-ins/tunnel-service';
-import { stageServers } from '../services/servers/running/testing/stage';
+import { setUpServers } from '../services/servers/running/testing/setup';
 
 vi.setConfig({ testTimeout: 60_000 });
 
 const [service, probes] = [tunnelService(), connectivity()];
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 let tunnels: typeof import('../services/network/tunnels');
 let account: SandboxAccount;
 let tunnelId: string;
 
 beforeAll(async () => {
-  stage = await stageServers(service, probes);
+  setup = await setUpServers(service, probes);
   tunnels = await import('../services/network/tunnels');
   const { playitApiService } = await import('../services/network/tunnel-service');
   const key = service.issueKey('free');
@@ -32,14 +32,14 @@ beforeAll(async () => {
   await tunnels.switchTunnel(tunnelId, false);
 });
 beforeEach(() => service.behave());
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
 const portOf = (id: string) =>
-  Number(/server-port=(\d+)/.exec(readFileSync(join(stage.folder, id, 'server.properties'), 'utf8'))?.[1]);
+  Number(/server-port=(\d+)/.exec(readFileSync(join(setup.folder, id, 'server.properties'), 'utf8'))?.[1]);
 
 it('a tunnel is only open while its server runs, and never leads to another server', async () => {
-  const { startExistingServer, stopExistingServer } = stage.runtime;
-  await stage.addServer('open', { tunnels: [{ tunnelId, mainJava: true }] });
+  const { startExistingServer, stopExistingServer } = setup.runtime;
+  await setup.addServer('open', { tunnels: [{ tunnelId, mainJava: true }] });
   expect(await startExistingServer('open')).toEqual({ success: true });
   const port = portOf('open');
   await vi.waitFor(() => expect(account.tunnels).toMatchObject([{ enabled: true, localPort: port }]));
@@ -47,7 +47,7 @@ it('a tunnel is only open while its server runs, and never leads to another serv
   // While the tunnel cannot be closed, no other server may use the port.
   service.behave({ refuse: 'connection' });
   await stopExistingServer('open', { waitForFullState: true });
-  await stage.addServer('stranger', {}, { properties: { 'server-port': port } });
+  await setup.addServer('stranger', {}, { properties: { 'server-port': port } });
   expect(await startExistingServer('stranger')).toMatchObject({ warnings: [{ code: 'portMoved' }] });
   expect(portOf('stranger')).not.toBe(port);
   service.behave();
@@ -56,7 +56,7 @@ it('a tunnel is only open while its server runs, and never leads to another serv
 });
 
 it('an unavailable tunnel service delays neither start nor stop, and the tunnel opens later', async () => {
-  const { startExistingServer, stopExistingServer, getLogCacheForServer } = stage.runtime;
+  const { startExistingServer, stopExistingServer, getLogCacheForServer } = setup.runtime;
   service.behave({ refuse: 503 });
   expect(await startExistingServer('open')).toEqual({ success: true });
   await vi.waitFor(() =>

@@ -387,8 +387,8 @@ interface SettleOptions extends ExchangeOptions {
  * to their control service.
  */
 export async function endInterruptedExchanges(folder: string, options: SettleOptions = {}): Promise<void> {
-  if (!(await isThere(dirname(folder)))) return;
   const live = await realFolderPath(folder);
+  if (!(await isThere(dirname(live)))) return;
   for (const name of await readdir(dirname(live))) {
     const [, id, writer] = NOTE.exec(name) ?? [];
     if (!id) continue;
@@ -414,14 +414,14 @@ export async function endInterruptedExchanges(folder: string, options: SettleOpt
 const isStillWorking = (pid: number, begunAt: number) =>
   pid !== process.pid && isAlive(pid) && begunAt > Date.now() - uptime() * 1000;
 
-/** The real path of the folder, even if the folder is missing at the moment. */
-async function realFolderPath(folder: string): Promise<string> {
+/** The real path of the folder, even if the folder or its drive is missing at the moment. */
+export async function realFolderPath(folder: string): Promise<string> {
   try {
     return await realpath(folder);
   } catch (error) {
     if (codeOf(error) !== 'ENOENT') throw error;
     const target = await readlink(folder).catch(() => undefined);
     if (target !== undefined) return realFolderPath(resolve(dirname(folder), target));
-    return join(await realpath(dirname(folder)), basename(folder));
+    return join(await realFolderPath(dirname(folder)), basename(folder));
   }
 }

@@ -89,7 +89,7 @@ function serve(): void {
     const file = files.openSync(from, 'r');
     try {
       const { size, mode, atimeMs, mtimeMs } = files.fstatSync(file);
-      if (size > LARGEST) throw new Error('A large file');
+      if (size > LARGEST) throw new Error('The file is too large');
       const rights = (mode & 0o777) | (isWritable ? 0o600 : 0);
       const times = [(atimeMs + 0.0005) / 1000, (mtimeMs + 0.0005) / 1000] as const;
       write(to, read(file, size, 0), { mode: rights, times });
@@ -99,13 +99,13 @@ function serve(): void {
   };
   const unpack = (task: FileTask & { readonly kind: 'unpack' }) => {
     const { archive, offset, packedSize, size, isDeflated, sum } = task;
-    if (size > LARGEST || packedSize > LARGEST) throw new Error('A large file');
+    if (size > LARGEST || packedSize > LARGEST) throw new Error('The file is too large');
     const file = archives.get(archive) ?? files.openSync(archive, 'r');
     archives.set(archive, file);
     const head = read(file, 30, offset);
     const packed = read(file, packedSize, offset + 30 + head.readUInt16LE(26) + head.readUInt16LE(28));
     const content = isDeflated ? inflateRawSync(packed, { maxOutputLength: Math.max(1, size) }) : packed;
-    if (content.length !== size || crc32(content) !== sum) throw new Error('A damaged file');
+    if (content.length !== size || crc32(content) !== sum) throw new Error('The file is damaged');
     write(task.to, content, task);
   };
   const attempt = <Result>(work: () => Result): Result | undefined => {
@@ -120,7 +120,7 @@ function serve(): void {
     const file = files.openSync(path, 'r');
     try {
       const { size } = files.fstatSync(file);
-      if (size > LARGEST) throw new Error('A large file');
+      if (size > LARGEST) throw new Error('The file is too large');
       const content = read(file, size, 0);
       const packed = gzipSync(content, { level: 9 });
       contents.push(packed);

@@ -36,7 +36,7 @@ it('a disconnected drive does not affect other folders', async () => {
     answer = resolve;
   });
   const slowStat = async (path: string) => {
-    if (path.startsWith('/mnt/away')) await away;
+    if (path.includes('away')) await away;
     return original(path);
   };
   Object.assign(files, { stat: slowStat });

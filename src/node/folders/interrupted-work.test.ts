@@ -67,7 +67,7 @@ afterAll(() => {
 });
 
 /** A server's folder, a second place, and the list of folders that belong to servers. */
-interface Stage {
+interface Setup {
   readonly journal: FolderJournal;
   readonly folder: string;
   readonly target: string;
@@ -78,28 +78,28 @@ const putNew = async (folder: string) => {
   putFiles(folder, { 'level.dat': 'new' });
 };
 
-const WORKS: Readonly<Record<string, (stage: Stage) => Promise<unknown>>> = {
-  move: (stage) =>
-    moveFolder(stage.journal, stage.folder, stage.target, async () => {
-      stage.owned = [stage.target];
+const WORKS: Readonly<Record<string, (setup: Setup) => Promise<unknown>>> = {
+  move: (setup) =>
+    moveFolder(setup.journal, setup.folder, setup.target, async () => {
+      setup.owned = [setup.target];
     }),
-  async copy(stage) {
-    await stage.journal.begin(stage.target, 'copy');
-    await copyTree(stage.folder, stage.target, { outerLinks: 'follow', isNewTarget: true });
-    stage.owned = [stage.folder, stage.target];
-    await stage.journal.finish(stage.target);
+  async copy(setup) {
+    await setup.journal.begin(setup.target, 'copy');
+    await copyTree(setup.folder, setup.target, { outerLinks: 'follow', isNewTarget: true });
+    setup.owned = [setup.folder, setup.target];
+    await setup.journal.finish(setup.target);
   },
-  async creation(stage) {
-    await stage.journal.begin(stage.target, 'creation');
-    await putNew(stage.target);
-    stage.owned = [stage.folder, stage.target];
-    await stage.journal.finishCreations(stage.owned);
+  async creation(setup) {
+    await setup.journal.begin(setup.target, 'creation');
+    await putNew(setup.target);
+    setup.owned = [setup.folder, setup.target];
+    await setup.journal.finishCreations(setup.owned);
   },
-  async removal(stage) {
-    await stage.journal.markForRemoval(stage.folder);
-    stage.owned = [];
-    await removeFolder(stage.folder);
-    await stage.journal.forget(stage.folder);
+  async removal(setup) {
+    await setup.journal.markForRemoval(setup.folder);
+    setup.owned = [];
+    await removeFolder(setup.folder);
+    await setup.journal.forget(setup.folder);
   },
   exchange: ({ folder }) =>
     exchangeFolders([{ folder, fill: putNew }], { isKept: (path) => path === 'logs/' }),
@@ -122,7 +122,7 @@ async function run(
   mkdirSync(beyond, { recursive: true });
   const folder = join(home, 'servers', 'a');
   const journal = new FolderJournal(join(home, 'journal.json'));
-  const stage: Stage = { journal, folder, target: join(beyond, 'a'), owned: [folder] };
+  const setup: Setup = { journal, folder, target: join(beyond, 'a'), owned: [folder] };
   putFiles(folder, { 'level.dat': 'old', 'world/region/r.0.0.mca': 'chunks', 'logs/latest.log': 'log' });
   await files.chmod(folder, 0o700);
   await files.chmod(join(folder, 'world'), 0o750);
@@ -135,18 +135,18 @@ async function run(
       Promise.all(underWay).then(() => resolve());
     };
     life.run({ changesLeft: changes, halt, underWay }, () =>
-      WORKS[work]?.(stage).then(() => resolve(), reject),
+      WORKS[work]?.(setup).then(() => resolve(), reject),
     );
   });
   meanwhile(folder);
 
   const next = new FolderJournal(join(home, 'journal.json'));
-  await next.settle({ owned: stage.owned, endWorkers: async () => {} });
-  for (const path of stage.owned) await endInterruptedExchanges(path);
+  await next.settle({ owned: setup.owned, endWorkers: async () => {} });
+  for (const path of setup.owned) await endInterruptedExchanges(path);
   const rights = (path: string) => (existsSync(path) ? (statSync(path).mode & 0o777).toString(8) : 'none');
   const found = {
     // The contents of all folders that belong to servers, and of the places of the work.
-    owned: stage.owned.map((path) => [filesIn(path), rights(path), rights(join(path, 'world'))]),
+    owned: setup.owned.map((path) => [filesIn(path), rights(path), rights(join(path, 'world'))]),
     names: [join(home, 'servers'), beyond].map((path) => readdirSync(path).filter(isLeft)),
     noted: await next.folders(),
   };
@@ -187,4 +187,15 @@ it('an interrupted move keeps the world when a new folder was created in the old
       [{ 'level.dat': expect.stringMatching(/^old/) }, '700', '750'],
     ]);
   }
+});
+
+it('settling the work of the last run does not undo a move of this run', async () => {
+  const home = join(place, 'moved while settling');
+  const [folder, target] = [join(home, 'a'), join(home, 'b')];
+  putFiles(folder, { 'level.dat': 'old' });
+  const journal = new FolderJournal(join(home, 'journal.json'));
+  await moveFolder(journal, folder, target, () =>
+    journal.settle({ owned: [folder], endWorkers: async () => {} }),
+  );
+  expect(readdirSync(home).sort()).toEqual(['b', 'journal.json']);
 });

@@ -23,7 +23,7 @@ interface WorkMark {
   /** The former path of a folder that was moved as a whole. Such a folder is moved back and never deleted. */
   readonly from?: string;
   /** The mark itself was not completely written, so the kind of work is unknown. */
-  readonly isTorn?: true;
+  readonly isUnreadable?: true;
 }
 
 const MARK = '.vezorivarive-work.json';
@@ -36,7 +36,7 @@ export async function readWorkMark(folder: string): Promise<WorkMark | undefined
     const { work, from } = JSON.parse(await readFile(path, 'utf8'));
     return { work, from: typeof from === 'string' ? from : undefined };
   } catch {
-    return { work: 'creation', isTorn: true };
+    return { work: 'creation', isUnreadable: true };
   }
 }
 
@@ -97,6 +97,9 @@ type Folders = readonly string[];
 
 export class FolderJournal {
   readonly #list: JsonFile<Folders>;
+  /** The folders of work that this process has begun, which `settle` must not undo. */
+  readonly #ownFolders = new Set<string>();
+  #settling: Promise<unknown> = Promise.resolve();
 
   constructor(path: string) {
     this.#list = new JsonFile<Folders>(path, {
@@ -141,7 +144,7 @@ export class FolderJournal {
       await this.#add(folder);
       await mark(folder, { work: 'removal' });
     } catch (error) {
-      console.warn(`[Files] ${folder} is deleted without a mark:`, messageOf(error));
+      console.warn(`[Files] ${folder} could not be marked before its deletion:`, messageOf(error));
     }
   }
 
@@ -191,8 +194,14 @@ export class FolderJournal {
   /**
    * Finishes or undoes interrupted work of the last run. Folders that fail or do not respond do not stop the others.
    */
-  async settle({ owned, endWorkers }: SettleOptions): Promise<void> {
-    const folders = await this.folders();
+  settle(options: SettleOptions): Promise<void> {
+    const settling = this.#settleAll(options);
+    this.#settling = settling.catch(() => {});
+    return settling;
+  }
+
+  async #settleAll({ owned, endWorkers }: SettleOptions): Promise<void> {
+    const folders = (await this.folders()).filter((folder) => !this.#ownFolders.has(normalizeDir(folder)));
     if (folders.length === 0) return;
     const places = await Promise.all(owned.map(canonicalPathWithTimeout));
     const settled = folders.map(async (folder) => {
@@ -227,6 +236,8 @@ export class FolderJournal {
   }
 
   async #add(...folders: Folders): Promise<void> {
+    await this.#settling; // it may be deleting or renaming the same folder
+    for (const folder of folders) this.#ownFolders.add(normalizeDir(folder));
     await this.#change((list) => [
       ...list,
       ...folders

@@ -11,7 +11,6 @@ async function directTargetOf(path: string, text: string): Promise<string> {
   return join(await realpath(parent).catch(() => parent), basename(end));
 }
 
-/** Replaces a link. */
 async function replaceLink(path: string, text: string): Promise<void> {
   const leadsToFile = await stat(path).then(
     (found) => found.isFile(),

@@ -16,10 +16,10 @@ export async function moveInto(
   await mkdir(target, { recursive: true });
   for (const entry of await readdir(source, { withFileTypes: true })) {
     const [from, to] = [join(source, entry.name), join(target, entry.name)];
-    const there = await stat(to).catch(() => undefined);
+    const replaced = await stat(to).catch(() => undefined);
     const path = within + entry.name;
-    if (there && isKept(path, there.isDirectory())) continue;
-    if (entry.isDirectory() && there?.isDirectory()) await moveInto(from, to, isKept, `${path}/`);
+    if (replaced && isKept(path, replaced.isDirectory())) continue;
+    if (entry.isDirectory() && replaced?.isDirectory()) await moveInto(from, to, isKept, `${path}/`);
     else await replace(from, to);
   }
 }

@@ -75,8 +75,8 @@ export async function copyFolderPermissions(tree: string, from: string): Promise
   const folders = [''];
   for await (const { name, kind } of walkTree(tree, () => false)) if (kind === 'folder') folders.push(name);
   for (const name of folders.reverse()) {
-    const twin = await lstatIfExists(join(from, name));
-    if (twin?.isDirectory()) await chmod(join(tree, name), twin.mode & 0o7777);
+    const counterpart = await lstatIfExists(join(from, name));
+    if (counterpart?.isDirectory()) await chmod(join(tree, name), counterpart.mode & 0o7777);
   }
 }
 
@@ -148,8 +148,8 @@ export async function mirrorFolder(
   };
   const surplus: TreeEntry[] = [];
   for await (const entry of walkTree(target, isKept)) {
-    const twin = await lstatIfExists(join(source, entry.name));
-    if (!entry.isChosen && (!twin || kindOf(twin) !== entry.kind)) surplus.push(entry);
+    const counterpart = await lstatIfExists(join(source, entry.name));
+    if (!entry.isChosen && (!counterpart || kindOf(counterpart) !== entry.kind)) surplus.push(entry);
   }
   for (const { name, kind } of surplus.reverse()) {
     const path = join(target, name);

@@ -4,14 +4,14 @@ import { join } from 'node:path';
 import { generateKey } from 'openpgp';
 import { expect, onTestFinished, test } from 'vitest';
 import { formatStage } from '#shared/texts/stages';
-import { type JavaVendorEntry, writeJdk } from '../../../sandbox/stand-ins/java-vendor';
+import { JAVA, type JavaVendorEntry, writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { endGroup, startProgram } from '../processes';
 import { architectureFor, installJava } from './install';
 import { findInstalledJava } from './managed-folder';
 import { inspectJavaRuntime, readJavaVersion } from './runtime';
-import { setJavaStage } from './testing/stage';
+import { setUpJava } from './testing/setup';
 
-const stage = setJavaStage();
+const setup = setUpJava();
 
 test.each([
   [17, 'win32', 'arm64', 'x64'],
@@ -33,23 +33,23 @@ test('Windows on a newer processor gets a matching Java, even when Node is built
 });
 
 test('accepts a signature in text form', async () => {
-  stage.vendor.options.signature = 'armored';
+  setup.vendor.options.signature = 'armored';
   try {
-    expect(await installJava(stage.root, 17)).toBe(join(stage.root, 'jdk-17/bin/java'));
+    expect(await installJava(setup.root, 17)).toBe(join(setup.root, `jdk-17/${JAVA}`));
   } finally {
-    stage.vendor.options.signature = 'binary';
+    setup.vendor.options.signature = 'binary';
   }
 });
 
 test('parallel calls install a major version once and replace an older one', async () => {
-  const { root, vendor } = stage;
+  const { root, vendor } = setup;
   await writeJdk(join(root, 'jdk-21'), '21.0.3+9');
   const stages: string[] = [];
   const paths = await Promise.all([
     installJava(root, 21, (stage) => stages.push(formatStage(stage))),
     installJava(root, 21),
   ]);
-  expect(paths).toEqual(Array(2).fill(join(root, 'jdk-21/bin/java')));
+  expect(paths).toEqual(Array(2).fill(join(root, `jdk-21/${JAVA}`)));
   expect(await inspectJavaRuntime(paths[0])).toEqual({
     version: '21.0.9+10-LTS',
     architecture: expect.any(String),
@@ -60,15 +60,15 @@ test('parallel calls install a major version once and replace an older one', asy
 });
 
 test('keeps a runtime in use, and installs the new one beside it as the current one', async () => {
-  const { root } = stage;
+  const { root } = setup;
   await writeJdk(join(root, 'jdk-21'), '21.0.3+9');
-  const running = startProgram('bash', ['-c', 'exec -a "$0" sleep 60', join(root, 'jdk-21/bin/java')]);
+  const running = startProgram('bash', ['-c', 'exec -a "$0" sleep 60', join(root, `jdk-21/${JAVA}`)]);
   try {
     await once(running, 'spawn');
     const path = await installJava(root, 21);
     expect(path).toMatch(/jdk-21-quorl-[0-9a-f]{16}-[0-9a-f]{8}\/bin\/java$/);
     expect(await findInstalledJava(root, 21)).toBe(path);
-    expect(await readJavaVersion(join(root, 'jdk-21/bin/java'))).toBe('21.0.3');
+    expect(await readJavaVersion(join(root, `jdk-21/${JAVA}`))).toBe('21.0.3');
   } finally {
     await endGroup(running, { graceMs: 0 });
   }
@@ -77,7 +77,7 @@ test('keeps a runtime in use, and installs the new one beside it as the current 
 /** The catalogue's file record of another release. */
 async function packageOf(major: number): Promise<JavaVendorEntry['binary']['package']> {
   const answer = await fetch(
-    `${stage.vendor.url}/v3/assets/latest/${major}/hotspot?architecture=x64&os=linux`,
+    `${setup.vendor.url}/v3/assets/latest/${major}/hotspot?architecture=x64&os=linux`,
   );
   const [entry] = (await answer.json()) as JavaVendorEntry[];
   if (!entry) throw new Error('The catalogue is empty');
@@ -145,12 +145,12 @@ test.each<[string, string, () => unknown]>([
     'Untrusted Java release signing key',
     async () => {
       const { publicKey } = await generateKey({ userIDs: [{ name: 'Somebody' }], format: 'object' });
-      stage.vendor.options.key = publicKey.armor();
+      setup.vendor.options.key = publicKey.armor();
       return (entry: JavaVendorEntry) => entry;
     },
   ],
 ])('a release that %s is not installed', async (_case, message, prepare) => {
-  const { root, vendor } = stage;
+  const { root, vendor } = setup;
   const { key } = vendor.options;
   await writeJdk(join(root, 'jdk-21'), '21.0.3+9');
   vendor.options.describe = (await prepare()) as typeof vendor.options.describe;
@@ -160,5 +160,5 @@ test.each<[string, string, () => unknown]>([
     vendor.options.key = key;
   }
   expect(readdirSync(root)).toEqual(['jdk-21']);
-  expect(await readJavaVersion(join(root, 'jdk-21/bin/java'))).toBe('21.0.3');
+  expect(await readJavaVersion(join(root, `jdk-21/${JAVA}`))).toBe('21.0.3');
 });

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { writeJdk } from '../../../sandbox/stand-ins/java-vendor';
+import { JAVA, writeJdk } from '../../../sandbox/stand-ins/java-vendor';
 import { findInstalledJava, listInstalledJavas, managedMajorOf } from './managed-folder';
 
 let root: string;
@@ -23,13 +23,13 @@ test('finds the runtime of a major version by its pointer, or an installed one',
   await fill('jdk-211', 'jdk-21', UPDATE);
   point(UPDATE);
   const found = () => findInstalledJava(root, 21);
-  expect(await found()).toBe(join(root, UPDATE, 'bin/java'));
+  expect(await found()).toBe(join(root, UPDATE, JAVA));
   rmSync(join(root, UPDATE), { recursive: true });
-  expect(await found()).toBe(join(root, 'jdk-21/bin/java'));
+  expect(await found()).toBe(join(root, `jdk-21/${JAVA}`));
   rmSync(join(root, 'jdk-21'), { recursive: true });
   expect(await found()).toBeUndefined();
   await fill('jdk-21.0.5+11');
-  expect(await found()).toBe(join(root, 'jdk-21.0.5+11/bin/java'));
+  expect(await found()).toBe(join(root, `jdk-21.0.5+11/${JAVA}`));
 });
 
 test.each<[string, () => unknown]>([
@@ -49,7 +49,7 @@ test.each<[string, () => unknown]>([
 ])('ignores a pointer to a folder %s', async (_case, directory) => {
   await fill('jdk-21', `../outside/${UPDATE}`);
   point(directory());
-  expect(await findInstalledJava(root, 21)).toBe(join(root, 'jdk-21/bin/java'));
+  expect(await findInstalledJava(root, 21)).toBe(join(root, `jdk-21/${JAVA}`));
 });
 
 test('lists every working runtime', async () => {
@@ -57,10 +57,10 @@ test('lists every working runtime', async () => {
   await fill('jdk-21');
   await writeJdk(join(root, 'jdk-8'), '1.8.0_472-b08');
   mkdirSync(join(root, 'jdk-17/bin'), { recursive: true });
-  writeFileSync(join(root, 'jdk-17/bin/java'), 'damaged', { mode: 0o755 });
+  writeFileSync(join(root, `jdk-17/${JAVA}`), 'damaged', { mode: 0o755 });
   expect((await listInstalledJavas(root)).sort((a, b) => a.version.localeCompare(b.version))).toEqual([
-    { version: '1.8.0_472', path: join(root, 'jdk-8/bin/java') },
-    { version: '21.0.5', path: join(root, 'jdk-21/bin/java') },
+    { version: '1.8.0_472', path: join(root, `jdk-8/${JAVA}`) },
+    { version: '21.0.5', path: join(root, `jdk-21/${JAVA}`) },
   ]);
 });
 

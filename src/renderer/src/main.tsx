@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { App } from './app/App';
 import { ignoreMisdirectedDoubleClicks } from './app/ignore-misdirected-double-clicks';
@@ -16,12 +17,12 @@ keepFocus();
 const root = document.getElementById('root');
 if (!root) throw new Error('The page has no element with the id "root".');
 const reactRoot = createRoot(root);
-void textsReady.then(() =>
-  reactRoot.render(
-    <ThemeProvider defaultTheme={DEFAULT_THEME} storageKey={THEME_STORAGE_KEY}>
-      <ScreenBoundary>
-        <App />
-      </ScreenBoundary>
-    </ThemeProvider>,
-  ),
+const application = (
+  <ThemeProvider defaultTheme={DEFAULT_THEME} storageKey={THEME_STORAGE_KEY}>
+    <ScreenBoundary>
+      <App />
+    </ScreenBoundary>
+  </ThemeProvider>
 );
+// `flushSync` also runs the effects before the first frame, so the host sends its data one frame earlier.
+void textsReady.then(() => flushSync(() => reactRoot.render(application)));

@@ -6,7 +6,7 @@ interface Element {
 
 /** Splits a JSON list into its elements. Throws for any other text. */
 function readElements(text: string): { readonly elements: readonly Element[]; readonly end: string } {
-  if (!Array.isArray(JSON.parse(text))) throw new Error('it holds no list');
+  if (!Array.isArray(JSON.parse(text))) throw new Error('its content is not a list');
   const elements: Element[] = [];
   const start = text.indexOf('[') + 1;
   let from = start;

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { listensOf, playerPorts, portProperties } from './listen-ports';
+import { listenPortsOf, playerPorts, portProperties } from './listen-ports';
 
-const written = (type: string, properties: Parameters<typeof listensOf>[1]) =>
-  listensOf(type, properties).map(({ protocol, first, last }) => `${protocol} ${first}-${last}`);
+const written = (type: string, properties: Parameters<typeof listenPortsOf>[1]) =>
+  listenPortsOf(type, properties).map(({ protocol, first, last }) => `${protocol} ${first}-${last}`);
 
 test.each([
   ['paper', {}, ['tcp 25565-25565']],

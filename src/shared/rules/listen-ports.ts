@@ -58,6 +58,21 @@ export function withPublicAddress(
   return present && writePlayerPorts({ ...present, address });
 }
 
+/** Replaces public ports that the user has chosen by the server's own: a router forwards a port to only one server. */
+export function withoutChosenPublicPorts(properties: Properties): Properties {
+  const present = readPlayerPorts(properties['server-udp-ports']);
+  if (!present) return properties;
+  return { ...properties, 'server-udp-ports': writePlayerPorts({ ...present, outside: present.first }) };
+}
+
+/** The public ports that a router forwards to a Bedrock server's players. */
+export function publicPortsOf(serverType: unknown, properties: Properties): readonly PortRange[] {
+  const ports = serverType === 'bedrock' ? readPlayerPorts(properties['server-udp-ports']) : undefined;
+  if (!ports) return [];
+  const { outside, first, last } = ports;
+  return [{ protocol: 'udp', first: outside, last: outside + last - first }];
+}
+
 /** The ports of a Bedrock server's players for its owner: on this computer, and as the router has to forward them. */
 export function describePlayerPorts(text: PropertyValue | undefined) {
   const ports = readPlayerPorts(text);
@@ -100,7 +115,7 @@ export function portProperties(
 }
 
 /** The ports on which a server with these properties listens; empty when it chooses free ports. */
-export function listensOf(serverType: unknown, properties: Properties): readonly PortRange[] {
+export function listenPortsOf(serverType: unknown, properties: Properties): readonly PortRange[] {
   const { usualPort, protocols } = serverKindOf(serverType) ?? SERVER_KINDS.vanilla;
   const given = Number(properties['server-port'] ?? Number.NaN);
   const port = given >= 0 ? given : usualPort;

@@ -46,6 +46,20 @@ it.each([
   ['[12:34:56] [Server thread/INFO]: <Steve> Alex left the game', undefined],
   ['[12:34:56] [Server thread/INFO]: [Server] Alex left the game', undefined],
   [`[12:34:56 INFO]: ${'a'.repeat(33)} joined the game`, undefined],
+  // Players choose the text after "/me" and the names of mobs.
+  ['[12:34:56 INFO]: * Steve joined the game', undefined],
+  ['[12:34:56 INFO]: * Steve left the game', undefined],
+  ['[12:34:56 INFO]: Steve was slain by Alex joined the game', undefined],
+  ['[12:34:56 INFO]: Steve was slain by Alex[x] logged in with entity id 1', undefined],
+  ['[12:34:56 INFO]: Steve was slain by chat: Alex joined the game', undefined],
+  ['[12:34:56 INFO]: Steve was slain by chat: Alex left the game', undefined],
+  ['[12:34:56 INFO]: *Some_Player joined the game', joined('*Some_Player')],
+  // Floodgate can be set to keep the spaces.
+  [
+    '[12:34:56 INFO]: [floodgate] Floodgate player logged in as .Some Player joined (UUID: 0-9)',
+    joined('.Some Player', '0-9'),
+  ],
+  ['[12:34:56 INFO]: .Some Player left the game', left('.Some Player')],
 ])('%s', (line, event) => {
   expect(readPlayerEvent(line)).toEqual(event);
 });

@@ -13,41 +13,44 @@ export type PlayerEvent =
 const FLOODGATE_JOIN =
   /^\[floodgate\] Floodgate player logged in as (.{1,80}?) joined \(UUID: ([\da-f-]+)\)/i;
 const BEDROCK_JOIN = /^Player connected:\s+(.{1,80}?),\s+xuid:\s*(\d*)/i;
-/** After a change of name, the first message also contains the old name. */
-const JAVA_JOIN = /^(.{1,80}?)(?:\s+\(formerly known as [^()]{1,32}\))?\s+joined the game\.?$/i;
+/**
+ * After a change of name, the first message also contains the old name. Names contain no spaces here, unlike the
+ * messages of "/me" and about deaths, in which players choose the last words.
+ */
+const JAVA_JOIN = /^(\S{1,80})(?:\s+\(formerly known as [^()]{1,32}\))?\s+joined the game\.?$/i;
 /** Printed before plugins can change or hide the join message: "Mara[/127.0.0.1:50000] logged in with entity id 42". */
-const LOGIN = /^(.{1,80}?)\[.*\] logged in with entity id\b/i;
+const LOGIN = /^(\S{1,80}?)\[.*\] logged in with entity id\b/i;
+/** These names may contain spaces, because Floodgate can keep them. Only an online player with this name is removed. */
 const LEAVES = [
   /^(.{1,80}?)\s+left the game\.?$/i,
   /^(.{1,80}?)\s+lost connection:/i,
   /^Player disconnected:\s+(.{1,80}?),\s+xuid:/i,
 ];
 
+/**
+ * Chat plugins add a label, as in "Team chat: Mara joined the game". It is short, so that a mob's name in a message
+ * about a death cannot imitate it.
+ */
+const CHAT_LABEL =
+  /^(?=[a-z ]*\b(?:chat|command|message|emote|whisper|say)\b)[a-z]{1,40}(?: [a-z]{1,40}){0,2}:\s+/i;
+
 /** A quick test: only lines with one of these texts can contain a player event. */
 const MAY_CONTAIN_EVENT = /joined|logged in with|left the game|lost connection:|player (?:dis)?connected:/i;
 
-export const isValidPlayerName = (name: string): boolean => /^\*?[\w .-]{1,32}$/.test(name.trim());
-
-/** Chat plugins add a prefix, as in "Team chat: Mara". */
-export function stripChatTypePrefix(name: string): string {
-  const [, label = '', rest] = /^([a-z][a-z ]{0,40}):\s+(.+)$/i.exec(name.trim()) ?? [];
-  const isLabel = /\b(?:chat|command|message|emote|whisper|say)\b/i.test(label);
-  return (isLabel && rest ? rest : name).trim();
-}
+export const isValidPlayerName = (name: string): boolean => /^\*?(?! )[\w .-]{1,32}$/.test(name.trim());
 
 /** Reads the player event of a raw console line, or returns undefined. */
 export function readPlayerEvent(line: string): PlayerEvent | undefined {
   if (!MAY_CONTAIN_EVENT.test(line)) return undefined;
   const text = normalizeLogLine(line);
   const [, bedrockName, bedrockId] = FLOODGATE_JOIN.exec(text) ?? BEDROCK_JOIN.exec(text) ?? [];
-  const javaName = bedrockName ? undefined : (JAVA_JOIN.exec(text) ?? LOGIN.exec(text))?.[1];
-  const joined = bedrockName ?? (javaName && stripChatTypePrefix(javaName));
+  const message = text.replace(CHAT_LABEL, '');
+  const joined = bedrockName ?? (JAVA_JOIN.exec(message) ?? LOGIN.exec(message))?.[1];
   if (joined) {
     return isValidPlayerName(joined) ? { kind: 'joined', name: joined.trim(), bedrockId } : undefined;
   }
-  const left = LEAVES.map((form) => form.exec(text)?.[1]).find(Boolean);
-  const name = left && stripChatTypePrefix(left);
-  return name && isValidPlayerName(name) ? { kind: 'left', name } : undefined;
+  const left = LEAVES.map((form) => form.exec(message)?.[1]).find(Boolean);
+  return left && isValidPlayerName(left) ? { kind: 'left', name: left.trim() } : undefined;
 }
 
 /** The first line of the answer to the command "list". */

@@ -25,7 +25,8 @@ for (const name of [
 ]) {
   const original = files[name];
   files[name] = async (...given) => {
-    const operation = `${name} ${given.filter((value) => typeof value === 'string').join(' -> ')}`;
+    const paths = given.filter((value) => typeof value === 'string').join(' -> ');
+    const operation = `${name} ${paths.replaceAll('\\', '/')}`;
     const fault = faults.find(
       ({ at, after }) =>
         new RegExp(at).test(operation) && (!after || past.some((one) => new RegExp(after).test(one))),

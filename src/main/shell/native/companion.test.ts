@@ -1,23 +1,23 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Companion, type CompanionLimits } from './companion';
-import { type Exchange, Stage } from './testing/stage';
+import { type Exchange, Setup } from './testing/setup';
 
-let stage: Stage;
+let setup: Setup;
 let companion: Companion;
 
 beforeEach(async () => {
-  stage = await Stage.set();
+  setup = await Setup.set();
   vi.spyOn(console, 'warn').mockImplementation(() => {});
 });
 
 afterEach(async () => {
   await companion.close();
-  await stage.remove();
+  await setup.remove();
   vi.restoreAllMocks();
 });
 
 async function play(limits: Partial<CompanionLimits>, ...exchanges: readonly Exchange[]): Promise<void> {
-  const program = await stage.companion(...exchanges);
+  const program = await setup.companion(...exchanges);
   companion = new Companion(() => program, { pauseMs: 10, ...limits });
 }
 
@@ -51,8 +51,8 @@ test('matches answers to requests, emits events and ignores invalid lines', asyn
   expect(await Promise.all([slow, quick])).toEqual(['Größe 📁', 2]);
   expect(order).toEqual(['quick', 'slow']);
   expect(heard).toEqual(['resume']);
-  expect(await stage.requests('slow')).toEqual([{ do: 'slow', text: 'Müller & "Söhne"\n%PATH%' }]);
-  expect((await stage.log()).filter((entry) => entry.started)).toHaveLength(1);
+  expect(await setup.requests('slow')).toEqual([{ do: 'slow', text: 'Müller & "Söhne"\n%PATH%' }]);
+  expect((await setup.log()).filter((entry) => entry.started)).toHaveLength(1);
 });
 
 test('reports why the companion has crashed, restarts it and repeats lasting requests', async () => {
@@ -68,7 +68,7 @@ test('reports why the companion has crashed, restarts it and repeats lasting req
   const dieAndRestore = async (count: number) => {
     await expect(companion.ask('choose', {}, { waitsForUser: true })).rejects.toThrow('Out of memory');
     return vi.waitFor(async () => {
-      const log = await stage.log();
+      const log = await setup.log();
       const restored = log.slice(log.findLastIndex((entry) => entry.started) + 1);
       expect(restored).toHaveLength(count);
       return restored;
@@ -89,7 +89,7 @@ test('replaces a companion that does not answer, but waits for the user', async 
   await companion.keep('tray', 'tray');
   await companion.ask('choose', {}, { waitsForUser: true });
   await expect(companion.ask('hang')).rejects.toMatchObject({ code: 'ETIMEDOUT' });
-  await vi.waitFor(async () => expect(await stage.requests('tray')).toHaveLength(2));
+  await vi.waitFor(async () => expect(await setup.requests('tray')).toHaveLength(2));
 });
 
 test('throws when the program cannot be started, and does not retry by itself', async () => {
@@ -105,5 +105,5 @@ test('exits when it is closed', async () => {
   await companion.keep('tray', 'tray');
   await companion.close();
   expect(companion.runs).toBe(false);
-  expect((await stage.log()).at(-1)).toEqual({ ended: true });
+  expect((await setup.log()).at(-1)).toEqual({ ended: true });
 });

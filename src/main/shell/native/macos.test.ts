@@ -6,30 +6,30 @@ import type { Desktop } from '../types';
 import { Companion } from './companion';
 import { companionDesktop } from './desktop';
 import { launchAgent, linkOpener } from './macos';
-import { Stage } from './testing/stage';
+import { Setup } from './testing/setup';
 
 const REGISTER =
   'System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister';
 
-let stage: Stage;
+let setup: Setup;
 let desktop: Desktop;
 let companion: Companion;
 
 beforeEach(async () => {
-  stage = await Stage.set();
+  setup = await Setup.set();
   const tools = ['usr/bin/open', 'usr/bin/osacompile', 'usr/bin/plutil', 'usr/bin/codesign', REGISTER];
-  await Promise.all(tools.map((path) => stage.tool(path)));
-  companion = new Companion(() => stage.macCompanion());
-  desktop = createMacDesktop({ root: stage.dir, home: stage.dir, dataDir: stage.dir, companion });
+  await Promise.all(tools.map((path) => setup.tool(path)));
+  companion = new Companion(() => setup.macCompanion());
+  desktop = createMacDesktop({ root: setup.dir, home: setup.dir, dataDir: setup.dir, companion });
 });
 
 afterEach(async () => {
   await companion.close();
-  await stage.remove();
+  await setup.remove();
 });
 
 test('adds and removes the login item', async () => {
-  const agents = join(stage.dir, 'Library', 'LaunchAgents');
+  const agents = join(setup.dir, 'Library', 'LaunchAgents');
   const item = { name: 'My App', program: '/Apps/Tom & <Jerry>/app', args: ['--hidden'] };
   await desktop.setLoginItem('My App', item);
   const written = await readFile(join(agents, 'my-app.login.plist'), 'utf8');
@@ -51,9 +51,9 @@ test('adds and removes the login item', async () => {
 });
 
 test('builds a bundle for links, once per program', async () => {
-  const bundle = join(stage.dir, 'links', 'VezorIvarive.app');
+  const bundle = join(setup.dir, 'links', 'VezorIvarive.app');
   await desktop.registerUrlScheme('vezorivarive', '/apps/a');
-  const calls = await stage.calls();
+  const calls = await setup.calls();
   expect(calls.map(([tool]) => tool)).toEqual([
     'osacompile',
     'plutil',
@@ -68,9 +68,9 @@ test('builds a bundle for links, once per program', async () => {
   );
 
   await desktop.registerUrlScheme('vezorivarive', '/apps/a');
-  expect(await stage.calls()).toHaveLength(calls.length);
+  expect(await setup.calls()).toHaveLength(calls.length);
   await desktop.registerUrlScheme('vezorivarive', '/apps/b');
-  expect(await stage.calls()).toHaveLength(2 * calls.length);
+  expect(await setup.calls()).toHaveLength(2 * calls.length);
 });
 
 test("quotes the program's path in the script", () => {
@@ -79,24 +79,24 @@ test("quotes the program's path in the script", () => {
 });
 
 test("opens links and folders, and reports the system's errors", async () => {
-  await mkdir(join(stage.dir, 'a b'));
+  await mkdir(join(setup.dir, 'a b'));
   const url = 'https://example.com/?a=%221%22&b';
   await desktop.openLink('https://example.com/?a="1"&b');
-  await desktop.openPath(join(stage.dir, 'a b'));
+  await desktop.openPath(join(setup.dir, 'a b'));
   const silent = new Companion(() => ({ command: 'false', args: [] }));
-  desktop = createMacDesktop({ root: stage.dir, companion: silent });
+  desktop = createMacDesktop({ root: setup.dir, companion: silent });
   await desktop.openLink(url);
-  expect(await stage.calls()).toEqual([
+  expect(await setup.calls()).toEqual([
     // Otherwise the browser that shows the window could receive the link.
     ['open', '-n', '-a', '/Applications/Google Chrome.app', '--args', url],
-    ['open', join(stage.dir, 'a b')],
+    ['open', join(setup.dir, 'a b')],
     ['open', url],
   ]);
-  await stage.program('usr/bin/open', { command: 'sh', args: ['-c', 'echo No such file >&2; exit 1'] });
+  await setup.program('usr/bin/open', { command: 'sh', args: ['-c', 'echo No such file >&2; exit 1'] });
   await expect(desktop.openPath('/missing')).rejects.toThrow('No such file');
   const link = 'https://example.org/signed-in/secret';
   const refuses = ['-c', `echo No application opens ${link} here >&2; exit 1`];
-  await stage.program('usr/bin/open', { command: 'sh', args: refuses });
+  await setup.program('usr/bin/open', { command: 'sh', args: refuses });
   await expect(desktop.openLink(link)).rejects.toThrow(/^No application opens the address here$/);
 });
 
@@ -125,7 +125,7 @@ test('controls macOS through the real script', async () => {
   } finally {
     await mac.close();
   }
-  const calls = (await stage.log()).map(({ member, args }) => [member, ...(args as readonly unknown[])]);
+  const calls = (await setup.log()).map(({ member, args }) => [member, ...(args as readonly unknown[])]);
   expect(calls).toEqual(
     expect.arrayContaining([
       ['setTemplate', true],

@@ -8,17 +8,17 @@ import { application } from '../../application';
 import { createWindowsDesktop } from '../desktop/windows';
 import type { Desktop } from '../types';
 import { createWindowSystem } from '../window-system/windows';
-import { type Exchange, Stage } from './testing/stage';
+import { type Exchange, Setup } from './testing/setup';
 import { linkCommand, quoteArgument, startCommand, systemProgram } from './windows';
 
-let stage: Stage;
+let setup: Setup;
 let desktop: Desktop;
 
 beforeEach(async () => {
-  stage = await Stage.set();
-  vi.stubEnv('SystemRoot', stage.dir);
+  setup = await Setup.set();
+  vi.stubEnv('SystemRoot', setup.dir);
   await Promise.all(
-    ['System32/reg.exe', 'System32/rundll32.exe', 'explorer.exe'].map((path) => stage.tool(path)),
+    ['System32/reg.exe', 'System32/rundll32.exe', 'explorer.exe'].map((path) => setup.tool(path)),
   );
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   desktop = createWindowsDesktop();
@@ -27,17 +27,17 @@ beforeEach(async () => {
 afterEach(async () => {
   // The Windows program does not run here, but it must at least contain every request.
   const program = await readFile(join(application.resourcesDir, 'native', 'windows.cs'), 'utf8');
-  for (const request of await stage.log()) {
+  for (const request of await setup.log()) {
     if (request.do) expect(program).toContain(`case "${request.do}":`);
   }
   await desktop.close();
   vi.unstubAllEnvs();
   vi.restoreAllMocks();
-  await stage.remove();
+  await setup.remove();
 });
 
 const play = async (...exchanges: readonly Exchange[]) =>
-  stage.program('System32/WindowsPowerShell/v1.0/powershell.exe', await stage.companion(...exchanges));
+  setup.program('System32/WindowsPowerShell/v1.0/powershell.exe', await setup.companion(...exchanges));
 
 test.each([
   ['C:\\Games\\server', '"C:\\Games\\server"'],
@@ -76,19 +76,19 @@ test('registers links and the login item, and removes the login item', async () 
     [`${scheme}\\shell\\open\\command\\(Default)`]: `"${program}" "%1"`,
   };
   const login = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run\\App & Co';
-  expect(await stage.registry()).toEqual({ ...links, [login]: `"${program}" "--hidden"` });
+  expect(await setup.registry()).toEqual({ ...links, [login]: `"${program}" "--hidden"` });
   await desktop.setLoginItem('App & Co', undefined);
-  expect(await stage.registry()).toEqual(links);
+  expect(await setup.registry()).toEqual(links);
 });
 
 test('opens links and folders, and reports a missing folder', async () => {
   await desktop.openLink('https://example.com/a b?x="1"&y=%20#%PATH%');
-  await desktop.openPath(join(stage.dir, 'System32'));
-  await expect(desktop.openPath(join(stage.dir, 'missing'))).rejects.toThrow('ENOENT');
+  await desktop.openPath(join(setup.dir, 'System32'));
+  await expect(desktop.openPath(join(setup.dir, 'missing'))).rejects.toThrow('ENOENT');
   await vi.waitFor(async () => {
-    expect(await stage.calls()).toEqual([
+    expect(await setup.calls()).toEqual([
       ['rundll32.exe', 'url.dll,FileProtocolHandler', 'https://example.com/a%20b?x=%221%22&y=%20#%PATH%'],
-      ['explorer.exe', `"${join(stage.dir, 'System32')}"`],
+      ['explorer.exe', `"${join(setup.dir, 'System32')}"`],
     ]);
   });
 });
@@ -129,7 +129,7 @@ test('applies clicks to the menu that the user saw', async () => {
   desktop.onPower((state) => heard.push(state), 'Saving worlds');
   await vi.waitFor(() => expect(heard).toEqual(['quit', 'icon', 'lock', 'shutdown']));
 
-  const shown = await stage.requests('tray');
+  const shown = await setup.requests('tray');
   expect(shown.at(-2)).toMatchObject({
     tray: 'app',
     image: '/icons/a.png',
@@ -148,8 +148,8 @@ test('applies clicks to the menu that the user saw', async () => {
   await tray.destroy();
   tray.setTooltip('too late');
   expect(tray.destroyed).toBe(true);
-  expect((await stage.requests('tray.remove')).length).toBe(1);
-  expect(await stage.requests('tray')).toHaveLength(shown.length);
+  expect((await setup.requests('tray.remove')).length).toBe(1);
+  expect(await setup.requests('tray')).toHaveLength(shown.length);
 });
 
 test('throws when Windows cannot create the tray icon', async () => {
@@ -170,7 +170,7 @@ test("shows dialogs and returns the user's answers", async () => {
     filters: [{ name: 'Archives', extensions: ['zip', 'mcworld'] }],
   });
   expect(files).toEqual(['C:\\Größe\\a.zip']);
-  expect(await stage.requests('choose')).toMatchObject([
+  expect(await setup.requests('choose')).toMatchObject([
     { startIn: '/worlds', multiple: false, filters: [{ name: 'Archives', pattern: '*.zip;*.mcworld' }] },
   ]);
   const question = { kind: 'question', title: 'Delete?', message: 'It is gone then.' } as const;
@@ -210,7 +210,7 @@ test("finds the browser's window, and restores its settings after a restart of t
     { do: 'window.minimum', ...handle, width: 800, height: 600 },
   ];
   await vi.waitFor(async () => {
-    const log = (await stage.log()).map((entry) => (entry.started ? 'started' : entry));
+    const log = (await setup.log()).map((entry) => (entry.started ? 'started' : entry));
     expect(log).toEqual([
       'started',
       { do: 'window.find', process: 4711, title: 'App v1' },
@@ -237,11 +237,11 @@ const JSON_LIBRARY = `namespace System.Web.Script.Serialization {
 test.runIf(existsSync(COMPILER))(
   'compiles the companion with the compiler that Windows includes',
   async () => {
-    const source = join(stage.dir, 'json.cs');
+    const source = join(setup.dir, 'json.cs');
     await writeFile(source, JSON_LIBRARY);
     const companion = join(application.resourcesDir, 'native', 'windows.cs');
     const libraries = ['-r:System.Windows.Forms.dll', '-r:System.Drawing.dll'];
-    const args = ['-langversion:5', '-target:library', `-out:${join(stage.dir, 'companion.dll')}`];
+    const args = ['-langversion:5', '-target:library', `-out:${join(setup.dir, 'companion.dll')}`];
     expect(await runProgram(COMPILER, [...args, ...libraries, source, companion])).toMatchObject({ code: 0 });
   },
 );

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { WindowDownload } from '../types';
 import { isWithin } from './foreign-window';
 import { openForeignWindow } from './index';
-import { openStage, until } from './testing/stage';
+import { openTestWindow, until } from './testing/setup';
 
 test.each([
   ['https://example.com/a', true],
@@ -42,19 +42,19 @@ const site = createServer((request, response) => {
   );
 });
 
-let stage: Awaited<ReturnType<typeof openStage>>;
+let setup: Awaited<ReturnType<typeof openTestWindow>>;
 beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve));
-  stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
+  setup = await openTestWindow({ 'index.html': '<!doctype html><p>Hello' });
 });
 afterAll(async () => {
-  await stage.end();
+  await setup.end();
   site.close();
 });
 
 test('restores the cookies of a site in the next window, and no others', async () => {
   const { port } = site.address() as AddressInfo;
-  const cookieFile = join(stage.home, 'cookies.json');
+  const cookieFile = join(setup.home, 'cookies.json');
   const visit = async (host: string, more: object) => {
     visits.length = 0;
     const url = `http://${host}:${port}/plain`;
@@ -62,7 +62,7 @@ test('restores the cookies of a site in the next window, and no others', async (
     const window = await openForeignWindow({ url, width: 500, height: 500, allowedHosts, ...more });
     const seen = await until(() => visits.find((one) => one.includes('/plain')));
     // The address arrives before the response, which sets the cookies.
-    await until(async () => (await stage.titles()).includes('/plain'));
+    await until(async () => (await setup.titles()).includes('/plain'));
     await window.close();
     return seen;
   };
@@ -84,7 +84,7 @@ test('stays on the allowed hosts, reports downloads, and deletes all data when i
       url: `http://shop.localhost:${port}/start`,
       width: 500,
       height: 500,
-      downloadDir: join(stage.home, 'downloads'),
+      downloadDir: join(setup.home, 'downloads'),
       allowedHosts: ['shop.localhost'],
     });
   for (const _visit of ['first', 'second']) {
@@ -100,15 +100,15 @@ test('stays on the allowed hosts, reports downloads, and deletes all data when i
       'shop.localhost/popup visitor=known',
       'shop.localhost/mod visitor=known',
     ]);
-    expect(await stage.pages()).toHaveLength(2);
+    expect(await setup.pages()).toHaveLength(2);
     await window.close();
-    await until(async () => (await stage.pages()).length === 1);
+    await until(async () => (await setup.pages()).length === 1);
   }
 
   await expect(
     openForeignWindow({ url: 'file:///etc/passwd', width: 1, height: 1, allowedHosts: ['shop.localhost'] }),
   ).rejects.toThrow('not among');
   const last = await open();
-  await stage.window.destroy();
+  await setup.window.destroy();
   await last.closed;
 });

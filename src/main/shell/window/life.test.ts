@@ -8,67 +8,67 @@ import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { isAlive } from '#node/processes';
 import { findBrowsers } from './find-browser';
 import { getRestartPause } from './main-window';
-import { openStage, until } from './testing/stage';
+import { openTestWindow, until } from './testing/setup';
 
-type Stage = Awaited<ReturnType<typeof openStage>>;
-const stages: Stage[] = [];
-const open = async (...args: Parameters<typeof openStage>) => {
-  const stage = await openStage(...args);
-  stages.push(stage);
-  return stage;
+type Setup = Awaited<ReturnType<typeof openTestWindow>>;
+const setups: Setup[] = [];
+const open = async (...args: Parameters<typeof openTestWindow>) => {
+  const setup = await openTestWindow(...args);
+  setups.push(setup);
+  return setup;
 };
 afterEach(async () => {
   vi.restoreAllMocks();
-  for (const stage of stages.splice(0).reverse()) await stage.end(); // a later stage may use the profile of an earlier one
+  for (const setup of setups.splice(0).reverse()) await setup.end(); // a later setup may use the profile of an earlier one
 });
 
 const PAGE = { 'index.html': '<!doctype html><p>Hello' };
-const pidOf = (stage: Stage): number => stage.window.browser?.pid ?? 0;
-const loads = (stage: Stage): number => stage.log.filter((entry) => entry === '(loaded)').length;
+const pidOf = (setup: Setup): number => setup.window.browser?.pid ?? 0;
+const loads = (setup: Setup): number => setup.log.filter((entry) => entry === '(loaded)').length;
 
 test('asks the host before closing, even on an untouched page, but not before a reload', async () => {
-  const stage = await open(PAGE);
+  const setup = await open(PAGE);
   // Closes the window like a click on its close button. The user has not touched the page.
-  void stage.command('Page.close').catch(() => {});
-  await until(() => stage.log.includes('(close?)'));
-  await stage.evaluate('1'); // answered once the browser has processed the refusal
-  void stage.command('Page.reload');
-  await until(() => loads(stage) === 2);
-  await stage.evaluate('void location.reload()');
-  await until(() => loads(stage) === 3);
-  await stage.evaluate(`void (location.href = 'https://example.com/')`);
-  expect(stage.log).toEqual(['(loaded)', '(close?)', '(loaded)', '(loaded)']);
+  void setup.command('Page.close').catch(() => {});
+  await until(() => setup.log.includes('(close?)'));
+  await setup.evaluate('1'); // answered once the browser has processed the refusal
+  void setup.command('Page.reload');
+  await until(() => loads(setup) === 2);
+  await setup.evaluate('void location.reload()');
+  await until(() => loads(setup) === 3);
+  await setup.evaluate(`void (location.href = 'https://example.com/')`);
+  expect(setup.log).toEqual(['(loaded)', '(close?)', '(loaded)', '(loaded)']);
 
-  await stage.evaluate(`void localStorage.setItem('kept', 'yes')`);
-  const pid = pidOf(stage);
-  stage.answerToClose = true;
-  void stage.command('Page.close').catch(() => {});
-  await until(() => stage.window.destroyed);
-  expect(stage.log.slice(4)).toEqual(['(close?)', '(closed)']);
+  await setup.evaluate(`void localStorage.setItem('kept', 'yes')`);
+  const pid = pidOf(setup);
+  setup.answerToClose = true;
+  void setup.command('Page.close').catch(() => {});
+  await until(() => setup.window.destroyed);
+  expect(setup.log.slice(4)).toEqual(['(close?)', '(closed)']);
   expect(isAlive(pid)).toBe(false);
 
-  const next = await open(PAGE, { profileDir: `${stage.home}/profile` });
+  const next = await open(PAGE, { profileDir: `${setup.home}/profile` });
   expect(await next.evaluate(`localStorage.getItem('kept')`)).toBe('yes');
 });
 
 test('survives crashes of its page and its browser', async () => {
   const warnings = vi.spyOn(console, 'warn').mockImplementation(() => {});
   let left = 0;
-  const stage = await open(PAGE, { left: () => void left++ });
-  await stage.window.show();
-  void stage.command('Page.crash').catch(() => {});
-  await until(() => loads(stage) === 2);
+  const setup = await open(PAGE, { left: () => void left++ });
+  await setup.window.show();
+  void setup.command('Page.crash').catch(() => {});
+  await until(() => loads(setup) === 2);
   expect(left).toBeGreaterThan(0);
   for (let deaths = 1; deaths <= 3; deaths++) {
-    process.kill(pidOf(stage), 'SIGKILL');
-    await until(() => loads(stage) === 2 + deaths, 30_000);
-    expect([await stage.evaluate('1 + 1'), stage.window.visible]).toEqual([2, true]);
+    process.kill(pidOf(setup), 'SIGKILL');
+    await until(() => loads(setup) === 2 + deaths, 30_000);
+    expect([await setup.evaluate('1 + 1'), setup.window.visible]).toEqual([2, true]);
   }
-  process.kill(pidOf(stage), 'SIGKILL');
+  process.kill(pidOf(setup), 'SIGKILL');
   await until(() => warnings.mock.calls.some(([said]) => String(said).includes('restarted in 5 s')));
-  expect([stage.window.destroyed, stage.log.at(-1)]).toEqual([false, '(loaded)']);
-  await stage.window.show(); // opening the window ends the pause
-  await until(() => loads(stage) === 6, 30_000);
+  expect([setup.window.destroyed, setup.log.at(-1)]).toEqual([false, '(loaded)']);
+  await setup.window.show(); // opening the window ends the pause
+  await until(() => loads(setup) === 6, 30_000);
 });
 
 test('increases the pause between crashes, up to a limit', () => {
@@ -79,8 +79,8 @@ test('opens with the profile of a killed browser after a change of the host name
   const profileDir = await mkdtemp(join(tmpdir(), 'window-test-'));
   onTestFinished(() => rm(profileDir, { recursive: true, force: true, maxRetries: 5 }));
   await symlink(`former-name.example-${2 ** 22 + 1}`, join(profileDir, 'SingletonLock'));
-  const stage = await open(PAGE, { profileDir });
-  expect(await stage.evaluate('1 + 1')).toBe(2);
+  const setup = await open(PAGE, { profileDir });
+  expect(await setup.evaluate('1 + 1')).toBe(2);
 });
 
 /** Creates a script that replaces the browser, or runs before the real one. */
@@ -98,8 +98,8 @@ test('tries the next browser when one forbids remote control, or names it when t
   );
   onTestFinished(() => void vi.unstubAllEnvs());
   vi.stubEnv('PATH', `${dirname(forbidden)}:${process.env.PATH}`);
-  const stage = await open(PAGE);
-  expect(await stage.evaluate('1 + 1')).toBe(2);
+  const setup = await open(PAGE);
+  expect(await setup.evaluate('1 + 1')).toBe(2);
   vi.stubEnv('VEZORIVARIVE_BROWSER', forbidden);
   await expect(open(PAGE)).rejects.toThrow(
     /^A policy of your organisation keeps .*chromium from .* Please install/,
@@ -116,15 +116,15 @@ test('closes the browser to hide the window on Wayland, and starts another one t
   vi.stubEnv('VEZORIVARIVE_BROWSER', browser);
   vi.stubEnv('DISPLAY', '');
   vi.stubEnv('WAYLAND_DISPLAY', 'wayland-0');
-  const stage = await open(PAGE);
-  const first = pidOf(stage);
-  await stage.window.show();
-  await stage.window.hide();
-  expect([isAlive(first), stage.window.destroyed]).toEqual([false, false]);
+  const setup = await open(PAGE);
+  const first = pidOf(setup);
+  await setup.window.show();
+  await setup.window.hide();
+  expect([isAlive(first), setup.window.destroyed]).toEqual([false, false]);
   await new Promise((resolve) => setTimeout(resolve, 200));
-  expect(stage.window.browser).toBeUndefined();
-  await stage.window.show();
-  await until(() => loads(stage) === 2);
+  expect(setup.window.browser).toBeUndefined();
+  await setup.window.show();
+  await until(() => loads(setup) === 2);
 });
 
 /** A host that only opens a window and prints the process id of the browser. */
@@ -175,6 +175,6 @@ test('ends the browser with its host, and replaces one that hangs at the next st
   const second = await startHost();
   process.kill(second.browser, 'SIGSTOP');
   second.host.kill('SIGKILL');
-  const stage = await open(PAGE, { profileDir });
-  expect([await stage.evaluate('1 + 1'), isAlive(second.browser)]).toEqual([2, false]);
+  const setup = await open(PAGE, { profileDir });
+  expect([await setup.evaluate('1 + 1'), isAlive(second.browser)]).toEqual([2, false]);
 });

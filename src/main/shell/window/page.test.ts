@@ -5,7 +5,7 @@ import { startStandIns } from '../../../../sandbox/services-file';
 import { StandIn } from '../../../../sandbox/stand-in';
 import { writeClipboard } from './index';
 import { ORIGIN } from './page-server';
-import { openStage, until } from './testing/stage';
+import { openTestWindow, until } from './testing/setup';
 
 const PAGE = `<!doctype html><title>Loading...</title>
   <input type="file" id="picker" multiple><div id="zone" style="height: 100px">Drop here</div>
@@ -32,7 +32,7 @@ const PICTURES: Readonly<Record<string, Buffer>> = {
   'drawing.svg': Buffer.from(DRAWING),
 };
 
-let stage: Awaited<ReturnType<typeof openStage>>;
+let setup: Awaited<ReturnType<typeof openTestWindow>>;
 const pictures = new StandIn(
   'pictures',
   {
@@ -47,27 +47,27 @@ const pictures = new StandIn(
 );
 beforeAll(() => startStandIns(pictures));
 beforeAll(async () => {
-  stage = await openStage({ 'index.html': PAGE, 'app.js': APP, 'own.svg': DRAWING });
+  setup = await openTestWindow({ 'index.html': PAGE, 'app.js': APP, 'own.svg': DRAWING });
 });
-afterAll(() => stage.end());
+afterAll(() => setup.end());
 
 /** The position of an element. */
 async function placeOf(id: string): Promise<{ x: number; y: number }> {
-  const { x, y } = await stage.evaluate<{ x: number; y: number }>(`${id}.getBoundingClientRect().toJSON()`);
+  const { x, y } = await setup.evaluate<{ x: number; y: number }>(`${id}.getBoundingClientRect().toJSON()`);
   return { x: x + 3, y: y + 3 };
 }
 
 async function drag(what: object, event: object): Promise<void> {
   const data = { items: [], dragOperationsMask: 1, ...what };
   for (const type of ['dragEnter', 'dragOver', 'drop']) {
-    await stage.command('Input.dispatchDragEvent', { type, data, ...event });
+    await setup.command('Input.dispatchDragEvent', { type, data, ...event });
   }
 }
 
 test('runs the page under its own address with the bridge, and hides the connection to the host', async () => {
-  expect(stage.log.slice(0, 2)).toEqual(['hello 1', '(loaded)']);
+  expect(setup.log.slice(0, 2)).toEqual(['hello 1', '(loaded)']);
   expect(
-    await stage.evaluate(`({
+    await setup.evaluate(`({
       origin, secure: isSecureContext, ran, foreign: window.inline ?? window.evil ?? 'none', title: document.title, on: bridge.on,
       globals: Object.getOwnPropertyNames(window).filter((name) => /host/i.test(name)),
       frame: (() => { const frame = document.body.appendChild(document.createElement('iframe'));
@@ -86,37 +86,37 @@ test('runs the page under its own address with the bridge, and hides the connect
 });
 
 test('delivers messages in order, even after the page has cleared the console', async () => {
-  await stage.evaluate('console.clear()');
+  await setup.evaluate('console.clear()');
   for (const args of [[1], ['"é\u2028\0'], [{ deep: [null] }]]) {
-    stage.window.post({ kind: 'event', channel: 'news', args });
+    setup.window.post({ kind: 'event', channel: 'news', args });
   }
   const heard = await until(
     async () =>
-      (await stage.evaluate<unknown[]>('bridge.heard')).length === 3 &&
-      stage.evaluate('bridge.heard.map((message) => message.args[0])'),
+      (await setup.evaluate<unknown[]>('bridge.heard')).length === 3 &&
+      setup.evaluate('bridge.heard.map((message) => message.args[0])'),
   );
   expect(heard).toEqual([1, '"é\u2028\0', { deep: [null] }]);
 });
 
 test('survives a message that is too long for the browser', async () => {
   const post = (length: number) =>
-    stage.window.post({ kind: 'event', channel: 'news', args: ['x'.repeat(length)] });
-  await stage.evaluate('bridge.heard.length = 0');
+    setup.window.post({ kind: 'event', channel: 'news', args: ['x'.repeat(length)] });
+  await setup.evaluate('bridge.heard.length = 0');
   for (const length of [39e6, 120e6, 39e6, 39e6, 1]) post(length);
   const lengths = 'bridge.heard.map((message) => message.args[0].length)';
   const heard = await until(async () => {
-    const found = await stage.evaluate<readonly number[]>(lengths);
+    const found = await setup.evaluate<readonly number[]>(lengths);
     return found.at(-1) === 1 && found;
   });
   expect(heard).toEqual([39e6, 39e6, 39e6, 1]);
   const answer = { kind: 'answer', id: 1, value: 'x'.repeat(120e6) } as const;
-  expect(() => stage.window.post(answer)).toThrow('too large for the window');
-  await stage.evaluate('bridge.heard.length = 0');
+  expect(() => setup.window.post(answer)).toThrow('too large for the window');
+  await setup.evaluate('bridge.heard.length = 0');
 });
 
 test('shows pictures of moderate size from the web, but no SVG files', async () => {
   const load = (name: string) =>
-    stage.evaluate<number>(`new Promise((resolve) => {
+    setup.evaluate<number>(`new Promise((resolve) => {
       const picture = new Image();
       picture.onload = () => resolve(picture.naturalWidth);
       picture.onerror = () => resolve(0);
@@ -138,17 +138,17 @@ test('shows pictures of moderate size from the web, but no SVG files', async () 
 });
 
 test("prevents navigation and new windows, and opens links in the user's browser", async () => {
-  const file = join(stage.home, 'dropped.html');
+  const file = join(setup.home, 'dropped.html');
   await writeFile(file, 'dropped');
   const nowhere = { x: 300, y: 400 };
   const click = async (id: string, modifiers = 0) => {
     const event = { ...(await placeOf(id)), button: 'left', clickCount: 1, modifiers };
     for (const type of ['mousePressed', 'mouseReleased']) {
-      await stage.command('Input.dispatchMouseEvent', { type, ...event });
+      await setup.command('Input.dispatchMouseEvent', { type, ...event });
     }
   };
-  await stage.evaluate('window.stayed = true');
-  stage.log.length = 0;
+  await setup.evaluate('window.stayed = true');
+  setup.log.length = 0;
   const attempts: (string | (() => Promise<unknown>))[] = [
     `location.href = 'https://example.com/script'`,
     `location.href = 'about:blank'`,
@@ -168,15 +168,15 @@ test("prevents navigation and new windows, and opens links in the user's browser
     () => drag({ items: [{ mimeType: 'text/uri-list', data: 'https://example.com/dropped' }] }, nowhere),
   ];
   for (const attempt of attempts) {
-    if (typeof attempt === 'string') await stage.evaluate(`void (${attempt})`);
+    if (typeof attempt === 'string') await setup.evaluate(`void (${attempt})`);
     else await attempt();
     await new Promise((resolve) => setTimeout(resolve, 100));
-    expect([await stage.evaluate('window.stayed'), await stage.pages()], String(attempt)).toEqual([
+    expect([await setup.evaluate('window.stayed'), await setup.pages()], String(attempt)).toEqual([
       true,
       [`${ORIGIN}/`],
     ]);
   }
-  expect(stage.log).toEqual([
+  expect(setup.log).toEqual([
     '(link) https://example.com/link',
     '(link) https://example.com/blank',
     '(link) https://example.com/link',
@@ -185,43 +185,43 @@ test("prevents navigation and new windows, and opens links in the user's browser
 });
 
 test('provides the paths of files that the user chooses or drops, but not of files that a script creates', async () => {
-  const files = ['one.jar', 'zwei ü.jar'].map((name) => join(stage.home, name));
+  const files = ['one.jar', 'zwei ü.jar'].map((name) => join(setup.home, name));
   for (const file of files) await writeFile(file, 'content');
-  await stage.evaluate(`{
+  await setup.evaluate(`{
     const note = (event) => bridge.say(event.type, ...Array.from((event.dataTransfer ?? event.target).files, bridge.path));
     picker.addEventListener('input', note);
     picker.addEventListener('change', note);
     zone.addEventListener('dragover', (event) => event.preventDefault());
     zone.addEventListener('drop', (event) => { note(event); bridge.say('at', event.clientX, event.shiftKey) });
   }`);
-  stage.log.length = 0;
-  const { root } = await stage.command<{ root: { nodeId: number } }>('DOM.getDocument');
-  const picker = await stage.command<object>('DOM.querySelector', {
+  setup.log.length = 0;
+  const { root } = await setup.command<{ root: { nodeId: number } }>('DOM.getDocument');
+  const picker = await setup.command<object>('DOM.querySelector', {
     nodeId: root.nodeId,
     selector: '#picker',
   });
-  await stage.command('DOM.setFileInputFiles', { ...picker, files });
-  await until(() => stage.log.length === 2);
+  await setup.command('DOM.setFileInputFiles', { ...picker, files });
+  await until(() => setup.log.length === 2);
 
   const picked = (type: string) => `${type} ${files.join(' ')}`;
-  expect(stage.log).toEqual([picked('input'), picked('change')]);
+  expect(setup.log).toEqual([picked('input'), picked('change')]);
 
   const zone = await placeOf('zone');
   await drag({ files }, { ...zone, modifiers: 8 });
-  await until(() => stage.log.length === 4);
-  expect(stage.log.slice(2)).toEqual([picked('drop'), `at ${zone.x} true`]);
+  await until(() => setup.log.length === 4);
+  expect(setup.log.slice(2)).toEqual([picked('drop'), `at ${zone.x} true`]);
 
-  await stage.evaluate(`void (picker.value = '')`);
+  await setup.evaluate(`void (picker.value = '')`);
   await drag({ files }, await placeOf('picker'));
-  await until(() => stage.log.length === 6);
-  expect(stage.log.slice(4)).toEqual([picked('input'), picked('change')]);
-  expect(await stage.evaluate(`bridge.path(new File(['x'], 'one.jar'))`)).toBe('');
+  await until(() => setup.log.length === 6);
+  expect(setup.log.slice(4)).toEqual([picked('input'), picked('change')]);
+  expect(await setup.evaluate(`bridge.path(new File(['x'], 'one.jar'))`)).toBe('');
 });
 
 test('allows clipboard and notifications, but not camera and microphone', async () => {
   await writeClipboard('Grüße');
   expect(
-    await stage.evaluate(`(async () => ({
+    await setup.evaluate(`(async () => ({
       clipboard: await navigator.clipboard.readText(),
       states: await Promise.all(['notifications', 'clipboard-write', 'camera', 'microphone'].map(
         async (name) => (await navigator.permissions.query({ name })).state)),
@@ -235,32 +235,32 @@ test('allows clipboard and notifications, but not camera and microphone', async 
 });
 
 test("shows its own menu in single-line fields, and disables the browser's shortcuts", async () => {
-  const stage = await openStage({
+  const setup = await openTestWindow({
     'index.html': '<!doctype html><html lang="es"><input value="hello"><textarea>',
   });
-  onTestFinished(() => stage.end());
+  onTestFinished(() => setup.end());
   const labels = `Array.from(document.querySelectorAll('[role=menuitem]'), (each) => each.textContent)`;
   const press = async (...keys: string[]) => {
     for (const key of keys) {
-      await stage.command('Input.dispatchKeyEvent', { type: 'rawKeyDown', key });
-      await stage.command('Input.dispatchKeyEvent', { type: 'keyUp', key });
+      await setup.command('Input.dispatchKeyEvent', { type: 'rawKeyDown', key });
+      await setup.command('Input.dispatchKeyEvent', { type: 'keyUp', key });
     }
   };
-  await stage.evaluate(`document.querySelector('input').select()`);
+  await setup.evaluate(`document.querySelector('input').select()`);
   const ask = `document.querySelector('input').dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))`;
-  expect(await stage.evaluate(ask)).toBe(false);
-  expect(await stage.evaluate(labels)).toEqual(['Cortar', 'Copiar', 'Pegar', 'Seleccionar todo']);
+  expect(await setup.evaluate(ask)).toBe(false);
+  expect(await setup.evaluate(labels)).toEqual(['Cortar', 'Copiar', 'Pegar', 'Seleccionar todo']);
   await press('ArrowDown', 'ArrowUp', 'Enter');
-  expect(await stage.evaluate(`[document.querySelector('input').value, ${labels}.length]`)).toEqual(['', 0]);
-  await stage.evaluate(ask);
+  expect(await setup.evaluate(`[document.querySelector('input').value, ${labels}.length]`)).toEqual(['', 0]);
+  await setup.evaluate(ask);
   await press('Enter'); // pastes the text that was cut
-  await until(() => stage.evaluate(`document.querySelector('input').value === 'hello'`));
-  await stage.evaluate(ask);
+  await until(() => setup.evaluate(`document.querySelector('input').value === 'hello'`));
+  await setup.evaluate(ask);
   await press('Escape');
-  expect(await stage.evaluate(`[document.activeElement.tagName, ${labels}.length]`)).toEqual(['INPUT', 0]);
+  expect(await setup.evaluate(`[document.activeElement.tagName, ${labels}.length]`)).toEqual(['INPUT', 0]);
 
   const isLeft = (key: string, ctrlKey = false, shiftKey = false) =>
-    stage.evaluate(
+    setup.evaluate(
       `document.body.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', ctrlKey: ${ctrlKey}, shiftKey: ${shiftKey}, bubbles: true, cancelable: true }))`,
     );
   const keys = [

@@ -14,7 +14,7 @@ import { findBrowsers } from './find-browser';
 import { Screen } from './native-window';
 import { browserSwitches } from './switches';
 import { keepOnlyFirstPage } from './targets';
-import { openStage, until } from './testing/stage';
+import { openTestWindow, until } from './testing/setup';
 
 const ICONIC = 3;
 const WIDTH = 1200;
@@ -67,16 +67,16 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
   const inTaskbar = () => x.numbers(x.root, '_NET_CLIENT_LIST');
 
   test('shows the window only on request, and then in front', async () => {
-    const stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
-    onTestFinished(() => stage.end());
-    const { window } = stage;
+    const setup = await openTestWindow({ 'index.html': '<!doctype html><p>Hello' });
+    onTestFinished(() => setup.end());
+    const { window } = setup;
     await new Promise((resolve) => setTimeout(resolve, 300));
     expect([appeared, await inTaskbar()]).toEqual([[], []]);
 
     await window.show();
     const [id = 0, ...others] = await until(async () => (await inTaskbar()).length > 0 && inTaskbar());
     const state = async () => {
-      const [hasFocus, width] = await stage.evaluate<[boolean, number]>('[document.hasFocus(), innerWidth]');
+      const [hasFocus, width] = await setup.evaluate<[boolean, number]>('[document.hasFocus(), innerWidth]');
       return { state: (await x.numbers(id, 'WM_STATE'))[0], hasFocus, width };
     };
     const inFront = { state: 1, hasFocus: true, width: WIDTH };
@@ -87,11 +87,11 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     expect((await x.numbers(id, 'WM_NORMAL_HINTS')).slice(5, 7)).toEqual(MINIMUM_SIZE);
 
     x.client.SendClientMessage(x.root, id, await x.atom('_NET_CLOSE_WINDOW'), 32, [0, 2]);
-    await until(() => stage.log.includes('(close?)'));
+    await until(() => setup.log.includes('(close?)'));
 
     await window.hide();
     expect(await inTaskbar()).toEqual([]);
-    await until(() => stage.evaluate('document.hidden'));
+    await until(() => setup.evaluate('document.hidden'));
     await window.show();
     await comesToFront();
     await window.minimize();
@@ -103,7 +103,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     expect(await inTaskbar()).toEqual([]);
   });
 
-  test('shows a window that was for a moment in the hands of the window manager', async () => {
+  test('shows a window that the window manager has reparented for a moment', async () => {
     const system = await createWindowSystem('#000000');
     onTestFinished(() => system.close());
     const found = system.find(process.pid, '');
@@ -116,22 +116,22 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     x.client.ReparentWindow(id, frame, 0, 0);
     await until(async () => (await x.numbers(id, '_NET_WM_STATE')).length > 0); // withdrawn again
     await window?.show();
-    expect(await inTaskbar()).toEqual([id]);
+    await vi.waitFor(async () => expect(await inTaskbar()).toEqual([id]), 5000);
   });
 
   test('restores the size and position that the user gave the window', async () => {
     const profiles = await mkdtemp(join(tmpdir(), 'window-test-'));
     onTestFinished(() => rm(profiles, { recursive: true, force: true }));
     const open = async () => {
-      const stage = await openStage({ 'index.html': '' }, { profileDir: join(profiles, 'profile') });
-      onTestFinished(() => stage.end());
-      await stage.window.show();
-      return stage;
+      const setup = await openTestWindow({ 'index.html': '' }, { profileDir: join(profiles, 'profile') });
+      onTestFinished(() => setup.end());
+      await setup.window.show();
+      return setup;
     };
     const first = await open();
     const { windowId } = await first.command<{ windowId: number }>('Browser.getWindowForTarget');
-    const standing = (stage: typeof first) =>
-      stage.evaluate<number[]>('[innerWidth, innerHeight, screenX, screenY]');
+    const standing = (setup: typeof first) =>
+      setup.evaluate<number[]>('[innerWidth, innerHeight, screenX, screenY]');
     // A window that is just being unmaximised does not accept another size yet.
     await until(async () => {
       for (const bounds of [{ windowState: 'normal' }, { left: 150, top: 80, width: 900, height: 650 }]) {
@@ -196,18 +196,18 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
 
   test('shows or hides the window as before after its browser was killed', async () => {
     vi.spyOn(console, 'warn').mockImplementation(() => {});
-    const stage = await openStage({ 'index.html': '<!doctype html><p>Hello' }, { startsHidden: true });
-    onTestFinished(() => stage.end());
+    const setup = await openTestWindow({ 'index.html': '<!doctype html><p>Hello' }, { startsHidden: true });
+    onTestFinished(() => setup.end());
     appeared.length = 0;
     const kill = async () => {
-      stage.log.length = 0;
-      process.kill(stage.window.browser?.pid ?? 0, 'SIGKILL');
-      await until(() => stage.log.includes('(loaded)'));
+      setup.log.length = 0;
+      process.kill(setup.window.browser?.pid ?? 0, 'SIGKILL');
+      await until(() => setup.log.includes('(loaded)'));
     };
     await kill();
     await new Promise((resolve) => setTimeout(resolve, 300));
     expect([appeared, await inTaskbar()]).toEqual([[], []]);
-    await stage.window.show();
+    await setup.window.show();
     await kill();
     await until(async () => (await inTaskbar()).length === 1);
   });

@@ -64,6 +64,9 @@ const QUIET = [
   '--use-mock-keychain',
 ];
 
+/** In megabytes. The page starts without pauses of its garbage collector. */
+const YOUNG_HEAP = '--js-flags=--min-semi-space-size=8';
+
 /** Keeps a hidden or covered window running at full speed. */
 const KEEP_RUNNING = [
   '--disable-background-timer-throttling',
@@ -87,6 +90,7 @@ export function browserSwitches(launch: Launch): readonly string[] {
     `--class=${launch.windowClass}`,
     ...QUIET,
     ...KEEP_RUNNING,
+    YOUNG_HEAP,
     `--disable-features=${UNWANTED_FEATURES.join(',')}`,
     ...(launch.platform === 'linux' ? linuxSwitches(display) : []),
     // Otherwise Edge restarts itself and loses the connection.

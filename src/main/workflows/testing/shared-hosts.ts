@@ -6,11 +6,11 @@ import { stubTemporaryFolder } from '#node/testing/machine';
 import type { CloudTransferProgressEvent } from '#shared/types/contract/online/shared-worlds';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { HostedBackend, userIdOf } from '../../../../sandbox/backend';
-import { writeServicesFile } from '../../../../sandbox/services-file';
+import { startStandIns } from '../../../../sandbox/services-file';
 import { connectivity } from '../../../../sandbox/stand-ins/connectivity';
 import { minecraft } from '../../../../sandbox/stand-ins/minecraft';
 import { webApi } from '../../../../sandbox/stand-ins/web-api';
-import { stageServers } from '../../services/servers/running/testing/stage';
+import { setUpServers } from '../../services/servers/running/testing/setup';
 
 /* Computers of several members with one backend, for tests of worlds that a group hosts in turns. */
 
@@ -18,30 +18,22 @@ vi.setConfig({ testTimeout: 180_000, hookTimeout: 60_000 });
 
 export const cloud = new HostedBackend();
 export const web = webApi(undefined, cloud);
-const standIns = [cloud, connectivity(), web, minecraft()];
 const home = mkdtempSync(join(tmpdir(), 'vezorivarive-turns-'));
 const argv = [...process.argv];
 
-beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(home, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(home, 'services.json'));
-});
+beforeAll(() => startStandIns(cloud, connectivity(), web, minecraft()));
 const hosts: { leave(): Promise<void> }[] = [];
 afterEach(async () => {
   cloud.behave();
   web.behave();
   for (const host of hosts.splice(0)) await host.leave();
 });
-afterAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-  rmSync(home, { recursive: true, force: true });
-});
+afterAll(() => rmSync(home, { recursive: true, force: true }));
 
 /** The computer of a member with all workflows of accounts and servers. */
 export async function openHost(email: string) {
   process.argv = [...argv];
-  const stage = await stageServers();
+  const setup = await setUpServers();
   const account = await import('../../services/online/account');
   const { registerMirrorHandlers } = await import('../../services/online/mirror');
   const { deleteRowsOfRemovedServers } = await import('../../services/online/server-rows');
@@ -60,23 +52,23 @@ export async function openHost(email: string) {
     originalLink: (told) => told,
   });
   const ask = <Answer>(channel: string, ...args: readonly unknown[]) =>
-    stage.page.ask(channel, ...args) as Promise<Answer>;
+    setup.page.ask(channel, ...args) as Promise<Answer>;
   const signIn = async (email: string) => {
     await ask('AUTH_SEND_MAGIC_LINK', { email });
     return ask('AUTH_VERIFY_OTP', { email, token: cloud.accounts.codeFor(email) });
   };
   await signIn(email);
-  const { startExistingServer, stopExistingServer } = stage.runtime;
+  const { startExistingServer, stopExistingServer } = setup.runtime;
   const settled = () => waitForUploads('Closing App', undefined, (world) => world.finishHosting());
   const host = {
-    ...stage,
+    ...setup,
     ask,
     signIn,
     settled,
     /** The work on shared worlds before the application ends. */
     endWorlds: () => waitForUploads('Closing App'),
     async start(...[serverId, options]: Parameters<typeof startExistingServer>) {
-      const { serverPath = '', multihostSetupPending } = (await stage.list.getServerRecord(serverId)) ?? {};
+      const { serverPath = '', multihostSetupPending } = (await setup.list.getServerRecord(serverId)) ?? {};
       // Other tests run at the same time, so each copy needs its own port.
       if (multihostSetupPending) appendFileSync(join(serverPath, 'server.properties'), '\nserver-port=0\n');
       return startExistingServer(serverId, options);
@@ -87,7 +79,7 @@ export async function openHost(email: string) {
     },
     async leave() {
       await account.endPresence();
-      await stage.leave();
+      await setup.leave();
     },
   };
   hosts.push(host);
@@ -182,5 +174,5 @@ export async function backupTimesOf(id: string) {
 
 /** What the window was told about transfers. */
 export const transfersOf = ({ page }: Host) =>
-  page.heard<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS);
+  page.received<CloudTransferProgressEvent>(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS);
 export const notesOf = (host: Host) => transfersOf(host).flatMap(({ notes = [] }) => notes);

@@ -25,8 +25,9 @@ export function putFiles(folder: string, files: Readonly<Record<string, string |
 /** The contents, permissions and times of all files, in a form that tests can compare. */
 export function filesIn(folder: string): Record<string, string> {
   const files: Record<string, string> = {};
-  for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()) {
-    const path = join(folder, name);
+  for (const place of readdirSync(folder, { recursive: true, encoding: 'utf8' }).sort()) {
+    const path = join(folder, place);
+    const name = place.replaceAll('\\', '/');
     const stats = lstatSync(path);
     if (stats.isSymbolicLink()) files[name] = `-> ${readlinkSync(path)}`;
     if (!stats.isFile()) continue;

@@ -50,11 +50,14 @@ const SetupWizard = loadLater(
   async () => (await import('../components/servers/wizard/SetupWizard')).SetupWizard,
 );
 
+/** Requested before the first rendering, so that the window does not wait for the answer. */
+const systemInfoRead = readSystemInfo();
+
 export function App() {
   useEffect(initializeGlobalEventListeners, []);
   useEffect(() => {
     document.title = `${APP_BRANDING.NAME} v${appVersion}`;
-    void Promise.all([whenPainted(), readSystemInfo()]).then(markRendererReady);
+    void Promise.all([whenPainted(), systemInfoRead]).then(markRendererReady);
   }, []);
   useEffect(followLanIPv4, []);
   useEffect(followNetwork, []);

@@ -41,7 +41,9 @@ async function load(code: string): Promise<void> {
   const { tables } = await TABLES[language]();
   for (const [namespace, table] of Object.entries(tables)) {
     // Each table also contains itself under its own name, so that keys work with and without their namespace.
-    const texts: Record<string, string | Catalogue> = { ...withFormForMillions(table) };
+    const texts: Record<string, string | Catalogue> = {
+      ...(language === 'en' ? table : withFormForMillions(table)), // the first screen waits for this
+    };
     texts[namespace] = texts;
     i18next.addResourceBundle(language, namespace, texts, false, true, { skipCopy: true });
   }

@@ -1,7 +1,7 @@
 import { create } from 'zustand';
 import { appVersion } from '../lib/branding';
 import { host } from '../lib/host';
-import { type AppBanner, isBannerTargeted, isPolicyUpdateTargeted, type PolicyUpdate } from './notice-rules';
+import type { AppBanner, PolicyUpdate } from './notice-rules';
 import { type PreferencesMirror, useUserPreferencesGlobalStore } from './useUserPreferencesGlobalStore';
 
 interface NoticeState {
@@ -27,6 +27,9 @@ export const useNoticeStore = create<NoticeState>()((set) => ({
 
 const { getState, setState } = useNoticeStore;
 
+/** Loaded with the first notices, because their library would delay the first screen. */
+let rules: typeof import('./notice-rules') | undefined;
+
 /** The active rows of a table; undefined when the table could not be read. */
 async function readActive<Row>(table: string, newestBy: string): Promise<readonly Row[] | undefined> {
   try {
@@ -50,7 +53,9 @@ const findPendingPolicyUpdate = (
 ): PolicyUpdate | undefined =>
   updateChannel === undefined
     ? undefined
-    : policies.find((policy) => isPolicyUpdateTargeted(policy, appVersion, installedAt, acceptedPolicyIds));
+    : policies.find((policy) =>
+        rules?.isPolicyUpdateTargeted(policy, appVersion, installedAt, acceptedPolicyIds),
+      );
 
 const pendingPolicy = (): PolicyUpdate | undefined =>
   findPendingPolicyUpdate(getState().policyUpdates, useUserPreferencesGlobalStore.getState());
@@ -72,6 +77,7 @@ export async function fetchNotices(): Promise<void> {
     readActive<AppBanner>('app_banners', 'priority'),
     readActive<PolicyUpdate>('policy_updates', 'published_at'),
   ]);
+  rules ??= await import('./notice-rules');
   if (own !== latestFetch) return;
   setState({ ...(banners && { banners }), ...(policyUpdates && { policyUpdates }) });
   // The terms shown now may have been withdrawn or changed.
@@ -131,7 +137,7 @@ export function noticesFor(
   const { platform, arch } = host();
   const target = { version: appVersion, platform, arch, now: new Date() };
   return {
-    banner: banners.find((banner) => isBannerTargeted(banner, target, preferences.dismissedBannerIds)),
+    banner: banners.find((banner) => rules?.isBannerTargeted(banner, target, preferences.dismissedBannerIds)),
     pendingPolicy: findPendingPolicyUpdate(policyUpdates, preferences),
   };
 }

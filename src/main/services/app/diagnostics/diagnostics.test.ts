@@ -3,14 +3,14 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import type { SystemDiagnosticsReport } from '#shared/types/contract/app/diagnostics';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import { withoutUser } from './redaction';
 import { mergeRuntimes } from './runtimes';
 
-let host: Awaited<ReturnType<typeof stageHost>>;
+let host: Awaited<ReturnType<typeof setUpHost>>;
 
 beforeAll(async () => {
-  host = await stageHost();
+  host = await setUpHost();
 });
 afterAll(() => host.leave());
 
@@ -48,7 +48,7 @@ it('reports diagnostics without identifying the user', async () => {
   expect(report).toMatchObject({
     app: { buildChannel: 'beta', runtimeVersion: process.versions.node, shellVersion: 'Unknown' },
     storage: {
-      defaultServerDirectory: '~/not/there/yet',
+      defaultServerDirectory: join('~/not/there/yet'),
       freeBytes: expect.any(Number),
       totalBytes: expect.any(Number),
     },

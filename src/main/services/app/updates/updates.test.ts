@@ -146,12 +146,12 @@ async function install({ version = '99.0.0', damage = (feed) => feed, ...offer }
   return { updater: run(), run, page, quit, present, program, renewal, archive };
 }
 
-const failureOf = (page: WatchingWindow) => page.until(() => page.heard<Failure>('UPDATE_ERROR')[0]);
+const failureOf = (page: WatchingWindow) => page.until(() => page.received<Failure>('UPDATE_ERROR')[0]);
 
 it('installs and starts an update at once when nothing would be interrupted', async () => {
   const { updater, page, quit, present } = await install({});
   await updater.runAutoUpdateCheck('startup');
-  const downloaded = await page.until(() => page.heard<DownloadedUpdate>('UPDATE_DOWNLOADED')[0]);
+  const downloaded = await page.until(() => page.received<DownloadedUpdate>('UPDATE_DOWNLOADED')[0]);
   expect(downloaded).toEqual({ version: '99.0.0', installs: 'now' });
   expect(present()).toBe('0');
   await vi.waitUntil(() => quit.mock.calls.length > 0, { timeout: 5000 });
@@ -166,9 +166,9 @@ it('lets a server keep running, and installs the update when the application qui
   expect(await updater.checkForUser()).toMatchObject({ updateState: 'downloading' });
   expect(await updater.startUpdate()).toEqual({ success: true });
   const later = { version: '99.0.0', installs: 'later' };
-  expect(page.heard('UPDATE_DOWNLOADED')).toEqual([later]);
+  expect(page.received('UPDATE_DOWNLOADED')).toEqual([later]);
   expect(await updater.checkForUser()).toMatchObject({ hasUpdate: true, updateState: 'ready' });
-  await page.until(() => page.heard('UPDATE_DOWNLOADED')[1]);
+  await page.until(() => page.received('UPDATE_DOWNLOADED')[1]);
   await new Promise((resolve) => setTimeout(resolve, 1200));
   expect(quit).not.toHaveBeenCalled();
   await updater.install();
@@ -217,7 +217,7 @@ it.each([
   async (_when, isBusy) => {
     const { updater, run, page, quit, present, program } = await install({ start: 'exit 3', isBusy });
     await updater.runAutoUpdateCheck('startup');
-    if (isBusy) await page.until(() => page.heard('UPDATE_DOWNLOADED')[0]);
+    if (isBusy) await page.until(() => page.received('UPDATE_DOWNLOADED')[0]);
     else await vi.waitUntil(() => quit.mock.calls.length > 0, { timeout: 5000 });
     await updater.install();
     if (isBusy) await startByHand(program);
@@ -232,15 +232,15 @@ it.each([
       values: { version: '99.0.0' },
     });
     expect(readdirSync(join(folder, 'app')).sort()).toEqual(['node', 'vezorivarive']);
-    page.said.length = 0;
+    page.messages.length = 0;
     await later.runAutoUpdateCheck('startup');
     await run().finishEarlierUpdate();
-    expect(page.said).toEqual([]);
+    expect(page.messages).toEqual([]);
     await later.checkForUser();
-    const info = await page.until(() => page.heard<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
+    const info = await page.until(() => page.received<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
     expect(info).toMatchObject({ latestVersion: '99.0.0', hasFailedHere: true });
     expect(await later.startUpdate()).toEqual({ success: true });
-    expect(page.heard('UPDATE_DOWNLOADED')).toMatchObject([{ version: '99.0.0' }]);
+    expect(page.received('UPDATE_DOWNLOADED')).toMatchObject([{ version: '99.0.0' }]);
   },
 );
 
@@ -324,12 +324,12 @@ it('downloads a version that does not run only once, and deletes its files', asy
   await updater.runAutoUpdateCheck('startup');
   await failureOf(page);
   expect(readdirSync(join(folder, 'user-data/updates'))).toEqual(['notes.json']);
-  page.said.length = 0;
+  page.messages.length = 0;
   const next = run();
   await next.finishEarlierUpdate();
   await next.runAutoUpdateCheck('startup');
   await new Promise((resolve) => setTimeout(resolve, 200));
-  expect(page.said).toEqual([]);
+  expect(page.messages).toEqual([]);
 });
 
 it.runIf(canMount).each<[string, number | undefined, string]>([
@@ -359,7 +359,7 @@ it('stops reading a feed that never ends', async () => {
 it('reports a damaged feed only when the user started the check', async () => {
   const { updater, page } = await install({ damage: () => 'sorry: true' });
   await updater.runAutoUpdateCheck('interval');
-  expect(page.said).toEqual([]);
+  expect(page.messages).toEqual([]);
   expect(await updater.checkForUser()).toMatchObject({
     isUpToDate: false,
     error: 'Invalid response from update server',
@@ -373,14 +373,14 @@ it('offers the update when automatic updates are off', async () => {
     hasUpdate: true,
     latestVersion: '99.0.0',
   });
-  const info = await page.until(() => page.heard<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
+  const info = await page.until(() => page.received<UpdateInfo>('UPDATE_AVAILABLE_MANUAL')[0]);
   expect(info).toMatchObject({
     latestVersion: '99.0.0',
     detectedManager: 'direct',
     updateCommand: '',
     hasFailedHere: false,
   });
-  expect(page.heard('UPDATE_DOWNLOADED')).toEqual([]);
+  expect(page.received('UPDATE_DOWNLOADED')).toEqual([]);
 });
 
 it.each<[string, boolean, object]>([

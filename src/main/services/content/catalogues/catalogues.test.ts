@@ -45,7 +45,7 @@ beforeEach(() => {
   for (const standIn of standIns) standIn.behave();
   catalogue.requests.length = 0;
   curseForge.requests.length = 0;
-  page.said.length = 0;
+  page.messages.length = 0;
 });
 
 const modSearch = {
@@ -111,7 +111,7 @@ test.each([
 test('reads all versions of a project page by page, and stops if the catalogue ignores paging', async () => {
   const listed = (await page.ask('modrinth-project-versions', 'almanac', null)) as ModrinthVersion[];
   expect(listed).toHaveLength(250);
-  const progressEvents = page.heard<{ loaded: number }>('modrinth-project-versions-load-progress');
+  const progressEvents = page.received<{ loaded: number }>('modrinth-project-versions-load-progress');
   expect(progressEvents.map(({ loaded }) => loaded)).toEqual([100, 200, 250]);
   expect(await page.ask('modrinth-project-versions', 'nothing')).toEqual({
     error: expect.stringContaining('404'),
@@ -216,7 +216,7 @@ test('reads the files of a project page by page and caches them', async () => {
   const list = (gameVersion?: string) =>
     ask<CfMappedFile[]>('get-cf-mod-files', { modId: 530_000, gameVersion, loader: 'ANY' });
   expect((await list()).data).toHaveLength(120);
-  const progressEvents = page.heard<{ loaded: number; total: number }>('cf-mod-files-load-progress');
+  const progressEvents = page.received<{ loaded: number; total: number }>('cf-mod-files-load-progress');
   expect(progressEvents.map(({ loaded, total }) => [loaded, total])).toEqual([
     [50, 120],
     [100, 120],

@@ -19,7 +19,7 @@ import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../../../sandbox/zip';
 import { receiveFromPage } from '../../../channels';
-import { openStage } from '../../../shell/window/testing/stage';
+import { openTestWindow } from '../../../shell/window/testing/setup';
 import { setBroadcastRendererWindow } from '../../app/broadcast';
 import { upsertServerInList } from '../../servers/list';
 import { WatchingWindow } from '../../servers/running/testing/window';
@@ -41,7 +41,7 @@ const curseForge = webApi();
 const standIns = [curseForge, connectivity()];
 const page = new WatchingWindow(receiveFromPage);
 const ask = (channel: string, ...args: unknown[]) => page.ask(channel, ...args);
-const statuses = () => page.heard<CfBrowserDownloadStatus>('cf-browser-download-status');
+const statuses = () => page.received<CfBrowserDownloadStatus>('cf-browser-download-status');
 const phases = () =>
   statuses()
     .map(({ phase }) => phase)
@@ -52,23 +52,23 @@ const open = { id: 5_100_001, fileName: 'deep-caves-1.4.0.jar' };
 const closed = { id: 5_100_002, fileName: 'guarded-gates-0.9.jar' };
 const gates = { slug: 'guarded-gates', modName: 'Gates', context: 'cache', projectId: 510_002 };
 
-let stage: Awaited<ReturnType<typeof openStage>>;
+let setup: Awaited<ReturnType<typeof openTestWindow>>;
 beforeAll(() => startStandIns(...standIns));
 beforeAll(async () => {
   registerCurseForgeHandlers();
   setBroadcastRendererWindow(page.window);
-  stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
+  setup = await openTestWindow({ 'index.html': '<!doctype html><p>Hello' });
 });
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(Math, 'random').mockReturnValue(0); // no pauses between tries
   curseForge.behave();
   curseForge.requests.length = 0;
-  page.said.length = 0;
+  page.messages.length = 0;
   rmSync(CACHE, { recursive: true, force: true });
 });
 afterAll(async () => {
-  await stage.end();
+  await setup.end();
   for (const path of [folder, userData]) rmSync(path, { recursive: true, force: true });
 });
 
@@ -117,11 +117,11 @@ test('saves a browser download in the folder of the server', async () => {
 
 /** Closes the window like the user. */
 async function closePage() {
-  const targets = await stage.command<{ targetInfos: { targetId: string; url: string }[] }>(
+  const targets = await setup.command<{ targetInfos: { targetId: string; url: string }[] }>(
     'Target.getTargets',
   );
   const shown = targets.targetInfos.find(({ url }) => url.startsWith(curseForge.url));
-  await stage.command('Target.closeTarget', { targetId: shown?.targetId });
+  await setup.command('Target.closeTarget', { targetId: shown?.targetId });
 }
 
 test.each<[string, () => Promise<unknown>]>([

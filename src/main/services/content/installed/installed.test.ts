@@ -9,25 +9,25 @@ import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
 import { zipOf } from '../../../../../sandbox/zip';
-import { stageServers } from '../../servers/running/testing/stage';
+import { setUpServers } from '../../servers/running/testing/setup';
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 const [catalogue, curseForge, probes] = [modrinth(), webApi(), connectivity()];
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 beforeAll(async () => {
-  stage = await stageServers(catalogue, curseForge, probes);
+  setup = await setUpServers(catalogue, curseForge, probes);
   (await import('.')).registerInstalledContentHandlers();
 });
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
-const ask = (channel: string, request: object) => stage.page.ask(channel, request);
+const ask = (channel: string, request: object) => setup.page.ask(channel, request);
 const install = (serverId: string, mods: readonly ContentToAdd[], side = 'server') =>
   ask('install-server-mod', { serverId, mods, side });
 const toggle = (serverId: string, fileName: string, enable: boolean) =>
   ask('toggle-server-mod-enabled', { serverId, fileName, enable });
 const sync = (serverId: string) => ask('sync-server-mod-files', { serverId });
-const recordOf = async (id: string) => (await stage.list.getServerRecord(id)) as StoredServer;
+const recordOf = async (id: string) => (await setup.list.getServerRecord(id)) as StoredServer;
 const done = { success: true };
 const installed = { success: true, warnings: [] };
 
@@ -59,7 +59,7 @@ const lantern = (version: 'A' | 'B') =>
 const axles = () => mod({ projectId: 'AxlesMod', versionId: 'AxlesModV1', fileName: 'axles-1.0.0.jar' });
 
 test('installs a mod with its dependencies, updates it, and keeps it disabled', async () => {
-  const folder = await stage.addServer('fabric', { serverType: 'fabric', version: '1.20.1' });
+  const folder = await setup.addServer('fabric', { serverType: 'fabric', version: '1.20.1' });
   expect(await install('fabric', [axles(), lantern('A')])).toEqual(installed);
   expect(jars(folder).on).toEqual(['axles-1.0.0.jar', 'lantern-lights-2.0.4.jar']);
   expect(await toggle('fabric', 'lantern-lights-2.0.4.jar', false)).toEqual(done);
@@ -78,7 +78,7 @@ test('installs a mod with its dependencies, updates it, and keeps it disabled', 
     ['Lantern1', 'LanternB', false],
   ]);
 
-  expect(await stage.runtime.startExistingServer('fabric')).toEqual(done);
+  expect(await setup.runtime.startExistingServer('fabric')).toEqual(done);
   const { on, off } = jars(folder);
   expect([on, off]).toEqual([
     ['axles-1.0.0.jar', 'fabric-api-0.92.6+1.20.1.jar'],
@@ -104,7 +104,7 @@ test('installs a mod with its dependencies, updates it, and keeps it disabled', 
 test('lists dependencies for players even if the server already has them', async () => {
   const own = { type: 'mod', source: 'custom', name: 'Axles', fileName: 'axles-1.0.0.jar' } as const;
   const required_mods = [{ ...own, id: 'axles-1.0.0', modScope: 'server' }] as const;
-  await stage.addServer('needs', { serverType: 'fabric', version: '1.20.1', required_mods });
+  await setup.addServer('needs', { serverType: 'fabric', version: '1.20.1', required_mods });
   expect(await install('needs', [axles(), lantern('A')])).toEqual(installed);
   expect((await recordOf('needs')).required_mods).toMatchObject([
     { source: 'modrinth', id: 'AxlesMod', versionId: 'AxlesModV1', fileName: 'axles-1.0.0.jar' },
@@ -129,7 +129,7 @@ test.each(['modrinth', 'curseforge'] as const)(
       loader: 'quilt',
     } as const;
     const required_mods = [{ ...library, fileName: 'qfapi.jar' }];
-    await stage.addServer(`quilt-${source}`, { serverType: 'quilt', version: '1.20.1', required_mods });
+    await setup.addServer(`quilt-${source}`, { serverType: 'quilt', version: '1.20.1', required_mods });
     const fabricApi = { ...mod({ projectId: '306612', versionId: '1', fileName: 'api.jar' }), source };
     const needed = { ...fabricApi, slug: 'fabric-api' };
     expect(await install(`quilt-${source}`, [needed, lantern('A')])).toEqual(installed);
@@ -138,7 +138,7 @@ test.each(['modrinth', 'curseforge'] as const)(
 );
 
 test('removes the new dependencies of a mod that could not be installed', async () => {
-  const folder = await stage.addServer('refused', { serverType: 'fabric', version: '1.20.1' });
+  const folder = await setup.addServer('refused', { serverType: 'fabric', version: '1.20.1' });
   mkdirSync(join(folder, 'mods'), { recursive: true });
   writeFileSync(
     join(folder, 'mods', lantern('A').fileName),
@@ -156,7 +156,7 @@ test('removes the new dependencies of a mod that could not be installed', async 
 });
 
 test("lists a dependency for players if the server has only the user's own jar of it", async () => {
-  const folder = await stage.addServer('own-need', { serverType: 'fabric', version: '1.20.1' });
+  const folder = await setup.addServer('own-need', { serverType: 'fabric', version: '1.20.1' });
   mkdirSync(join(folder, 'mods'), { recursive: true });
   writeFileSync(join(folder, 'mods', 'My build.jar'), await zipOf({ 'fabric.mod.json': '{"id":"axles"}' }));
   await sync('own-need');
@@ -174,7 +174,7 @@ test("lists a dependency for players if the server has only the user's own jar o
 });
 
 test('updates the record before the installation, and restores it after a failure', async () => {
-  const folder = await stage.addServer('wish', { serverType: 'fabric', version: '1.20.1' });
+  const folder = await setup.addServer('wish', { serverType: 'fabric', version: '1.20.1' });
   await install('wish', [axles()]);
   await install('wish', [lantern('A')]);
   await toggle('wish', 'lantern-lights-2.0.4.jar', false);
@@ -204,7 +204,7 @@ test('updates the record before the installation, and restores it after a failur
 });
 
 test('after the application was killed, no installed jar counts as a file of the user', async () => {
-  const folder = await stage.addServer('killed', { serverType: 'fabric', version: '1.20.1' });
+  const folder = await setup.addServer('killed', { serverType: 'fabric', version: '1.20.1' });
   const rows = async () => (await recordOf('killed')).required_mods?.map(({ id, source }) => [id, source]);
   catalogue.behave({ delayMs: 1000, route: 'GET /data/:project/versions/:id/:file' });
   const first = install('killed', [lantern('A')]);
@@ -218,7 +218,7 @@ test('after the application was killed, no installed jar counts as a file of the
   // Simulates a removal that was interrupted after changing the list.
   const { required_mods = [] } = await recordOf('killed');
   const left = { required_mods: required_mods.slice(1), removedJars: ['lantern-lights-2.0.4.jar'] };
-  await stage.list.updateServerInList('killed', left);
+  await setup.list.updateServerInList('killed', left);
   await (await import('.')).finishRemovals();
   expect(jars(folder).on).toEqual(['axles-1.0.0.jar']);
   expect(await rows()).toEqual([['AxlesMod', 'modrinth']]);
@@ -226,7 +226,7 @@ test('after the application was killed, no installed jar counts as a file of the
 });
 
 test('keeps and lists one of two versions that are installed at the same time', async () => {
-  const folder = await stage.addServer('race', { serverType: 'fabric', version: '1.20.1' });
+  const folder = await setup.addServer('race', { serverType: 'fabric', version: '1.20.1' });
   catalogue.behave({ delayMs: 300, route: 'GET /data/:project/versions/:id/:file' });
   await Promise.all([install('race', [lantern('A')]), install('race', [lantern('B')])]);
   catalogue.behave();
@@ -239,7 +239,7 @@ test('keeps and lists one of two versions that are installed at the same time', 
 });
 
 test('keeps only one version of a plugin, also from different catalogues', async () => {
-  const folder = await stage.addServer('paper', { serverType: 'paper', version: '1.20.1' });
+  const folder = await setup.addServer('paper', { serverType: 'paper', version: '1.20.1' });
   expect(await install('paper', [lantern('A')])).toEqual(installed);
   expect(await install('paper', [lantern('B')])).toEqual(installed);
   expect(jars(folder, 'plugins').on).toEqual(['lantern-lights-2.1.0.jar']);
@@ -258,7 +258,7 @@ test('keeps only one version of a plugin, also from different catalogues', async
 });
 
 test('a build from a catalogue replaces that of a modpack with its entry, but no file of the user', async () => {
-  const folder = await stage.addServer('twice', { serverType: 'paper', version: '1.20.1' });
+  const folder = await setup.addServer('twice', { serverType: 'paper', version: '1.20.1' });
   const place = join(folder, 'plugins');
   mkdirSync(place, { recursive: true });
   const same = await zipOf({ 'fabric.mod.json': JSON.stringify({ id: 'lantern-lights', version: '1' }) });
@@ -283,9 +283,9 @@ test('a build from a catalogue replaces that of a modpack with its entry, but no
 });
 
 test('refuses a file of the user for an existing plugin, also with different upper and lower case', async () => {
-  const folder = await stage.addServer('own-twice', { serverType: 'paper', version: '1.20.1' });
+  const folder = await setup.addServer('own-twice', { serverType: 'paper', version: '1.20.1' });
   expect(await install('own-twice', [lantern('B')])).toEqual(installed);
-  const path = join(stage.folder, 'Lamps-5.jar');
+  const path = join(setup.folder, 'Lamps-5.jar');
   writeFileSync(path, await zipOf({ 'plugin.yml': 'name: Lantern-Lights\nversion: 5' }));
   const add = (...more: readonly string[]) =>
     ask('import-server-mod-files', { serverId: 'own-twice', filePaths: [path, ...more] });
@@ -294,7 +294,7 @@ test('refuses a file of the user for an existing plugin, also with different upp
   expect(jars(folder, 'plugins').on).toEqual(['lantern-lights-2.1.0.jar']);
 
   rmSync(join(folder, 'plugins', 'lantern-lights-2.1.0.jar'));
-  const newer = join(stage.folder, 'Lamps-6.jar');
+  const newer = join(setup.folder, 'Lamps-6.jar');
   writeFileSync(newer, await zipOf({ 'plugin.yml': 'name: lantern-lights\nversion: 6' }));
   expect(await add(newer)).toMatchObject({ failure: { code: 'sameJarTwice' } });
   expect(jars(folder, 'plugins').on).toEqual([]);
@@ -305,15 +305,15 @@ test('refuses a file of the user for an existing plugin, also with different upp
 
 test('concurrent changes of two servers do not affect each other', async () => {
   const servers = ['one', 'two', 'three'];
-  for (const id of servers) await stage.addServer(id, { serverType: 'fabric', version: '1.20.1' });
+  for (const id of servers) await setup.addServer(id, { serverType: 'fabric', version: '1.20.1' });
   catalogue.behave({ delayMs: 300, route: 'GET /data/:project/versions/:id/:file' });
   const added = servers.map((id) => install(id, [lantern('A')]));
-  await stage.list.removeServerByIdMain('three');
-  await stage.list.upsertServerInList({ id: 'new', name: 'new' });
+  await setup.list.removeServerByIdMain('three');
+  await setup.list.upsertServerInList({ id: 'new', name: 'new' });
   await install('one', [axles()], 'client');
   await Promise.all(added);
   catalogue.behave();
-  const found = (await stage.list.readServerList()).filter(({ id }) =>
+  const found = (await setup.list.readServerList()).filter(({ id }) =>
     ['one', 'two', 'three', 'new'].includes(id),
   );
   expect(found.map(({ id, required_mods = [] }) => [id, required_mods.map((mod) => mod.id).sort()])).toEqual([
@@ -324,8 +324,8 @@ test('concurrent changes of two servers do not affect each other', async () => {
 });
 
 test("adds the user's own jars, refuses other files, and moves no file outside the folders", async () => {
-  const folder = await stage.addServer('own', { serverType: 'fabric', version: '1.20.1' });
-  const place = join(stage.folder, 'downloads');
+  const folder = await setup.addServer('own', { serverType: 'fabric', version: '1.20.1' });
+  const place = join(setup.folder, 'downloads');
   mkdirSync(place);
   const placed = (name: string, content: string | Buffer) => {
     writeFileSync(join(place, name), content);
@@ -388,7 +388,7 @@ test('adds the file names of a modpack and its file for players', async () => {
     fileName: 'Underground',
   };
   const required_mods = [{ ...pack, fileID: '5200001', versionNumber: '5200001' }];
-  await stage.addServer('pack', { serverType: 'forge', version: '1.20.1', required_mods });
+  await setup.addServer('pack', { serverType: 'forge', version: '1.20.1', required_mods });
   await sync('pack');
   const files = async () =>
     (await recordOf('pack')).required_mods?.map(({ modScope, fileID, versionNumber }) => [
@@ -419,8 +419,8 @@ const row = (version: 'A' | 'B') => {
 };
 
 test('adds and removes plugins by their list entries', async () => {
-  const folder = await stage.addServer('rows', { serverType: 'paper', version: '1.20.1' });
-  await stage.addServer('other', { serverType: 'fabric', version: '1.20.1' });
+  const folder = await setup.addServer('rows', { serverType: 'paper', version: '1.20.1' });
+  await setup.addServer('other', { serverType: 'fabric', version: '1.20.1' });
   const add = (plugin: object, serverId = 'rows') => ask('add-server-plugin', { serverId, plugin });
   for (const version of ['A', 'B'] as const) expect(await add(row(version))).toEqual(done);
   expect(jars(folder, 'plugins').on).toEqual(['lantern-lights-2.1.0.jar']);
@@ -443,7 +443,7 @@ test('adds and removes plugins by their list entries', async () => {
 });
 
 test('finds and installs a Bukkit plugin from CurseForge on a Paper server', async () => {
-  const folder = await stage.addServer('bells', { serverType: 'paper', version: '1.20.1' });
+  const folder = await setup.addServer('bells', { serverType: 'paper', version: '1.20.1' });
   const { getCfModFilesMerged, searchCurseForge } = await import('../catalogues');
   const { data } = await searchCurseForge({
     query: 'bells',
@@ -470,7 +470,7 @@ test('finds and installs a Bukkit plugin from CurseForge on a Paper server', asy
 });
 
 test('installs mods by their entries, saves a whole list, and removes mods by file', async () => {
-  const folder = await stage.addServer('list', { serverType: 'fabric', version: '1.20.1' });
+  const folder = await setup.addServer('list', { serverType: 'fabric', version: '1.20.1' });
   const mods = [{ ...row('A'), modVersion: '2.0.4' }];
   const serverId = 'list';
   expect(await ask('install-server-mod', { serverId, mods })).toEqual(installed);

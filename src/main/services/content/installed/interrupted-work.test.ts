@@ -21,7 +21,7 @@ import { preload } from '../../../../../sandbox/preload';
 import { startStandIns } from '../../../../../sandbox/services-file';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
-import { processesOf } from '../../servers/creation/testing/stage';
+import { processesOf } from '../../servers/creation/testing/setup';
 
 vi.setConfig({ testTimeout: 300_000, hookTimeout: 60_000 });
 

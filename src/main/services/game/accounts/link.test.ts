@@ -2,7 +2,7 @@ import type { SupabaseClient } from '@supabase/supabase-js';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
@@ -28,7 +28,7 @@ async function signIn(email: string): Promise<void> {
 }
 
 beforeAll(async () => {
-  const { leave } = await stageHost(cloud, site);
+  const { leave } = await setUpHost(cloud, site);
   link = await import('./link');
   const { backendClient } = await import('../../online/backend');
   client = (await backendClient()) as SupabaseClient;

@@ -2,17 +2,17 @@ import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { startStandIns } from '../../../../../sandbox/services-file';
 import { microsoft, PLAYERS } from '../../../../../sandbox/stand-ins/microsoft';
 import { type ForeignWindow, openForeignWindow } from '../../../shell';
-import { openStage, until } from '../../../shell/window/testing/stage';
+import { openTestWindow, until } from '../../../shell/window/testing/setup';
 import { microsoftSignIn } from './microsoft';
 import { SignInWindow } from './sign-in-window';
 
 const service = microsoft();
-let stage: Awaited<ReturnType<typeof openStage>>;
+let setup: Awaited<ReturnType<typeof openTestWindow>>;
 beforeAll(() => startStandIns(service));
 beforeAll(async () => {
-  stage = await openStage({ 'index.html': '<!doctype html><p>Hello' });
+  setup = await openTestWindow({ 'index.html': '<!doctype html><p>Hello' });
 });
-afterAll(() => stage.end());
+afterAll(() => setup.end());
 
 it("signs in on Microsoft's page, one window at a time, and treats a closed window as a refusal", async () => {
   const opened: ForeignWindow[] = [];
@@ -22,7 +22,7 @@ it("signs in on Microsoft's page, one window at a time, and treats a closed wind
     return window;
   }, microsoftSignIn);
   const waiting = page.ask().catch((error) => error);
-  await until(async () => (await stage.pages()).some((url) => url.includes('oauth20_authorize')));
+  await until(async () => (await setup.pages()).some((url) => url.includes('oauth20_authorize')));
   await expect(page.ask()).rejects.toThrow('already open');
   await opened[0]?.close();
   expect((await waiting).message).toContain('closed before');
@@ -31,7 +31,7 @@ it("signs in on Microsoft's page, one window at a time, and treats a closed wind
   expect(await page.ask()).toMatchObject({ session: { name: 'Mara' }, refreshToken: expect.any(String) });
   service.settings.clicks = PLAYERS[2];
   await expect(page.ask()).rejects.toThrow('does not have Minecraft');
-  expect(await stage.pages()).toHaveLength(1);
+  expect(await setup.pages()).toHaveLength(1);
 });
 
 it('opens no window when Microsoft cannot be reached', async () => {

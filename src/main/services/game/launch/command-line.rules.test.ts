@@ -47,14 +47,14 @@ it.each([
 });
 
 it('passes only valid addresses of a friend to the game', () => {
-  const ways = {
+  const peer = {
     port: '25565',
     ipv4: '1.2.3.4,-javaagent:x.jar',
     ICE_pwd: 'a+b/C4',
     ICE_port: '0',
     ipv6: null,
   };
-  expect(peerArguments(ways, 'mc.example.org:7')).toEqual([
+  expect(peerArguments(peer, 'mc.example.org:7')).toEqual([
     '-Dp2p.local_port=25565',
     '-Dp2p.remote_pwd=a+b/C4',
     '-Dp2p.playit_addr=mc.example.org:7',

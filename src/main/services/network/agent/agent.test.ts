@@ -66,8 +66,8 @@ async function newRun() {
     tunnels,
     meta,
     ask: (channel: string, request?: object) => page.ask(channel, request),
-    invalidated: () => page.heard('playit-agent-invalidated'),
-    networkTrouble: () => page.heard('network-status-changed'),
+    invalidated: () => page.received('playit-agent-invalidated'),
+    networkTrouble: () => page.received('network-status-changed'),
     isOnline: () => vi.waitFor(() => expect(meta().connectionState).toBe('online'), 15_000),
   };
 }

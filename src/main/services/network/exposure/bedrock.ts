@@ -4,7 +4,7 @@ import { throwIfAborted, timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import {
   describePlayerPorts,
-  listensOf,
+  listenPortsOf,
   OWN_PUBLIC_ADDRESS,
   publicAddressIn,
   withPublicAddress,
@@ -61,13 +61,13 @@ async function readBedrockSettings({ serverPath = '' }: StoredServer) {
 
 /**
  * Writes the public address into a Bedrock server's settings, because players outside the local network
- * need it there. An address that the user entered stays. The user is told what else is needed.
+ * need it there. An address that the user entered stays. The user is lastAdvice what else is needed.
  */
 export async function writePublicAddress(server: StoredServer, signal: AbortSignal): Promise<void> {
   const { id, serverPath = '', serverType } = server;
   if (serverType !== 'bedrock') return;
   const { properties, present, isOfUser } = await readBedrockSettings(server);
-  if (canHaveTunnel(properties) || listensOf(serverType, properties).length === 0) return;
+  if (canHaveTunnel(properties) || listenPortsOf(serverType, properties).length === 0) return;
   const found: PublicAccess = isOfUser ? { is: 'unknown' } : await findPublicAccess(SEARCH_MS, signal);
   const access: PublicAccess = found.is === 'unknown' && present ? { is: 'router', address: present } : found;
   const address = 'address' in access ? access.address : present;
@@ -110,16 +110,16 @@ export async function checkPublicAddresses(dueAt: number): Promise<void> {
   if (nextCheckAt > dueAt) return;
   nextCheckAt = Date.now() + CHECK_MS;
   for (const server of await readServerList()) {
-    const told = getCachedServerStatus(server.id)?.outside;
-    if (!told) continue;
-    await checkPublicAddress(server, told).catch((error) =>
+    const lastAdvice = getCachedServerStatus(server.id)?.outside;
+    if (!lastAdvice) continue;
+    await checkPublicAddress(server, lastAdvice).catch((error) =>
       console.warn(`[Bedrock] Could not check the public address of ${server.name}:`, messageOf(error)),
     );
   }
 }
 
 /** Tells the owner when the public address is new, because the game reads it only at its start. */
-async function checkPublicAddress(server: StoredServer, told: Failure): Promise<void> {
+async function checkPublicAddress(server: StoredServer, lastAdvice: Failure): Promise<void> {
   const { properties, present, isOfUser } = await readBedrockSettings(server);
   if (isOfUser) return;
   const access = await findPublicAccess(LONG_SEARCH_MS);
@@ -129,6 +129,6 @@ async function checkPublicAddress(server: StoredServer, told: Failure): Promise<
       ? { code: 'bedrockAddressChanged', values: { address: access.address } }
       : await adviceFor(access, properties);
   // The server may have stopped or restarted in the meantime.
-  const isCurrent = getCachedServerStatus(server.id)?.outside === told;
-  if (isCurrent && !isDeepStrictEqual(outside, told)) tellOwner(server.id, outside);
+  const isCurrent = getCachedServerStatus(server.id)?.outside === lastAdvice;
+  if (isCurrent && !isDeepStrictEqual(outside, lastAdvice)) tellOwner(server.id, outside);
 }

@@ -1,7 +1,7 @@
 import type { NetworkInterfaceInfo } from 'node:os';
 import { expect, it } from 'vitest';
 import { getGlobalIPv6 } from './ipv6-relay';
-import { chooseCandidate, gathered, parseSdpIceInfo } from './peer-offer';
+import { chooseCandidate, gatherDescription, parseSdpIceInfo } from './peer-offer';
 
 const interfaces = (...addresses: readonly string[]) => ({
   eth0: addresses.map(
@@ -37,7 +37,7 @@ it('reads the last credentials in a description', () => {
 it('finds the public IPv4 address without waiting for an answer over IPv6', async () => {
   const found: string[] = [];
   let report = (_candidate: string) => {};
-  const description = gathered({
+  const description = gatherDescription({
     localDescription: () => ({ type: 'offer', sdp: found.join('\n') }) as never,
     onLocalCandidate: (listener) => {
       report = (candidate) => listener(candidate, '0');

@@ -8,7 +8,7 @@ import { backend } from '../../../../../sandbox/stand-ins/backend';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { router } from '../../../../../sandbox/stand-ins/router';
 import { stun } from '../../../../../sandbox/stand-ins/stun';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 
 // The test computer may have no network connection.
 vi.mock('../../app/system-info/lan-address', () => ({ getLanIpv4: async () => '192.168.1.7' }));
@@ -39,7 +39,7 @@ afterAll(() => game.close());
 
 beforeEach(async () => {
   [home, cloud, outside] = [router(), backend(), stun()];
-  const host = await stageHost(home, cloud, outside, connectivity());
+  const host = await setUpHost(home, cloud, outside, connectivity());
   folder = host.folder;
   vi.spyOn(console, 'log').mockImplementation(() => {});
   const { upsertServerInList } = await import('../../servers/list');

@@ -62,7 +62,7 @@ const PUBLIC_IPV4 = /^a=candidate:(?:\S+ ){4}[\d.]+ \d+ typ srflx/;
  * The description of a peer with its public IPv4 address, if there is one. Does not wait for answers over IPv6, which
  * take half a minute to fail where it is broken.
  */
-export const gathered = (
+export const gatherDescription = (
   peer: Pick<PeerConnection, 'localDescription' | 'onLocalCandidate' | 'onGatheringStateChange'>,
 ) =>
   new Promise<string>((resolve) => {
@@ -89,7 +89,7 @@ export async function createIceOffer(
     peer.close();
   };
   try {
-    const description = gathered(peer);
+    const description = gatherDescription(peer);
     peer.onDataChannel((channel) => bridges.push(setupRawBridge(channel, gamePort)));
     peer.createDataChannel('initialization-only');
     const sdp = await abortable(description, timeLimit(GATHERING_MS, signal));

@@ -28,7 +28,7 @@ export function whyNoFriendCanJoin(): 'not-signed-in' | 'no-friends' | undefined
 
 export async function publishAddresses(
   cloudId: string,
-  ways: PublishedAddresses,
+  publishedAddresses: PublishedAddresses,
   signal: AbortSignal,
 ): Promise<void> {
   const client = await backendClient();
@@ -36,7 +36,7 @@ export async function publishAddresses(
     async () =>
       client
         ?.from(TABLE)
-        .upsert({ id: cloudId, ...ways }, { onConflict: 'id' })
+        .upsert({ id: cloudId, ...publishedAddresses }, { onConflict: 'id' })
         .abortSignal(signal),
     { signal },
   );

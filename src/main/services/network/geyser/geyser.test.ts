@@ -6,7 +6,7 @@ import type { StoredServer } from '#shared/types/server-record';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { geyser } from '../../../../../sandbox/stand-ins/geyser';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
-import { stageServers } from '../../servers/running/testing/stage';
+import { setUpServers } from '../../servers/running/testing/setup';
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
@@ -16,23 +16,23 @@ const TOKEN = 'secret of the tunnel';
 const CONFIG = 'plugins/Geyser-Spigot/config.yml';
 const VOICE = 'plugins/voicechat/voicechat-server.properties';
 
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 let tunnels: typeof import('../tunnels');
 
 beforeAll(async () => {
-  stage = await stageServers(...standIns);
+  setup = await setUpServers(...standIns);
   tunnels = await import('../tunnels');
   (await import('.')).registerGeyserHandlers();
   (await import('../voice-chat')).registerVoiceChatHandlers();
   tunnels.upsertTunnel({ tunnelId: 'bedrock', tunnelType: 'nethernet', nethernetToken: TOKEN });
   tunnels.upsertTunnel({ tunnelId: 'voice', tunnelType: 'mc-simple-voice-chat', ...HOST });
 });
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
-const read = (id: string, path: string) => readFileSync(join(stage.folder, id, path), 'utf8');
+const read = (id: string, path: string) => readFileSync(join(setup.folder, id, path), 'utf8');
 
 async function addServer(id: string, fields: Partial<StoredServer>, files: Record<string, string> = {}) {
-  const folder = await stage.addServer(id, {
+  const folder = await setup.addServer(id, {
     serverType: 'paper',
     version: '1.21.4',
     vezorivariveContentEnabled: false,
@@ -58,23 +58,23 @@ it('configures Geyser and voice chat for their tunnels at the start, and repairs
     { ...GEYSER, tunnels: LINKS },
     { 'plugins/Geyser-Spigot.jar': '', [CONFIG]: '# mine\nbedrock:\n  transport: raknet\n' },
   );
-  const check = () => stage.page.ask('check-geyser-config-health', { serverId: 'both' });
+  const check = () => setup.page.ask('check-geyser-config-health', { serverId: 'both' });
   expect(await check()).toMatchObject({ isGeyserServer: true, health: { healthy: false } });
 
-  expect(await stage.runtime.startExistingServer('both')).toMatchObject({ success: true });
+  expect(await setup.runtime.startExistingServer('both')).toMatchObject({ success: true });
   expect(read('both', CONFIG)).toContain('# mine');
-  expect(await stage.page.ask('setup-paper-geyser', { serverId: 'both' })).toMatchObject({
+  expect(await setup.page.ask('setup-paper-geyser', { serverId: 'both' })).toMatchObject({
     success: false,
     failure: { code: 'serverMustStop' },
   });
   const { port, signaling } = parse(read('both', CONFIG)).bedrock;
   expect(signaling).toMatchObject({ mode: 'nxs', nxs: { token: TOKEN } });
-  expect(await stage.list.getServerRecord('both')).toMatchObject({ bedrockPort: port });
+  expect(await setup.list.getServerRecord('both')).toMatchObject({ bedrockPort: port });
   expect(read('both', VOICE)).toMatch(/\nport=28454\n[\s\S]*\nvoice_host=203\.0\.113\.7:28454\n/);
   expect(await check()).toMatchObject({ health: { healthy: true } });
 
-  writeFileSync(join(stage.folder, 'both', CONFIG), 'bedrock: { port: 1 }\n');
-  const repaired = await stage.page.ask('repatch-geyser-config', { serverId: 'both' });
+  writeFileSync(join(setup.folder, 'both', CONFIG), 'bedrock: { port: 1 }\n');
+  const repaired = await setup.page.ask('repatch-geyser-config', { serverId: 'both' });
   expect(repaired).toMatchObject({
     success: true,
     needsRestart: true,
@@ -96,9 +96,9 @@ it('does not change settings that the user manages', async () => {
     { ...GEYSER, tunnels: LINKS.slice(0, 1), manageGeyserConfig: false },
     { 'plugins/Geyser-Spigot.jar': '', [CONFIG]: config },
   );
-  expect(await stage.runtime.startExistingServer('own')).toMatchObject({ success: true });
+  expect(await setup.runtime.startExistingServer('own')).toMatchObject({ success: true });
   expect(read('own', CONFIG)).toBe(config);
-  expect(await stage.list.getServerRecord('own')).toMatchObject({ bedrockPort: 29140 });
+  expect(await setup.list.getServerRecord('own')).toMatchObject({ bedrockPort: 29140 });
 });
 
 it('reports settings that cannot be repaired, and writes nothing', async () => {
@@ -106,15 +106,15 @@ it('reports settings that cannot be repaired, and writes nothing', async () => {
   await addServer('plain', {});
   const answers = [];
   for (const serverId of ['forge', 'plain', 'nobody']) {
-    answers.push(await stage.page.ask('repatch-geyser-config', { serverId }));
+    answers.push(await setup.page.ask('repatch-geyser-config', { serverId }));
   }
   expect(answers).toMatchObject([
     { success: false, error: 'Unsupported server type for Geyser config patch: forge' },
     { success: false, failure: { code: 'geyserMissing' } },
     { success: false, failure: { code: 'serverNotFound' } },
   ]);
-  expect(existsSync(join(stage.folder, 'plain', CONFIG))).toBe(false);
-  expect(await stage.page.ask('check-geyser-config-health', { serverId: 'forge' })).toMatchObject({
+  expect(existsSync(join(setup.folder, 'plain', CONFIG))).toBe(false);
+  expect(await setup.page.ask('check-geyser-config-health', { serverId: 'forge' })).toMatchObject({
     success: true,
     isGeyserServer: false,
     health: null,
@@ -123,18 +123,18 @@ it('reports settings that cannot be repaired, and writes nothing', async () => {
 
 it('adds Geyser and Floodgate together, and connects the voice chat with its mod for players', async () => {
   await addServer('press', { tunnels: LINKS.slice(1) });
-  expect(await stage.page.ask('setup-paper-geyser', { serverId: 'press' })).toEqual({
+  expect(await setup.page.ask('setup-paper-geyser', { serverId: 'press' })).toEqual({
     success: true,
     warnings: [],
   });
   expect(parse(read('press', CONFIG))).toMatchObject({ java: { 'auth-type': 'floodgate' } });
   const slugs = async () =>
-    (await stage.list.getServerRecord('press'))?.selectedPlugins?.map(({ slug }) => slug);
+    (await setup.list.getServerRecord('press'))?.selectedPlugins?.map(({ slug }) => slug);
   expect(await slugs()).toEqual(['geyser', 'floodgate']);
 
-  const filePath = join(stage.folder, 'press', VOICE);
+  const filePath = join(setup.folder, 'press', VOICE);
   const connect = (address = {}) =>
-    stage.page.ask('write-svc-voicechat-server-properties', { serverId: 'press', ...address });
+    setup.page.ask('write-svc-voicechat-server-properties', { serverId: 'press', ...address });
   expect(await connect({ localPort: 0, voiceHost: '203.0.113.7:28454' })).toMatchObject({
     success: false,
     failure: { values: { detail: 'Invalid local UDP port' } },
@@ -142,7 +142,7 @@ it('adds Geyser and Floodgate together, and connects the voice chat with its mod
   expect(await connect()).toEqual({ success: true, filePath });
   expect(read('press', VOICE)).toContain('voice_host=203.0.113.7:28454');
   await expect
-    .poll(async () => (await stage.list.getServerRecord('press'))?.required_mods, { timeout: 20_000 })
+    .poll(async () => (await setup.list.getServerRecord('press'))?.required_mods, { timeout: 20_000 })
     .toMatchObject([
       { slug: 'simple-voice-chat', modScope: 'client', fileName: 'voicechat-fabric-1.21.4-2.6.16.jar' },
     ]);
@@ -151,11 +151,11 @@ it('adds Geyser and Floodgate together, and connects the voice chat with its mod
 it('downloads the newest jars only into server folders', async () => {
   await addServer('jars', {}, { 'plugins/Geyser-Spigot.jar': 'older' });
   const fetchTo = (channel: 'download-geyser-jar' | 'download-floodgate-jar', targetPath: string) =>
-    stage.page.ask(channel, { targetPath });
-  const jarPath = join(stage.folder, 'jars/plugins/Geyser-Spigot.jar');
+    setup.page.ask(channel, { targetPath });
+  const jarPath = join(setup.folder, 'jars/plugins/Geyser-Spigot.jar');
   expect(await fetchTo('download-geyser-jar', jarPath)).toMatchObject({ success: true, jarPath });
   expect(read('jars', 'plugins/Geyser-Spigot.jar')).toContain('plugin.yml');
-  const outside = join(stage.folder, 'jars/../floodgate.jar');
+  const outside = join(setup.folder, 'jars/../floodgate.jar');
   expect(await fetchTo('download-floodgate-jar', outside)).toMatchObject({ success: false });
   expect(existsSync(outside)).toBe(false);
 });

@@ -2,17 +2,17 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { PING_TARGET_IDS } from '#shared/rules/playit-ping';
 import type { LatencyEvents } from '#shared/types/contract/network/latency';
 import { latency } from '../../../../../sandbox/stand-ins/latency';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import type { WatchingWindow } from '../../servers/running/testing/window';
 
-let host: Awaited<ReturnType<typeof stageHost>>;
+let host: Awaited<ReturnType<typeof setUpHost>>;
 let places: ReturnType<typeof latency>;
 let page: WatchingWindow;
 let family: typeof import('.');
 
 beforeEach(async () => {
   places = latency();
-  host = await stageHost(places);
+  host = await setUpHost(places);
   page = host.page;
   family = await import('.');
   family.registerPlayitPingHandlers();
@@ -22,7 +22,7 @@ afterEach(async () => {
   await host.leave();
 });
 
-const progress = () => page.heard<LatencyEvents['PLAYIT_PING_PROGRESS'][0]>('playit-ping-progress');
+const progress = () => page.received<LatencyEvents['PLAYIT_PING_PROGRESS'][0]>('playit-ping-progress');
 const asked = () => places.requests.length;
 /** Waits until this many requests have arrived since the start of the test. */
 const whenAsked = (count: number) => vi.waitFor(() => expect(asked()).toBeGreaterThanOrEqual(count));

@@ -8,11 +8,11 @@ import { analytics } from '../../../../../sandbox/stand-ins/analytics';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { nameServer } from '../../../../../sandbox/stand-ins/name-server';
 import { serverStatus } from '../../../../../sandbox/stand-ins/server-status';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import type { WatchingWindow } from '../../servers/running/testing/window';
 
 const ID = 'cove';
-let host: Awaited<ReturnType<typeof stageHost>>;
+let host: Awaited<ReturnType<typeof setUpHost>>;
 let outside: ReturnType<typeof serverStatus>;
 let events: ReturnType<typeof analytics>;
 let names: ReturnType<typeof nameServer>;
@@ -28,7 +28,7 @@ beforeEach(async () => {
   ahead = 0;
   vi.spyOn(performance, 'now').mockImplementation(() => clock() + ahead);
   [outside, events, names] = [serverStatus(), analytics(), nameServer()];
-  host = await stageHost(outside, events, names, connectivity());
+  host = await setUpHost(outside, events, names, connectivity());
   page = host.page;
   const { upsertServerInList } = await import('../../servers/list');
   const { setCachedServerStatus } = await import('../../servers/live');
@@ -52,7 +52,7 @@ afterEach(async () => {
 });
 
 const reachability = () =>
-  page.heard<{ reachability?: object }>('server-status-store-update').at(-1)?.reachability ?? {};
+  page.received<{ reachability?: object }>('server-status-store-update').at(-1)?.reachability ?? {};
 const check = (protocol: 'JAVA' | 'BEDROCK') => page.ask(`PUBLIC_STATUS_CHECK_${protocol}`, { serverId: ID });
 
 /** Advances the clock past the time that tunnels need to open. */
@@ -122,7 +122,7 @@ it('diagnoses a connection that has stopped working, and sends the result only w
   names.behave({ refuse: 'connection' });
   start();
   await fail();
-  const warnings = () => page.heard<{ state: string }>('network-status-changed');
+  const warnings = () => page.received<{ state: string }>('network-status-changed');
   await vi.waitFor(() => expect(warnings()).toMatchObject([{ state: 'offline' }]), 5000);
   await new Promise((resolve) => setTimeout(resolve, 500));
   expect(names.requests.map(({ path }) => path)).not.toContain('/place');

@@ -7,7 +7,7 @@ import { freePort } from '../../../../../sandbox/free-port';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import type { SandboxAccount } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import type { ServerRuntime } from '../../servers/list';
 import type { WatchingWindow } from '../../servers/running/testing/window';
 
@@ -25,7 +25,7 @@ let account: SandboxAccount;
 let agentKey: string;
 
 beforeAll(async () => {
-  const host = await stageHost(service, connectivity());
+  const host = await setUpHost(service, connectivity());
   ({ folder, page } = host);
   tunnels = await import('.');
   api = await import('../tunnel-service');
@@ -90,7 +90,7 @@ it("creates a tunnel with an address, a name and the server's port", async () =>
     region: 'europe',
     nethernetToken: expect.any(String),
   });
-  expect(JSON.stringify(page.heard('tunnels-updated'))).not.toContain('nethernetToken');
+  expect(JSON.stringify(page.received('tunnels-updated'))).not.toContain('nethernetToken');
 });
 
 it('deletes a tunnel whose confirmation was lost before creating the next one', async () => {

@@ -314,7 +314,7 @@ it('remembers joined servers until they are deleted, even while no user is signe
   const joined = async () => (await ilja.ask('get-recently-joined-servers')) as Joined;
   const names = async () => (await joined()).map(({ server_name }) => server_name);
   expect(await names()).toEqual(['Bay', 'Cove']);
-  const joinedEvents = () => ilja.page.heard('recently-joined-servers-changed').length;
+  const joinedEvents = () => ilja.page.received('recently-joined-servers-changed').length;
   const before = joinedEvents();
   const serverId = (await joined())[1]?.id;
   for (const id of [serverId, serverId, 'unknown']) {

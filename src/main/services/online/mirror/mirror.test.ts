@@ -3,7 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { CacheSnapshot } from '#shared/types/backend-rows';
 import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
@@ -16,7 +16,7 @@ const [mara, tomsId, eve] = ['Mara', 'Tom', 'Eve'].map(idOf);
 const PICTURE = `data:image/png;base64,${'x'.repeat(5000)}`;
 
 async function startHost() {
-  const { page, leave } = await stageHost(cloud);
+  const { page, leave } = await setUpHost(cloud);
   const mirror = await import('.');
   const { backendClient } = await import('../backend');
   const client = await backendClient();
@@ -31,7 +31,7 @@ const signIn = async (client: SupabaseClient, name: string) => {
 };
 
 /** The latest snapshot that was sent to the window. */
-const shown = () => host.page.heard('supabase-cache-updated').at(-1) as CacheSnapshot;
+const shown = () => host.page.received('supabase-cache-updated').at(-1) as CacheSnapshot;
 const names = () => shown().users.map(({ username }) => username);
 const befriend = (...friends: (string | undefined)[]) =>
   cloud.query(`insert into friends (requester_user, receiver_user) select $1, unnest($2::uuid[])`, [
@@ -63,7 +63,7 @@ beforeEach(async () => {
   for (const table of ['notifications', 'friends', 'servers']) await cloud.query(`delete from ${table}`);
   await followed(0);
   await signIn(host.client, 'Mara');
-  host.page.said.length = 0;
+  host.page.messages.length = 0;
 });
 afterAll(async () => {
   host?.clearSupabaseCache();
@@ -76,7 +76,7 @@ it('loads the rows of the signed-in user with few snapshots, and follows changes
   await host.initializeSupabaseCache(mara ?? '');
   expect(shown().user).toMatchObject({ id: mara, username: 'Mara', email: 'Mara@example.org' });
   expect(names().toSorted()).toEqual(['Eve', 'Mara', 'Tom']);
-  expect(host.page.heard('supabase-cache-updated').length).toBeLessThanOrEqual(5);
+  expect(host.page.received('supabase-cache-updated').length).toBeLessThanOrEqual(5);
   expect(shown().complete?.toSorted()).toEqual(['friends', 'notifications']);
 
   await followed(2);
@@ -261,7 +261,7 @@ it('follows rows until the last screen unsubscribes, and refuses invalid filters
   await tom.from('users').update({ status: 'online' }).eq('id', tomsId);
   await until(() => {
     expect(shown().users).toEqual([expect.objectContaining({ status: 'online', profile_icon: PICTURE })]);
-    expect(host.page.heard('supabase-realtime-update').at(-1)).toMatchObject({
+    expect(host.page.received('supabase-realtime-update').at(-1)).toMatchObject({
       subscriptionId: 'tom',
       payload: { eventType: 'UPDATE', new: { status: 'online' } },
     });

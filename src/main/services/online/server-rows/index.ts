@@ -9,7 +9,7 @@ import type { Account } from '../account';
 import { markRowForDeletion } from './rows-to-delete';
 import { ServerRows } from './server-rows';
 
-export { setMemberModsCheck } from './member-mods';
+export { setFindColumnsChangedElsewhere } from './changed-elsewhere';
 
 let rows: ServerRows | undefined;
 

@@ -18,7 +18,7 @@ import { getCachedServerProperties, refreshServerProperties } from '../../server
 import { backendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { BackendRows, LISTS, type ListTable } from './backend-rows';
-import { areModsOfOtherMember } from './member-mods';
+import { findColumnsChangedElsewhere } from './changed-elsewhere';
 import { type Players, playersIn } from './player-lists';
 import { changedColumns, type KnownColumns, onlyHosting, rowOf, withoutHosting } from './rows';
 import { markRowForDeletion, readRowsToDelete, unmarkRows } from './rows-to-delete';
@@ -153,15 +153,18 @@ export class ServerRows {
     this.#written = seen;
   }
 
-  /** Loads the rows. Mods that another member added while hosting are kept until this computer has taken them over. */
+  /**
+   * Loads the rows. Changes of other computers are kept until this one has taken them over. Otherwise an older version
+   * of the game could open the world.
+   */
   async #read(client: SupabaseClient, states: readonly ServerState[]): Promise<BackendRows> {
     const rows = await BackendRows.read(client, this.userId);
     for (const { server, row } of states) {
       const { id, supabaseLocalServerId: cloudId, supabaseUserId } = server;
       const known = cloudId && supabaseUserId ? rows.columnsOf(cloudId) : undefined;
-      if (cloudId && known && (await areModsOfOtherMember(id, known.required_mods))) {
-        rows.markAsStored(cloudId, { required_mods: row.required_mods });
-      }
+      if (!cloudId || !known) continue;
+      const changed = await findColumnsChangedElsewhere(id, known);
+      rows.markAsStored(cloudId, Object.fromEntries(changed.map((column) => [column, row[column]])));
     }
     return rows;
   }
@@ -180,6 +183,8 @@ export class ServerRows {
     client: SupabaseClient,
     installId: string,
   ) {
+    // This copy of the user's shared server has no files and settings of its own yet.
+    if (server.supabaseUserId && server.multihostSetupPending) return;
     const cloudId = server.supabaseLocalServerId ?? (await this.#insertRow(server, row, rows));
     const known = rows.columnsOf(cloudId);
     if (!known) return this.#writeHostedRow(server, row, cloudId, rows); // owned by another user, or deleted elsewhere

@@ -7,10 +7,11 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handlePlain } from '../../../channels';
 import { onServerRemoved } from '../../servers/list';
 import type { Account } from '../account';
-import { setMemberModsCheck } from '../server-rows';
+import { setFindColumnsChangedElsewhere } from '../server-rows';
+import { NO_VALUES } from './compare-settings';
 import { setUpLocally } from './local-setup';
 import { SettingsNote } from './settings-note';
-import { toComparableText } from './shared-record';
+import { columnsChangedSince } from './shared-record';
 import { SharedSettings } from './shared-settings';
 
 export { leaveWithoutNotice } from './lost-access';
@@ -39,10 +40,9 @@ export const fetchSharedSettings = async (serverId: string): Promise<void> => fo
 
 export function registerLocalSetupHandlers(): void {
   onServerRemoved(({ id }) => new SettingsNote(id).forget());
-  setMemberModsCheck(async (serverId, mods) => {
-    const agreed = (await new SettingsNote(serverId).read('record'))?.get('required_mods');
-    return agreed !== undefined && agreed !== toComparableText(mods);
-  });
+  setFindColumnsChangedElsewhere(async (serverId, row) =>
+    columnsChangedSince((await new SettingsNote(serverId).read('record')) ?? NO_VALUES, row),
+  );
   handlePlain(IPC_CHANNELS.LOCAL_SETUP_SERVER, async (_event, request) => ({
     serverId: await setUpLocally(request, fetchSharedSettings),
   }));

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, expect, it, onTestFinished, vi } from 'vitest';
 import { stubTemporaryFolder } from '#node/testing/machine';
 import type { LocalSetupRequest } from '#shared/types/contract/online/shared-worlds';
 import { HostedBackend } from '../../../../../sandbox/backend';
@@ -191,6 +191,36 @@ it('syncs server records between members', async () => {
   const names = () => cloud.query('select server_name from servers where id = $1', [id]);
   await new Promise((resolve) => setTimeout(resolve, 2000));
   expect([(await record(mara))?.name, await names()]).toEqual(['Lagoon', [{ server_name: 'Lagoon' }]]);
+});
+
+it('keeps a newer version that the owner has chosen on another computer', async () => {
+  const id = await share('dune');
+  const laptop = await openMember(cloud, 'Mara');
+  onTestFinished(() => laptop.leave());
+  const versions = async () => {
+    const [row] = await cloud.query<{ version: string }>('select version from servers where id = $1', [id]);
+    const records = [mara, laptop].map(async ({ list }) => (await list.getServerRecord('dune'))?.version);
+    return [row?.version, ...(await Promise.all(records))];
+  };
+  const setVersion = async (version: string) => {
+    await mara.list.updateServerInList('dune', { version });
+    await until(async () => expect((await versions())[0]).toBe(version));
+  };
+  await setVersion('1.21.5');
+  const copy = { supabaseLocalServerId: id, supabaseUserId: mara.id, version: '1.21.4' };
+  await laptop.add('dune', { ...copy, multihostSetupPending: true }, { properties: PROPERTIES });
+  await laptop.goOnline();
+  await until(async () => expect(await versions()).toEqual(['1.21.5', '1.21.5', '1.21.5']));
+
+  await laptop.list.updateServerInList('dune', { multihostSetupPending: false });
+  await until(() =>
+    expect(existsSync(join(laptop.folder, 'user-data/shared-settings/dune.json'))).toBe(true),
+  );
+  await laptop.client.removeAllChannels(); // asleep
+  await setVersion('1.21.8');
+  await laptop.wakeUp();
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect((await versions()).slice(0, 2)).toEqual(['1.21.8', '1.21.8']);
 });
 
 it('unlinks the copy of a former member, and stops syncing it', async () => {

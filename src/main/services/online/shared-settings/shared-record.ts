@@ -1,5 +1,6 @@
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { ParsedServerProperties, PropertyValue } from '#shared/rules/server-properties';
+import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 import { type SettingValues, syncActionFor } from './compare-settings';
@@ -15,8 +16,10 @@ export interface LocalSettings {
   readonly publicName: (name: string) => string;
 }
 
+type Column = Exclude<keyof CloudServerRow, 'id' | 'owner' | 'updated_at' | 'last_online'>;
+
 interface Mirrored {
-  readonly column: string;
+  readonly column: Column;
   /** Undefined for an invalid value, which changes nothing. */
   readonly read: (value: unknown) => unknown;
   readonly present: (here: LocalSettings) => unknown;
@@ -121,3 +124,12 @@ export function changesOfRow(
   }
   return { record, properties, rowValues };
 }
+
+/** The columns whose values differ from those that this computer has last read. */
+export const columnsChangedSince = (agreed: SettingValues, row: Partial<CloudServerRow>): readonly Column[] =>
+  ALL.flatMap(([name, { column, read }]) => {
+    const known = agreed.get(name);
+    const stored = row[column];
+    if (known === undefined || stored === null || stored === undefined) return [];
+    return toComparableText(read(stored)) === known ? [] : [column];
+  });

@@ -91,7 +91,8 @@ export async function syncRecord(server: LinkedServer, userId: string): Promise<
       { ...row },
       (await note.read('record')) ?? NO_VALUES,
       localValues,
-      row.owner === userId,
+      // The owner's other computers have newer values than a copy that was never set up.
+      row.owner === userId && !record.multihostSetupPending,
     );
   };
   const isEmpty = (changes: object) => Object.keys(changes).length === 0;

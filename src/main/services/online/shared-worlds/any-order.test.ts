@@ -5,11 +5,13 @@ import { join } from 'node:path';
 import { gunzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { HostedBackend, userIdOf } from '../../../../../sandbox/backend';
-import { writeServicesFile } from '../../../../../sandbox/services-file';
+import { addSharedWorld } from '../../../../../sandbox/backend/shared-world';
+import { startStandIns } from '../../../../../sandbox/services-file';
 import type { Behaviour } from '../../../../../sandbox/stand-in';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { webApi } from '../../../../../sandbox/stand-ins/web-api';
-import { buildMember, Member, Refusal } from './testing/members';
+import { Refusal } from '../../../testing/commands';
+import { buildMember, Member } from './testing/members';
 
 /** SHARED_WORLD_STEPS sets the length of the random run, SHARED_WORLD_SEED repeats a certain order. */
 const STEPS = Number(process.env.SHARED_WORLD_STEPS ?? 120);
@@ -19,42 +21,18 @@ const place = mkdtempSync(join(tmpdir(), 'shared-worlds-'));
 const objects = join(place, 'objects');
 const cloud = new HostedBackend();
 const web = webApi(undefined, cloud, objects);
-const standIns = [cloud, web, connectivity()];
 const EMAILS = ['mara@example.org', 'ilja@example.org', 'noor@example.org'];
 let program = '';
 
+beforeAll(() => startStandIns(cloud, web, connectivity()));
 beforeAll(async () => {
-  await Promise.all(standIns.map((standIn) => standIn.start()));
-  writeServicesFile(standIns, join(place, 'services.json'));
-  vi.stubEnv('VEZORIVARIVE_SERVICES', join(place, 'services.json'));
   program = await buildMember(place);
 }, 60_000);
 const allMembers: Member[] = [];
 afterAll(async () => {
   await Promise.all(allMembers.map((member) => member.kill()));
-  await Promise.all(standIns.map((standIn) => standIn.stop()));
-  vi.unstubAllEnvs();
   rmSync(place, { recursive: true, force: true });
 }, 60_000);
-
-async function createWorld(emails: readonly string[]): Promise<string> {
-  const [owner = ''] = emails;
-  for (const email of emails) await cloud.accounts.open(email);
-  const [row] = await cloud.query<{ readonly id: string }>(
-    `insert into servers (server_name, owner) values ('Cove', $1) returning id`,
-    [userIdOf(owner)],
-  );
-  const id = row?.id ?? '';
-  await cloud.query('insert into multihost_servers (id) values ($1)', [id]);
-  for (const email of emails) {
-    await cloud.query('insert into multihost_server_users values ($1, $2, $3)', [
-      id,
-      userIdOf(email),
-      email === owner ? 'owner' : 'member',
-    ]);
-  }
-  return id;
-}
 
 const partsOf = (text: string) => text.split(' ').filter(Boolean);
 
@@ -366,7 +344,7 @@ it.each([2, 3])(
   '%i members never host at the same time or lose changes, whatever crashes and answers are lost',
   async (count) => {
     const emails = EMAILS.slice(0, count);
-    const group = new Group(await createWorld(emails), emails, SEED * 100 + count);
+    const group = new Group(await addSharedWorld(cloud, ...emails), emails, SEED * 100 + count);
     await group.begin();
     for (let step = 0; step < STEPS; step++) await group.step();
     await group.end();
@@ -382,7 +360,7 @@ const open = (email: string, computer: string, world: string): Promise<Member> =
 
 it('a game starts without an answer only on the computer that never released the host role', async () => {
   const [owner = '', friend = ''] = EMAILS;
-  const world = await createWorld([owner, friend]);
+  const world = await addSharedWorld(cloud, owner, friend);
   const [mara, ilja] = await Promise.all([open(owner, 'one', world), open(friend, 'two', world)]);
   await mara.command('start');
   await mara.command('play', 'a');
@@ -400,7 +378,7 @@ it('a game starts without an answer only on the computer that never released the
 
 it('another computer of the same account takes over only after the first one has gone offline', async () => {
   const [owner = ''] = EMAILS;
-  const world = await createWorld([owner]);
+  const world = await addSharedWorld(cloud, owner);
   const [desktop, laptop] = await Promise.all([open(owner, 'desktop', world), open(owner, 'laptop', world)]);
   await desktop.command('start');
   await desktop.command('play', 'a');
@@ -422,7 +400,7 @@ it('another computer of the same account takes over only after the first one has
 
 it('user data copied to another computer do not include the host role', async () => {
   const [owner = ''] = EMAILS;
-  const world = await createWorld([owner]);
+  const world = await addSharedWorld(cloud, owner);
   const old = await open(owner, 'old', world);
   await old.command('start');
   await old.command('play', 'a');
@@ -438,7 +416,7 @@ it('user data copied to another computer do not include the host role', async ()
 
 it('the host role is released after an upload that ends later than its game', async () => {
   const [owner = ''] = EMAILS;
-  const world = await createWorld([owner]);
+  const world = await addSharedWorld(cloud, owner);
   const mara = await open(owner, 'slow', world);
   await mara.command('start');
   await mara.command('play', 'a');

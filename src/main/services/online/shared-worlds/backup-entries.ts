@@ -63,12 +63,12 @@ export async function restoreEntry(serverId: string, restore: Restore): Promise<
   return restores.run(serverId, async () => {
     const server = await getServerRecord(serverId);
     if (!isShared(server)) throw new FailureError('notSharedWithYou');
-    const of = { supabaseServerId: server.supabaseLocalServerId, localServerId: serverId };
+    const ids = { supabaseServerId: server.supabaseLocalServerId, localServerId: serverId };
     const wasRunning = isServerActive(serverId);
     if (wasRunning) await stopExistingServer(serverId, { waitForFullState: true });
     try {
       const stage = stageOf('restoringShared');
-      await broadcastMultihostSetupProgress({ ...of, stage, statusMessage: formatStage(stage) });
+      await broadcastMultihostSetupProgress({ ...ids, stage, statusMessage: formatStage(stage) });
       const world = hostedWorldOf(serverId);
       const aside = await world.runUrgently(() => restoreWorld(world, restore));
       if (restore.isFull) {
@@ -77,12 +77,12 @@ export async function restoreEntry(serverId: string, restore: Restore): Promise<
           console.warn('[Shared worlds] The restored settings were not loaded yet:', messageOf(error)),
         );
       }
-      await broadcastMultihostSetupProgress({ ...of, phase: 'complete', statusMessage: 'Backup restored' });
+      await broadcastMultihostSetupProgress({ ...ids, phase: 'complete', statusMessage: 'Backup restored' });
       if (wasRunning) void startExistingServer(serverId);
       return aside;
     } catch (error) {
       const problem = { error: messageOf(error), failure: failureOf(error) };
-      await broadcastMultihostSetupProgress({ ...of, phase: 'failed', ...problem });
+      await broadcastMultihostSetupProgress({ ...ids, phase: 'failed', ...problem });
       throw error;
     }
   });

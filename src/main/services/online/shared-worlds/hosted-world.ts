@@ -218,11 +218,11 @@ export class HostedWorld {
   /** Uploads local changes. If no game runs, the host role is claimed only for the upload. */
   async upload(): Promise<Uploaded> {
     this.#lastUpload.resume();
-    const isAtRest = this.#state === 'idle' || this.#state === 'finishing';
+    const isGameOver = this.#state === 'idle' || this.#state === 'finishing';
     const start = this.#startCount;
     try {
       const uploaded = await this.#transfers.upload();
-      if (isAtRest && start === this.#startCount) this.#transition('sent');
+      if (isGameOver && start === this.#startCount) this.#transition('sent');
       else this.#continueFinishing();
       return uploaded;
     } catch (error) {

@@ -14,6 +14,7 @@ import { runMcCreateWithStream } from '../../servers/creation';
 import { checkAndFixJavaPath, javasFor } from '../../servers/java';
 import { getServerRecord, updateServerInList } from '../../servers/list';
 import { readServerProperties } from '../../servers/properties';
+import { followWorldVersion } from '../../servers/running';
 import { fetchSharedSettings } from '../shared-settings';
 import {
   findWorldFolder,
@@ -87,6 +88,7 @@ async function recordOf(serverId: string): Promise<StoredServer> {
 
 /** Creates missing program files after another member has changed the version or the loader. */
 export async function completeCopy(copy: HostedCopy, signal: AbortSignal): Promise<void> {
+  await followWorldVersion(await recordOf(copy.serverId)); // the last host may have used a newer game
   const before = await listWorld(copy.folder, copy.isShared, { signal });
   const missing = missingPreparedFiles(before, await fetchCloudWorld(copy.cloudServerId));
   if (missing.length > 0) await prepareAround(copy, before, () => {}, signal);
@@ -127,10 +129,10 @@ export const setUpCopy =
   (onStage: OnStage = () => {}) =>
   async (copy: HostedCopy, signal: AbortSignal): Promise<void> => {
     const { serverId, cloudServerId, folder, note } = copy;
-    const of = { supabaseServerId: cloudServerId, localServerId: serverId };
+    const ids = { supabaseServerId: cloudServerId, localServerId: serverId };
     const tell = (stage: Stage) => {
       onStage(stage);
-      void broadcastMultihostSetupProgress({ ...of, stage, statusMessage: formatStage(stage) }).catch(
+      void broadcastMultihostSetupProgress({ ...ids, stage, statusMessage: formatStage(stage) }).catch(
         () => {},
       );
     };
@@ -151,18 +153,19 @@ export const setUpCopy =
         ownEvents: 'allButProgress',
         confirm: async () => {},
       });
+      await followWorldVersion(await recordOf(serverId));
       if (!isFirst) {
         tell(stageOf('preparingShared'));
         await prepareAround(copy, await listWorld(folder, copy.isShared, { signal }), tell, signal);
       }
       tell(stageOf('finalizingShared'));
       await updateServerInList(serverId, { multihostSetupPending: false });
-      await broadcastMultihostSetupProgress({ ...of, phase: 'complete', statusMessage: 'Setup complete' });
+      await broadcastMultihostSetupProgress({ ...ids, phase: 'complete', statusMessage: 'Setup complete' });
     } catch (error) {
       const end = signal.aborted
         ? ({ phase: 'cancelled', statusMessage: 'Setup cancelled' } as const)
         : ({ phase: 'failed', statusMessage: 'Setup failed', ...problemOf(error) } as const);
-      await broadcastMultihostSetupProgress({ ...of, ...end }).catch(() => {});
+      await broadcastMultihostSetupProgress({ ...ids, ...end }).catch(() => {});
       throw error;
     }
   };

@@ -43,8 +43,9 @@ export async function getMultihostSyncState(serverId: string): Promise<Multihost
   const world = hostedWorldOf(serverId);
   const { uploadWaits, state } = world;
   // While a member hosts, unsent local changes do not affect the result.
-  const isAtRest = byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && !row?.host_user_id;
-  const unsent = isAtRest
+  const checksLocalChanges =
+    byVersion !== 'no_cloud_upload' && !isLost && !multihostSetupPending && !row?.host_user_id;
+  const unsent = checksLocalChanges
     ? await unsentPlayOf(copy).catch(() => (byVersion === 'cloud_ahead' ? 'play' : undefined))
     : uploadWaits
       ? 'play'

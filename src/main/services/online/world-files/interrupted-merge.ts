@@ -27,13 +27,13 @@ export const mergePathsOf = (folder: string) => {
   return { work, incoming: join(work, 'new'), old: join(work, 'old'), journal: join(folder, MERGE_JOURNAL) };
 };
 
-/** Undefined for a damaged journal. */
-function parseJournal(text: string): Journal | undefined {
+/** Undefined for a damaged journal. The paths of a finished merge are not needed any more, and are not checked. */
+function parseJournal(text: string, finishedId?: string): Journal | undefined {
   try {
     const { id, brought, replaced, folders } = Object(JSON.parse(text));
-    const isWhole = [brought, replaced, folders].every(
-      (paths) => Array.isArray(paths) && paths.every((path) => typeof path === 'string' && isSafePath(path)),
-    );
+    const isList = (paths: unknown) =>
+      Array.isArray(paths) && paths.every((path) => typeof path === 'string' && isSafePath(path));
+    const isWhole = id === finishedId || [brought, replaced, folders].every(isList);
     return isWhole && typeof id === 'string' ? { id, brought, replaced, folders } : undefined;
   } catch {
     return undefined;
@@ -45,9 +45,10 @@ export async function resolveInterruptedMerge(folder: string, note: WorldNoteFil
   const { work, journal } = mergePathsOf(folder);
   if (!(await isThere(work))) return;
   if (await isThere(journal)) {
-    const started = parseJournal(await readFile(journal, 'utf8'));
+    const { merge } = await note.read();
+    const started = parseJournal(await readFile(journal, 'utf8'), merge);
     if (!started) await restoreWithoutJournal(folder, note);
-    else if ((await note.read()).merge !== started.id) await undoMerge(folder, started);
+    else if (started.id !== merge) await undoMerge(folder, started);
     // The journal goes first: without the files in the work folder it would describe a wrong state.
     await (started ? rm(journal) : renameWhenFree(journal, `${work}-journal.damaged-${Date.now()}`));
     await flushFolder(work);

@@ -112,10 +112,12 @@ async function finishFetchedFiles(
       await makeFolder(dirname(place));
       await writeFile(place, '');
     }
-    if (!(await lstatIfExists(place))?.isFile()) throw new FailureError('sharedFileNotFetched', { path });
+    // A file with a known hash was just written.
+    if (!known.has(path) && !(await lstatIfExists(place))?.isFile())
+      throw new FailureError('sharedFileNotFetched', { path });
     const hasKey = holdsTunnelKey(path);
     if (hasKey) await insertOwnTunnelKey(join(folder, path), place);
-    const old = await lstatIfExists(join(folder, path));
+    const old = lists.local.files.has(path) ? await lstatIfExists(join(folder, path)) : undefined;
     if (old?.isFile()) await chmod(place, (old.mode & 0o777) | 0o600);
     await stamp(place, ms);
     if (!hasMany) await flushFile(place);

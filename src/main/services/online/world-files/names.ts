@@ -7,8 +7,7 @@ const LEDGER_OBJECT = `${LEDGER}.gz`;
 const BATCH_ARCHIVE = 'delta.zip';
 
 /** Whether a path stays inside the folder on every system. Other members choose these paths. */
-export const isSafePath = (path: string): boolean =>
-  !/^[a-z]:|[\\\0]/i.test(path) && path.split('/').every((part) => !['', '.', '..'].includes(part));
+export const isSafePath = (path: string): boolean => !/^[a-z]:|[\\\0]|(?:^|\/)\.{0,2}(?:\/|$)/i.test(path); // the last part finds "", "." and ".." between slashes
 
 /** The path in the server folder for a file name in the cloud. Undefined for an archive or an unsafe path. */
 export function pathOfCloudName(name: string): string | undefined {

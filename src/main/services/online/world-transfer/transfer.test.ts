@@ -357,7 +357,7 @@ it.each(['POST /api/cloud/presign-upload', 'PUT /objects/*', 'POST /api/cloud/po
       const upload = mara.upload().catch((error: Error) => error.message);
       await untilAsked(route.replace(/^\w+ |\*/g, ''));
       await mara[end]();
-      expect(await upload).toBe(end === 'kill' ? 'The computer was killed' : 'Aborted');
+      expect(await upload).toBe(end === 'kill' ? 'The process was killed' : 'Aborted');
       web.behave();
       if (end === 'kill') await mara.start();
       await ilja.download();
@@ -385,7 +385,7 @@ it.each(['POST /api/cloud/presign-download', 'GET /objects/*'])(
       const download = ilja.download().catch((error: Error) => error.message);
       await untilAsked(route.replace(/^\w+ |\*/g, ''));
       await ilja[end]();
-      expect(await download).toBe(end === 'kill' ? 'The computer was killed' : 'Aborted');
+      expect(await download).toBe(end === 'kill' ? 'The process was killed' : 'Aborted');
       expect(read(ilja)).toMatchObject(before);
       web.behave();
       if (end === 'kill') await ilja.start();

@@ -8,25 +8,25 @@ import type { StoredServer } from '#shared/types/server-record';
 import { preload } from '../../../../../sandbox/preload';
 import { javaWorldFiles, putFiles } from '../../../../../sandbox/worlds';
 import { zipOf } from '../../../../../sandbox/zip';
-import { stageServers } from '../running/testing/stage';
+import { setUpServers } from '../running/testing/setup';
 
 vi.setConfig({ testTimeout: 120_000 });
 
 const HOUR = 3_600_000;
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 let backups: typeof import('.');
 beforeAll(async () => {
-  stage = await stageServers();
+  setup = await setUpServers();
   backups = await import('.');
   backups.registerBackupHandlers();
   backups.followBackupSchedules();
 });
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
-const ask = (channel: string, ...args: readonly unknown[]) => stage.page.ask(channel, ...args);
+const ask = (channel: string, ...args: readonly unknown[]) => setup.page.ask(channel, ...args);
 const told = (id: string) =>
-  stage.page
-    .heard<{ serverId: string; backups: readonly BackupInfo[] }>('backups-updated')
+  setup.page
+    .received<{ serverId: string; backups: readonly BackupInfo[] }>('backups-updated')
     .findLast(({ serverId }) => serverId === id)?.backups;
 const put = (folder: string, name: string, text: string) => {
   mkdirSync(join(folder, 'world'), { recursive: true });
@@ -34,20 +34,20 @@ const put = (folder: string, name: string, text: string) => {
 };
 
 it('reports an unreadable backup folder instead of an empty one', async () => {
-  const folder = await stage.addServer('unplugged');
+  const folder = await setup.addServer('unplugged');
   writeFileSync(join(folder, 'backups'), 'no folder');
   expect(await ask('subscribe-backups', 'unplugged')).toMatchObject({ success: false });
   expect(told('unplugged')).toBeUndefined();
 });
 
 it('makes, lists, restores and deletes backups of a running server', async () => {
-  const folder = await stage.addServer('played', { maxBackupsToKeep: 20 });
+  const folder = await setup.addServer('played', { maxBackupsToKeep: 20 });
   put(folder, 'house.txt', 'built');
   mkdirSync(join(folder, 'backups'));
   writeFileSync(join(folder, 'backups', 'temp-backup-1-manual.zip'), 'cut off');
   await ask('subscribe-backups', 'played');
   expect([told('played'), readdirSync(join(folder, 'backups'))]).toEqual([[], []]);
-  await stage.runtime.startExistingServer('played');
+  await setup.runtime.startExistingServer('played');
 
   const answers = await Promise.all([ask('create-backup', 'played'), ask('create-backup', 'played')]);
   const [made, second] = answers
@@ -55,74 +55,74 @@ it('makes, lists, restores and deletes backups of a running server', async () =>
     .sort((a) => (a.skipped ? 1 : -1));
   expect(made).toEqual({ path: expect.stringMatching(/-manual\.zip$/), size: expect.any(String) });
   expect(second).toEqual({ skipped: true, reason: 'Backup already running for server played' });
-  await stage.page.until(() => told('played')?.length === 1);
+  await setup.page.until(() => told('played')?.length === 1);
   expect(await ask('list-backups', 'played')).toEqual(told('played'));
 
   put(folder, 'house.txt', 'burnt down');
-  const elsewhere = join(stage.folder, 'other.zip');
+  const elsewhere = join(setup.folder, 'other.zip');
   writeFileSync(elsewhere, '');
   expect(await ask('restore-backup', elsewhere, 'played')).toMatch(
     /^refused: Backup restoration failed: .* \(ID: /,
   );
-  expect(stage.page.statuses('played').at(-1)).toBe('online');
+  expect(setup.page.statuses('played').at(-1)).toBe('online');
   expect(await ask('restore-backup', made.path, 'played')).toEqual({
     success: true,
     message: 'Backup restored successfully.',
   });
   expect(readFileSync(join(folder, 'world', 'house.txt'), 'utf8')).toBe('built');
-  await stage.page.until(() => stage.page.statuses('played').join().endsWith('offline,starting,online'));
+  await setup.page.until(() => setup.page.statuses('played').join().endsWith('offline,starting,online'));
 
   expect(await ask('delete-backup', made.path, 'played')).toMatch(
     /^Successfully deleted backup \([\d.]+ K?B\)$/,
   );
-  await stage.page.until(() => told('played')?.length === 0);
+  await setup.page.until(() => told('played')?.length === 0);
   expect(await ask('delete-backup', made.path, 'played')).toMatch(
     /^refused: Failed to delete backup: ENOENT/,
   );
 });
 
 it('updates the window after backups or their server have moved', async () => {
-  stubTemporaryFolder(join(stage.folder, 'tmp')); // the real temporary folder is no allowed place for servers
-  const folder = await stage.addServer('on the way');
+  stubTemporaryFolder(join(setup.folder, 'tmp')); // the real temporary folder is no allowed place for servers
+  const folder = await setup.addServer('on the way');
   putFiles(folder, { 'backups/first.zip': '' });
   await ask('subscribe-backups', 'on the way');
   const move = async (channel: string, request: object) => {
     await ask(channel, { serverId: 'on the way', ...request });
     const { serverPath = '', backupPath = join(serverPath, 'backups') } =
-      (await stage.list.getServerRecord('on the way')) ?? {};
+      (await setup.list.getServerRecord('on the way')) ?? {};
     await vi.waitFor(() =>
       expect(told('on the way')).toMatchObject([{ path: join(backupPath, 'first.zip') }]),
     );
     return backupPath;
   };
-  const along = await move('update-server-path', { newPath: join(stage.folder, 'new-place') });
-  expect(along).toBe(join(stage.folder, 'new-place', 'on-the-way', 'backups'));
-  await move('update-backup-path', { newBackupPath: join(stage.folder, 'new-backups') });
+  const along = await move('update-server-path', { newPath: join(setup.folder, 'new-place') });
+  expect(along).toBe(join(setup.folder, 'new-place', 'on-the-way', 'backups'));
+  await move('update-backup-path', { newBackupPath: join(setup.folder, 'new-backups') });
 });
 
 it('a folder cannot be moved or removed during its backup, but the server can stop', async () => {
-  const folder = await stage.addServer('large');
+  const folder = await setup.addServer('large');
   for (let part = 0; part < 40; part++)
     put(folder, `${part}.dat`, Math.random().toString(36).repeat(100_000));
-  await stage.runtime.startExistingServer('large');
+  await setup.runtime.startExistingServer('large');
   const backup = ask('create-backup', 'large');
-  await vi.waitFor(() => expect(stage.list.isBackupUnderWay('large')).toBe(true));
-  expect(await stage.list.removeServerByIdMain('large')).toMatchObject({
+  await vi.waitFor(() => expect(setup.list.isBackupUnderWay('large')).toBe(true));
+  expect(await setup.list.removeServerByIdMain('large')).toMatchObject({
     success: false,
     error: 'large is being backed up. Wait until that is finished.',
   });
-  await stage.runtime.stopExistingServer('large', { waitForFullState: true });
+  await setup.runtime.stopExistingServer('large', { waitForFullState: true });
   expect(JSON.parse(String(await backup))).toHaveProperty('path');
 });
 
 it('refuses other operations on a server during a restore, with the reason', async () => {
-  put(await stage.addServer('restored'), 'house.txt', 'built');
+  put(await setup.addServer('restored'), 'house.txt', 'built');
   const { path } = JSON.parse(String(await ask('create-backup', 'restored')));
   const restoring = ask('restore-backup', path, 'restored');
-  await vi.waitFor(() => expect(stage.list.isServerFolderLocked('restored')).toBe(true), { interval: 1 });
+  await vi.waitFor(() => expect(setup.list.isServerFolderLocked('restored')).toBe(true), { interval: 1 });
   const [backup, start] = await Promise.all([
     ask('create-backup', 'restored'),
-    stage.runtime.startExistingServer('restored'),
+    setup.runtime.startExistingServer('restored'),
   ]);
   const failure = { code: 'serverBeingRestored' };
   expect(JSON.parse(String(backup))).toMatchObject({ skipped: true, failure });
@@ -131,7 +131,7 @@ it('refuses other operations on a server during a restore, with the reason', asy
 });
 
 it('cancels a restore and keeps the content of the server', async () => {
-  const folder = await stage.addServer('regretted');
+  const folder = await setup.addServer('regretted');
   put(folder, 'house.txt', 'built');
   const { path } = JSON.parse(String(await ask('create-backup', 'regretted')));
   put(folder, 'house.txt', 'extended');
@@ -146,22 +146,22 @@ it.each([
   [
     'moved',
     'update-server-path',
-    (id: string) => ({ serverId: id, newPath: join(stage.folder, 'elsewhere') }),
+    (id: string) => ({ serverId: id, newPath: join(setup.folder, 'elsewhere') }),
   ],
   ['copied', 'copy-server', (id: string) => ({ serverId: id })],
 ])('ends a restore that was cut short before its server is %s', async (id, channel, request) => {
-  stubTemporaryFolder(join(stage.folder, 'tmp')); // the real temporary folder is no allowed place for servers
-  const folder = await stage.addServer(id);
+  stubTemporaryFolder(join(setup.folder, 'tmp')); // the real temporary folder is no allowed place for servers
+  const folder = await setup.addServer(id);
   put(folder, 'house.txt', 'half old, half restored');
-  put(join(stage.folder, 'vezorivarive-restore-swap-7'), 'house.txt', 'restored');
-  put(join(stage.folder, 'old-server-7'), 'house.txt', 'old');
+  put(join(setup.folder, 'vezorivarive-restore-swap-7'), 'house.txt', 'restored');
+  put(join(setup.folder, 'old-server-7'), 'house.txt', 'old');
   const note = { folder: id, pid: 0, state: 'in place', kept: [] };
-  writeFileSync(join(stage.folder, 'vezorivarive-restore-swap-7.json'), JSON.stringify(note));
+  writeFileSync(join(setup.folder, 'vezorivarive-restore-swap-7.json'), JSON.stringify(note));
   const answer = [await ask(channel, request(id))].flat() as readonly StoredServer[];
   const { serverPath = '' } = answer.find((server) => server.id === id || channel === 'copy-server') ?? {};
   expect(serverPath).not.toBe(folder);
   expect(readFileSync(join(serverPath, 'world', 'house.txt'), 'utf8')).toBe('restored');
-  expect(readdirSync(stage.folder).join()).not.toMatch(/-7/);
+  expect(readdirSync(setup.folder).join()).not.toMatch(/-7/);
 });
 
 const FAULTS = new URL('../../../../../mc_server/src/backups/testing/faults.mjs', import.meta.url);
@@ -170,15 +170,15 @@ const FAULTS = new URL('../../../../../mc_server/src/backups/testing/faults.mjs'
 async function startDyingService(id: string): Promise<object> {
   vi.stubEnv('NODE_OPTIONS', preload(FAULTS));
   vi.stubEnv('FAULTS', JSON.stringify([{ at: 'unlink .*old-server', code: 'DIES' }]));
-  const service = await stage.services.getOrSpawnMcConnectionForServerId(id);
+  const service = await setup.services.getOrSpawnMcConnectionForServerId(id);
   vi.unstubAllEnvs();
   return service;
 }
 
 /** Asks only the control service, as if the application had ended during the restore. */
 async function restoreUnattended(id: string, backupPath: string): Promise<void> {
-  const service = await stage.services.getOrSpawnMcConnectionForServerId(id);
-  await stage.services.askService(service, 'POST /backups/restore', { body: { backupPath } });
+  const service = await setup.services.getOrSpawnMcConnectionForServerId(id);
+  await setup.services.askService(service, 'POST /backups/restore', { body: { backupPath } });
 }
 
 const byUser = async (id: string, path: string) =>
@@ -194,7 +194,7 @@ it.each<[string, boolean, string, (id: string, path: string) => Promise<unknown>
     async (id, path) => {
       const service = await startDyingService(id);
       await byUser(id, path);
-      expect(await stage.services.getOrSpawnMcConnectionForServerId(id)).not.toEqual(service);
+      expect(await setup.services.getOrSpawnMcConnectionForServerId(id)).not.toEqual(service);
     },
   ],
   [
@@ -203,7 +203,7 @@ it.each<[string, boolean, string, (id: string, path: string) => Promise<unknown>
     '1.21.11',
     async (id, path) => {
       await restoreUnattended(id, path);
-      await stage.list.finishInterruptedRestores();
+      await setup.list.finishInterruptedRestores();
     },
   ],
   [
@@ -212,14 +212,14 @@ it.each<[string, boolean, string, (id: string, path: string) => Promise<unknown>
     '1.21.11',
     async (id, path) => {
       await restoreUnattended(id, path);
-      await stage.runtime.startExistingServer(id);
+      await setup.runtime.startExistingServer(id);
     },
   ],
 ])('a restore brings back the listed mods, and the version of %s', async (what, isNoted, version, run) => {
   const id = what.replace(/\W+/g, '-');
   const mod = { type: 'mod', source: 'modrinth', id: 'L', name: 'Lantern', fileName: 'l.jar' } as const;
   const required_mods = [mod];
-  const folder = await stage.addServer(id, { version: '1.21.11', required_mods });
+  const folder = await setup.addServer(id, { version: '1.21.11', required_mods });
   putFiles(join(folder, 'world'), javaWorldFiles({ version: '1.21.10' }));
   const sha512 = createHash('sha512')
     .update(readFileSync(join(folder, 'server.jar')))
@@ -228,11 +228,11 @@ it.each<[string, boolean, string, (id: string, path: string) => Promise<unknown>
   const noted = JSON.stringify({ version: 1, jars: isNoted ? [jar] : [] });
   putFiles(folder, { '.vezorivarive/installed-content.json': noted });
   const { path } = JSON.parse(String(await ask('create-backup', id)));
-  await stage.services.stopMcServerForDir(folder);
+  await setup.services.stopMcServerForDir(folder);
   const later = { version: '1.21.1', required_mods: [], removedJars: ['l.jar'], playedVersion: '1.21.1' };
-  await stage.list.updateServerInList(id, later);
+  await setup.list.updateServerInList(id, later);
   await run(id, path);
-  const { removedJars, playedVersion, ...record } = (await stage.list.getServerRecord(id)) ?? {};
+  const { removedJars, playedVersion, ...record } = (await setup.list.getServerRecord(id)) ?? {};
   expect([removedJars, playedVersion, record]).toEqual([
     undefined,
     undefined,
@@ -242,9 +242,9 @@ it.each<[string, boolean, string, (id: string, path: string) => Promise<unknown>
 });
 
 it('asks before an older game opens a restored newer world', async () => {
-  const folder = await stage.addServer('older');
-  await stage.runtime.startExistingServer('older');
-  await stage.list.updateServerInList('older', { version: '1.21.1' });
+  const folder = await setup.addServer('older');
+  await setup.runtime.startExistingServer('older');
+  await setup.list.updateServerInList('older', { version: '1.21.1' });
   const world = Object.entries(javaWorldFiles({ version: '1.21.11' }));
   const archive = await zipOf(Object.fromEntries(world.map(([name, content]) => [`world/${name}`, content])));
   putFiles(folder, { 'backups/by hand.zip': archive });
@@ -254,20 +254,20 @@ it('asks before an older game opens a restored newer world', async () => {
   };
   const path = join(folder, 'backups', 'by hand.zip');
   expect(await ask('restore-backup', path, 'older')).toMatchObject({ question });
-  expect(stage.page.statuses('older').at(-1)).toBe('offline');
-  expect((await stage.list.getServerRecord('older'))?.version).toBe('1.21.1');
+  expect(setup.page.statuses('older').at(-1)).toBe('offline');
+  expect((await setup.list.getServerRecord('older'))?.version).toBe('1.21.1');
 
   await restoreUnattended('older', path);
-  await stage.list.finishInterruptedRestores();
-  await stage.list.updateServerInList('older', { removedJars: ['removed-later.jar'] });
-  expect(await stage.runtime.startExistingServer('older')).toMatchObject({ failure: question });
-  expect((await stage.list.getServerRecord('older'))?.removedJars).toEqual(['removed-later.jar']);
+  await setup.list.finishInterruptedRestores();
+  await setup.list.updateServerInList('older', { removedJars: ['removed-later.jar'] });
+  expect(await setup.runtime.startExistingServer('older')).toMatchObject({ failure: question });
+  expect((await setup.list.getServerRecord('older'))?.removedJars).toEqual(['removed-later.jar']);
 });
 
 it('reports until when automatic backups pause after a crash', async () => {
-  await stage.addServer('crashed', { autoBackupEnabled: true });
+  await setup.addServer('crashed', { autoBackupEnabled: true });
   const record = async () => {
-    const found = await stage.list.getServerRecord('crashed');
+    const found = await setup.list.getServerRecord('crashed');
     if (!found) throw new Error('The server is not on the list');
     return found;
   };
@@ -288,15 +288,15 @@ it('reports until when automatic backups pause after a crash', async () => {
 it('makes a missed backup once when the server starts', async () => {
   const before = new Date(Date.now() - 100 * HOUR).toISOString();
   const schedule = { autoBackupEnabled: true, backupFrequency: 'hourly', nextAutoBackup: before } as const;
-  const folder = await stage.addServer('missed', { ...schedule, maxBackupsToKeep: 2 });
-  const next = async () => Date.parse((await stage.list.getServerRecord('missed'))?.nextAutoBackup ?? '');
+  const folder = await setup.addServer('missed', { ...schedule, maxBackupsToKeep: 2 });
+  const next = async () => Date.parse((await setup.list.getServerRecord('missed'))?.nextAutoBackup ?? '');
   const made = () => (existsSync(join(folder, 'backups')) ? readdirSync(join(folder, 'backups')) : []);
   expect(made()).toEqual([]);
 
   for (let start = 0; start < 2; start++) {
-    await stage.runtime.startExistingServer('missed');
+    await setup.runtime.startExistingServer('missed');
     await vi.waitFor(async () => expect(await next()).toBeGreaterThan(Date.now()), 20_000);
-    await stage.runtime.stopExistingServer('missed', { waitForFullState: true });
+    await setup.runtime.stopExistingServer('missed', { waitForFullState: true });
   }
   expect(made()).toEqual([expect.stringMatching(/-automatic\.zip$/)]);
 
@@ -305,9 +305,9 @@ it('makes a missed backup once when the server starts', async () => {
 });
 
 it('plans the first backup of a new server', async () => {
-  await stage.addServer('new', { autoBackupEnabled: true, backupFrequency: 'every6hours' });
+  await setup.addServer('new', { autoBackupEnabled: true, backupFrequency: 'every6hours' });
   await vi.waitFor(async () => {
-    const { nextAutoBackup } = (await stage.list.getServerRecord('new')) ?? {};
+    const { nextAutoBackup } = (await setup.list.getServerRecord('new')) ?? {};
     expect(Date.parse(nextAutoBackup ?? '') - Date.now()).toBeGreaterThan(5.9 * HOUR);
   });
 });

@@ -80,8 +80,8 @@ async function restore(path: string, serverId: string, fullRestore: boolean): Pr
     return question;
   } catch (error) {
     if (knownFailureOf(error)?.code === 'restoreCancelled') throw error;
-    const about = { serverId, path };
-    const id = recordBackupFailure('BACKUP_RESTORE_FAILED', 'backup_restore_failed', error, about, about);
+    const request = { serverId, path };
+    const id = recordBackupFailure('BACKUP_RESTORE_FAILED', 'backup_restore_failed', error, request, request);
     throw new FailureError('restoreFailed', { detail: reasonOf(error), id }, { cause: error });
   }
 }

@@ -10,17 +10,17 @@ import { freePort } from '../../../../../sandbox/free-port';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import type { SandboxAccount } from '../../../../../sandbox/stand-ins/tunnel-accounts';
 import { tunnelService } from '../../../../../sandbox/stand-ins/tunnel-service';
-import { stageServers } from '../running/testing/stage';
+import { setUpServers } from '../running/testing/setup';
 
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 120_000 });
 
 const service = tunnelService();
 const probes = connectivity();
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 let account: SandboxAccount;
 
 beforeAll(async () => {
-  stage = await stageServers(service, probes);
+  setup = await setUpServers(service, probes);
   const key = service.issueKey('premium');
   account = service.account(key);
   account.hasConnected = true;
@@ -29,7 +29,7 @@ beforeAll(async () => {
   playitApiService.setAgentKey(key);
   setAgentId(account.agentId);
 });
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
 const plugin = (slug: string, fileName: string): SelectedPlugin => ({
   pluginSource: 'custom',
@@ -51,21 +51,21 @@ it('restarts a server after its tunnels are created, so that Geyser and voice ch
       plugin('simple-voice-chat', 'voicechat.jar'),
     ],
   } as const;
-  const folder = await stage.addServer('new', server, { properties: { 'server-port': port } });
+  const folder = await setup.addServer('new', server, { properties: { 'server-port': port } });
   const geyser = join(folder, 'plugins/Geyser-Spigot');
   mkdirSync(geyser, { recursive: true });
   writeFileSync(join(geyser, 'config.yml'), 'bedrock: { port: 29160 }\n');
   for (const jar of ['Geyser-Spigot', 'Floodgate-Spigot', 'voicechat']) {
     writeFileSync(join(folder, 'plugins', `${jar}.jar`), '');
   }
-  expect(await stage.runtime.startExistingServer('new')).toMatchObject({ success: true });
+  expect(await setup.runtime.startExistingServer('new')).toMatchObject({ success: true });
 
   // Another program takes the server's port as soon as it is free.
   const other = createServer();
   const isTaken = vi.waitFor(() => once(other.listen(port), 'listening'), { interval: 5, timeout: 60_000 });
   const { retryTunnels } = await import('./tunnels');
   expect(await retryTunnels({ serverId: 'new', config: {} as WizardConfig })).toEqual({ success: true });
-  expect(stage.page.statuses('new').filter((status) => status === 'online')).toHaveLength(2);
+  expect(setup.page.statuses('new').filter((status) => status === 'online')).toHaveLength(2);
   await isTaken;
   other.close();
 

@@ -5,19 +5,19 @@ import { afterAll, afterEach, beforeAll, expect, it, onTestFinished, vi } from '
 import { canMount, smallDisk } from '#node/testing/small-disk';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { zipOf } from '../../../../../sandbox/zip';
-import { stageCreations } from './testing/stage';
+import { setUpCreations } from './testing/setup';
 
 // Real processes are slow on a busy machine.
 vi.setConfig({ testTimeout: 120_000 });
 
-let stage: Awaited<ReturnType<typeof stageCreations>>;
+let setup: Awaited<ReturnType<typeof setUpCreations>>;
 beforeAll(async () => {
-  stage = await stageCreations();
+  setup = await setUpCreations();
 });
 afterEach(() => {
-  for (const standIn of Object.values(stage.outside)) standIn.behave();
+  for (const standIn of Object.values(setup.outside)) standIn.behave();
 });
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
 const SERVER_JAR = 'GET /v1/objects/:id/server.jar';
 
@@ -46,17 +46,17 @@ const SERVER_PACK = {
 
 /** Creates a file of the user. */
 async function own(name: string, files: Readonly<Record<string, string>>): Promise<string> {
-  const path = stage.place(name);
+  const path = setup.place(name);
   writeFileSync(path, await zipOf(files));
   return path;
 }
 
-const contentOf = (id: string) => readdirSync(stage.place('servers', id, 'mods')).sort();
+const contentOf = (id: string) => readdirSync(setup.place('servers', id, 'mods')).sort();
 const preparedFilesOf = (id: string) =>
-  readFileSync(stage.place('servers', id, 'vezorivarive/file-change-history.jsonl'), 'utf8').match(
+  readFileSync(setup.place('servers', id, 'vezorivarive/file-change-history.jsonl'), 'utf8').match(
     /(?<="relPath":")[^"]+/g,
   );
-const propertiesOf = (id: string) => readFileSync(stage.place('servers', id, 'server.properties'), 'utf8');
+const propertiesOf = (id: string) => readFileSync(setup.place('servers', id, 'server.properties'), 'utf8');
 
 it('creates servers of many types at the same time, each running, listed and with its own port', async () => {
   const configs: Record<string, Partial<WizardConfig>> = {
@@ -96,16 +96,16 @@ it('creates servers of many types at the same time, each running, listed and wit
     },
   };
   const results = await Promise.all(
-    Object.entries(configs).map(([id, config]) => stage.create(stage.request(id, config))),
+    Object.entries(configs).map(([id, config]) => setup.create(setup.request(id, config))),
   );
   expect(results.flatMap((result) => (result.success ? [] : result.error.message))).toEqual([]);
   const ports = results.map((result) => result.success && result.value.alignedListenPort);
   expect(new Set(ports).size).toBe(Object.keys(configs).length);
   for (const [index, id] of Object.keys(configs).entries()) {
     expect(propertiesOf(id)).toContain(`server-port=${ports[index]}\n`);
-    expect(existsSync(stage.place('servers', id, 'server-icon.png'))).toBe(true);
-    expect(stage.runtime.getCachedServerStatus(id)).toMatchObject({ status: 'online' });
-    await expect.poll(() => stage.traces(id)).toEqual(['folder', 'record', 'process']);
+    expect(existsSync(setup.place('servers', id, 'server-icon.png'))).toBe(true);
+    expect(setup.runtime.getCachedServerStatus(id)).toMatchObject({ status: 'online' });
+    await expect.poll(() => setup.traces(id)).toEqual(['folder', 'record', 'process']);
   }
   expect(propertiesOf('vanilla')).toMatch(/^level-seed=42$[\s\S]*^gamemode=creative$/m);
   // Current Bedrock clients connect only with NetherNet, which needs a port per player and the public address.
@@ -113,9 +113,9 @@ it('creates servers of many types at the same time, each running, listed and wit
     /^server-udp-ports=203\.0\.113\.9:(\d+-\d+):\1$[\s\S]*^transport=nethernet$/m,
   );
   // The user's own build replaces the installed one, because the server does not accept both.
-  const plugins = readdirSync(stage.place('servers', 'paper', 'plugins'));
+  const plugins = readdirSync(setup.place('servers', 'paper', 'plugins'));
   expect(plugins.filter((name) => name.endsWith('.jar'))).toEqual(['Via-5.jar']);
-  expect((await stage.list.getServerRecord('paper'))?.selectedPlugins ?? []).toEqual([]);
+  expect((await setup.list.getServerRecord('paper'))?.selectedPlugins ?? []).toEqual([]);
   // Different mods have the same file name.
   const lanterns = ['lantern (2).jar', 'lantern (3).jar', LANTERN.fileName];
   expect(contentOf('quilt')).toEqual([...lanterns, expect.stringMatching(/^qfapi-/)]);
@@ -125,19 +125,19 @@ it('creates servers of many types at the same time, each running, listed and wit
   expect(contentOf('server-pack')).toEqual(['caves.jar', expect.stringMatching(/^fabric-api-/), 'mine.jar']);
   expect(preparedFilesOf('quilt')).toEqual(['eula.txt', 'quilt-server-launch.jar']);
   expect(preparedFilesOf('server-pack')).toBeNull(); // this modpack cannot be downloaded again
-  expect(await stage.list.getServerRecord('server-pack')).toMatchObject({
+  expect(await setup.list.getServerRecord('server-pack')).toMatchObject({
     isModpack: true,
     playedVersion: expect.any(String),
     playedJavaPath: expect.any(String),
     required_mods: [{ type: 'modpack', source: 'local', name: 'Caves' }, { name: 'Fabric API' }],
   });
-  await stage.runtime.sendCommand('bedrock', 'join Mara');
+  await setup.runtime.sendCommand('bedrock', 'join Mara');
   await expect
-    .poll(() => stage.runtime.getLogCacheForServer('bedrock').join('\n'))
+    .poll(() => setup.runtime.getLogCacheForServer('bedrock').join('\n'))
     .toContain('Player connected: Mara');
-  const { javaPath } = (await stage.list.getServerRecord('vanilla')) ?? {};
+  const { javaPath } = (await setup.list.getServerRecord('vanilla')) ?? {};
   expect(results[0]).toMatchObject({ value: { javaDownloaded: true, resolvedJavaPath: javaPath } });
-  const steps = stage.updatesOf('vanilla').filter(({ kind }) => kind === 'layout' || kind === 'step_done');
+  const steps = setup.updatesOf('vanilla').filter(({ kind }) => kind === 'layout' || kind === 'step_done');
   expect(steps).toMatchObject([
     {
       stepLabels: ['Preparing server files', 'Starting Minecraft server', 'Setting up Playit.gg tunnel'],
@@ -161,15 +161,15 @@ it('a server from a CurseForge modpack names the modpack that its players need',
     modpackName: 'Underground',
     modpackVersionId: '5200001',
   };
-  const { curseForge } = stage.outside;
+  const { curseForge } = setup.outside;
   curseForge.behave({ delayMs: 1000 });
-  const created = stage.create({ ...stage.request('underground', pack), tunnelSelection: null });
+  const created = setup.create({ ...setup.request('underground', pack), tunnelSelection: null });
   await vi.waitFor(() => expect(curseForge.requests.length).toBeGreaterThan(0), 20_000);
-  await stage.services.stopAllMcServers(); // like a service that has ended after a minute without requests
+  await setup.services.stopAllMcServers(); // like a service that has ended after a minute without requests
   curseForge.behave();
   expect(await created).toMatchObject({ success: true });
   await expect
-    .poll(async () => (await stage.list.getServerRecord('underground'))?.required_mods, { timeout: 20_000 })
+    .poll(async () => (await setup.list.getServerRecord('underground'))?.required_mods, { timeout: 20_000 })
     .toMatchObject([
       { modScope: 'server', fileID: '5200001' },
       { modScope: 'client', fileID: '5200000', versionId: '5200000', modVersion: '5200000' },
@@ -180,25 +180,25 @@ it('a retry starts a modpack without its own start script, which found no Java',
   const files = { ...SERVER_PACK, 'Caves/manifest.json': '{}' };
   const script = 'echo "bash: java: command not found"\nexit 127\n';
   const modpackPath = await own('old-caves.zip', { ...files, 'Caves/start.sh': script });
-  const request = stage.request('old-caves', { ...PACK, modpackPath });
-  const failed = stage.create(request);
+  const request = setup.request('old-caves', { ...PACK, modpackPath });
+  const failed = setup.create(request);
   const { id } = await vi.waitFor(async () => {
-    const [question] = await stage.ask('java-security-pending');
+    const [question] = await setup.ask('java-security-pending');
     return question ?? expect.fail('The user is not asked about the script yet');
   }, 60_000);
-  await stage.ask('java-security-action', id, 'request-start');
-  await stage.ask('java-security-action', id, 'confirm-start');
+  await setup.ask('java-security-action', id, 'request-start');
+  await setup.ask('java-security-action', id, 'confirm-start');
   expect(await failed).toMatchObject({
     success: false,
     error: { context: { error_info: { kind: 'start', primaryCategory: 'java_not_found' } } },
   });
   const again = { ...request, stripLauncherScriptsForLoaderInstall: true };
-  expect(await stage.create(again)).toMatchObject({ success: true });
+  expect(await setup.create(again)).toMatchObject({ success: true });
   expect(contentOf('old-caves')).toContain('caves.jar');
 });
 
 const startsSlowly = (id: string) =>
-  writeFileSync(stage.place('servers', id, 'stand-in.properties'), 'startMs=60000');
+  writeFileSync(setup.place('servers', id, 'stand-in.properties'), 'startMs=60000');
 
 it.each<[when: string, config: Partial<WizardConfig>, moment: (id: string) => unknown]>([
   ['at once', {}, () => {}],
@@ -206,52 +206,52 @@ it.each<[when: string, config: Partial<WizardConfig>, moment: (id: string) => un
     'while Java is fetched',
     { javaPath: 'jdk-25', javaMajorVersion: 25 },
     async () => {
-      stage.outside.java.behave({ delayMs: 60_000 });
-      await vi.waitFor(() => expect(stage.outside.java.requests.length).toBeGreaterThan(0), 20_000);
+      setup.outside.java.behave({ delayMs: 60_000 });
+      await vi.waitFor(() => expect(setup.outside.java.requests.length).toBeGreaterThan(0), 20_000);
     },
   ],
   [
     'while the game is fetched',
     {},
     async (id) => {
-      stage.outside.minecraft.behave({ bytesPerSecond: 1000, route: SERVER_JAR });
-      await stage.told(id, { message: 'Downloading server' });
+      setup.outside.minecraft.behave({ bytesPerSecond: 1000, route: SERVER_JAR });
+      await setup.told(id, { message: 'Downloading server' });
     },
   ],
   [
     'while the game loads',
     {},
     async (id) => {
-      await stage.told(id, { kind: 'step_done' });
+      await setup.told(id, { kind: 'step_done' });
       startsSlowly(id);
       await new Promise<void>((resolve) => {
-        stage.runtime.addLogLineListener(id, (line) => line.includes('Preparing level') && resolve());
+        setup.runtime.addLogLineListener(id, (line) => line.includes('Preparing level') && resolve());
       });
     },
   ],
 ])('leaves nothing of a server that is cancelled %s', async (when, config, moment) => {
   const id = when.replaceAll(' ', '-');
-  stage.outside.java.requests.length = 0;
-  const created = stage.create(stage.request(id, config));
+  setup.outside.java.requests.length = 0;
+  const created = setup.create(setup.request(id, config));
   await moment(id);
-  await stage.cancel(id);
-  expect(await stage.traces(id)).toEqual([]);
+  await setup.cancel(id);
+  expect(await setup.traces(id)).toEqual([]);
   expect(await created).toMatchObject({ success: false });
-  expect(stage.updatesOf(id)).not.toContainEqual(expect.objectContaining({ success: false }));
-  expect(stage.filedFailures()).not.toContain(id);
+  expect(setup.updatesOf(id)).not.toContainEqual(expect.objectContaining({ success: false }));
+  expect(setup.filedFailures()).not.toContain(id);
 });
 
 it('keeps a finished server when the user cancels too late', async () => {
-  const created = stage.create(stage.request('just-finished'));
-  await stage.told('just-finished', { kind: 'step_done', stepIndex: 1 });
-  await stage.cancel('just-finished');
+  const created = setup.create(setup.request('just-finished'));
+  await setup.told('just-finished', { kind: 'step_done', stepIndex: 1 });
+  await setup.cancel('just-finished');
   expect(await created).toMatchObject({ success: true });
-  await stage.cancel('just-finished'); // like a page that has missed the end of the creation
-  await expect.poll(() => stage.traces('just-finished')).toEqual(['folder', 'record', 'process']);
-  expect(stage.runtime.getCachedServerStatus('just-finished')).toMatchObject({ status: 'online' });
-  const stopped = await stage.runtime.stopExistingServer('just-finished', { waitForFullState: true });
+  await setup.cancel('just-finished'); // like a page that has missed the end of the creation
+  await expect.poll(() => setup.traces('just-finished')).toEqual(['folder', 'record', 'process']);
+  expect(setup.runtime.getCachedServerStatus('just-finished')).toMatchObject({ status: 'online' });
+  const stopped = await setup.runtime.stopExistingServer('just-finished', { waitForFullState: true });
   expect(stopped).toMatchObject({ success: true });
-  await expect.poll(() => stage.traces('just-finished')).toEqual(['folder', 'record']);
+  await expect.poll(() => setup.traces('just-finished')).toEqual(['folder', 'record']);
 });
 
 it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id: string) => unknown]>([
@@ -259,13 +259,13 @@ it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id:
     'download_error',
     'the vendor is unreachable',
     {},
-    () => stage.outside.minecraft.behave({ refuse: 'connection' }),
+    () => setup.outside.minecraft.behave({ refuse: 'connection' }),
   ],
   [
     'download_error',
     'Java cannot be downloaded',
     { javaPath: 'jdk-17', javaMajorVersion: 17 },
-    () => stage.outside.java.behave({ refuse: 503 }),
+    () => setup.outside.java.behave({ refuse: 503 }),
   ],
   ['version_not_found', 'there is no such version', { selectedMinecraftVersion: '1.99' }, () => {}],
   [
@@ -273,9 +273,9 @@ it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id:
     'its service is killed',
     {},
     async (id) => {
-      stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
-      await stage.told(id, { message: 'Downloading server' });
-      const service = stage.services.getMcServerProcessDebugState(stage.place('servers', id));
+      setup.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
+      await setup.told(id, { message: 'Downloading server' });
+      const service = setup.services.getMcServerProcessDebugState(setup.place('servers', id));
       process.kill(service?.pid as number, 'SIGKILL');
     },
   ],
@@ -284,21 +284,21 @@ it.each<[cause: string, when: string, config: Partial<WizardConfig>, spoil: (id:
     'the game crashes',
     {},
     async (id) => {
-      await stage.told(id, { kind: 'step_done' });
+      await setup.told(id, { kind: 'step_done' });
       const behaviour = 'crash=Could not reserve enough space for object heap';
-      writeFileSync(stage.place('servers', id, 'stand-in.properties'), behaviour);
+      writeFileSync(setup.place('servers', id, 'stand-in.properties'), behaviour);
     },
   ],
 ])('reports %s and leaves no files when %s', async (cause, when, config, spoil) => {
   const id = when.replaceAll(' ', '-');
-  const created = stage.create(stage.request(id, config));
+  const created = setup.create(setup.request(id, config));
   await spoil(id);
   expect(await created).toMatchObject({
     success: false,
     error: { context: { serverId: id, error_info: { primaryCategory: cause } } },
   });
-  expect(stage.updatesOf(id).at(-1)).toMatchObject({ kind: 'step_done', success: false });
-  expect(await stage.traces(id)).toEqual([]);
+  expect(setup.updatesOf(id).at(-1)).toMatchObject({ kind: 'step_done', success: false });
+  expect(await setup.traces(id)).toEqual([]);
 });
 
 it.each<[when: string, moment: (id: string, told: (text: string) => Promise<void>) => Promise<unknown>]>([
@@ -308,49 +308,49 @@ it.each<[when: string, moment: (id: string, told: (text: string) => Promise<void
     async (id, told) => {
       await told('"step_done"');
       startsSlowly(id);
-      await vi.waitFor(() => expect(existsSync(stage.place('servers', id, 'world'))).toBe(true), 20_000);
+      await vi.waitFor(() => expect(existsSync(setup.place('servers', id, 'world'))).toBe(true), 20_000);
     },
   ],
 ])('the next start removes what is left when the application is killed %s', async (when, moment) => {
   const id = `killed-${when.replaceAll(' ', '-')}`;
-  stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 20_000 });
-  const host = await stage.createElsewhere(stage.request(id));
+  setup.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 20_000 });
+  const host = await setup.createElsewhere(setup.request(id));
   let output = '';
   host.stdout.on('data', (text) => {
     output += text;
   });
   await moment(id, (text) => vi.waitFor(() => expect(output).toContain(text), 20_000));
   host.kill('SIGKILL');
-  expect(await stage.traces(id)).toEqual(['folder', 'note', 'process']);
-  await stage.creation.finishInterruptedFolderWork();
-  expect(await stage.traces(id)).toEqual([]);
+  expect(await setup.traces(id)).toEqual(['folder', 'note', 'process']);
+  await setup.creation.finishInterruptedFolderWork();
+  expect(await setup.traces(id)).toEqual([]);
 });
 
 it('a reloaded page receives the progress of a running creation', async () => {
-  stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
-  const request = stage.request('rediscovered');
-  const first = stage.create(request);
-  await stage.told('rediscovered', { message: 'Downloading server' });
-  const before = stage.updatesOf('rediscovered');
+  setup.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
+  const request = setup.request('rediscovered');
+  const first = setup.create(request);
+  await setup.told('rediscovered', { message: 'Downloading server' });
+  const before = setup.updatesOf('rediscovered');
 
-  stage.creation.broadcastRunningCreations();
-  expect(stage.updatesOf('rediscovered').at(-1)).toMatchObject({ kind: 'running', config: request.config });
-  const told = stage.updatesOf('rediscovered').length;
-  const second = stage.create(request);
-  expect(stage.updatesOf('rediscovered').slice(told)).toEqual(
+  setup.creation.broadcastRunningCreations();
+  expect(setup.updatesOf('rediscovered').at(-1)).toMatchObject({ kind: 'running', config: request.config });
+  const told = setup.updatesOf('rediscovered').length;
+  const second = setup.create(request);
+  expect(setup.updatesOf('rediscovered').slice(told)).toEqual(
     expect.arrayContaining(before.filter(({ kind }) => kind !== 'detail')),
   );
-  await stage.cancel('rediscovered');
+  await setup.cancel('rediscovered');
   expect(await first).toEqual(await second);
-  stage.creation.broadcastRunningCreations();
-  expect(stage.updatesOf('rediscovered').at(-1)).not.toMatchObject({ kind: 'running' });
+  setup.creation.broadcastRunningCreations();
+  expect(setup.updatesOf('rediscovered').at(-1)).not.toMatchObject({ kind: 'running' });
 });
 
 it('uses another port when a program takes the first one before the game does', async () => {
-  const created = stage.create(stage.request('late'));
-  await stage.told('late', { kind: 'step_done' });
+  const created = setup.create(setup.request('late'));
+  await setup.told('late', { kind: 'step_done' });
   const [other, port] = await vi.waitFor(async () => {
-    const chosen = stage.properties.getCachedServerProperties('late')?.['server-port'];
+    const chosen = setup.properties.getCachedServerProperties('late')?.['server-port'];
     expect(chosen).toBeDefined();
     const server = createServer().listen(Number(chosen));
     await once(server, 'listening');
@@ -363,61 +363,61 @@ it('uses another port when a program takes the first one before the game does', 
 });
 
 it('only the first of two creations gets the same folder', async () => {
-  const request = stage.request('twice');
+  const request = setup.request('twice');
   const [first, second] = await Promise.all([
-    stage.create(request),
-    stage.create({ ...request, serverId: 'second' }),
+    setup.create(request),
+    setup.create({ ...request, serverId: 'second' }),
   ]);
   expect(first.success).toBe(true);
   const description = expect.stringContaining('belongs to another server');
   expect(second).toMatchObject({ error: { context: { error_info: { description } } } });
   // The journal entry is removed shortly after the server was added to the list.
-  await expect.poll(() => stage.traces('twice')).toEqual(['folder', 'record', 'process']);
+  await expect.poll(() => setup.traces('twice')).toEqual(['folder', 'record', 'process']);
 });
 
 it('does not touch a folder that reappears with its drive during the Java download', async () => {
   // Shorter than the time after which the host checks the internet connection.
-  stage.outside.java.behave({ delayMs: 1000, times: 1 });
-  const { length } = stage.outside.java.requests;
-  const creation = stage.create(stage.request('drive', { javaPath: 'jdk-8', javaMajorVersion: 8 }));
-  await vi.waitFor(() => expect(stage.outside.java.requests.length).toBeGreaterThan(length), 20_000);
-  renameSync(stage.place('servers', 'drive'), stage.place('hidden'));
-  mkdirSync(stage.place('servers', 'drive'));
-  writeFileSync(stage.place('servers', 'drive', 'level.dat'), 'mine');
+  setup.outside.java.behave({ delayMs: 1000, times: 1 });
+  const { length } = setup.outside.java.requests;
+  const creation = setup.create(setup.request('drive', { javaPath: 'jdk-8', javaMajorVersion: 8 }));
+  await vi.waitFor(() => expect(setup.outside.java.requests.length).toBeGreaterThan(length), 20_000);
+  renameSync(setup.place('servers', 'drive'), setup.place('hidden'));
+  mkdirSync(setup.place('servers', 'drive'));
+  writeFileSync(setup.place('servers', 'drive', 'level.dat'), 'mine');
   const description = expect.stringContaining('Something else lies at');
   expect(await creation).toMatchObject({ error: { context: { error_info: { description } } } });
-  await expect.poll(() => stage.traces('drive')).toEqual(['folder']);
-  expect(readdirSync(stage.place('servers', 'drive'))).toEqual(['level.dat']);
+  await expect.poll(() => setup.traces('drive')).toEqual(['folder']);
+  expect(readdirSync(setup.place('servers', 'drive'))).toEqual(['level.dat']);
 });
 
 it('allows a new attempt immediately after a failure', async () => {
-  stage.outside.java.behave({ refuse: 503 });
-  const request = stage.request('again', { javaPath: 'jdk-17', javaMajorVersion: 17 });
-  const first = stage.create(request);
-  await stage.told('again', { kind: 'step_done', success: false });
-  stage.outside.java.behave();
-  const second = stage.create(request);
+  setup.outside.java.behave({ refuse: 503 });
+  const request = setup.request('again', { javaPath: 'jdk-17', javaMajorVersion: 17 });
+  const first = setup.create(request);
+  await setup.told('again', { kind: 'step_done', success: false });
+  setup.outside.java.behave();
+  const second = setup.create(request);
   expect([(await first).success, (await second).success]).toEqual([false, true]);
   // The journal entry is removed shortly after the server was added to the list.
-  await expect.poll(() => stage.traces('again')).toEqual(['folder', 'record', 'process']);
+  await expect.poll(() => setup.traces('again')).toEqual(['folder', 'record', 'process']);
 });
 
 it('is cancelled when the application quits', async () => {
   const ids = ['unfinished-1', 'unfinished-2'];
-  stage.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
-  const creations = ids.map((id) => stage.create(stage.request(id)));
-  await Promise.all(ids.map((id) => stage.told(id, { message: 'Downloading server' })));
-  await stage.creation.endCreations();
-  for (const id of ids) expect(await stage.traces(id)).toEqual([]);
+  setup.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
+  const creations = ids.map((id) => setup.create(setup.request(id)));
+  await Promise.all(ids.map((id) => setup.told(id, { message: 'Downloading server' })));
+  await setup.creation.endCreations();
+  for (const id of ids) expect(await setup.traces(id)).toEqual([]);
   expect(await Promise.all(creations)).toMatchObject([{ success: false }, { success: false }]);
 });
 
 it.runIf(canMount)(
   'says that the disk is full',
   async () => {
-    const disk = stage.place('disk');
+    const disk = setup.place('disk');
     using _mounted = smallDisk(disk, '12k');
-    const result = await stage.create(stage.request('too-large', { serverDirectory: `${disk}/server` }));
+    const result = await setup.create(setup.request('too-large', { serverDirectory: `${disk}/server` }));
     expect(result).toMatchObject({ error: { context: { error_info: { primaryCategory: 'disk_full' } } } });
     expect(readdirSync(disk)).toEqual([]);
   },
@@ -425,21 +425,21 @@ it.runIf(canMount)(
 );
 
 it.runIf(canMount)('says what to do about a drive that is read-only', async () => {
-  const disk = stage.place('read-only');
+  const disk = setup.place('read-only');
   using _mounted = smallDisk(disk, '12k,ro');
-  const result = await stage.create(stage.request('unwritable', { serverDirectory: `${disk}/server` }));
+  const result = await setup.create(setup.request('unwritable', { serverDirectory: `${disk}/server` }));
   expect(result).toMatchObject({ error: { failure: { code: 'driveReadOnly' } } });
 });
 
 it('explains what to do about a Java that does not run', async () => {
-  const javaPath = stage.place('broken-java');
+  const javaPath = setup.place('broken-java');
   writeFileSync(javaPath, 'no program', { mode: 0o755 });
-  const result = await stage.create(stage.request('no-java', { javaPath, javaMajorVersion: 21 }));
+  const result = await setup.create(setup.request('no-java', { javaPath, javaMajorVersion: 21 }));
   expect(result).toMatchObject({
     error: {
       failure: { code: 'javaCannotRun', values: { path: javaPath } },
       context: { error_info: { primaryCategory: 'java_not_found' } },
     },
   });
-  expect(await stage.traces('no-java')).toEqual([]);
+  expect(await setup.traces('no-java')).toEqual([]);
 });

@@ -69,7 +69,7 @@ function clear(folder: string, come: Promise<unknown>): Promise<void> {
 async function isLeftByCreation(folder: string): Promise<boolean> {
   if (await folderJournal.has(folder)) return true;
   const found = await withFolderTimeout(folder, () => readWorkMark(folder));
-  if (found?.work !== 'creation' || found.isTorn) return false;
+  if (found?.work !== 'creation' || found.isUnreadable) return false;
   return !((await hasService(folder)) || (await gameRunningIn(folder)) || (await openWorldIn(folder)));
 }
 

@@ -6,16 +6,16 @@ import { decodePng, encodePng, type Picture } from '#node/png';
 import { stubHome } from '#node/testing/machine';
 import type { StoredServer } from '#shared/types/server-record';
 import type { Desktop } from '../../../shell';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import type { WatchingWindow } from '../running/testing/window';
 import { toIconSize } from './icon-picture';
 
-let host: Awaited<ReturnType<typeof stageHost>>;
+let host: Awaited<ReturnType<typeof setUpHost>>;
 let folder: string;
 let page: WatchingWindow;
 let list: typeof import('../list');
 beforeAll(async () => {
-  host = await stageHost();
+  host = await setUpHost();
   ({ folder, page } = host);
   stubHome(folder);
   const { registerSeasonalIconHandlers } = await import('../../app/seasonal-icon');

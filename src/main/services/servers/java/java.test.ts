@@ -75,12 +75,12 @@ describe('a server without a Java', () => {
       const stages = ['Downloading Java', 'Extracting Java'];
       expect(
         one
-          .heard<{ serverId: string }>('java-download-progress')
+          .received<{ serverId: string }>('java-download-progress')
           .filter((told) => told.serverId === serverId),
       ).toMatchObject(stages.map((stage) => ({ majorVersion: 21, stage, serverId })));
     }
     const entry = { path: javaPath, version: '21.0.9', majorVersion: 21, isQuorlJava: true };
-    expect(other.heard('java-list-updated')).toContainEqual({
+    expect(other.received('java-list-updated')).toContainEqual({
       list: [{ ...entry, updatedAt: expect.any(String) }],
     });
 
@@ -234,7 +234,7 @@ describe('a server whose Java is missing', () => {
 describe('the list of runtimes', () => {
   it('contains found runtimes, without deleted ones', async () => {
     const page = openWindow();
-    const lists = () => page.heard('java-list-updated');
+    const lists = () => page.received('java-list-updated');
     const own = join(root, 'jdk-21/bin/java');
     await writeJdk(join(root, 'jdk-21'), '21.0.5+11');
     const small = writeJava(join(others, 'a/b/c/bin/java'), 'version "1.8.0_392" sun.arch.data.model = 32');
@@ -293,7 +293,7 @@ describe('the list of runtimes', () => {
     await page.ask('java-list-subscribe');
     picked = pick();
     expect(await page.ask('java-select-manual')).toMatchObject(answer);
-    const told = JSON.stringify(page.heard('java-list-updated').at(-1));
+    const told = JSON.stringify(page.received('java-list-updated').at(-1));
     expect(told.includes('16.0.2')).toBe('path' in answer);
   });
 });

@@ -6,12 +6,12 @@ import { build } from 'esbuild';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { canMount, smallDisk } from '#node/testing/small-disk';
 import { ServerList } from './server-list';
-import { server, stageFolder } from './testing/stage';
+import { makeServersFolder, server } from './testing/setup';
 
 let folder: string;
 beforeEach(async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
-  folder = await stageFolder();
+  folder = await makeServersFolder();
 });
 
 it('keeps every saved server when the application is killed at any moment', {

@@ -8,7 +8,7 @@ import { ServerRelocation } from './relocation';
 import { ServerRemoval } from './removal';
 import type { ServerRuntime } from './runtime';
 import { ServerList } from './server-list';
-import { server, stageFolder } from './testing/stage';
+import { makeServersFolder, server } from './testing/setup';
 
 const runtime: ServerRuntime = {
   isServerActive: () => false,
@@ -22,7 +22,7 @@ const runtime: ServerRuntime = {
 
 async function fullDisk() {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  const disk = join(await stageFolder(), 'disk');
+  const disk = join(await makeServersFolder(), 'disk');
   const mounted = smallDisk(disk, '1m');
   onTestFinished(() => mounted[Symbol.dispose]());
   const userData = join(disk, 'user-data');

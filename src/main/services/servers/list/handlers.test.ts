@@ -2,18 +2,18 @@ import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { registerServerDirectoryHandler } from './folder-handlers';
-import { ask, makeFiles, server, stageChannels } from './testing/stage';
+import { ask, makeFiles, server, setUpChannels } from './testing/setup';
 
-type Stage = Awaited<ReturnType<typeof stageChannels>>;
-let stage: Stage;
+type Setup = Awaited<ReturnType<typeof setUpChannels>>;
+let setup: Setup;
 
 beforeEach(async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  stage = await stageChannels();
+  setup = await setUpChannels();
 });
 
 describe('edits', () => {
-  beforeEach(() => stage.list.change(() => [server('a', { name: 'Alpha' }), server('b', { name: 'Beta' })]));
+  beforeEach(() => setup.list.change(() => [server('a', { name: 'Alpha' }), server('b', { name: 'Beta' })]));
 
   it.each<[unknown, string | undefined, string?, string?]>([
     ['  My   server ', 'My-server'],
@@ -36,10 +36,10 @@ describe('edits', () => {
 
   it('applies changes through a running control service', async () => {
     const change = (serverId: string) => ask('update-server', { serverId, updates: { motd: 'Hello' } });
-    stage.running.set('a', 'stop');
+    setup.running.set('a', 'stop');
     expect([await change('a'), await change('b')]).toMatchObject([{ success: true }, { success: true }]);
-    expect(stage.asked).toEqual(['sync motd of a']);
-    stage.running.set('b', 'nothing');
+    expect(setup.asked).toEqual(['sync motd of a']);
+    setup.running.set('b', 'nothing');
     expect(await change('b')).toMatchObject({
       success: false,
       error: 'No answer',
@@ -49,23 +49,23 @@ describe('edits', () => {
 
   it('adds each server once', async () => {
     expect(await ask('ADD_SERVER', server('c', { port: 1 }))).toHaveLength(3);
-    expect([...stage.watched]).toEqual(['c']);
+    expect([...setup.watched]).toEqual(['c']);
     expect(await ask('ADD_SERVER', server('c', { ram: 1 }))).toHaveLength(3);
-    expect((await stage.stored())[2]).toEqual(server('c', { port: 1, ram: 1 }));
+    expect((await setup.stored())[2]).toEqual(server('c', { port: 1, ram: 1 }));
     expect(await ask('ADD_SERVER', { id: 'd' })).toBe('refused: A server needs an id and a name');
   });
 
   it('returns the folder of a server', async () => {
-    await stage.list.update('a', { serverPath: stage.place() });
-    expect(await ask('get-server-path', 'a')).toEqual({ success: true, serverPath: stage.place() });
+    await setup.list.update('a', { serverPath: setup.place() });
+    expect(await ask('get-server-path', 'a')).toEqual({ success: true, serverPath: setup.place() });
     expect(await ask('get-server-path', 'b')).toMatchObject({ success: false, error: 'Server not found' });
-    expect(await ask('check-path-exists', stage.place())).toEqual({ exists: true });
-    expect(await ask('check-path-exists', stage.place('missing'))).toEqual({ exists: false });
+    expect(await ask('check-path-exists', setup.place())).toEqual({ exists: true });
+    expect(await ask('check-path-exists', setup.place('missing'))).toEqual({ exists: false });
   });
 });
 
 it('reports an unreadable list instead of missing servers', async () => {
-  await mkdir(join(stage.userData, 'servers.json'), { recursive: true });
+  await mkdir(join(setup.userData, 'servers.json'), { recursive: true });
   const refusal = {
     success: false,
     error: expect.stringContaining('The server list cannot be read'),
@@ -74,20 +74,20 @@ it('reports an unreadable list instead of missing servers', async () => {
   expect(await ask('get-server-path', 'a')).toEqual(refusal);
   expect(await ask('update-server', { serverId: 'a', updates: {} })).toEqual({ ...refusal, servers: [] });
   expect(await ask('REMOVE_SERVER', 'a')).toEqual(refusal);
-  expect(await ask('delete-server-by-path', stage.place('a'))).toEqual(refusal);
+  expect(await ask('delete-server-by-path', setup.place('a'))).toEqual(refusal);
 });
 
 describe('copies of the list', () => {
   const put = async (name: string, content: unknown) => {
-    await makeFiles(join(stage.userData, name));
+    await makeFiles(join(setup.userData, name));
     await writeFile(
-      join(stage.userData, name),
+      join(setup.userData, name),
       typeof content === 'string' ? content : JSON.stringify(content),
     );
-    return join(stage.userData, name);
+    return join(setup.userData, name);
   };
-  const there = (id: string) => server(id, { serverPath: stage.place() });
-  const gone = (id: string) => server(id, { serverPath: stage.place('gone') });
+  const there = (id: string) => server(id, { serverPath: setup.place() });
+  const gone = (id: string) => server(id, { serverPath: setup.place('gone') });
 
   it.each<[string, () => unknown, string]>([
     ['an object', () => ({}), 'Backup file contains invalid data'],
@@ -111,7 +111,7 @@ describe('copies of the list', () => {
   });
 
   it('shows and restores servers with existing folders', async () => {
-    await stage.list.change(() => [server('new')]);
+    await setup.list.change(() => [server('new')]);
     await put('servers_backup.json', [gone('a')]);
     const path = await put('servers_backup_2.json', [there('a'), gone('b'), there('c')]);
     expect(await ask('get-available-backups')).toMatchObject([
@@ -130,21 +130,21 @@ describe('copies of the list', () => {
       message: `Preview loaded: 2 servers ${filtered}`,
       servers: [{ id: 'a', isModpack: false }, { id: 'c' }],
     });
-    expect(await stage.stored()).toEqual([server('new')]);
+    expect(await setup.stored()).toEqual([server('new')]);
     expect(await ask('recover-servers-from-backup')).toMatchObject({
       success: true,
       missing: 1,
       message: `Recovered 2 servers from servers_backup_2.json ${filtered}`,
     });
-    expect(await stage.stored()).toEqual([there('a'), there('c')]);
-    expect([...stage.watched]).toEqual(['a', 'c']);
+    expect(await setup.stored()).toEqual([there('a'), there('c')]);
+    expect([...setup.watched]).toEqual(['a', 'c']);
   });
 
   it('refuses any other file', async () => {
     const path = await put('other.json', [there('a')]);
     const refusal = { success: false, failure: { code: 'listBackupNotThere' } };
     expect(await ask('recover-from-specific-backup', path)).toMatchObject(refusal);
-    expect(await ask('preview-backup-content', join(stage.userData, 'servers_backup.json'))).toMatchObject(
+    expect(await ask('preview-backup-content', join(setup.userData, 'servers_backup.json'))).toMatchObject(
       refusal,
     );
   });
@@ -164,38 +164,38 @@ describe('folders', () => {
       ((await ask('validate-server-directory-path', path)) as { label?: string }).label;
     expect(await label('')).toBe('Invalid path');
     expect(await label('servers')).toBe('Path must be absolute');
-    expect(await label(stage.place('OneDrive'))).toBe('Cloud-synced folder');
-    expect(await ask('validate-server-directory-path', stage.place('servers', 'new'))).toEqual({ ok: true });
+    expect(await label(setup.place('OneDrive'))).toBe('Cloud-synced folder');
+    expect(await ask('validate-server-directory-path', setup.place('servers', 'new'))).toEqual({ ok: true });
   });
 
   it('lists the folders in a folder', async () => {
     await makeFiles(
-      stage.place('x', 'b', '1'),
-      stage.place('x', 'C', '1'),
-      stage.place('x', 'a', '1'),
-      stage.place('x', 'file'),
+      setup.place('x', 'b', '1'),
+      setup.place('x', 'C', '1'),
+      setup.place('x', 'a', '1'),
+      setup.place('x', 'file'),
     );
-    expect(await ask('get-existing-servers', stage.place('x'))).toEqual(['C', 'a', 'b']);
-    for (const path of [stage.place('x', 'file'), stage.place('missing'), 'x', undefined]) {
+    expect(await ask('get-existing-servers', setup.place('x'))).toEqual(['C', 'a', 'b']);
+    for (const path of [setup.place('x', 'file'), setup.place('missing'), 'x', undefined]) {
       expect(await ask('get-existing-servers', path)).toEqual([]);
     }
   });
 
   it('opens folders, but no executable files', async () => {
-    await makeFiles(stage.place('x', 'run.sh'));
-    expect(await ask('open-folder', stage.place('x'))).toEqual({ success: true });
-    expect(await ask('open-folder', stage.place('x', 'run.sh'))).toBe(
+    await makeFiles(setup.place('x', 'run.sh'));
+    expect(await ask('open-folder', setup.place('x'))).toEqual({ success: true });
+    expect(await ask('open-folder', setup.place('x', 'run.sh'))).toBe(
       'refused: Failed to open folder: This is not a folder',
     );
-    const gone = stage.place('gone');
+    const gone = setup.place('gone');
     expect(await ask('open-folder', gone)).toContain(`refused: ${gone} is not there. If it lies on`);
-    expect(opened).toEqual([stage.place('x')]);
+    expect(opened).toEqual([setup.place('x')]);
     openPath = () => Promise.reject(new Error('No file manager'));
-    expect(await ask('open-folder', stage.place('x'))).toBe(
+    expect(await ask('open-folder', setup.place('x'))).toBe(
       'refused: Failed to open folder: No file manager',
     );
     openPath = () => new Promise(() => {});
-    expect(await ask('open-folder', stage.place('x'))).toEqual({ success: true });
+    expect(await ask('open-folder', setup.place('x'))).toEqual({ success: true });
   });
 
   it('joins paths', async () => {

@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, it, onTestFinished } from 'vitest';
-import { stageHost } from '../../../testing/host';
-import { server } from './testing/stage';
+import { setUpHost } from '../../../testing/host';
+import { server } from './testing/setup';
 
 it('serves other services, and sends every change to the window', async () => {
-  const { page, leave } = await stageHost();
+  const { page, leave } = await setUpHost();
   onTestFinished(leave);
   const servers = await import('.');
 
@@ -28,7 +28,7 @@ it('serves other services, and sends every change to the window', async () => {
   await servers.updateServersForDeletedTunnel('unknown');
   await servers.changeServerList(() => []);
   await servers.sendServerList();
-  expect(page.heard('server-list-updated')).toMatchObject([
+  expect(page.received('server-list-updated')).toMatchObject([
     [{ id: 'a', server_url: undefined, isModpack: false }],
     [{ server_url: 'a.example' }],
     [{ server_url: undefined, tunnels: [{ tunnelId: 'u' }] }],
@@ -38,7 +38,7 @@ it('serves other services, and sends every change to the window', async () => {
 });
 
 it('writing a file for a server does not create its missing folder', async () => {
-  const { folder, leave } = await stageHost();
+  const { folder, leave } = await setUpHost();
   onTestFinished(leave);
   const servers = await import('.');
   const { replaceFile } = await import('#node/safe-file');

@@ -4,16 +4,16 @@ import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { isServerFolderLocked } from './runtime';
-import { ask, makeFiles, server, stageChannels } from './testing/stage';
+import { ask, makeFiles, server, setUpChannels } from './testing/setup';
 
-type Stage = Awaited<ReturnType<typeof stageChannels>>;
-let stage: Stage;
-let place: Stage['place'];
+type Setup = Awaited<ReturnType<typeof setUpChannels>>;
+let setup: Setup;
+let place: Setup['place'];
 
 beforeEach(async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  stage = await stageChannels();
-  place = stage.place;
+  setup = await setUpChannels();
+  place = setup.place;
 });
 
 const move = (newPath: unknown) => ask('update-server-path', { serverId: 'a', newPath });
@@ -22,7 +22,7 @@ const copy = () => ask('copy-server', { serverId: 'a' });
 
 it('moves a server with its backups and updates all paths in its record', async () => {
   const localPath = place('servers', 'a', '.vezorivarive', 'pack.zip');
-  await stage.addServer('a', {
+  await setup.addServer('a', {
     name: 'My server!',
     javaPath: place('servers', 'a', 'jre', 'java'),
     playedJavaPath: place('servers', 'a', 'jre', 'java'),
@@ -41,14 +41,14 @@ it('moves a server with its backups and updates all paths in its record', async 
     },
   ]);
   await moveBackups(place('elsewhere'));
-  expect(await stage.stored()).toMatchObject([{ serverPath: target, backupPath: `${target}-backups` }]);
+  expect(await setup.stored()).toMatchObject([{ serverPath: target, backupPath: `${target}-backups` }]);
   expect(readdirSync(place('elsewhere'))).toEqual(['My-server_', 'My-server_-backups']);
   expect(readdirSync(`${target}-backups`)).toEqual(['first.zip']);
   expect(existsSync(place('servers', 'a'))).toBe(false);
 });
 
 it('keeps links working after a move', async () => {
-  await stage.addServer('a');
+  await setup.addServer('a');
   await makeFiles(place('big', 'region', 'far'));
   const links = {
     outer: '../../big/region',
@@ -59,7 +59,7 @@ it('keeps links working after a move', async () => {
     next: 'outer',
   };
   for (const [name, text] of Object.entries(links)) await symlink(text, place('servers', 'a', name));
-  await stage.list.update('a', { name: 'Moved' });
+  await setup.list.update('a', { name: 'Moved' });
   await move(place('far', 'away'));
   const moved = place('far', 'away', 'Moved');
   const ends = ['outer', 'world/outer', 'next', 'inner', 'round'].map((name) => realpath(join(moved, name)));
@@ -71,13 +71,13 @@ it('keeps links working after a move', async () => {
   ]);
 
   await symlink('../far/away/Moved', place('servers', 'way'));
-  await stage.list.update('a', { serverPath: place('servers', 'way') });
+  await setup.list.update('a', { serverPath: place('servers', 'way') });
   await move(place('elsewhere', 'deep'));
   expect(await realpath(place('elsewhere', 'deep', 'Moved'))).toBe(moved);
 });
 
 it('moves backups from the default folder when the user has not chosen one', async () => {
-  await stage.addServer('a', { backupPath: undefined });
+  await setup.addServer('a', { backupPath: undefined });
   await makeFiles(place('servers', 'a', 'backups', 'first.zip'));
   await moveBackups(place('elsewhere'));
   expect(readdirSync(place('elsewhere', 'a-backups'))).toEqual(['first.zip']);
@@ -85,45 +85,45 @@ it('moves backups from the default folder when the user has not chosen one', asy
 });
 
 it('saves the folder for future backups, unless it is already in use', async () => {
-  await stage.list.upsert(server('a', { backupPath: place('missing') }));
+  await setup.list.upsert(server('a', { backupPath: place('missing') }));
   expect(await moveBackups(place('new'))).toMatchObject([{ backupPath: place('new', 'a-backups') }]);
   await makeFiles(place('taken', 'a-backups', 'photo.png'));
   expect(await moveBackups(place('taken'))).toMatch('refused: There is something at');
-  expect(await stage.stored()).toMatchObject([{ backupPath: place('new', 'a-backups') }]);
+  expect(await setup.stored()).toMatchObject([{ backupPath: place('new', 'a-backups') }]);
   expect(existsSync(place('taken', 'a-backups', 'photo.png'))).toBe(true);
 });
 
 it('does not move a backup folder that contains the server', async () => {
-  await stage.addServer('a', { backupPath: place('servers') });
+  await setup.addServer('a', { backupPath: place('servers') });
   expect(await moveBackups(place('elsewhere'))).toMatch(/cannot lie among its own backups/);
   expect(existsSync(place('servers', 'a', 'world', 'level.dat'))).toBe(true);
 });
 
 it('reports a backup folder without write access', async () => {
-  await stage.addServer('a');
-  const before = await stage.stored();
+  await setup.addServer('a');
+  const before = await setup.stored();
   await makeFiles(place('file'));
   expect(await moveBackups(place('file', 'inside'))).toMatch(
     /^refused: Backups cannot be written to .*inside\. Choose another folder\./,
   );
-  expect(await stage.stored()).toEqual(before);
+  expect(await setup.stored()).toEqual(before);
 });
 
 it('refuses a backup folder inside the server folder', async () => {
-  await stage.addServer('a');
+  await setup.addServer('a');
   await symlink(place('servers', 'a', 'world'), place('way-in'));
-  const before = [await stage.stored(), readdirSync(place('servers', 'a-backups'))];
+  const before = [await setup.stored(), readdirSync(place('servers', 'a-backups'))];
   for (const inside of [place('servers', 'a'), place('servers', 'a', 'saves'), place('way-in')]) {
     expect(await moveBackups(inside)).toMatch(/^refused: Backups cannot lie in the folder of a, /);
   }
-  expect([await stage.stored(), readdirSync(place('servers', 'a-backups'))]).toEqual(before);
+  expect([await setup.stored(), readdirSync(place('servers', 'a-backups'))]).toEqual(before);
 });
 
 it('never gives two servers the same backup folder, even an empty one', async () => {
-  await stage.addServer('a');
-  await stage.list.upsert(server('b', { backupPath: place('new', 'a-backups') }));
+  await setup.addServer('a');
+  await setup.list.upsert(server('b', { backupPath: place('new', 'a-backups') }));
   expect(await moveBackups(place('new'))).toMatch(/a-backups belongs to another server/);
-  await stage.list.upsert(server('b', { backupPath: place('servers', 'a-copy-backups') }));
+  await setup.list.upsert(server('b', { backupPath: place('servers', 'a-copy-backups') }));
   expect(await copy()).toMatchObject({ backupPath: place('servers', 'a-copy_1-backups') });
 });
 
@@ -143,19 +143,19 @@ it.each<[string, () => unknown, RegExp]>([
   ['its own backups', () => place('servers', 'a-backups'), /cannot lie among its own backups/],
   ['a place that Java cannot open', () => place('games🎮'), /which Java cannot open/],
 ])('does not move a server into %s', async (_case, to, refusal) => {
-  await stage.addServer('a');
+  await setup.addServer('a');
   await makeFiles(place('taken', 'a', 'photo.png'));
   expect(await move(to())).toMatch(refusal);
-  expect(await stage.stored()).toMatchObject([{ serverPath: place('servers', 'a') }]);
+  expect(await setup.stored()).toMatchObject([{ serverPath: place('servers', 'a') }]);
   expect(existsSync(place('servers', 'a', 'world', 'level.dat'))).toBe(true);
   expect(readdirSync(place('taken', 'a'))).toEqual(['photo.png']);
 });
 
 it.each<[string, () => unknown, RegExp]>([
-  ['runs', () => stage.running.set('a', 'stop'), /^refused: a is running. Stop it first.$/],
+  ['runs', () => setup.running.set('a', 'stop'), /^refused: a is running. Stop it first.$/],
   [
     'has no folder',
-    () => stage.list.update('a', { serverPath: undefined }),
+    () => setup.list.update('a', { serverPath: undefined }),
     /Server path not found for serverId: a/,
   ],
   [
@@ -165,33 +165,33 @@ it.each<[string, () => unknown, RegExp]>([
   ],
   [
     'has another one in its folder',
-    () => stage.list.upsert(server('b', { serverPath: place('servers', 'a', 'b') })),
+    () => setup.list.upsert(server('b', { serverPath: place('servers', 'a', 'b') })),
     /a is not the folder of this server alone/,
   ],
-  ['is no server', () => stage.list.change(() => []), /^refused: Server (with ID )?a not found$/],
+  ['is no server', () => setup.list.change(() => []), /^refused: Server (with ID )?a not found$/],
 ])('neither moves nor copies what %s', async (_case, arrange, refusal) => {
-  await stage.addServer('a');
+  await setup.addServer('a');
   await arrange();
-  const before = await stage.stored();
+  const before = await setup.stored();
   expect(await move(place('elsewhere'))).toMatch(refusal);
   expect(await copy()).toMatch(refusal);
-  expect(await stage.stored()).toEqual(before);
+  expect(await setup.stored()).toEqual(before);
   expect(existsSync(place('elsewhere', 'a'))).toBe(false);
   expect(existsSync(place('servers', 'a-copy'))).toBe(false);
 });
 
 it('moves the folder back when the list cannot be saved', async () => {
-  await stage.addServer('a');
-  vi.spyOn(stage.list, 'update').mockRejectedValue(new Error('No space'));
+  await setup.addServer('a');
+  vi.spyOn(setup.list, 'update').mockRejectedValue(new Error('No space'));
   expect(await move(place('elsewhere'))).toBe('refused: No space');
-  vi.spyOn(stage.list, 'change').mockRejectedValue(new Error('No space'));
+  vi.spyOn(setup.list, 'change').mockRejectedValue(new Error('No space'));
   expect(await copy()).toBe('refused: No space');
   expect(readdirSync(place('servers')).sort()).toEqual(['a', 'a-backups']);
 });
 
 it('copies a server with the first unused names', async () => {
   await makeFiles(place('big-disk', 'region.mca'));
-  await stage.addServer('a', {
+  await setup.addServer('a', {
     name: 'Alpha',
     ram: 4096,
     tunnels: [{ tunnelId: 't', mainJava: true }],
@@ -206,13 +206,13 @@ it('copies a server with the first unused names', async () => {
   const tasks = join('vezorivarive', 'scheduled-tasks.json');
   await writeFile(place('servers', 'a', tasks), '[{"id":"t","commands":"!start","enabled":true}]');
   await symlink(place('big-disk'), place('servers', 'a', 'world', 'region'));
-  await stage.list.upsert(server('b', { name: 'alpha-copy' }));
+  await setup.list.upsert(server('b', { name: 'alpha-copy' }));
   await mkdir(place('servers', 'a-copy'));
   await makeFiles(place('servers', 'a-copy_1-backups', 'of somebody else'));
 
   const copied = (await copy()) as ServerRecord;
   const serverPath = place('servers', 'a-copy_2');
-  expect(await stage.stored()).toContainEqual({
+  expect(await setup.stored()).toContainEqual({
     id: expect.stringMatching(/^server-\d+-/),
     name: 'Alpha-copy_1',
     serverPath,
@@ -230,15 +230,15 @@ it('copies a server with the first unused names', async () => {
 });
 
 it('refuses to copy a shared server whose world was never downloaded', async () => {
-  await stage.addServer('a', { multihostSetupPending: true });
+  await setup.addServer('a', { multihostSetupPending: true });
   expect(await copy()).toMatch(/Start the server once, then copy it/);
   expect(readdirSync(place('servers')).sort()).toEqual(['a', 'a-backups']);
 });
 
 it('locks a folder while it is moved', async () => {
-  await stage.addServer('a');
+  await setup.addServer('a');
   const held: boolean[] = [];
-  stage.list.onChange(() => held.push(isServerFolderLocked('a')));
+  setup.list.onChange(() => held.push(isServerFolderLocked('a')));
   const answers = await Promise.all([copy(), copy()]);
   expect(answers).toContain('refused: a is being moved, copied or removed');
   expect([...held, isServerFolderLocked('a')]).toEqual([true, false]);

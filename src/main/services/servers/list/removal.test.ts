@@ -4,24 +4,24 @@ import { sep } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import type { StoredServer } from '#shared/types/server-record';
 import { checkFolderIsOwn } from './folders';
-import { ask, makeFiles, server, stageChannels } from './testing/stage';
+import { ask, makeFiles, server, setUpChannels } from './testing/setup';
 
-type Stage = Awaited<ReturnType<typeof stageChannels>>;
-let stage: Stage;
-let place: Stage['place'];
+type Setup = Awaited<ReturnType<typeof setUpChannels>>;
+let setup: Setup;
+let place: Setup['place'];
 
 beforeEach(async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }).setTimerTickMode('nextTimerAsync');
-  stage = await stageChannels();
-  place = stage.place;
-  await stage.addServer('a');
-  await stage.addServer('b');
+  setup = await setUpChannels();
+  place = setup.place;
+  await setup.addServer('a');
+  await setup.addServer('b');
 });
 afterEach(() => void vi.useRealTimers());
 
 const left = () => readdirSync(place('servers')).sort();
-const listed = async () => (await stage.stored()).map(({ id }) => id);
+const listed = async () => (await setup.stored()).map(({ id }) => id);
 const remove = (id: string) => ask('REMOVE_SERVER', id);
 const deletePath = (path: unknown) => ask('delete-server-by-path', path);
 
@@ -41,9 +41,9 @@ it.each([
   ['end of its service', ['stop a', 'stop a', 'end the service of a'], true],
   ['nothing', ['stop a', 'stop a', 'end the service of a'], false],
 ] as const)('deletes nothing under a running game: %s ends it', async (by, asked, success) => {
-  stage.running.set('a', by);
+  setup.running.set('a', by);
   expect(await remove('a')).toMatchObject({ success });
-  expect(stage.asked).toEqual(asked);
+  expect(setup.asked).toEqual(asked);
   expect(await listed()).toEqual(success ? ['b'] : ['a', 'b']);
   expect(existsSync(place('servers', 'a', 'world', 'level.dat'))).toBe(!success);
 });
@@ -56,7 +56,7 @@ it.each<[string, () => Partial<StoredServer>]>([
   ['backups among those of others', () => ({ backupPath: place('servers', 'b-backups') })],
 ])('leaves %s alone, and says so', async (_case, fields) => {
   await symlink(place('home'), place('me'));
-  await stage.list.upsert(server('c', fields()));
+  await setup.list.upsert(server('c', fields()));
   const before = left();
   const { serverPath, backupPath } = fields();
   const answer = await remove('c');
@@ -66,18 +66,18 @@ it.each<[string, () => Partial<StoredServer>]>([
   );
   expect(await listed()).toEqual(['a', 'b']);
   expect(left()).toEqual(before);
-  expect(existsSync(stage.userData)).toBe(true);
+  expect(existsSync(setup.userData)).toBe(true);
 });
 
 it('refuses to delete the root folder of a disk', async () => {
-  await stage.list.change(() => [server('c', { serverPath: sep })]);
-  await expect(checkFolderIsOwn(sep, stage.list, 'c')).rejects.toThrow('not the folder of this server alone');
+  await setup.list.change(() => [server('c', { serverPath: sep })]);
+  await expect(checkFolderIsOwn(sep, setup.list, 'c')).rejects.toThrow('not the folder of this server alone');
 });
 
 it('removes a server by any spelling of its folder, and keeps the backups', async () => {
-  stage.running.set('a', 'stop');
+  setup.running.set('a', 'stop');
   expect(await deletePath(`${place('servers', 'a')}${sep}`)).toEqual({ success: true });
-  expect(stage.asked).toEqual(['stop a', 'end the service of a']);
+  expect(setup.asked).toEqual(['stop a', 'end the service of a']);
   expect(await listed()).toEqual(['b']);
   expect(left()).toEqual(['a-backups', 'b', 'b-backups']);
 });
@@ -85,7 +85,7 @@ it('removes a server by any spelling of its folder, and keeps the backups', asyn
 it('deletes the folder of an unfinished server', async () => {
   await makeFiles(place('servers', 'unfinished', 'server.jar'));
   expect(await deletePath(place('servers', 'unfinished'))).toEqual({ success: true });
-  expect(stage.asked).toEqual(['end the service of unfinished']);
+  expect(setup.asked).toEqual(['end the service of unfinished']);
   expect(left()).toEqual(['a', 'a-backups', 'b', 'b-backups']);
   expect(await deletePath(place('missing'))).toEqual({ success: true });
 });
@@ -95,7 +95,7 @@ it.each<[string, () => unknown]>([
   ['a relative path', () => 'servers'],
   ['the home folder', () => place('home')],
   ['a folder around the home folder', () => place()],
-  ['the folder of all settings', () => stage.userData],
+  ['the folder of all settings', () => setup.userData],
   ['the folder of several servers', () => place('servers')],
   ['a folder within a server', () => place('servers', 'a', 'world')],
   ['the backups of a server', () => place('servers', 'a-backups')],
@@ -103,5 +103,5 @@ it.each<[string, () => unknown]>([
   expect(await deletePath(path())).toMatchObject({ success: false });
   expect(existsSync(place('servers', 'a', 'world', 'level.dat'))).toBe(true);
   expect(await listed()).toEqual(['a', 'b']);
-  expect(stage.asked).toEqual([]);
+  expect(setup.asked).toEqual([]);
 });

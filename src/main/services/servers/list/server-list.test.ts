@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { START_SCRIPT_MARK } from '#shared/rules/launch-files';
 import type { StoredServer } from '#shared/types/server-record';
 import { ServerList } from './server-list';
-import { makeFiles, server, stageFolder } from './testing/stage';
+import { makeFiles, makeServersFolder, server } from './testing/setup';
 
 const A = server('a');
 const B = server('b');
@@ -13,7 +13,7 @@ const TEXTS = { list: 'servers.json', newer: 'servers_backup.json', older: 'serv
 let folder: string;
 beforeEach(async () => {
   for (const level of ['warn', 'error'] as const) vi.spyOn(console, level).mockImplementation(() => {});
-  folder = join(await stageFolder(), 'user-data');
+  folder = join(await makeServersFolder(), 'user-data');
   await mkdir(folder);
 });
 

@@ -50,7 +50,7 @@ export function sendPlayerCommand(serverId: string, command: string): Promise<Co
     sendCommand(serverId, command).then(
       (sent) => {
         if (!sent) return finish({ sent });
-        timer = setTimeout(finish, ANSWER_MS, { sent });
+        timer = setTimeout(() => finish({ sent }), ANSWER_MS);
       },
       (error: unknown) => {
         end();

@@ -1,8 +1,8 @@
 import { expect, it, onTestFinished, vi } from 'vitest';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 
 it('restores how a server ended, with its last console lines, in the next run of the application', async () => {
-  onTestFinished((await stageHost()).leave);
+  onTestFinished((await setUpHost()).leave);
   const open = async () => {
     vi.resetModules();
     return { list: await import('../list'), live: await import('.') };

@@ -28,12 +28,12 @@ export async function saveServerEnd(serverId: string, lastEnd: ServerEnd): Promi
   setCachedServerStatus({ serverId, lastEnd });
   const listed = new Set(getServerListSnapshot().map(({ id }) => id));
   if (!listed.has(serverId)) return;
-  const withIt = <Value>(values: Readonly<Record<string, Value>>, value: Value) =>
+  const withEntry = <Value>(values: Readonly<Record<string, Value>>, value: Value) =>
     Object.fromEntries(Object.entries({ ...values, [serverId]: value }).filter(([id]) => listed.has(id)));
-  const words = lastEnd.how === 'stopped' ? [] : getLogCacheForServer(serverId);
+  const lastLines = lastEnd.how === 'stopped' ? [] : getLogCacheForServer(serverId);
   await Promise.all([
-    ends.update((stored) => withIt(stored, lastEnd)),
-    lastConsoleLines.update((stored) => withIt(stored, words)),
+    ends.update((stored) => withEntry(stored, lastEnd)),
+    lastConsoleLines.update((stored) => withEntry(stored, lastLines)),
   ]);
 }
 

@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { StoredServer } from '#shared/types/server-record';
 import { type InstalledGame, installGame } from '../../../../../sandbox/game';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import type { WatchingWindow } from '../running/testing/window';
 
-let host: Awaited<ReturnType<typeof stageHost>>;
+let host: Awaited<ReturnType<typeof setUpHost>>;
 let page: WatchingWindow;
 let live: typeof import('.');
 let services: typeof import('../control-service');
@@ -16,7 +16,7 @@ let serverId: string;
 let dir: string;
 
 beforeAll(async () => {
-  host = await stageHost();
+  host = await setUpHost();
   page = host.page;
   live = await import('.');
   services = await import('../control-service');
@@ -30,7 +30,7 @@ afterAll(async () => {
 
 beforeEach(({ task }) => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  page.said.length = 0;
+  page.messages.length = 0;
   serverId = task.id;
   dir = join(host.folder, task.id);
 });
@@ -39,7 +39,7 @@ afterEach(() => live.stopWatchersAsync(serverId));
 /** The console messages that the window has received. */
 const consoleText = () =>
   page
-    .heard<{ message: string; cleared?: boolean }>('server-console-output')
+    .received<{ message: string; cleared?: boolean }>('server-console-output')
     .map(({ message, cleared }) => (cleared ? 'cleared' : message))
     .join('\n');
 
@@ -96,8 +96,8 @@ it('sends the complete console in order to subscribed windows, and tracks online
   const updated = { status: 'online', onlinePlayers: ['.Bo', 'Mara'] };
   await vi.waitFor(() => expect(live.getCachedServerStatus(serverId)).toMatchObject(updated), 10_000);
 
-  await vi.waitFor(() => expect(page.heard('server-performance-update')).not.toEqual([]), 20_000);
-  expect(page.heard('server-performance-update')[0]).toMatchObject({
+  await vi.waitFor(() => expect(page.received('server-performance-update')).not.toEqual([]), 20_000);
+  expect(page.received('server-performance-update')[0]).toMatchObject({
     serverId,
     timestamp: expect.any(Number),
   });
@@ -114,9 +114,9 @@ it('sends the complete console in order to subscribed windows, and tracks online
   live.clearLogCacheForServer(serverId);
   expect(consoleText().endsWith('cleared')).toBe(true);
   await page.ask('unsubscribe-logs', serverId);
-  const before = page.said.length;
+  const before = page.messages.length;
   live.addLogLineToCache(serverId, 'after unsubscribing');
-  expect(page.said).toHaveLength(before);
+  expect(page.messages).toHaveLength(before);
 });
 
 it('sends nothing to a server that does not run', async () => {
@@ -136,7 +136,7 @@ it('saves the players of a Bedrock server, and updates them with "list"', async 
   await page.ask('subscribe-player-data', serverId);
   await startGame();
   await live.sendCommand(serverId, 'join Some Player');
-  const rows = () => page.heard<{ players: unknown }>('player-data-updated').at(-1)?.players;
+  const rows = () => page.received<{ players: unknown }>('player-data-updated').at(-1)?.players;
   await vi.waitFor(() => expect(rows()).toMatchObject([{ name: 'Ann' }, { name: 'Some Player' }]), 20_000);
   expect(JSON.parse(await readFile(join(dir, 'usercache.json'), 'utf8'))).toEqual([
     { xuid: '7', name: 'Ann' },
@@ -182,7 +182,7 @@ it('watches the files of a server, and reports only complete ones', async () => 
 
   const mara = '[{"uuid":"1","name":"Mara"}]';
   await writeFile(join(dir, 'whitelist.json'), mara.slice(0, 20));
-  await vi.waitFor(() => expect(page.heard('player-data-updated')).toHaveLength(1), 20_000);
+  await vi.waitFor(() => expect(page.received('player-data-updated')).toHaveLength(1), 20_000);
   await new Promise((done) => setTimeout(done, 400));
   expect(changes).toEqual([]);
   await appendFile(join(dir, 'whitelist.json'), mara.slice(20));
@@ -199,7 +199,7 @@ it('watches the files of a server, and reports only complete ones', async () => 
       ['server.properties', 'motd=Hi\n'],
     ]),
   );
-  expect(page.heard('player-data-updated').at(-1)).toEqual({
+  expect(page.received('player-data-updated').at(-1)).toEqual({
     serverId,
     players: [{ id: '1', uuid: '1', name: 'Mara', isOp: true, isWhitelisted: true, isBanned: false }],
   });

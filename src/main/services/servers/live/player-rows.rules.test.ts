@@ -27,12 +27,26 @@ it('lists players who have joined a Java server, then those who are only on a li
 
 it('matches the players of a Bedrock server by name if a list has no ids', () => {
   const rows = rowsOf(true, {
-    usercache: [{ xuid: '1', name: 'Some Player' }],
+    usercache: [
+      { xuid: '1', name: 'Some Player' },
+      { xuid: '3', name: 'New Tag' },
+      { xuid: '4', name: 'Old Tag' },
+    ],
     ops: [
       { xuid: '1', permission: 'member' },
       { xuid: '2', permission: 'operator' },
     ],
-    whitelist: [{ name: 'Some Player', ignoresPlayerLimit: false }, { name: 'Bo' }],
+    whitelist: [
+      { name: 'Some Player', ignoresPlayerLimit: false },
+      { name: 'Bo' },
+      { xuid: '3', name: 'Old Tag' },
+    ],
   });
-  expect(rows).toEqual(['1 Some Player isWhitelisted', '2 2 isOp', 'Bo Bo isWhitelisted']);
+  expect(rows).toEqual([
+    '1 Some Player isWhitelisted',
+    '3 New Tag isWhitelisted',
+    '4 Old Tag',
+    '2 2 isOp',
+    'Bo Bo isWhitelisted',
+  ]);
 });

@@ -20,7 +20,7 @@ type Entry = Readonly<Record<string, unknown>>;
 function idAndNameOf(list: PlayerList, isBedrock: boolean, entry: Entry): readonly unknown[] {
   const { uuid, xuid, name, permission } = entry;
   if (!isBedrock) return [uuid, name];
-  if (list === 'whitelist') return [name, name];
+  if (list === 'whitelist') return [xuid || name, name];
   if (list === 'usercache') return [xuid, name];
   if (list === 'ops') return permission === 'operator' ? [xuid, name || xuid] : [];
   const id = uuid || xuid || name;
@@ -69,7 +69,7 @@ export function playerRows(snapshots: PlayerSnapshots, isBedrock: boolean): read
   for (const [id, name] of snapshots.usercache) rows.set(id, row(id, name));
   for (const list of ['ops', 'whitelist', 'banned'] as const) {
     for (const [key, name] of snapshots[list]) {
-      // Bedrock's allowlist knows players by name.
+      // Bedrock's allowlist may contain names without ids.
       const known =
         rows.get(key) ?? (isBedrock ? [...rows.values()].find((each) => each.name === key) : undefined);
       const found = known ?? row(key, name);

@@ -2,11 +2,11 @@ import { mkdir, symlink, utimes, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { afterAll, beforeAll, expect, it } from 'vitest';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import type { WatchingWindow } from '../running/testing/window';
 
 const MB = 1024 * 1024;
-let host: Awaited<ReturnType<typeof stageHost>>;
+let host: Awaited<ReturnType<typeof setUpHost>>;
 let folder: string;
 let page: WatchingWindow;
 
@@ -29,7 +29,7 @@ const FILES: Readonly<Record<string, readonly [age: number, content?: string | B
 };
 
 beforeAll(async () => {
-  host = await stageHost();
+  host = await setUpHost();
   ({ folder, page } = host);
   const { upsertServerInList } = await import('../list');
   const { registerServerLogsHandlers } = await import('.');

@@ -3,16 +3,16 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import { logReports } from '../../../../../sandbox/stand-ins/log-reports';
 import { putFiles } from '../../../../../sandbox/worlds';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import type { WatchingWindow } from '../running/testing/window';
 
 const service = logReports();
-let host: Awaited<ReturnType<typeof stageHost>>;
+let host: Awaited<ReturnType<typeof setUpHost>>;
 let folder: string;
 let page: WatchingWindow;
 
 beforeAll(async () => {
-  host = await stageHost(service);
+  host = await setUpHost(service);
   ({ folder, page } = host);
   const { upsertServerInList } = await import('../list');
   const { registerServerLogsHandlers } = await import('.');

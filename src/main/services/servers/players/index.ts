@@ -88,9 +88,9 @@ async function sendCommands(
   const result = await toPlainResult(async () => {
     try {
       isRunning = (await getMcConnectionForServerId(serverId)) !== null;
-      const said = await commands();
+      const commandList = await commands();
       let refused: string | undefined;
-      for (const command of typeof said === 'string' ? [said] : said) {
+      for (const command of typeof commandList === 'string' ? [commandList] : commandList) {
         if (!isRunning) break;
         const { sent, refusal } = await sendPlayerCommand(serverId, command);
         isRunning = sent;
@@ -120,9 +120,11 @@ async function getKickCommandsForUninvited(serverId: string): Promise<readonly s
     askService(service, 'GET /players/whitelist'),
     askService(service, 'GET /players/ops'),
   ]);
-  const welcome = new Set([...invited.players, ...operators.players].map(({ name }) => name?.toLowerCase()));
+  const allowedNames = new Set(
+    [...invited.players, ...operators.players].map(({ name }) => name?.toLowerCase()),
+  );
   return online.players
-    .filter((name) => isValidPlayerName(name) && !welcome.has(name.toLowerCase()))
+    .filter((name) => isValidPlayerName(name) && !allowedNames.has(name.toLowerCase()))
     .map((name) => `kick ${nameInCommand(name)} You are not on the whitelist`);
 }
 

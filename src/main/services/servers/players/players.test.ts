@@ -1,22 +1,22 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { stageServers } from '../running/testing/stage';
+import { setUpServers } from '../running/testing/setup';
 
 vi.setConfig({ testTimeout: 120_000 });
 
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 beforeAll(async () => {
-  stage = await stageServers();
+  setup = await setUpServers();
   (await import('.')).registerPlayerHandlers();
 });
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
-const ask = (channel: string, request: object) => stage.page.ask(channel, { serverId: 'a', ...request });
-const log = () => stage.runtime.getLogCacheForServer('a').join('\n');
+const ask = (channel: string, request: object) => setup.page.ask(channel, { serverId: 'a', ...request });
+const log = () => setup.runtime.getLogCacheForServer('a').join('\n');
 
 it('changes the player lists of a stopped and a running server, and adds no other commands to the console', async () => {
-  const folder = await stage.addServer('a', {}, { properties: { 'level-name': 'w' } });
+  const folder = await setup.addServer('a', {}, { properties: { 'level-name': 'w' } });
   const read = (name: string) => readFileSync(join(folder, name), 'utf8');
   const cached = [
     { uuid: '1', name: 'Mara' },
@@ -39,13 +39,13 @@ it('changes the player lists of a stopped and a running server, and adds no othe
   expect(await ask('modify-player', { command: 'deop steve' })).toEqual({ success: true });
   expect(JSON.parse(read('ops.json'))).toMatchObject([{ uuid: '1', name: 'Mara' }]);
 
-  await stage.runtime.startExistingServer('a');
+  await setup.runtime.startExistingServer('a');
   expect(await ask('modify-player', { command: 'whitelist add Bo' })).toEqual({ success: true });
-  for (const name of ['Mara', 'Bo', 'Zoe']) await stage.runtime.sendCommand('a', `join ${name}`);
-  await vi.waitFor(() => expect(stage.runtime.getOnlinePlayersForServer('a')).toHaveLength(3), 10_000);
+  for (const name of ['Mara', 'Bo', 'Zoe']) await setup.runtime.sendCommand('a', `join ${name}`);
+  await vi.waitFor(() => expect(setup.runtime.getOnlinePlayersForServer('a')).toHaveLength(3), 10_000);
   expect(await ask('kick-non-whitelisted', {})).toEqual({ success: true });
   const online = (names: string[]) =>
-    vi.waitFor(() => expect(stage.runtime.getOnlinePlayersForServer('a')).toEqual(names), 10_000);
+    vi.waitFor(() => expect(setup.runtime.getOnlinePlayersForServer('a')).toEqual(names), 10_000);
   await online(['Mara', 'Bo']); // an operator and a guest
   expect(log()).toContain('Zoe lost connection: You are not on the whitelist');
   expect(await ask('ban-player', { playerName: 'Bo', reason: 'too loud' })).toEqual({ success: true });
@@ -76,7 +76,7 @@ it('changes the player lists of a stopped and a running server, and adds no othe
       error: expect.stringMatching(error),
     });
   }
-  expect(stage.page.statuses('a').at(-1)).toBe('online');
+  expect(setup.page.statuses('a').at(-1)).toBe('online');
 
   expect(await ask('delete-player-data', { playerId: '1' })).toEqual({
     success: true,
@@ -88,9 +88,9 @@ it('changes the player lists of a stopped and a running server, and adds no othe
 it('reports why a moving or missing folder cannot be changed', async () => {
   const { writeServerProperties } = await import('../properties');
   (await import('../../content/installed')).registerInstalledContentHandlers();
-  const serverPath = await stage.addServer('b', { serverType: 'fabric' });
+  const serverPath = await setup.addServer('b', { serverType: 'fabric' });
   const server = { id: 'b', name: 'b', serverPath };
-  const filePaths = [join(stage.folder, 'a', 'server.jar')];
+  const filePaths = [join(setup.folder, 'a', 'server.jar')];
   const checkAreRefused = async (code: string) => {
     const answers = await Promise.all([
       ask('modify-player', { serverId: 'b', command: 'whitelist add Mara' }),
@@ -100,7 +100,7 @@ it('reports why a moving or missing folder cannot be changed', async () => {
     ]);
     for (const answer of answers) expect(answer).toMatchObject({ failure: { code } });
   };
-  await stage.list.withFolderLock(server, () => checkAreRefused('serverFolderHeld'));
+  await setup.list.withFolderLock(server, () => checkAreRefused('serverFolderHeld'));
   renameSync(serverPath, `${serverPath}-elsewhere`);
   await checkAreRefused('serverFolderMissing');
   expect(existsSync(serverPath)).toBe(false);

@@ -3,17 +3,17 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { updateServerPropertiesRobust } from '#shared/rules/server-properties';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import type { WatchingWindow } from '../running/testing/window';
 
-let host: Awaited<ReturnType<typeof stageHost>>;
+let host: Awaited<ReturnType<typeof setUpHost>>;
 let folder: string;
 let page: WatchingWindow;
 let list: typeof import('../list');
 let runtime: typeof import('../live');
 let service: typeof import('.');
 beforeAll(async () => {
-  host = await stageHost();
+  host = await setUpHost();
   ({ folder, page } = host);
   const { registerMinecraftHandlers } = await import('../creation');
   list = await import('../list');
@@ -42,7 +42,7 @@ const write = (serverDirectory: string, content: string) =>
 /** The properties of a server in the window. */
 const heard = (id: string) =>
   page
-    .heard<{ serverId: string; properties: object }>('SERVER_PROPERTIES_UPDATED')
+    .received<{ serverId: string; properties: object }>('SERVER_PROPERTIES_UPDATED')
     .findLast(({ serverId }) => serverId === id)?.properties;
 
 it('escapes special characters for older games, and shows them unescaped', async () => {

@@ -9,19 +9,19 @@ import type {
 import type { StoredServer } from '#shared/types/server-record';
 import { resourcePacks } from '../../../../../sandbox/stand-ins/resource-packs';
 import { zipOf } from '../../../../../sandbox/zip';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import type { WatchingWindow } from '../running/testing/window';
 
 const MB = 1024 * 1024;
 const service = resourcePacks();
-let host: Awaited<ReturnType<typeof stageHost>>;
+let host: Awaited<ReturnType<typeof setUpHost>>;
 let folder: string;
 let page: WatchingWindow;
 let list: typeof import('../list');
 let archive: string;
 
 beforeAll(async () => {
-  host = await stageHost(service);
+  host = await setUpHost(service);
   ({ folder, page } = host);
   const { registerResourcePackHandlers } = await import('.');
   list = await import('../list');
@@ -32,7 +32,7 @@ beforeAll(async () => {
 afterAll(() => host.leave());
 beforeEach(() => {
   service.behave();
-  page.said.length = 0;
+  page.messages.length = 0;
 });
 
 const packOf = (description: string, files: Readonly<Record<string, Uint8Array>> = {}) =>
@@ -56,7 +56,7 @@ const packIn = async (serverId: string) => (await list.getServerRecord(serverId)
 const idOf = async (serverId: string) => (await packIn(serverId))?.id ?? '';
 const propertiesOf = ({ serverPath }: { serverPath: string }) =>
   readFileSync(join(serverPath, 'server.properties'), 'utf8');
-const changes = () => page.heard<ResourcePackChange>('resource-pack-changed').map(({ reason }) => reason);
+const changes = () => page.received<ResourcePackChange>('resource-pack-changed').map(({ reason }) => reason);
 
 it('sets, replaces and removes the pack of a server', async () => {
   const server = await addServer({}, '# Mine\nrequire-resource-pack=true\nmotd=Hi');
@@ -87,7 +87,7 @@ resource-pack-prompt={"text":"This server uses a custom resource pack."}`);
   expect(changes()).toEqual(['removed-by-user']);
   expect(await remove(server.id)).toMatchObject({ error: 'This server has no resource pack configured.' });
   // The token allows deleting the pack, so it must stay secret.
-  expect(JSON.stringify(page.said)).not.toContain('token of');
+  expect(JSON.stringify(page.messages)).not.toContain('token of');
   expect(readFileSync(join(folder, 'user-data', 'servers.json'), 'utf8')).not.toContain('token of');
 });
 
@@ -96,7 +96,7 @@ it('uploads a large pack in parts', async () => {
   const large = join(folder, 'large.zip');
   writeFileSync(large, await packOf('Large', { noise: randomBytes(50 * MB) }));
   expect(await upload(server.id, large)).toMatchObject({ success: true });
-  const told = page.heard<ResourcePackUploadProgress>('resource-pack-upload-progress');
+  const told = page.received<ResourcePackUploadProgress>('resource-pack-upload-progress');
   const size = readFileSync(large).length;
   const common = { serverId: server.id, total: size };
   expect(told).toEqual([

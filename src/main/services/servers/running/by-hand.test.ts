@@ -5,29 +5,29 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { openWorldIn } from '#node/open-worlds';
 import { stubTemporaryFolder } from '#node/testing/machine';
-import { stageServers } from './testing/stage';
+import { setUpServers } from './testing/setup';
 
 vi.setConfig({ testTimeout: 60_000 });
 
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 beforeAll(async () => {
-  stage = await stageServers();
+  setup = await setUpServers();
 });
 afterAll(async () => {
-  await stage.leave();
+  await setup.leave();
   vi.unstubAllEnvs();
 });
 
 it.runIf(process.platform === 'linux')(
   'does not touch a server that the user started in a terminal, and says so',
   async () => {
-    const folder = await stage.addServer('byhand');
-    const { askService, spawnMcServerForDir } = stage.services;
+    const folder = await setup.addServer('byhand');
+    const { askService, spawnMcServerForDir } = setup.services;
     const service = await spawnMcServerForDir(folder, 'java');
-    const backupsRoot = join(stage.folder, 'backups');
+    const backupsRoot = join(setup.folder, 'backups');
     const { backup } = await askService(service, 'POST /backups', { body: { backupsRoot } });
-    mkdirSync(join(stage.folder, 'elsewhere'));
-    stubTemporaryFolder(join(stage.folder, 'temporary')); // the real temporary folder is no allowed place for servers
+    mkdirSync(join(setup.folder, 'elsewhere'));
+    stubTemporaryFolder(join(setup.folder, 'temporary')); // the real temporary folder is no allowed place for servers
     writeFileSync(join(folder, 'eula.txt'), 'eula=true');
     const game = spawn('java', ['-jar', 'server.jar', 'nogui'], { cwd: folder, detached: true });
     const ended = once(game, 'exit');
@@ -35,14 +35,14 @@ it.runIf(process.platform === 'linux')(
       await expect.poll(() => openWorldIn(folder), { timeout: 20_000 }).toBe('world');
       writeFileSync(join(folder, 'world', 'mine'), '');
       const refused = /has the world world open/;
-      const { page } = stage;
+      const { page } = setup;
       expect(await page.ask('REMOVE_SERVER', 'byhand')).toMatchObject({
         error: expect.stringMatching(refused),
       });
       expect(await page.ask('copy-server', { serverId: 'byhand' })).toMatch(refused);
-      const newPath = join(stage.folder, 'elsewhere');
+      const newPath = join(setup.folder, 'elsewhere');
       expect(await page.ask('update-server-path', { serverId: 'byhand', newPath })).toMatch(refused);
-      expect(await stage.runtime.startExistingServer('byhand')).toMatchObject({
+      expect(await setup.runtime.startExistingServer('byhand')).toMatchObject({
         failure: { code: 'worldPlayedElsewhere' },
       });
       const body = { backupPath: backup.path, backupsRoot };
@@ -52,6 +52,6 @@ it.runIf(process.platform === 'linux')(
       game.kill();
       await ended;
     }
-    expect(await stage.page.ask('REMOVE_SERVER', 'byhand')).toEqual({ success: true });
+    expect(await setup.page.ask('REMOVE_SERVER', 'byhand')).toEqual({ success: true });
   },
 );

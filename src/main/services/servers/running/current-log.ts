@@ -11,7 +11,9 @@ export async function ensureCleanLogs(serverPath: string, now = new Date()): Pro
   const folder = join(serverPath, 'logs');
   const latest = join(folder, 'latest.log');
   await makeFolder(folder);
-  if ((await stat(latest).catch(() => undefined))?.size) {
+  const found = await stat(latest).catch(() => undefined);
+  // On Windows, a folder has the size 0.
+  if (found?.size || found?.isDirectory()) {
     await rename(latest, join(folder, `latest-${now.toISOString().replace(/[:.]/g, '-')}.log`));
   }
   await writeFile(latest, '');

@@ -51,7 +51,7 @@ const start = (signal?: AbortSignal) =>
   );
 const bodies = () =>
   service.requests.filter(({ path }) => path === '/start').map(({ body }) => JSON.parse(String(body)));
-const pending = () => page.heard<readonly JavaSecurityAdvisory[]>('java-security-updated').at(-1) ?? [];
+const pending = () => page.received<readonly JavaSecurityAdvisory[]>('java-security-updated').at(-1) ?? [];
 const advisory = () => page.until(() => pending()[0]);
 const act = async (action: string) => page.ask('java-security-action', (await advisory()).id, action);
 
@@ -65,8 +65,8 @@ it.each([
   answers = [{ json: { started: true, pid: 7, javaSecurityStatus, managedJavaUpdate } }];
   expect(await start()).toMatchObject({ pid: 7 });
   expect({
-    mitigated: page.heard('java-security-mitigated').length,
-    news: page.heard('java-runtime-update').length,
+    mitigated: page.received('java-security-mitigated').length,
+    news: page.received('java-runtime-update').length,
     resolved,
   }).toEqual({ mitigated: 0, news: 0, resolved: [], ...expected });
 });
@@ -104,7 +104,7 @@ it('asks for two confirmations before an unprotected start, and again for the ne
   expect(await first).toMatchObject({ pid: 7 });
   expect(pending()).toEqual([]);
   expect(bodies()).toEqual([{ ramMB: 1024 }, { ramMB: 1024, allowUnprotectedJava: true }]);
-  expect(page.heard('java-runtime-update')).toHaveLength(1);
+  expect(page.received('java-runtime-update')).toHaveLength(1);
   expect(resolved).toEqual([]);
 
   const second = start();

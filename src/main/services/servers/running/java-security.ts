@@ -153,7 +153,7 @@ async function withAgreement<Answer>(
   service: McServerConnection,
   { javaPath }: StartServerBody,
   context: StartContext,
-  tellOfRuntime: ReturnType<typeof runtimeNotices>,
+  reportRuntime: ReturnType<typeof runtimeNotices>,
 ): Promise<Answer> {
   const { serverId, serverDirectory, serverName, signal, isUnattended, reusesAgreement } = context;
   try {
@@ -161,7 +161,7 @@ async function withAgreement<Answer>(
   } catch (error) {
     const refusal = readRefusal(error);
     if (!refusal) throw error;
-    tellOfRuntime(refusal.managedJavaUpdate);
+    reportRuntime(refusal.managedJavaUpdate);
     if (refusal.reason === 'verification-failed') {
       await checkJavaRuns(refusal.managedJavaUpdate?.javaPath ?? javaPath);
     }
@@ -205,10 +205,10 @@ export async function startMcServerWithSecurity(
 ): Promise<StartedServer> {
   const { serverId, serverDirectory, signal, outsideMs, onRuntimeResolved } = context;
   throwIfAborted(signal);
-  const tellOfRuntime = runtimeNotices(serverId);
+  const reportRuntime = runtimeNotices(serverId);
   const start = (agreed: StartServerBody) =>
     askService(service, 'POST /start', { body: { ...body, ...agreed }, signal, outsideMs });
-  const started = await withAgreement(start, service, body, context, tellOfRuntime);
+  const started = await withAgreement(start, service, body, context, reportRuntime);
   lastLaunches.set(serverId, await identifyLaunch(serverDirectory, body.javaPath));
 
   const { javaSecurityStatus, managedJavaUpdate: runtime } = started;
@@ -216,7 +216,7 @@ export async function startMcServerWithSecurity(
   if (isInUse && typeof runtime.javaPath === 'string' && javaSecurityStatus !== 'unverified') {
     await onRuntimeResolved?.(runtime.javaPath);
   }
-  tellOfRuntime(runtime);
+  reportRuntime(runtime);
   if (javaSecurityStatus === 'mitigated') sendToRenderer(IPC_CHANNELS.JAVA_SECURITY_MITIGATED, { serverId });
   return started;
 }

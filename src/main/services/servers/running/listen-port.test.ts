@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -93,6 +93,38 @@ it('avoids the ports of stopped servers while other ports are free', async () =>
   } finally {
     releaseListenPort('new');
     rmSync(serverPath, { recursive: true });
+  }
+});
+
+it('a copy of a Bedrock server gets public ports that no other server uses', async () => {
+  const place = mkdtempSync(join(tmpdir(), 'listen-port-'));
+  const original = {
+    id: 'original',
+    name: 'one',
+    serverPath: join(place, 'one'),
+    serverType: 'bedrock',
+  } as const;
+  const copy = { ...original, id: 'copy', name: 'two', serverPath: join(place, 'two'), isFreshCopy: true };
+  const port = await freePort();
+  try {
+    for (const server of [original, copy]) {
+      mkdirSync(server.serverPath);
+      await upsertServerInList(server);
+      await updateServerProperties(server, {
+        'server-port': port,
+        'max-players': 5,
+        'server-udp-ports': `203.0.113.7:${port + 2}-${port + 6}:${port + 50}-${port + 54}`,
+      });
+    }
+    await claimListenPort(copy);
+    const text = readFileSync(join(copy.serverPath, 'server.properties'), 'utf8');
+    const { 'server-port': first, 'server-udp-ports': ports } = parseServerPropertiesRobust(text).properties;
+    const range = `${first}-${Number(first) + 4}`;
+    expect(ports).toBe(`203.0.113.7:${range}:${range}`);
+    expect(first).toBeGreaterThan(port + 6);
+  } finally {
+    releaseListenPort('copy');
+    rmSync(place, { recursive: true });
   }
 });
 

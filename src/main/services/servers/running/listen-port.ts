@@ -4,7 +4,13 @@ import { type AddressInfo, createServer } from 'node:net';
 import { abortableSleep } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
-import { listensOf, type PortRange, portProperties } from '#shared/rules/listen-ports';
+import {
+  listenPortsOf,
+  type PortRange,
+  portProperties,
+  publicPortsOf,
+  withoutChosenPublicPorts,
+} from '#shared/rules/listen-ports';
 import { type Protocol, SERVER_KINDS, serverKindOf } from '#shared/rules/server-kinds';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
@@ -119,13 +125,13 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
   const { id, name, serverPath = '', serverType, isFreshCopy } = server;
   const text = await readServerProperties(serverPath).catch(() => '');
   const { properties } = parseServerPropertiesRobust(text);
-  const ports = listensOf(serverType, properties);
+  const ports = listenPortsOf(serverType, properties);
   const impossible = ports.find(({ last }) => last > LAST_PORT)?.last;
   if (impossible) throw new FailureError('portImpossible', { port: impossible, server: name });
   if (ports.length === 0 && server.tunnels?.length) {
     // A server without a fixed port needs one for its tunnels.
     const fixed = portProperties(serverType, await findEphemeralPort(), properties);
-    claims.set(id, listensOf(serverType, fixed));
+    claims.set(id, listenPortsOf(serverType, fixed));
     await updateServerProperties({ id, serverPath }, fixed);
     return undefined;
   }
@@ -136,11 +142,12 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
   if (taken === undefined) return undefined;
   if (isKept) throw new FailureError('portOfOtherProgram', { port: taken, server: name });
 
-  const moved = (port: number) => portProperties(serverType, port, properties);
+  const kept = isFreshCopy ? withoutChosenPublicPorts(properties) : properties;
+  const moved = (port: number) => portProperties(serverType, port, kept);
   const to = await claimPort({
     owner: id,
     first: from,
-    listens: (port) => listensOf(serverType, moved(port)),
+    listens: (port) => listenPortsOf(serverType, moved(port)),
     reserved: portsOfOtherServers(id),
   });
   await updateServerProperties({ id, serverPath }, moved(to));
@@ -205,7 +212,8 @@ const portsOfOtherServers = (serverId: string): readonly PortRange[] => [
     const properties = id === serverId ? undefined : getCachedServerProperties(id);
     if (!properties) return [];
     return [
-      ...listensOf(serverType, properties),
+      ...listenPortsOf(serverType, properties),
+      ...publicPortsOf(serverType, properties),
       ...(bedrockPort ? companionPorts('geyser', bedrockPort) : []),
     ];
   }),
@@ -245,7 +253,7 @@ export const claimFreePort = ({ id, serverType }: StoredServer): Promise<number>
   claimPort({
     owner: id,
     first: (serverKindOf(serverType) ?? SERVER_KINDS.vanilla).usualPort,
-    listens: (port) => listensOf(serverType, portProperties(serverType, port)),
+    listens: (port) => listenPortsOf(serverType, portProperties(serverType, port)),
     reserved: portsOfOtherServers(id),
   });
 

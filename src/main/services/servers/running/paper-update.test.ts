@@ -4,24 +4,24 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import type { StoredServer } from '#shared/types/server-record';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { paper } from '../../../../../sandbox/stand-ins/paper';
-import { stageServers } from './testing/stage';
+import { setUpServers } from './testing/setup';
 
 vi.setConfig({ testTimeout: 60_000 });
 
 const maker = paper();
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 beforeAll(async () => {
-  stage = await stageServers(maker, connectivity());
+  setup = await setUpServers(maker, connectivity());
 });
 beforeEach(() => maker.behave());
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
-const update = (id: string) => stage.page.ask('update-paper-build-to-latest', id);
-const buildOf = async (id: string) => (await stage.list.getServerRecord(id))?.paperBuild;
-const jarOf = (id: string) => readFileSync(join(stage.folder, id, 'server.jar'));
+const update = (id: string) => setup.page.ask('update-paper-build-to-latest', id);
+const buildOf = async (id: string) => (await setup.list.getServerRecord(id))?.paperBuild;
+const jarOf = (id: string) => readFileSync(join(setup.folder, id, 'server.jar'));
 
 it('updates a server to the newest build, and keeps jar and record when the download fails', async () => {
-  await stage.addServer('paper', { serverType: 'paper', version: '1.21.4', paperBuild: 230 });
+  await setup.addServer('paper', { serverType: 'paper', version: '1.21.4', paperBuild: 230 });
   const before = jarOf('paper');
 
   maker.behave({ refuse: 404, route: 'GET /v1/objects/:name' });
@@ -35,11 +35,11 @@ it('updates a server to the newest build, and keeps jar and record when the down
 });
 
 it('does not update a running server', async () => {
-  await stage.addServer('busy', { serverType: 'paper', version: '1.21.4', paperBuild: 232 });
-  expect(await stage.runtime.startExistingServer('busy')).toMatchObject({ success: true });
-  await stage.list.updateServerInList('busy', { paperBuild: 230 });
+  await setup.addServer('busy', { serverType: 'paper', version: '1.21.4', paperBuild: 232 });
+  expect(await setup.runtime.startExistingServer('busy')).toMatchObject({ success: true });
+  await setup.list.updateServerInList('busy', { paperBuild: 230 });
   expect(await update('busy')).toMatchObject({ success: false, failure: { code: 'serverMustStop' } });
-  expect([await buildOf('busy'), stage.runtime.isServerActive('busy')]).toEqual([230, true]);
+  expect([await buildOf('busy'), setup.runtime.isServerActive('busy')]).toEqual([230, true]);
 });
 
 it.each<readonly [string, Partial<StoredServer> | undefined, string]>([
@@ -52,6 +52,6 @@ it.each<readonly [string, Partial<StoredServer> | undefined, string]>([
     'No Paper builds found for version 1.21.2',
   ],
 ])('says why there is nothing to update for %s', async (id, server, error) => {
-  if (server) await stage.addServer(id, server);
+  if (server) await setup.addServer(id, server);
   expect(await update(server ? id : '')).toMatchObject({ success: false, error });
 });

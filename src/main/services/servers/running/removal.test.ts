@@ -1,26 +1,26 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
-import { stageServers } from './testing/stage';
+import { setUpServers } from './testing/setup';
 
 vi.setConfig({ testTimeout: 60_000 });
 
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 beforeAll(async () => {
-  stage = await stageServers();
+  setup = await setUpServers();
 });
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
 it('removes a server whose leftover game is still saving', async () => {
-  const folder = await stage.addServer('left', {}, { saveMs: 2000 });
-  const service = await stage.services.spawnMcServerForDir(folder, 'java');
-  await stage.services.askService(service, 'POST /start', { body: { ramMB: 64 } });
+  const folder = await setup.addServer('left', {}, { saveMs: 2000 });
+  const service = await setup.services.spawnMcServerForDir(folder, 'java');
+  await setup.services.askService(service, 'POST /start', { body: { ramMB: 64 } });
   await vi.waitFor(() => expect(existsSync(join(folder, 'world'))).toBe(true), 20_000);
-  process.kill(stage.services.getMcServerProcessDebugState(folder)?.pid as number, 'SIGKILL');
+  process.kill(setup.services.getMcServerProcessDebugState(folder)?.pid as number, 'SIGKILL');
 
-  const removed = stage.page.ask('REMOVE_SERVER', 'left');
+  const removed = setup.page.ask('REMOVE_SERVER', 'left');
   await new Promise((resolve) => setTimeout(resolve, 500));
-  stage.runtime.cleanServerProcesses();
+  setup.runtime.cleanServerProcesses();
   expect(await removed).toEqual({ success: true });
   expect(existsSync(folder)).toBe(false);
 });

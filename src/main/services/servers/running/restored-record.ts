@@ -64,6 +64,14 @@ export async function followRestore(
   return question;
 }
 
+/** Changes the server to the version of its world if the game is older, because it would damage the world. */
+export async function followWorldVersion(server: StoredServer): Promise<void> {
+  if (server.serverType === 'bedrock') return;
+  const playedWith = await versionOfWorldIn(server.serverPath ?? '').catch(() => undefined);
+  const change = versionAfter(server, {}, playedWith);
+  if (change.version) await updateServerInList(server.id, { ...change, playedVersion: undefined });
+}
+
 async function updateRecord(server: StoredServer, restored: RestoredContent): Promise<Failure | undefined> {
   const { id, name, serverPath = '' } = server;
   const playedWith = await versionOfWorldIn(serverPath).catch(() => undefined); // the backup may contain no world

@@ -4,7 +4,7 @@ import type { ServerEnd } from '#shared/types/contract/servers/live';
 import type { StartResult } from '#shared/types/contract/servers/running';
 import type { PlainResult } from '#shared/types/result';
 import type { Run } from './run';
-import { fileStartFailure } from './start-failure';
+import { recordStartFailure } from './start-failure';
 
 /** The failed result that the window receives for an error. */
 export function refusal(error: unknown): PlainResult & { readonly success: false } {
@@ -26,6 +26,6 @@ export function runOutcome(run: Run): ServerEnd {
 export function startResultOfEndedRun(run: Run): StartResult {
   if (isCancelled(run)) return refusal(new FailureError('startCancelled'));
   const { failure, serverId } = run;
-  const correlationId = failure instanceof FailureError ? fileStartFailure(serverId, failure) : undefined;
+  const correlationId = failure instanceof FailureError ? recordStartFailure(serverId, failure) : undefined;
   return { ...refusal(failure), ...(correlationId && { correlationId }) };
 }

@@ -7,16 +7,16 @@ import { isAlive } from '#node/processes';
 import { freePort } from '../../../../../sandbox/free-port';
 import { installGame } from '../../../../../sandbox/game';
 import { writeJdk } from '../../../../../sandbox/stand-ins/java-vendor';
-import { stageServers } from './testing/stage';
+import { setUpServers } from './testing/setup';
 
 // Real processes are slow on a busy machine.
 vi.setConfig({ testTimeout: 120_000 });
 
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 beforeAll(async () => {
-  stage = await stageServers();
+  setup = await setUpServers();
 });
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
 const refused = (code: string, error: unknown, values: object = {}) => ({
   success: false,
@@ -24,34 +24,34 @@ const refused = (code: string, error: unknown, values: object = {}) => ({
   failure: { code, values },
 });
 const CANCELLED = refused('startCancelled', 'Start cancelled');
-const statuses = (id: string) => stage.page.statuses(id);
-const becomes = (id: string, status: string) => stage.page.until(() => statuses(id).at(-1) === status);
-const log = (id: string) => stage.runtime.getLogCacheForServer(id).join('\n');
+const statuses = (id: string) => setup.page.statuses(id);
+const becomes = (id: string, status: string) => setup.page.until(() => statuses(id).at(-1) === status);
+const log = (id: string) => setup.runtime.getLogCacheForServer(id).join('\n');
 /** How often the game was launched since the console was cleared. */
 const launches = (id: string) => log(id).split('Starting minecraft server').length - 1;
-const isSaved = (id: string) => existsSync(join(stage.folder, id, 'world', 'level.dat'));
-const service = (id: string) => stage.services.getMcServerProcessDebugState(join(stage.folder, id));
+const isSaved = (id: string) => existsSync(join(setup.folder, id, 'world', 'level.dat'));
+const service = (id: string) => setup.services.getMcServerProcessDebugState(join(setup.folder, id));
 const hasService = (id: string) => vi.waitFor(() => expect(service(id)?.alive).toBe(true), 20_000);
 /** Waits for a console line of the current run. */
 const says = (id: string, text: string) =>
   new Promise<void>((resolve) => {
-    const remove = stage.runtime.addLogLineListener(id, (line) => {
+    const remove = setup.runtime.addLogLineListener(id, (line) => {
       if (!line.includes(text)) return;
       remove();
       resolve();
     });
   });
-const lastEnd = (id: string) => stage.runtime.getCachedServerStatus(id)?.lastEnd;
-const record = async (id: string) => (await stage.list.getServerRecord(id)) ?? {};
+const lastEnd = (id: string) => setup.runtime.getCachedServerStatus(id)?.lastEnd;
+const record = async (id: string) => (await setup.list.getServerRecord(id)) ?? {};
 
 it('shares one start between all callers, and saves the world at a stop', async () => {
-  const { startExistingServer, stopExistingServer } = stage.runtime;
-  await stage.addServer('twice');
+  const { startExistingServer, stopExistingServer } = setup.runtime;
+  await setup.addServer('twice');
   const answers = await Promise.all([startExistingServer('twice'), startExistingServer('twice')]);
   expect(answers).toEqual([{ success: true }, { success: true }]);
   expect(await startExistingServer('twice')).toEqual({ success: true });
   expect(launches('twice')).toBe(1);
-  expect(stage.runtime.activeProcesses.has('twice')).toBe(true);
+  expect(setup.runtime.activeProcesses.has('twice')).toBe(true);
   await vi.waitFor(
     async () => expect(await record('twice')).toMatchObject({ pid: expect.any(Number) }),
     20_000,
@@ -71,70 +71,70 @@ it('shares one start between all callers, and saves the world at a stop', async 
 
 it('records the game version of a mod loader that the user replaced in the folder, but of no other program', async () => {
   const game = { version: '1.20.4' };
-  await stage.addServer(
+  await setup.addServer(
     'modded',
     { serverType: 'fabric', version: '1.20.1' },
     { ...game, start: 'fabric-server-launch.jar' },
   );
-  await stage.runtime.startExistingServer('modded');
+  await setup.runtime.startExistingServer('modded');
   await vi.waitFor(async () => expect(await record('modded')).toMatchObject(game), 20_000);
-  expect(stage.runtime.getRunningGame('modded')?.fields).toMatchObject(game); // players join with this version
-  await stage.runtime.stopExistingServer('modded');
-  expect(stage.runtime.versionPlayed({ serverType: 'paper', version: '1.20.1' }, game.version)).toBe(
+  expect(setup.runtime.getRunningGame('modded')?.fields).toMatchObject(game); // players join with this version
+  await setup.runtime.stopExistingServer('modded');
+  expect(setup.runtime.versionPlayed({ serverType: 'paper', version: '1.20.1' }, game.version)).toBe(
     '1.20.1',
   );
 });
 
 it('reports a Java that does not support the new version, and can start with a compatible one', async () => {
-  const managed = join(stage.folder, 'user-data/java/jdk-21');
+  const managed = join(setup.folder, 'user-data/java/jdk-21');
   await writeJdk(managed, '21.0.5+11');
   const javaPath = 'java';
   const crash = 'java.lang.UnsupportedClassVersionError: net/minecraft/server/Main';
-  await stage.addServer('newer', { version: '1.21.4', javaPath }, { crash });
-  expect(await stage.runtime.startExistingServer('newer')).toMatchObject({
+  await setup.addServer('newer', { version: '1.21.4', javaPath }, { crash });
+  expect(await setup.runtime.startExistingServer('newer')).toMatchObject({
     failure: { code: 'javaDoesNotFit', values: { java: expect.any(Number), needed: 21 } },
   });
   expect(await record('newer')).toMatchObject({ javaPath });
-  await installGame(join(stage.folder, 'newer'));
-  const started = await stage.runtime.startExistingServer('newer', { withFittingJava: true });
+  await installGame(join(setup.folder, 'newer'));
+  const started = await setup.runtime.startExistingServer('newer', { withFittingJava: true });
   expect(started).toMatchObject({ success: true });
   expect(await record('newer')).toMatchObject({ javaPath: join(managed, 'bin/java') });
-  await stage.runtime.stopExistingServer('newer');
+  await setup.runtime.stopExistingServer('newer');
 });
 
 it('runs the old game with its old Java when the new version could not be downloaded, and after a crash', async () => {
-  const [old, other] = ['jdk-old', 'jdk-new'].map((name) => join(stage.folder, name));
+  const [old, other] = ['jdk-old', 'jdk-new'].map((name) => join(setup.folder, name));
   await Promise.all([old, other].map((place) => writeJdk(place ?? '', '21.0.5+11')));
   const javaPath = join(old ?? '', 'bin/java');
-  await stage.addServer(
+  await setup.addServer(
     'kept',
     { version: '1.20.4', javaPath, autoRestartOnCrash: true },
     { version: '1.20.4' },
   );
   const plays = () =>
     vi.waitFor(() => expect(log('kept')).toContain('[Server] VezorIvarive Setup Complete'), 20_000);
-  await stage.runtime.startExistingServer('kept');
+  await setup.runtime.startExistingServer('kept');
   await plays();
-  await stage.runtime.stopExistingServer('kept');
-  await stage.list.updateServerInList('kept', { version: '1.21.4', javaPath: join(other ?? '', 'bin/java') });
+  await setup.runtime.stopExistingServer('kept');
+  await setup.list.updateServerInList('kept', { version: '1.21.4', javaPath: join(other ?? '', 'bin/java') });
   const asBefore = { version: '1.21.4', playedVersion: '1.20.4', playedJavaPath: javaPath };
-  await stage.runtime.startExistingServer('kept');
+  await setup.runtime.startExistingServer('kept');
   await plays();
   expect(await record('kept')).toMatchObject(asBefore);
-  await stage.runtime.sendCommand('kept', 'exit 1');
+  await setup.runtime.sendCommand('kept', 'exit 1');
   await vi.waitFor(
     () => expect(statuses('kept').filter((status) => status === 'online')).toHaveLength(3),
     20_000,
   );
   await plays();
   expect(await record('kept')).toMatchObject(asBefore);
-  await stage.runtime.stopExistingServer('kept');
+  await setup.runtime.stopExistingServer('kept');
 });
 
 it('sends settings to the game that newer versions read as game rules', async () => {
-  const { startWatchers, startExistingServer, stopExistingServer } = stage.runtime;
+  const { startWatchers, startExistingServer, stopExistingServer } = setup.runtime;
   const properties = { pvp: false, 'enable-command-block': true };
-  const serverPath = await stage.addServer('ruled', {}, { version: '1.21.11', properties });
+  const serverPath = await setup.addServer('ruled', {}, { version: '1.21.11', properties });
   await startWatchers('ruled');
   await startExistingServer('ruled');
   await vi.waitFor(() => expect(log('ruled')).toContain('gamerule command_blocks_work true'), 20_000);
@@ -152,7 +152,7 @@ it('sends settings to the game that newer versions read as game rules', async ()
   expect(log('ruled')).not.toContain('gamerule pvp true');
 
   // The crashed game has not saved the last rule.
-  await stage.runtime.sendCommand('ruled', 'exit 1');
+  await setup.runtime.sendCommand('ruled', 'exit 1');
   await becomes('ruled', 'offline');
   await startExistingServer('ruled');
   await vi.waitFor(() => expect(log('ruled')).toContain('gamerule command_blocks_work false'), 20_000);
@@ -165,11 +165,11 @@ it.each([
   ['while it is made ready', 'midway', () => hasService('midway')],
   ['while it loads', 'late', () => says('late', 'Preparing level')],
 ])('a start that is cancelled %s ends nothing but itself', async (_when, id, moment) => {
-  await stage.addServer(id, {}, { startMs: 1000 });
-  const first = stage.runtime.startExistingServer(id);
+  await setup.addServer(id, {}, { startMs: 1000 });
+  const first = setup.runtime.startExistingServer(id);
   await moment();
-  const cancelled = stage.runtime.cancelStartingServer(id);
-  const second = stage.runtime.startExistingServer(id);
+  const cancelled = setup.runtime.cancelStartingServer(id);
+  const second = setup.runtime.startExistingServer(id);
   expect(await Promise.all([first, cancelled, second])).toEqual([
     CANCELLED,
     { success: true },
@@ -177,14 +177,14 @@ it.each([
   ]);
   expect(launches(id)).toBe(1);
   expect(statuses(id).slice(-2)).toEqual(['starting', 'online']);
-  await stage.runtime.stopExistingServer(id);
+  await setup.runtime.stopExistingServer(id);
 });
 
 it('a stop cancels a start, and the server stays offline', async () => {
-  await stage.addServer('unwanted');
-  const start = stage.runtime.startExistingServer('unwanted');
+  await setup.addServer('unwanted');
+  const start = setup.runtime.startExistingServer('unwanted');
   await hasService('unwanted');
-  await stage.runtime.stopExistingServer('unwanted', { waitForFullState: true });
+  await setup.runtime.stopExistingServer('unwanted', { waitForFullState: true });
   expect(await start).toEqual(CANCELLED);
   expect(statuses('unwanted').at(-1)).toBe('offline');
   expect(service('unwanted')?.alive).toBe(false);
@@ -192,12 +192,12 @@ it('a stop cancels a start, and the server stays offline', async () => {
 
 it('a restart waits for the cleanup and keeps its port, while a manual start can use another port', async () => {
   const port = await freePort();
-  await stage.addServer('again', {}, { saveMs: 500, properties: { 'server-port': port } });
-  await stage.runtime.startExistingServer('again');
+  await setup.addServer('again', {}, { saveMs: 500, properties: { 'server-port': port } });
+  await setup.runtime.startExistingServer('again');
   const pid = service('again')?.pid;
   const restarts = [
-    stage.runtime.restartExistingServer('again'),
-    stage.runtime.restartExistingServer('again'),
+    setup.runtime.restartExistingServer('again'),
+    setup.runtime.restartExistingServer('again'),
   ];
   expect(await Promise.all(restarts)).toEqual([{ success: true }, { success: true }]);
   expect(isSaved('again')).toBe(true);
@@ -207,32 +207,32 @@ it('a restart waits for the cleanup and keeps its port, while a manual start can
     20_000,
   );
   expect(statuses('again')).toEqual(['starting', 'online', 'stopping', 'starting', 'online']);
-  expect(stage.runtime.activeProcesses.has('again')).toBe(true);
-  await stage.runtime.stopExistingServer('again');
+  expect(setup.runtime.activeProcesses.has('again')).toBe(true);
+  await setup.runtime.stopExistingServer('again');
   const other = createServer().listen(port);
   await once(other, 'listening');
-  expect(await stage.runtime.startExistingServer('again')).toMatchObject({
+  expect(await setup.runtime.startExistingServer('again')).toMatchObject({
     success: true,
     warnings: [{ code: 'portMoved' }],
   });
   other.close();
-  await stage.runtime.stopExistingServer('again');
+  await setup.runtime.stopExistingServer('again');
 });
 
 it('a forced stop kills the game immediately, also while a normal stop hangs', async () => {
-  await stage.addServer('stubborn', {}, { ignores: 'everything' });
-  await stage.runtime.startExistingServer('stubborn');
-  const stop = stage.runtime.stopExistingServer('stubborn');
+  await setup.addServer('stubborn', {}, { ignores: 'everything' });
+  await setup.runtime.startExistingServer('stubborn');
+  const stop = setup.runtime.stopExistingServer('stubborn');
   await becomes('stubborn', 'stopping');
-  await stage.runtime.stopExistingServer('stubborn', { force: true, waitForFullState: true });
+  await setup.runtime.stopExistingServer('stubborn', { force: true, waitForFullState: true });
   expect(await stop).toEqual({ success: true });
   expect(statuses('stubborn').at(-1)).toBe('offline');
 });
 
 it('restarts a crashed server after a pause, or earlier when the user starts it', async () => {
-  await stage.addServer('crashing', { autoRestartOnCrash: true });
-  await stage.runtime.startExistingServer('crashing');
-  await stage.runtime.sendCommand('crashing', 'exit 1');
+  await setup.addServer('crashing', { autoRestartOnCrash: true });
+  await setup.runtime.startExistingServer('crashing');
+  await setup.runtime.sendCommand('crashing', 'exit 1');
   await becomes('crashing', 'offline');
   expect(lastEnd('crashing')).toMatchObject({
     how: 'crashed',
@@ -241,20 +241,20 @@ it('restarts a crashed server after a pause, or earlier when the user starts it'
   await becomes('crashing', 'online');
   expect(launches('crashing')).toBe(1);
 
-  await stage.runtime.sendCommand('crashing', 'exit 1');
+  await setup.runtime.sendCommand('crashing', 'exit 1');
   await becomes('crashing', 'offline');
-  expect(await stage.runtime.startExistingServer('crashing')).toEqual({ success: true }); // earlier than the automatic restart
+  expect(await setup.runtime.startExistingServer('crashing')).toEqual({ success: true }); // earlier than the automatic restart
   expect(launches('crashing')).toBe(1);
 
-  await stage.runtime.sendCommand('crashing', 'exit 1');
+  await setup.runtime.sendCommand('crashing', 'exit 1');
   await becomes('crashing', 'offline');
-  await stage.runtime.stopExistingServer('crashing');
-  expect(stage.runtime.isServerActive('crashing')).toBe(false);
+  await setup.runtime.stopExistingServer('crashing');
+  expect(setup.runtime.isServerActive('crashing')).toBe(false);
 });
 
 it('a game whose control service was killed saves, stops and restarts', async () => {
-  await stage.addServer('orphan', { autoRestartOnCrash: true }, { saveMs: 300 });
-  await stage.runtime.startExistingServer('orphan');
+  await setup.addServer('orphan', { autoRestartOnCrash: true }, { saveMs: 300 });
+  await setup.runtime.startExistingServer('orphan');
   const { pid } = await vi.waitFor(async () => {
     const found = await record('orphan');
     expect(found).toHaveProperty('pid');
@@ -265,18 +265,18 @@ it('a game whose control service was killed saves, stops and restarts', async ()
   await becomes('orphan', 'online');
   expect(isAlive(pid)).toBe(false);
   expect(isSaved('orphan')).toBe(true);
-  await stage.runtime.stopExistingServer('orphan');
+  await setup.runtime.stopExistingServer('orphan');
 });
 
 it('reports why a server cannot start, and leaves it offline', async () => {
-  const { startExistingServer } = stage.runtime;
-  await stage.addServer('without-java', { javaPath: '/nowhere/java' });
-  await stage.addServer('mute', {}, { crash: 'Unrecognized VM option' });
-  rmSync(await stage.addServer('lost'), { recursive: true });
+  const { startExistingServer } = setup.runtime;
+  await setup.addServer('without-java', { javaPath: '/nowhere/java' });
+  await setup.addServer('mute', {}, { crash: 'Unrecognized VM option' });
+  rmSync(await setup.addServer('lost'), { recursive: true });
 
   const ids = ['unknown', 'without-java', 'mute', 'lost'];
   const answers = await Promise.all(ids.map((id) => startExistingServer(id)));
-  const folder = join(stage.folder, 'lost');
+  const folder = join(setup.folder, 'lost');
   const early = 'exited before startup completed';
   expect(answers).toEqual([
     {
@@ -295,14 +295,14 @@ it('reports why a server cannot start, and leaves it offline', async () => {
   expect(lastEnd('mute')).toMatchObject({ how: 'failed', failure: { code: 'serverEndedEarly' } });
   expect(ids.map((id) => statuses(id).at(-1))).toEqual([undefined, ...Array(3).fill('offline')]);
   expect(log('mute')).toContain('Unrecognized VM option');
-  expect(existsSync(join(stage.folder, 'lost'))).toBe(false);
+  expect(existsSync(join(setup.folder, 'lost'))).toBe(false);
 });
 
 it('retries on a free port when another program takes the port just before the game does', async () => {
   const other = createServer();
   const port = await freePort();
-  await stage.addServer('outrun', {}, { properties: { 'server-port': port } });
-  const start = stage.runtime.startExistingServer('outrun');
+  await setup.addServer('outrun', {}, { properties: { 'server-port': port } });
+  const start = setup.runtime.startExistingServer('outrun');
   await says('outrun', 'Starting server');
   other.listen(port);
   expect(await start).toMatchObject({
@@ -310,54 +310,57 @@ it('retries on a free port when another program takes the port just before the g
     warnings: [{ code: 'portMoved', values: { server: 'outrun', taken: port } }],
   });
   expect(statuses('outrun')).toEqual(['starting', 'stopping', 'starting', 'online']);
-  await stage.runtime.stopExistingServer('outrun');
+  await setup.runtime.stopExistingServer('outrun');
   other.close();
 });
 
 it('refuses to start a server while its folder is moved, copied or removed', async () => {
-  await stage.addServer('going');
-  const removal = stage.page.ask('REMOVE_SERVER', 'going');
-  await vi.waitFor(() => expect(stage.list.isServerFolderLocked('going')).toBe(true), 20_000);
+  await setup.addServer('going');
+  const removal = setup.page.ask('REMOVE_SERVER', 'going');
+  await vi.waitFor(() => expect(setup.list.isServerFolderLocked('going')).toBe(true), 20_000);
   // Either the removal cancels the start, or the start finds the folder locked.
-  const start = await stage.runtime.startExistingServer('going');
+  const start = await setup.runtime.startExistingServer('going');
   expect(start.success ? undefined : start.failure?.code).toMatch(/^(serverFolderHeld|startCancelled)$/);
   expect(await removal).toEqual({ success: true });
 });
 
 it('asks before running a custom start script, and can cancel a start that waits for the answer', async () => {
-  await stage.addServer('scripted', {}, { start: 'start.sh' });
+  await setup.addServer('scripted', {}, { start: 'start.sh' });
   const held = () =>
-    stage.page.until(() => stage.page.heard<readonly { id: string }[]>('java-security-updated').at(-1)?.[0]);
-  const first = stage.runtime.startExistingServer('scripted');
+    setup.page.until(
+      () => setup.page.received<readonly { id: string }[]>('java-security-updated').at(-1)?.[0],
+    );
+  const first = setup.runtime.startExistingServer('scripted');
   await held();
-  await stage.page.ask('cancel-server-start', { serverId: 'scripted' });
+  await setup.page.ask('cancel-server-start', { serverId: 'scripted' });
   expect(await first).toEqual(
     refused('agreementRefused', 'Server startup cancelled at Java security advisory'),
   );
 
-  const second = stage.page.ask('start-existing-server', 'scripted');
+  const second = setup.page.ask('start-existing-server', 'scripted');
   const { id } = await held();
-  await stage.page.ask('java-security-action', id, 'request-start');
-  await stage.page.ask('java-security-action', id, 'confirm-start');
+  await setup.page.ask('java-security-action', id, 'request-start');
+  await setup.page.ask('java-security-action', id, 'confirm-start');
   expect(await second).toEqual({ success: true });
-  await stage.runtime.stopExistingServer('scripted', { waitForFullState: true });
+  await setup.runtime.stopExistingServer('scripted', { waitForFullState: true });
 });
 
 it('restarts with an approved script, and does not stop a server for an unapproved one', async () => {
   const id = 'agreed';
-  const jdk = join(stage.folder, 'jdk-of-script');
+  const jdk = join(setup.folder, 'jdk-of-script');
   await writeJdk(jdk, '21.0.5+11');
   const javaPath = join(jdk, 'bin/java');
-  const folder = await stage.addServer(id, { autoRestartOnCrash: true, javaPath }, { start: 'start.sh' });
-  const { runtime } = stage;
-  const questions = () => stage.page.heard<readonly { id: string }[]>('java-security-updated').at(-1) ?? [];
+  const folder = await setup.addServer(id, { autoRestartOnCrash: true, javaPath }, { start: 'start.sh' });
+  const { runtime } = setup;
+  const questions = () =>
+    setup.page.received<readonly { id: string }[]>('java-security-updated').at(-1) ?? [];
   const agree = async () => {
-    const [question] = await stage.page.until(() => questions().length > 0 && questions());
-    await stage.page.ask('java-security-action', question?.id, 'request-start');
-    await stage.page.ask('java-security-action', question?.id, 'confirm-start');
+    const [question] = await setup.page.until(() => questions().length > 0 && questions());
+    await setup.page.ask('java-security-action', question?.id, 'request-start');
+    await setup.page.ask('java-security-action', question?.id, 'confirm-start');
   };
   const crash = async () => {
-    const pid = (await stage.list.getServerRecord(id))?.pid;
+    const pid = (await setup.list.getServerRecord(id))?.pid;
     process.kill(-Number(pid), 'SIGKILL');
     await becomes(id, 'offline');
   };
@@ -376,8 +379,8 @@ it('restarts with an approved script, and does not stop a server for an unapprov
   expect(await runtime.restartScheduled(id)).toMatchObject({ failure: { code: 'agreementNeeded' } });
   expect(log(id)).toContain('does not start by itself');
   const restarted = runtime.restartExistingServer(id);
-  await stage.page.until(() => questions().length > 0);
-  await stage.page.ask('java-security-action', questions()[0]?.id, 'cancel');
+  await setup.page.until(() => questions().length > 0);
+  await setup.page.ask('java-security-action', questions()[0]?.id, 'cancel');
   expect(await restarted).toMatchObject({ failure: { code: 'agreementRefused' } });
   expect(statuses(id)).toHaveLength(told);
 
@@ -388,48 +391,48 @@ it('restarts with an approved script, and does not stop a server for an unapprov
 });
 
 it('does not ask questions for a server that starts with the application, and reports why it stays offline', async () => {
-  await stage.addServer('alone', { startOnAppLaunch: true }, { start: 'start.sh' });
-  stage.runtime.startServersOnLaunch();
+  await setup.addServer('alone', { startOnAppLaunch: true }, { start: 'start.sh' });
+  setup.runtime.startServersOnLaunch();
   await becomes('alone', 'offline');
   expect(lastEnd('alone')).toMatchObject({ how: 'failed', failure: { code: 'agreementNeeded' } });
-  await stage.list.updateServerInList('alone', { startOnAppLaunch: false });
+  await setup.list.updateServerInList('alone', { startOnAppLaunch: false });
 
-  const stored = JSON.parse(readFileSync(join(stage.folder, 'user-data', 'server-ends.json'), 'utf8'));
+  const stored = JSON.parse(readFileSync(join(setup.folder, 'user-data', 'server-ends.json'), 'utf8'));
   expect(stored.alone).toEqual(lastEnd('alone'));
 });
 
 it('connects to a game that is already running, and stops one from an earlier run after it has saved', async () => {
-  const dir = await stage.addServer('running');
-  const service = await stage.services.spawnMcServerForDir(dir, 'java');
-  const { askService } = stage.services;
+  const dir = await setup.addServer('running');
+  const service = await setup.services.spawnMcServerForDir(dir, 'java');
+  const { askService } = setup.services;
   const ours = await askService(service, 'POST /start', { body: { ramMB: 64 } });
   await askService(service, 'POST /command', { body: { command: 'join Mara' } });
   const readPlayers = async () => (await askService(service, 'GET /players/online')).players;
   await vi.waitFor(async () => expect(await readPlayers()).toEqual(['Mara']), 20_000);
-  expect(await stage.runtime.startExistingServer('running')).toEqual({ success: true });
-  await vi.waitFor(() => expect(stage.runtime.getOnlinePlayersForServer('running')).toEqual(['Mara']), 5000);
+  expect(await setup.runtime.startExistingServer('running')).toEqual({ success: true });
+  await vi.waitFor(() => expect(setup.runtime.getOnlinePlayersForServer('running')).toEqual(['Mara']), 5000);
   await vi.waitFor(async () => expect(await record('running')).toMatchObject({ pid: ours.pid }), 20_000);
-  await stage.runtime.stopExistingServer('running', { waitForFullState: true });
+  await setup.runtime.stopExistingServer('running', { waitForFullState: true });
 
-  const again = await stage.services.spawnMcServerForDir(dir, 'java');
-  const { pid } = await stage.services.askService(again, 'POST /start', { body: { ramMB: 64 } });
-  process.kill(stage.services.getMcServerProcessDebugState(dir)?.pid as number, 'SIGKILL');
-  stage.runtime.cleanServerProcesses();
+  const again = await setup.services.spawnMcServerForDir(dir, 'java');
+  const { pid } = await setup.services.askService(again, 'POST /start', { body: { ramMB: 64 } });
+  process.kill(setup.services.getMcServerProcessDebugState(dir)?.pid as number, 'SIGKILL');
+  setup.runtime.cleanServerProcesses();
   await becomes('running', 'stopping');
   await becomes('running', 'offline');
   expect(isAlive(pid as number)).toBe(false);
 });
 
 it('sends console commands, and treats "stop" as a requested stop', async () => {
-  await stage.addServer('commanded', { autoRestartOnCrash: true });
-  await stage.page.ask('start-existing-server', 'commanded');
+  await setup.addServer('commanded', { autoRestartOnCrash: true });
+  await setup.page.ask('start-existing-server', 'commanded');
   const command = (text: string) =>
-    stage.page.ask('server-send-command', { serverId: 'commanded', command: text });
+    setup.page.ask('server-send-command', { serverId: 'commanded', command: text });
   const said = says('commanded', 'one stop two');
   expect(await command('say one\nstop\r\n two')).toEqual({ success: true, sent: true });
   await said;
   expect(await command(' /stop ')).toEqual({ success: true, sent: true });
   await becomes('commanded', 'offline');
-  expect(stage.runtime.isServerActive('commanded')).toBe(false);
+  expect(setup.runtime.isServerActive('commanded')).toBe(false);
   expect(await command('list')).toEqual({ success: true, sent: false });
 });

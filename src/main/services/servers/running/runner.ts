@@ -254,7 +254,7 @@ export class ServerRunner {
       .then(() => this.#shouldRestart(run))
       .then(async (willRestart) => {
         const retry = (await this.#hasLostPort(run)) ? this.#retryOnFreePort(run) : undefined;
-        this.#handleEvent(willRestart ? 'crashed' : 'tidied', run);
+        this.#handleEvent(willRestart ? 'crashed' : 'cleaned', run);
         if (retry) void retry.then(run.answer);
         else run.answer(startResultOfEndedRun(run));
       });

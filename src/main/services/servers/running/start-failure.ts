@@ -10,7 +10,7 @@ const RECORDED_CODES: Readonly<Partial<Record<FailureCode, string>>> = {
 };
 
 /** Records a start failure and returns its id, or undefined for failures that are not recorded. */
-export function fileStartFailure(serverId: string, error: FailureError): string | undefined {
+export function recordStartFailure(serverId: string, error: FailureError): string | undefined {
   const code = RECORDED_CODES[error.failure.code];
   if (!code) return undefined;
   const correlationId = generateCorrelationId('launch');

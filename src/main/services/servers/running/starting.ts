@@ -198,7 +198,7 @@ export async function checkRestart({ service }: Run, next: Run, signal: AbortSig
 }
 
 /** Some games report a title such as "1.21.6 Release Candidate 1" instead of a version id. */
-const isVersionId = (said: string): boolean => /^[\w.-]+$/.test(said);
+const isVersionId = (reportedVersion: string): boolean => /^[\w.-]+$/.test(reportedVersion);
 
 /**
  * The version to store in the record. With a mod loader, the version that the game reports counts, because modpacks and
@@ -207,20 +207,23 @@ const isVersionId = (said: string): boolean => /^[\w.-]+$/.test(said);
  */
 export const versionPlayed = (
   { serverType, version }: Pick<StoredServer, 'serverType' | 'version'>,
-  said = '',
-): string | undefined => (isVersionId(said) && loaderAmong(serverType) ? said : version);
+  reportedVersion = '',
+): string | undefined =>
+  isVersionId(reportedVersion) && loaderAmong(serverType) ? reportedVersion : version;
 
 /** Publishes the version that really runs, which differs from the record if an update could not be downloaded. */
 export async function saveGameVersion(run: Run): Promise<void> {
   const { serverId, service, record } = run;
-  const said = (service && (await getGameStatus(service)))?.gameVersion ?? '';
-  if (said === record.version || !isVersionId(said)) return;
-  run.server = { ...record, version: said };
-  setCachedServerStatus({ serverId, version: said });
-  if (versionPlayed(record, said) !== said) return;
-  updateRunningGame(serverId, { version: said });
+  const reportedVersion = (service && (await getGameStatus(service)))?.gameVersion ?? '';
+  if (reportedVersion === record.version || !isVersionId(reportedVersion)) return;
+  run.server = { ...record, version: reportedVersion };
+  setCachedServerStatus({ serverId, version: reportedVersion });
+  if (versionPlayed(record, reportedVersion) !== reportedVersion) return;
+  updateRunningGame(serverId, { version: reportedVersion });
   // Keeps a version that the user has chosen since the start.
-  await updateServerInList(serverId, (now) => (now.version === record.version ? { version: said } : {}));
+  await updateServerInList(serverId, (now) =>
+    now.version === record.version ? { version: reportedVersion } : {},
+  );
 }
 
 /** Saves the time, and version and Java for starts that reuse the program in the folder, as after a crash. */

@@ -8,7 +8,7 @@ import type { ServerStatus } from '#shared/types/server-record';
  *      ▲                   └──────────────┬────────┴─────────────────┘
  *      │                            stop, or ended
  *      │                                  ▼
- *      ├──────────tidied─────────────── ending ◀──stop── restarting ──tidied──▶ preparing
+ *      ├─────────cleaned─────────────── ending ◀──stop── restarting ──cleaned──▶ preparing
  *      │                                  │ └─────start─────▲
  *      │                               crashed
  *      │                                  ▼
@@ -36,7 +36,7 @@ export type ServerEvent =
   /** The game ended by itself, or the start failed. */
   | 'ended'
   /** The cleanup is complete. */
-  | 'tidied'
+  | 'cleaned'
   /** The cleanup is complete, and the server restarts automatically. */
   | 'crashed'
   /** A game from an earlier run of the application is still running. */
@@ -47,8 +47,8 @@ const NEXT: Readonly<Record<ServerState, Readonly<Partial<Record<ServerEvent, Se
   preparing: { launched: 'starting', stop: 'ending', ended: 'ending' },
   starting: { ready: 'online', stop: 'ending', ended: 'ending' },
   online: { stop: 'ending', ended: 'ending' },
-  ending: { start: 'restarting', tidied: 'offline', crashed: 'recovering' },
-  restarting: { stop: 'ending', tidied: 'preparing', crashed: 'preparing' },
+  ending: { start: 'restarting', cleaned: 'offline', crashed: 'recovering' },
+  restarting: { stop: 'ending', cleaned: 'preparing', crashed: 'preparing' },
   recovering: { start: 'preparing', stop: 'offline' },
 };
 

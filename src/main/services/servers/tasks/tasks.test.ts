@@ -2,18 +2,18 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
-import { stageServers } from '../running/testing/stage';
+import { setUpServers } from '../running/testing/setup';
 
 vi.setConfig({ testTimeout: 120_000 });
 
-let stage: Awaited<ReturnType<typeof stageServers>>;
+let setup: Awaited<ReturnType<typeof setUpServers>>;
 beforeAll(async () => {
-  stage = await stageServers();
+  setup = await setUpServers();
   (await import('.')).registerTaskHandlers();
 });
-afterAll(() => stage.leave());
+afterAll(() => setup.leave());
 
-const ask = (channel: string, ...args: readonly unknown[]) => stage.page.ask(channel, ...args);
+const ask = (channel: string, ...args: readonly unknown[]) => setup.page.ask(channel, ...args);
 const tasksOf = (serverId: string) => ask('get-scheduled-tasks', serverId) as Promise<ScheduledTask[]>;
 const add = (serverId: string, task: Partial<ScheduledTask>) =>
   ask('add-scheduled-task', {
@@ -23,7 +23,7 @@ const add = (serverId: string, task: Partial<ScheduledTask>) =>
 const file = (folder: string) => join(folder, 'vezorivarive', 'scheduled-tasks.json');
 const stored = (folder: string) => JSON.parse(readFileSync(file(folder), 'utf8')) as ScheduledTask[];
 const consoleOf = (id: string) =>
-  stage.runtime.getLogCacheForServer(id).flatMap((line) => /\[Server\] (.*)/.exec(line)?.[1] ?? []);
+  setup.runtime.getLogCacheForServer(id).flatMap((line) => /\[Server\] (.*)/.exec(line)?.[1] ?? []);
 
 /** The date and time in a number of seconds. */
 function soon(seconds: number): Pick<ScheduledTask, 'time' | 'date'> {
@@ -36,12 +36,12 @@ function soon(seconds: number): Pick<ScheduledTask, 'time' | 'date'> {
 }
 
 it('a task sends a message and restarts its server once, with the "on stop" and "on start" tasks', async () => {
-  const folder = await stage.addServer('busy');
+  const folder = await setup.addServer('busy');
   await add('busy', { repeatType: 'on_start', commands: 'say started; !restart' });
   await add('busy', { repeatType: 'on_stop', commands: 'say ending; !restart; /stop' });
-  await stage.runtime.startExistingServer('busy');
+  await setup.runtime.startExistingServer('busy');
   const heard: string[] = [];
-  stage.runtime.addLogLineListener('busy', (line) => {
+  setup.runtime.addLogLineListener('busy', (line) => {
     const text = /\[Server\] (.*)/.exec(line)?.[1];
     if (text) heard.push(text);
   });
@@ -59,7 +59,7 @@ it('a task sends a message and restarts its server once, with the "on stop" and 
     'VezorIvarive Setup Complete',
     'started',
   ]);
-  expect(stage.page.statuses('busy')).toEqual(['starting', 'online', 'stopping', 'starting', 'online']);
+  expect(setup.page.statuses('busy')).toEqual(['starting', 'online', 'stopping', 'starting', 'online']);
   expect(stored(folder).find((task) => task.id === id)).toMatchObject({
     commands: '/say hi; !wait 1; !RESTART',
     enabled: false,
@@ -67,27 +67,27 @@ it('a task sends a message and restarts its server once, with the "on stop" and 
 });
 
 it('"/stop" in a task does not count as a crash, and a forced stop does not wait for tasks', async () => {
-  await stage.addServer('empty', { autoRestartOnCrash: true });
+  await setup.addServer('empty', { autoRestartOnCrash: true });
   await add('empty', { repeatType: 'on_empty', commands: '/stop' });
   await add('empty', { repeatType: 'on_stop', commands: 'say bye; !wait 600' });
-  await stage.runtime.startExistingServer('empty');
-  await stage.runtime.sendCommand('empty', 'join Mara');
-  await vi.waitFor(() => expect(stage.runtime.getOnlinePlayersForServer('empty')).toEqual(['Mara']), 10_000);
-  await stage.runtime.sendCommand('empty', 'leave Mara');
-  await stage.page.until(() => stage.page.statuses('empty').at(-1) === 'offline');
-  expect(stage.runtime.getCachedServerStatus('empty')?.lastEnd).toMatchObject({ how: 'stopped' });
+  await setup.runtime.startExistingServer('empty');
+  await setup.runtime.sendCommand('empty', 'join Mara');
+  await vi.waitFor(() => expect(setup.runtime.getOnlinePlayersForServer('empty')).toEqual(['Mara']), 10_000);
+  await setup.runtime.sendCommand('empty', 'leave Mara');
+  await setup.page.until(() => setup.page.statuses('empty').at(-1) === 'offline');
+  expect(setup.runtime.getCachedServerStatus('empty')?.lastEnd).toMatchObject({ how: 'stopped' });
   expect(consoleOf('empty')).not.toContain('bye');
 
-  await stage.runtime.startExistingServer('empty');
-  const stopped = stage.runtime.stopExistingServer('empty');
+  await setup.runtime.startExistingServer('empty');
+  const stopped = setup.runtime.stopExistingServer('empty');
   await vi.waitFor(() => expect(consoleOf('empty')).toContain('bye'), 10_000);
-  void stage.runtime.stopExistingServer('empty', { force: true });
+  void setup.runtime.stopExistingServer('empty', { force: true });
   expect(await stopped).toEqual({ success: true });
 });
 
 it('keeps a change made during a run, and stops a deleted task', async () => {
-  const folder = await stage.addServer('changed');
-  await stage.runtime.startExistingServer('changed');
+  const folder = await setup.addServer('changed');
+  await setup.runtime.startExistingServer('changed');
   const every = { repeatType: 'interval', intervalValue: 1, intervalUnit: 'days' } as const;
   const commands = (text: string) => `say ${text}; !wait 3; say more ${text}`;
   const edited = await add('changed', { ...every, ...soon(1), commands: commands('one') });
@@ -106,16 +106,16 @@ it('keeps a change made during a run, and stops a deleted task', async () => {
 });
 
 it('loads external changes, and saves a damaged file under another name before writing', async () => {
-  const folder = await stage.addServer('file');
+  const folder = await setup.addServer('file');
   mkdirSync(join(folder, 'vezorivarive'));
   writeFileSync(file(folder), '[{"id": "cut of');
-  await stage.runtime.startWatchers('file');
+  await setup.runtime.startWatchers('file');
   expect([await tasksOf('file'), readFileSync(file(folder), 'utf8')]).toEqual([[], '[{"id": "cut of']);
   const taskId = await add('file', { repeatType: 'daily', time: '03:00:00', commands: 'say hi' });
   const aside = readdirSync(join(folder, 'vezorivarive')).find((name) => name.includes('damaged'));
   expect(readFileSync(join(folder, 'vezorivarive', aside ?? ''), 'utf8')).toBe('[{"id": "cut of');
 
-  stage.page.window.post({ kind: 'event', channel: 'mark', args: [] });
+  setup.page.window.post({ kind: 'event', channel: 'mark', args: [] });
   writeFileSync(file(folder), JSON.stringify([{ ...stored(folder)[0], name: 'By hand', color: 'red' }]));
   await vi.waitFor(
     async () => expect(await tasksOf('file')).toMatchObject([{ name: 'By hand', id: taskId }]),

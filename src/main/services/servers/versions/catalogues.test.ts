@@ -5,7 +5,7 @@ import type { VersionManifest } from '#shared/types/contract/servers/versions';
 import { StandIn } from '../../../../../sandbox/stand-in';
 import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { minecraft } from '../../../../../sandbox/stand-ins/minecraft';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import { WatchingWindow } from '../running/testing/window';
 
 let folder: string;
@@ -38,7 +38,7 @@ async function startRun() {
 }
 
 beforeAll(async () => {
-  const host = await stageHost(...standIns);
+  const host = await setUpHost(...standIns);
   folder = host.folder;
   return host.leave;
 });

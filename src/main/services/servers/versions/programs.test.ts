@@ -4,7 +4,7 @@ import { connectivity } from '../../../../../sandbox/stand-ins/connectivity';
 import { fabric, forge, neoForge, quilt } from '../../../../../sandbox/stand-ins/loaders';
 import { modrinth } from '../../../../../sandbox/stand-ins/modrinth';
 import { paper } from '../../../../../sandbox/stand-ins/paper';
-import { stageHost } from '../../../testing/host';
+import { setUpHost } from '../../../testing/host';
 import { WatchingWindow } from '../running/testing/window';
 
 const makers = { paper: paper(), fabric: fabric(), quilt: quilt(), forge: forge(), neoForge: neoForge() };
@@ -23,7 +23,7 @@ const versionsIn = (answer: unknown) =>
     stable ? version : `(${version})`,
   );
 
-beforeAll(async () => (await stageHost(...standIns)).leave);
+beforeAll(async () => (await setUpHost(...standIns)).leave);
 beforeEach(() => {
   vi.spyOn(console, 'warn').mockImplementation(() => {});
   vi.spyOn(Math, 'random').mockReturnValue(0); // no pauses between tries

@@ -39,7 +39,7 @@ export interface LiveStatus {
 
 /** A player in the files of a server. */
 export interface PlayerEntry {
-  /** The UUID or, for a Bedrock player, the XUID. A player who is only on the allowlist has their name here. */
+  /** The UUID or, for a Bedrock player, the XUID. A player whose id is unknown has their name here. */
   readonly id: string;
   /** Equal to `id`. */
   readonly uuid: string;

@@ -1,12 +1,12 @@
 import type { HostedBackend } from '../../../../../../sandbox/backend';
-import { stageServers } from '../../../servers/running/testing/stage';
+import { setUpServers } from '../../../servers/running/testing/setup';
 
 const argv = [...process.argv];
 
 /** Starts a separate application in which a user of this name is signed in. */
 export async function openHost(cloud: HostedBackend, name: string) {
   process.argv = [...argv];
-  const stage = await stageServers();
+  const setup = await setUpServers();
   const { backendClient } = await import('../../backend');
   const mirror = await import('../../mirror');
   const friends = await import('../../friends');
@@ -26,18 +26,18 @@ export async function openHost(cloud: HostedBackend, name: string) {
   await mirror.initializeSupabaseCache(id);
 
   return {
-    ...stage,
+    ...setup,
     id,
     client,
     mirror,
     invitations,
-    ask: (channel: string, request?: object) => stage.page.ask(channel, request),
+    ask: (channel: string, request?: object) => setup.page.ask(channel, request),
     /** The first notification of this kind that waits for an answer. */
     asked: (type: string) =>
-      stage.page.until(() => mirror.getSupabaseCache().notifications.find((row) => row.type === type)),
+      setup.page.until(() => mirror.getSupabaseCache().notifications.find((row) => row.type === type)),
     async leave(): Promise<void> {
       await client.removeAllChannels();
-      await stage.leave();
+      await setup.leave();
     },
   };
 }

@@ -4,9 +4,8 @@
  */
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { messageOf } from '#node/errors';
-import { knownFailureOf } from '#node/failure';
 import { application } from '../../../../application';
+import { answerCommands, tellTest } from '../../../../testing/commands';
 import { analyticsService } from '../../../app/analytics';
 import { upsertServerInList } from '../../../servers/list';
 import { backendClient } from '../../backend';
@@ -28,10 +27,9 @@ const backup = join(folder, '..', 'backup');
 let isGameOn = false;
 let isRestoring = false;
 let sendsAtEnd = true;
-const tell = (message: object) => void process.send?.(message);
 const setGame = (isOn: boolean) => {
   isGameOn = isOn;
-  tell({ isGameOn });
+  tellTest({ isGameOn });
 };
 
 const hosted = new HostedWorld({
@@ -60,10 +58,20 @@ const read = (file: string): string => {
   }
 };
 
+/** Replaces each file as a whole, as games do, so that a crash never leaves an empty one. */
 const save = (world: string) => {
   mkdirSync(join(folder, 'world/region'), { recursive: true });
-  for (const file of FILES) writeFileSync(join(folder, file), world);
+  for (const file of unsaved) writeFileSync(file, world);
+  finishSave();
 };
+const unsaved = FILES.map((_, index) => join(folder, '..', `unsaved-${index}`));
+const finishSave = () => {
+  for (const [index, file] of unsaved.entries()) {
+    if (existsSync(file)) renameSync(file, join(folder, FILES[index] ?? ''));
+  }
+};
+// After a crash between the two files, the second one still has to be replaced.
+if (!existsSync(unsaved[0] ?? '')) finishSave();
 
 const commands = {
   async signIn(email: string) {
@@ -154,17 +162,4 @@ const commands = {
 
 export type Commands = typeof commands;
 
-process.on(
-  'message',
-  async ({ command, name, args }: { command: number; name: keyof Commands; args: readonly never[] }) => {
-    try {
-      const work = commands[name] as (...args: readonly never[]) => Promise<unknown>;
-      tell({ command, answer: (await work(...args)) ?? null });
-    } catch (error) {
-      if (messageOf(error)) tell({ command, failure: messageOf(error), code: knownFailureOf(error)?.code });
-      else tell({ command, failure: JSON.stringify([error, Object(error).stack, Object(error).errors]) });
-    }
-  },
-);
-process.on('disconnect', () => process.exit());
-tell({ isReady: true });
+answerCommands(commands);

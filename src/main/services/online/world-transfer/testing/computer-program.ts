@@ -2,6 +2,7 @@
 import { monitorEventLoopDelay } from 'node:perf_hooks';
 import { application } from '../../../../application';
 import type { ShellWindow } from '../../../../shell';
+import { answerCommands, tellTest } from '../../../../testing/commands';
 import { setBroadcastRendererWindow } from '../../../app/broadcast';
 import { upsertServerInList } from '../../../servers/list';
 import { backendClient } from '../../backend';
@@ -15,12 +16,10 @@ let mostMemory = 0;
 const pauses = monitorEventLoopDelay({ resolution: 5 });
 pauses.enable();
 
-const tell = (message: object) => void process.send?.(message);
-
 setBroadcastRendererWindow({
   id: 1,
   destroyed: false,
-  post: (said: object) => tell({ said }),
+  post: (said: object) => tellTest({ said }),
 } as Partial<ShellWindow> as ShellWindow);
 
 /** The local record has the same id as the server in the cloud. */
@@ -46,7 +45,7 @@ const commands = {
       confirmRole: () =>
         new Promise<void>((resolve) => {
           roleAsked = resolve;
-          tell({ asksForRole: true });
+          tellTest({ asksForRole: true });
         }),
     }),
   download: (id: string, folder: string, options: object = {}) =>
@@ -78,20 +77,10 @@ const commands = {
   },
 };
 
+export type Commands = typeof commands;
+
 setInterval(() => {
   mostMemory = Math.max(mostMemory, process.memoryUsage.rss() / 1024 ** 2);
 }, 10).unref();
 
-process.on(
-  'message',
-  async ({ id, name, args }: { id: number; name: keyof typeof commands; args: readonly string[] }) => {
-    try {
-      const order = commands[name] as (...args: readonly string[]) => Promise<unknown>;
-      tell({ id, answer: (await order(...args)) ?? null });
-    } catch (error) {
-      tell({ id, failure: error instanceof Error ? error.message : String(error) });
-    }
-  },
-);
-process.on('disconnect', () => process.exit());
-tell({ isReady: true });
+answerCommands(commands);

@@ -27,7 +27,7 @@ export function openHost() {
   return {
     page,
     /** The progress messages of all creations. */
-    updates: () => page.heard<WizardCreationUiUpdate>('wizard-creation-ui-update'),
+    updates: () => page.received<WizardCreationUiUpdate>('wizard-creation-ui-update'),
     ask,
     create: (request: CompactWizardRequest) => ask('wizard-run-creation-pipeline', request),
     retryTunnels: (request: CompactWizardRequest) => ask('wizard-retry-tunnel-provision', request),

@@ -4,7 +4,7 @@ import type { ShellWindow } from '../../../../shell';
 
 /** A test window that records all messages from the host. */
 export class WatchingWindow {
-  readonly said: ToPage[] = [];
+  readonly messages: ToPage[] = [];
   readonly window: ShellWindow;
   destroyed = false;
   timesShown = 0;
@@ -22,22 +22,22 @@ export class WatchingWindow {
       get destroyed() {
         return isDestroyed();
       },
-      post: (said: ToPage) => this.#take(said),
+      post: (message: ToPage) => this.#take(message),
       show: shown,
     } as Partial<ShellWindow> as ShellWindow;
   }
 
   /** All payloads received on a channel, oldest first. */
-  heard<Payload>(channel: string): Payload[] {
-    return this.said.flatMap((said) =>
-      said.kind === 'event' && said.channel === channel ? [said.args[0] as Payload] : [],
+  received<Payload>(channel: string): Payload[] {
+    return this.messages.flatMap((message) =>
+      message.kind === 'event' && message.channel === channel ? [message.args[0] as Payload] : [],
     );
   }
 
   /** All statuses received for a server, without consecutive duplicates. */
   statuses(serverId: string): string[] {
-    return this.heard<{ serverId: string; status: string }>('server-status-store-update')
-      .filter((told) => told.serverId === serverId)
+    return this.received<{ serverId: string; status: string }>('server-status-store-update')
+      .filter((update) => update.serverId === serverId)
       .map(({ status }) => status)
       .filter((status, index, all) => status !== all[index - 1]);
   }
@@ -55,13 +55,13 @@ export class WatchingWindow {
   async ask(channel: string, ...args: readonly unknown[]): Promise<unknown> {
     const id = ++this.#lastId;
     await this.receive(this.window, { kind: 'request', id, channel, args });
-    const answer = this.said.findLast((said) => said.kind !== 'event' && said.id === id);
+    const answer = this.messages.findLast((message) => message.kind !== 'event' && message.id === id);
     if (answer?.kind === 'answer') return answer.value;
     return answer?.kind === 'refusal' ? `refused: ${answer.message}` : undefined;
   }
 
-  #take(said: ToPage): void {
-    this.said.push(said);
+  #take(message: ToPage): void {
+    this.messages.push(message);
     for (const look of this.#waiting.splice(0)) look();
   }
 }

@@ -2,11 +2,11 @@ import { join } from 'node:path';
 import type { StoredServer } from '#shared/types/server-record';
 import { type InstalledGame, installGame } from '../../../../../../sandbox/game';
 import type { StandIn } from '../../../../../../sandbox/stand-in';
-import { stageHost } from '../../../../testing/host';
+import { setUpHost } from '../../../../testing/host';
 
 /** Sets up the host's server services with a temporary folder, real control services and a simulated game. */
-export async function stageServers(...standIns: readonly StandIn[]) {
-  const { folder, page, leave } = await stageHost(...standIns);
+export async function setUpServers(...standIns: readonly StandIn[]) {
+  const { folder, page, leave } = await setUpHost(...standIns);
   const list = await import('../../list');
   const services = await import('../../control-service');
   const runtime = { ...(await import('../../live')), ...(await import('..')) };
@@ -38,6 +38,8 @@ export async function stageServers(...standIns: readonly StandIn[]) {
     async leave(): Promise<void> {
       await runtime.stopAllServers();
       await services.stopAllMcServers();
+      // Windows deletes no folder that is watched.
+      await Promise.all(list.getServerListSnapshot().map(({ id }) => runtime.stopWatchersAsync(id)));
       await leave();
     },
   };

@@ -15,7 +15,7 @@ import type { ServerRuntime } from '../runtime';
 import { ServerList } from '../server-list';
 
 /** Creates a temporary folder in which servers are allowed. */
-export async function stageFolder(): Promise<string> {
+export async function makeServersFolder(): Promise<string> {
   const folder = await realpath(await mkdtemp(join(tmpdir(), 'vezorivarive-servers-')));
   stubTemporaryFolder(join(folder, 'temporary'));
   onTestFinished(async () => {
@@ -44,8 +44,8 @@ export const ask = (channel: string, ...args: readonly unknown[]): Promise<unkno
   new WatchingWindow(receiveFromPage).ask(channel, ...args);
 
 /** Registers the list channels with a temporary folder and simulated running servers. */
-export async function stageChannels() {
-  const folder = await stageFolder();
+export async function setUpChannels() {
+  const folder = await makeServersFolder();
   const userData = join(folder, 'home', 'user-data');
   stubHome(join(folder, 'home'));
   const list = new ServerList(userData);

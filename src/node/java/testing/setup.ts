@@ -10,28 +10,28 @@ import { javaVendor } from '../../../../sandbox/stand-ins/java-vendor';
 type Vendor = Awaited<ReturnType<typeof javaVendor>>;
 
 /** Starts the vendor's stand-in, and creates an empty managed folder for each test. */
-export function setJavaStage() {
+export function setUpJava() {
   const folder = mkdtempSync(join(tmpdir(), 'java-test-'));
-  const stage = { vendor: undefined as unknown as Vendor, dataDir: '', root: '' };
+  const setup = { vendor: undefined as unknown as Vendor, dataDir: '', root: '' };
   let tests = 0;
 
   beforeAll(async () => {
-    stage.vendor = await javaVendor();
-    const stop = await startStandIns(stage.vendor, connectivity());
-    vi.stubEnv('SANDBOX_HOSTS', stage.vendor.environment().SANDBOX_HOSTS);
+    setup.vendor = await javaVendor();
+    const stop = await startStandIns(setup.vendor, connectivity());
+    vi.stubEnv('SANDBOX_HOSTS', setup.vendor.environment().SANDBOX_HOSTS);
     await import(pathToFileURL('sandbox/https-transport.mjs').href);
     return stop;
   });
   beforeEach(async () => {
     tests += 1;
-    stage.dataDir = join(folder, `data of ${tests}`);
-    stage.root = join(stage.dataDir, 'java');
-    mkdirSync(stage.root, { recursive: true });
-    await stage.vendor.start();
-    stage.vendor.behave();
-    stage.vendor.requests.length = 0;
-    stage.vendor.options.describe = (entry) => entry;
+    setup.dataDir = join(folder, `data of ${tests}`);
+    setup.root = join(setup.dataDir, 'java');
+    mkdirSync(setup.root, { recursive: true });
+    await setup.vendor.start();
+    setup.vendor.behave();
+    setup.vendor.requests.length = 0;
+    setup.vendor.options.describe = (entry) => entry;
   });
   afterAll(() => rmSync(folder, { recursive: true, force: true }));
-  return stage;
+  return setup;
 }

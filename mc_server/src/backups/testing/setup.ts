@@ -17,7 +17,7 @@ export interface Fault {
 }
 
 /** A folder with a server in it, and the services that run there. */
-export class Stage {
+export class Setup {
   readonly home = mkdtempSync(join(tmpdir(), 'backups-test-'));
   readonly folder = join(this.home, 'servers', 'My server');
   /** Outside the server folder. */

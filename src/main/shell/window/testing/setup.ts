@@ -32,7 +32,7 @@ export async function until<Value>(
   }
 }
 
-interface Stage {
+interface Setup {
   readonly window: MainWindow;
   readonly home: string;
   /** Messages of the page and calls of the host, in order. */
@@ -58,10 +58,10 @@ interface Targets {
 }
 
 /** Opens a window with these files as its page, and waits until the page has loaded. */
-export async function openStage(
+export async function openTestWindow(
   files: Readonly<Record<string, string>>,
   options: Partial<MainWindowOptions & PageHost> = {},
-): Promise<Stage> {
+): Promise<Setup> {
   const home = await mkdtemp(join(tmpdir(), 'window-test-'));
   for (const [name, content] of Object.entries({ ...files, '../bridge.js': BRIDGE })) {
     const path = join(home, 'page', name);
@@ -88,7 +88,7 @@ export async function openStage(
     openLink: (url) => log.push(`(link) ${url}`),
     mayClose: () => {
       log.push('(close?)');
-      return stage.answerToClose;
+      return setup.answerToClose;
     },
     closed: () => log.push('(closed)'),
     ...options,
@@ -107,7 +107,7 @@ export async function openStage(
     return (attached as { sessionId: string }).sessionId;
   };
 
-  const stage: Stage = {
+  const setup: Setup = {
     window,
     home,
     log,
@@ -119,7 +119,7 @@ export async function openStage(
       return (await send(method, params, await session)) as Answer;
     },
     async evaluate<Value>(expression: string) {
-      const { result, exceptionDetails } = await stage.command<{
+      const { result, exceptionDetails } = await setup.command<{
         result: { value: Value };
         exceptionDetails?: { exception?: { description?: string } };
       }>('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
@@ -135,5 +135,5 @@ export async function openStage(
     },
   };
   await until(() => log.includes('(loaded)'));
-  return stage;
+  return setup;
 }

@@ -32,11 +32,11 @@ export function put(folder: string, files: Record<string, string>): string {
 }
 
 /** Starts the catalogues on loopback, with further stand-ins if given, and creates an empty folder for each test. */
-export function setStage(...further: readonly StandIn[]) {
+export function setUpJars(...further: readonly StandIn[]) {
   const root = mkdtempSync(join(tmpdir(), 'prepare-test-'));
   const standIns = { connectivity: connectivity(), minecraft: minecraft(), paper: paper() };
   const all = [...Object.values(standIns), ...further];
-  const stage = { ...standIns, folder: '', serverDir: '' };
+  const setup = { ...standIns, folder: '', serverDir: '' };
   let tests = 0;
 
   beforeAll(() => {
@@ -45,15 +45,15 @@ export function setStage(...further: readonly StandIn[]) {
     return startStandIns(...all);
   });
   beforeEach(() => {
-    stage.folder = join(root, String(++tests));
-    stage.serverDir = join(stage.folder, 'My server');
-    mkdirSync(stage.serverDir, { recursive: true });
+    setup.folder = join(root, String(++tests));
+    setup.serverDir = join(setup.folder, 'My server');
+    mkdirSync(setup.serverDir, { recursive: true });
     configure({
-      serverDir: stage.serverDir,
+      serverDir: setup.serverDir,
       authToken: '',
       port: 0,
       host: '127.0.0.1',
-      dataDir: join(stage.folder, 'data'),
+      dataDir: join(setup.folder, 'data'),
       javaPath: 'java',
     });
     for (const standIn of all) {
@@ -62,5 +62,5 @@ export function setStage(...further: readonly StandIn[]) {
     }
   });
   afterAll(() => rm(root, { recursive: true, force: true, maxRetries: 20, retryDelay: 50 }));
-  return stage;
+  return setup;
 }

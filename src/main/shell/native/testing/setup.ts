@@ -11,11 +11,11 @@ const here = dirname(fileURLToPath(import.meta.url));
 export type Exchange = Readonly<Record<string, readonly (Details | string)[]>>;
 
 /** A folder with substitutes for another system's programs, and a log of their calls. */
-export class Stage {
+export class Setup {
   private constructor(readonly dir: string) {}
 
-  static async set(): Promise<Stage> {
-    return new Stage(await mkdtemp(join(tmpdir(), 'companion-')));
+  static async set(): Promise<Setup> {
+    return new Setup(await mkdtemp(join(tmpdir(), 'companion-')));
   }
 
   get #log(): string {

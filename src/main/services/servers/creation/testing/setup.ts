@@ -40,7 +40,7 @@ export const processesOf = (folder: string): string[] =>
   });
 
 /** Sets up a host with temporary folders, simulated outside services, real control services and a simulated game. */
-export async function stageCreations(...further: readonly StandIn[]) {
+export async function setUpCreations(...further: readonly StandIn[]) {
   const folder = realpathSync(mkdtempSync(join(tmpdir(), 'vezorivarive-creations-')));
   const userData = join(folder, 'user-data');
   const outside = {
