@@ -41,7 +41,8 @@ it('two users host one world in turns', async () => {
   await button(ilja, 'Add Locally').click();
   await button(ilja, 'Set Up Server').click();
   await button(ilja, 'Add Locally').waitFor({ state: 'detached' });
-  // The cards must not move while Ilja is about to click one.
+  // The cards must not move while Ilja points at one of them.
+  await button(ilja, 'Hills').hover();
   const { x = 0, y = 0 } = (await button(ilja, 'Hills').boundingBox()) ?? {};
   await ilja.mouse.click(x + 5, y + 5);
   await button(ilja, 'Back to server list').click();

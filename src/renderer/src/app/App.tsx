@@ -33,7 +33,7 @@ import { NavigationHandler } from './NavigationHandler';
 import { StatusLine } from './StatusLine';
 import { markRendererReady } from './show-handshake';
 import { useSavedLanguage } from './useSavedLanguage';
-import { whenPainted } from './when-painted';
+import { whenFontsLoaded } from './when-painted';
 
 /* The home screen is part of the first bundle; the other screens load when they are opened. */
 const DashboardContent = loadLater(
@@ -57,7 +57,7 @@ export function App() {
   useEffect(initializeGlobalEventListeners, []);
   useEffect(() => {
     document.title = `${APP_BRANDING.NAME} v${appVersion}`;
-    void Promise.all([whenPainted(), systemInfoRead]).then(markRendererReady);
+    void Promise.all([whenFontsLoaded(), systemInfoRead]).then(markRendererReady);
   }, []);
   useEffect(followLanIPv4, []);
   useEffect(followNetwork, []);

@@ -96,7 +96,7 @@ async function rollBack(
     ownEvents: 'complete',
     confirm: async () => {}, // the safety copy contains all replaced files
   });
-  // The game may be older than the restored world. All members receive the change.
+  // The game may be older than the restored world.
   const server = await getServerRecord(copy.serverId);
   if (server) await followRestore(server, {}, { canAsk: false });
   await note.update((stored) => ({ ...stored, safetyCopy: undefined }));
