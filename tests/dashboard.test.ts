@@ -66,4 +66,14 @@ it('starts, monitors and controls a server with the keyboard alone', async () =>
     .trim()
     .split('\n');
   expect(await log.locator('p').last().textContent()).toContain(written.at(-1)?.split(']: ')[1]);
+
+  // A notice takes space from the log while the log scrolls to a new line.
+  const view = page.locator('[data-radix-scroll-area-viewport]', { has: log });
+  await view.evaluate((element) => {
+    element.style.maxHeight = '100px';
+    element.dispatchEvent(new Event('scroll'));
+  });
+  const hiddenBelow = () =>
+    view.evaluate(({ scrollHeight, scrollTop, clientHeight }) => scrollHeight - scrollTop - clientHeight);
+  await expect.poll(hiddenBelow).toBeLessThan(1);
 });

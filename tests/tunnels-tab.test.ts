@@ -36,7 +36,12 @@ async function openWithServers() {
   }));
   for (const { serverPath } of servers) await installGame(serverPath);
   writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
-  const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT } });
+  // Without a browser, linking the account would fail before the user can cancel it.
+  const programs = join(user.home, 'programs');
+  mkdirSync(programs);
+  writeFileSync(join(programs, 'xdg-open'), '#!/bin/sh\n', { mode: 0o755 });
+  const PATH = `${programs}:${process.env.PATH}`;
+  const { page } = await user.open({ env: { ...world.env, ...TUNNEL_AGENT, PATH } });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
   return { page, button };
 }

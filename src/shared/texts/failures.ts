@@ -28,6 +28,8 @@ export const FAILURES = {
   serverFolderMissing: 'The folder of {{server}} is missing: {{folder}}',
   folderMissing:
     '{{folder}} is not there. If it lies on an external or network drive, connect that drive. Otherwise it was moved or deleted.',
+  folderNotOpened:
+    'No program on this computer could open {{folder}}. Install a file manager, then try again.',
   folderNotOfServerAlone:
     '{{folder}} is not the folder of this server alone. Move everything else to another place first.',
   folderOfOtherServer: '{{folder}} belongs to another server. Choose another place.',

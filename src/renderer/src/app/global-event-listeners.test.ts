@@ -116,15 +116,16 @@ it('server events update the stores', async () => {
 describe('the request to show the window', () => {
   const agreed = () => host.heard.filter((channel) => channel === 'RENDERER_OK_TO_SHOW').length;
 
-  it('is answered once when the window is ready, and at once afterwards', () => {
+  it('is answered once when the window is ready, and for each request afterwards', async () => {
+    vi.stubGlobal('requestAnimationFrame', (draw: () => void) => setTimeout(draw));
     listen();
     host.emit('MAIN_REQUEST_SHOW');
     host.emit('MAIN_REQUEST_SHOW');
     expect(agreed()).toBe(0);
     markRendererReady();
-    expect(agreed()).toBe(1);
+    await vi.waitFor(() => expect(agreed()).toBe(1));
     host.emit('MAIN_REQUEST_SHOW');
-    expect(agreed()).toBe(2);
+    await vi.waitFor(() => expect(agreed()).toBe(2));
   });
 
   it('is only accepted from the host', () => {

@@ -19,6 +19,16 @@ describe('extractText', () => {
 });
 
 describe('newToastLines', () => {
+  it.each([
+    ['Open https://example.org/signed-in/abc to go on', 'Open https://example.org/… to go on'],
+    ['https://mara:abc@example.org:81?code=abc', 'https://example.org:81/…'],
+    ['vezorivarive://auth-callback#access_token=abc', 'vezorivarive://auth-callback/…'],
+    ['See https://example.org', 'See https://example.org'],
+  ])('logs only the site of an address: %s', (description, logged) => {
+    const { lines } = newToastLines([{ id: 1, description }], new Map());
+    expect(lines).toEqual([`[Toast INFO] ${logged}`]);
+  });
+
   it('logs each text of a toast once', () => {
     const loading = { id: 1, type: 'loading', title: 'Uploading', description: '10%' } as const;
     const first = newToastLines(

@@ -5,8 +5,12 @@ import { extractText } from './extract-text';
 /** The last logged text of each visible toast. */
 export type LoggedToasts = ReadonlyMap<ToastT['id'], string>;
 
+/** Only the site of a web address is logged, because the rest may sign its reader in. */
 const textOf = (content: ToastT['title']): string =>
-  extractText((typeof content === 'function' ? content() : content) as ReactNode);
+  extractText((typeof content === 'function' ? content() : content) as ReactNode).replace(
+    /\b([a-z][\w+.-]*:\/\/)(?:[^\s/?#@]*@)?([^\s/?#]*)[/?#]\S*/gi,
+    '$1$2/…',
+  );
 
 /** The log lines for new and changed toasts, and the texts to remember for the next call. */
 export function newToastLines(

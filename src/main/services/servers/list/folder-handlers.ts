@@ -49,15 +49,17 @@ export function registerServerDirectoryHandler(desktop: Pick<Desktop, 'openPath'
   });
 
   handle(IPC_CHANNELS.OPEN_FOLDER, async (_event, path) => {
-    try {
-      // The desktop would run an executable file instead of opening it.
-      if (!(await stat(path)).isDirectory()) throw new Error('This is not a folder');
-      await Promise.race([desktop.openPath(path), abortableSleep(OPENED_BY_MS)]);
-      return { success: true };
-    } catch (error) {
-      if (codeOf(error) === 'ENOENT') throw new FailureError('folderMissing', { folder: path });
-      throw new Error(`Failed to open folder: ${messageOf(error)}`);
-    }
+    const found = await stat(path).catch((error) => {
+      if (codeOf(error) !== 'ENOENT') throw error;
+    });
+    // The desktop would run an executable file instead of opening it.
+    if (!found?.isDirectory()) throw new FailureError('folderMissing', { folder: path });
+    const opened = desktop.openPath(path).catch((cause) => {
+      console.warn('[Servers] Could not open a folder:', messageOf(cause));
+      throw new FailureError('folderNotOpened', { folder: path }, { cause });
+    });
+    await Promise.race([opened, abortableSleep(OPENED_BY_MS)]);
+    return { success: true };
   });
 
   handle(IPC_CHANNELS.JOIN_PATH, (_event, ...segments) => {

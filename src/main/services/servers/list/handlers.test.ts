@@ -184,15 +184,13 @@ describe('folders', () => {
   it('opens folders, but no executable files', async () => {
     await makeFiles(setup.place('x', 'run.sh'));
     expect(await ask('open-folder', setup.place('x'))).toEqual({ success: true });
-    expect(await ask('open-folder', setup.place('x', 'run.sh'))).toBe(
-      'refused: Failed to open folder: This is not a folder',
-    );
-    const gone = setup.place('gone');
-    expect(await ask('open-folder', gone)).toContain(`refused: ${gone} is not there. If it lies on`);
+    for (const path of [setup.place('x', 'run.sh'), setup.place('gone')]) {
+      expect(await ask('open-folder', path)).toContain(`refused: ${path} is not there. If it lies on`);
+    }
     expect(opened).toEqual([setup.place('x')]);
     openPath = () => Promise.reject(new Error('No file manager'));
-    expect(await ask('open-folder', setup.place('x'))).toBe(
-      'refused: Failed to open folder: No file manager',
+    expect(await ask('open-folder', setup.place('x'))).toContain(
+      `refused: No program on this computer could open ${setup.place('x')}.`,
     );
     openPath = () => new Promise(() => {});
     expect(await ask('open-folder', setup.place('x'))).toEqual({ success: true });

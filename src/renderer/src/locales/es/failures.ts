@@ -24,6 +24,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   serverFolderMissing: 'Falta la carpeta de {{server}}: {{folder}}',
   folderMissing:
     '{{folder}} no existe. Si está en una unidad externa o de red, conéctala. Si no, alguien la movió o la eliminó.',
+  folderNotOpened:
+    'Ningún programa de este equipo pudo abrir {{folder}}. Instala un administrador de archivos e inténtalo de nuevo.',
   folderNotOfServerAlone:
     '{{folder}} no es solo la carpeta de este servidor. Mueve antes todo lo demás a otro lugar.',
   folderOfOtherServer: '{{folder}} pertenece a otro servidor. Elige otro lugar.',

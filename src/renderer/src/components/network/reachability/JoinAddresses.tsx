@@ -12,7 +12,8 @@ import { Tooltip } from '../../ui/Tooltip';
 import { useBedrockLanAddress, usePublicJoinAddresses } from './join-addresses';
 import { PublicStatusIndicator } from './PublicStatusIndicator';
 
-const BOX = 'flex h-8 min-w-56 items-center gap-1.5 rounded-lg border border-line-strong bg-card pr-1 pl-2';
+const BOX =
+  'flex h-8 min-w-40 shrink-[99999] items-center gap-1.5 rounded-lg border border-line-strong bg-card pr-1 pl-2';
 
 /** The addresses for players: the first is always visible, the others are in a list. */
 export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
@@ -31,8 +32,8 @@ export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
   ];
   const [first] = addresses;
   if (!first) {
-    if (lan) return <NoNetwork address={lan.text} className="px-2.5 text-xs text-muted" />;
-    return <p className="px-2.5 text-xs text-muted italic">{t('serverHeader.noAddresses')}</p>;
+    if (lan) return <NoNetwork address={lan.text} className="shrink-0 px-2.5 text-xs text-muted" />;
+    return <p className="shrink-0 px-2.5 text-xs text-muted italic">{t('serverHeader.noAddresses')}</p>;
   }
   const toggleText = t(isOpen ? 'serverHeader.hideAddresses' : 'serverHeader.showAllAddresses');
   return (

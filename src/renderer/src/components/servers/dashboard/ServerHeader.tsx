@@ -46,10 +46,10 @@ export function ServerHeader({ server, onBack }: Props) {
           </span>
         </button>
       </Tooltip>
-      {/* The name shrinks first: its tooltip shows all of it, and players need the address. */}
-      <div className="min-w-32 flex-auto shrink-[99999]">
+      {/* The address shrinks first: its button copies all of it, and the name tells servers apart. */}
+      <div className="min-w-32 flex-auto">
         <div className="flex items-baseline gap-3">
-          <h1 title={server.name} className="truncate text-xl font-semibold">
+          <h1 title={server.name} className="truncate text-xl font-semibold max-[56rem]:text-base">
             {server.name || t('serverHeader.defaultServerName')}
           </h1>
           <ServerStatusBadge status={status} isHosted={host !== undefined} />

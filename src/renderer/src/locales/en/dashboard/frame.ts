@@ -84,6 +84,7 @@ export const frame = {
     noData: 'No data available',
     noDataDesc: 'Start your server now to view graph',
     noDataYet: 'The graph appears in a few seconds',
+    noDataHosted: '{{username}} is hosting this server now. You can start it when they are done.',
   },
   aria: {
     backToServerList: 'Back to server list',

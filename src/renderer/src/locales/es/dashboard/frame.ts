@@ -88,6 +88,7 @@ export const frame: Translated<typeof english> = {
     noData: 'No hay datos disponibles',
     noDataDesc: 'Inicia tu servidor ahora para ver el gráfico',
     noDataYet: 'El gráfico aparece en unos segundos',
+    noDataHosted: '{{username}} está alojando este servidor ahora. Podrás iniciarlo cuando termine.',
   },
   aria: {
     backToServerList: 'Volver a la lista de servidores',

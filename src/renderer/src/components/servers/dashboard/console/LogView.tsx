@@ -80,10 +80,14 @@ export const LogView = memo(
       return () => observer.disconnect();
     }, [isFollowing]);
 
+    const lastScrollTop = useRef(0);
     const updateFollowing = () => {
-      if (!viewport.current || !isLive) return;
+      if (!viewport.current) return;
       const { scrollTop, clientHeight, scrollHeight } = viewport.current;
-      setFollowing(scrollTop + clientHeight >= scrollHeight - SCROLL_BOTTOM_THRESHOLD);
+      const isAtEnd = scrollTop + clientHeight >= scrollHeight - SCROLL_BOTTOM_THRESHOLD;
+      // When the view shrinks, its end is out of sight although the user has not scrolled up.
+      if (isLive && (isAtEnd || scrollTop < lastScrollTop.current)) setFollowing(isAtEnd);
+      lastScrollTop.current = scrollTop;
     };
 
     // biome-ignore lint/correctness/useExhaustiveDependencies: each jump scrolls the view once.

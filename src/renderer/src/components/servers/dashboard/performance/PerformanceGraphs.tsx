@@ -3,6 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { useLiveStatus } from '../../../../hooks/server-hooks';
 import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
+import { useHostingMember } from '../../../online/shared-world/useSharedWorld';
 import { Card } from '../../../ui/Card';
 import { Notice } from '../../../ui/Notice';
 import { Progress } from '../../../ui/Progress';
@@ -21,9 +22,10 @@ const SCALES = (Object.keys(TIME_SCALES) as TimeScale[]).map((value) => ({ value
 
 /** The Performance tab: current values and their history. */
 export function PerformanceGraphs({ server }: TabProps) {
-  const { t } = useTranslation('dashboard');
+  const { t } = useTranslation(['dashboard', 'common']);
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
   const isOnline = status === 'online';
+  const host = useHostingMember(server);
   const [scale, setScale] = useState<TimeScale>('1m');
   const { samples, latest } = useServerPerformance(server.id, scale, isOnline);
   const { cpu = 0, memory = 0, uptime = 0 } = latest ?? {};
@@ -60,7 +62,9 @@ export function PerformanceGraphs({ server }: TabProps) {
           </Tile>
           <Tile icon={<Clock />} label={t('performanceGraphs.serverUptime')} value={formatUptime(uptime)}>
             <p className={cx('text-xs', isOnline ? 'text-online' : 'text-muted')}>
-              {t(isOnline ? 'performanceGraphs.online' : 'performanceGraphs.offline')}
+              {host
+                ? t('common:status.hosted')
+                : t(isOnline ? 'performanceGraphs.online' : 'performanceGraphs.offline')}
             </p>
           </Tile>
         </div>
@@ -75,7 +79,11 @@ export function PerformanceGraphs({ server }: TabProps) {
             <div className="grid h-64 place-content-center text-center">
               <p className="font-medium">{t('performanceGraphs.noData')}</p>
               <p className="text-muted">
-                {t(isOnline ? 'performanceGraphs.noDataYet' : 'performanceGraphs.noDataDesc')}
+                {host
+                  ? t('performanceGraphs.noDataHosted', {
+                      username: host.name || t('multiHost.statusAction.anotherUser'),
+                    })
+                  : t(isOnline ? 'performanceGraphs.noDataYet' : 'performanceGraphs.noDataDesc')}
               </p>
             </div>
           )}
