@@ -57,8 +57,9 @@ async function openAllPages(page: Page): Promise<void> {
   const client = await page.context().newCDPSession(page);
   for (const turn of ['Go to next page', 'Go to previous page']) {
     const button = page.getByRole('button', { name: turn });
-    while (await button.isEnabled()) {
+    for (;;) {
       await client.send('Input.synthesizeScrollGesture', { x: 400, y: 300, yDistance: -1200, speed: 6000 });
+      if (await button.isDisabled()) break; // only now does the page show the result of the last click
       await button.click();
     }
   }

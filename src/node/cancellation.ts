@@ -1,3 +1,5 @@
+import { setMaxListeners } from 'node:events';
+
 export class AbortError extends Error {
   override readonly name = 'AbortError';
   constructor() {
@@ -75,7 +77,9 @@ export class Deadline {
 
   constructor(private readonly caller?: AbortSignal) {
     throwIfAborted(caller);
-    caller?.addEventListener('abort', this.#cancel, { once: true });
+    if (!caller) return;
+    setMaxListeners(0, caller); // many downloads may share it
+    caller.addEventListener('abort', this.#cancel, { once: true });
   }
 
   get signal(): AbortSignal {
