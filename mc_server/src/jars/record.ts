@@ -102,7 +102,7 @@ async function settle(file: JsonFile<ContentRecord>, changes: readonly JarChange
   await end(file, ended);
 }
 
-/** Deletes replaced jars. A jar that cannot be deleted stays on record, and the next service tries again. */
+/** Deletes replaced jars. A jar that cannot be deleted stays on record until the next content sync. */
 async function deleteReplacedJars(leaving: readonly LeavingJar[]): Promise<void> {
   for (const { path, sha512 } of leaving) {
     try {

@@ -1,5 +1,5 @@
 import type { AccountWorkflows } from '../services/online/account';
-import { endGroup, leaveGroup } from '../services/online/shared-worlds';
+import { endSharing, leaveGroup } from '../services/online/shared-worlds';
 import type { ServerWorkflows } from '../services/servers/running';
 import { openAccount, signIn } from './sign-in';
 import { signOut } from './sign-out';
@@ -22,5 +22,5 @@ export const accountWorkflows: AccountWorkflows = {
   open: openAccount,
   signOut,
   leaveGroup,
-  endGroup,
+  endSharing,
 };

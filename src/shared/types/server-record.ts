@@ -152,6 +152,7 @@ export interface StoredServer {
   /** After a crash, no automatic backup is made before this time. */
   readonly autoBackupWaitsUntil?: string | null;
 
+  /** The id of the server's row at the backend. */
   readonly supabaseLocalServerId?: string;
   /** With this and the id above, the server is shared. */
   readonly supabaseUserId?: string;

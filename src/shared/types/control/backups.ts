@@ -28,7 +28,7 @@ export interface BackupRequest {
   /** The number of automatic backups to keep, including this one; 5 by default. */
   readonly maxBackupsToKeep?: number;
   readonly backupsRoot?: string;
-  /** The caller pauses the game's saves itself and resumes them. */
+  /** The service does not pause the game's saves, because the caller does. */
   readonly skipSaveBarrier?: boolean;
   /** Stored in the backup and returned when it is restored. */
   readonly content?: ListedContent;

@@ -54,6 +54,7 @@ function addressOf(path: string, query: Query): string {
  */
 export async function modrinthGet(path: string, query: Query = {}): Promise<unknown> {
   const headers = {
+    // Modrinth knows the application by this name.
     'user-agent': `vezorivarive/orvane/${APP_BRANDING.VERSION} (https://${services().webDomain})`,
   };
   const url = addressOf(path, query);

@@ -257,7 +257,7 @@ test('keeps only one version of a plugin, also from different catalogues', async
   ]);
 });
 
-test('a build from a catalogue replaces that of a modpack with its entry, but no file of the user', async () => {
+test('a plugin from a catalogue replaces the jar of a modpack and its row, but no file of the user', async () => {
   const folder = await setup.addServer('twice', { serverType: 'paper', version: '1.20.1' });
   const place = join(folder, 'plugins');
   mkdirSync(place, { recursive: true });

@@ -132,7 +132,7 @@ export function registerAccountHandlers({ desktop, workflows, originalLink }: Ac
     return workflows.leaveGroup(username, serverId, { keepsLastPlay, end });
   });
   handlePlain(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, (_event, { serverId }) =>
-    leaveServer(serverId, workflows.endGroup),
+    leaveServer(serverId, workflows.endSharing),
   );
   handlePlain(IPC_CHANNELS.CLOUD_DELETE_SERVER, (_event, { serverId }) => deleteServerRow(serverId));
 

@@ -73,10 +73,10 @@ export async function removeMember(server_id: string, user_id: string): Promise<
     throw new FailureError('memberNotRemoved');
 }
 
-/** Ends the user's membership. If the user owns the server, `endGroup` ends the shared world for all members. */
+/** Ends the user's membership. If the user owns the server, `endSharing` ends the shared world for all members. */
 export async function leaveServer(
   server_id: string,
-  endGroup: (serverId: string) => Promise<void>,
+  endSharing: (serverId: string) => Promise<void>,
 ): Promise<void> {
   const user_id = await ownId();
   const { multihost_server_users: all, servers } = getSupabaseCache();
@@ -84,7 +84,7 @@ export async function leaveServer(
   const isOwner =
     members.some((member) => member.is_owner && member.user_id === user_id) ||
     servers.some(({ id, owner }) => id === server_id && owner === user_id);
-  if (isOwner) await endGroup(server_id);
+  if (isOwner) await endSharing(server_id);
   else await removeMember(server_id, user_id);
   updateTableCache(TABLE, 'DELETE', { old: { server_id, user_id } });
 }

@@ -21,7 +21,7 @@ export interface AccountWorkflows {
     leaving: { readonly end: () => Promise<void>; readonly keepsLastPlay?: boolean },
   ) => Promise<void>;
   /** Ends a shared server for all members, even if this computer has no copy of its world. */
-  readonly endGroup: (cloudServerId: string) => Promise<void>;
+  readonly endSharing: (cloudServerId: string) => Promise<void>;
   readonly signIn: readonly Step<SignIn>[];
   /** Runs after a sign-in, and at the start for the user of the last run. */
   readonly open: readonly Step<Account>[];

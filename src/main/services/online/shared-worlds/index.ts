@@ -23,7 +23,7 @@ import { skipUploadWait } from './upload-wait';
 
 export { prepareToHost, resumePendingUploads, startLastUpload, startRegularUploads } from './hosting';
 export { leaveGroup } from './leaving';
-export { endGroup } from './linking';
+export { endSharing } from './linking';
 export { hostsForOthers } from './shared-servers';
 export { hasPendingTransfers, showUploadWait, stopSharedServers, waitForUploads } from './upload-wait';
 

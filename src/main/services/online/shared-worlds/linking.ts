@@ -157,7 +157,7 @@ export const unlinkServer = (cloudServerId: string): Promise<void> =>
   unlinkings.run(cloudServerId, () => unlink(cloudServerId));
 
 /** Ends sharing for all members, even if the owner has no copy on this computer. */
-export const endGroup = (cloudServerId: string): Promise<void> =>
+export const endSharing = (cloudServerId: string): Promise<void> =>
   unlinkings.run(cloudServerId, () => unlink(cloudServerId, { isGivenUp: true }));
 
 async function unlink(cloudServerId: string, { isGivenUp = false } = {}): Promise<void> {

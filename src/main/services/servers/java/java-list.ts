@@ -21,7 +21,7 @@ export const isFile = (path: string): Promise<boolean> =>
 const isEntry = (read: Partial<CachedJavaEntry> | null) =>
   typeof read?.path === 'string' && typeof read.version === 'string' && typeof read.majorVersion === 'number';
 
-/** Puts found runtimes before known ones, without duplicates. */
+/** Updates known runtimes and adds new ones. */
 function merge(known: Entries, found: readonly FoundJava[]): Entries {
   const byPath = new Map(known.map((entry) => [entry.path, entry]));
   const updatedAt = new Date().toISOString();

@@ -11,7 +11,7 @@ import { downloadWorld, type SharedWorld, uploadWorld } from '..';
 
 const notes = new WorldNotes(application.userDataDir);
 let running = new AbortController();
-let roleAsked = () => {};
+let hostRoleAsked = () => {};
 let mostMemory = 0;
 const pauses = monitorEventLoopDelay({ resolution: 5 });
 pauses.enable();
@@ -44,7 +44,7 @@ const commands = {
       signal: running.signal,
       confirmRole: () =>
         new Promise<void>((resolve) => {
-          roleAsked = resolve;
+          hostRoleAsked = resolve;
           tellTest({ asksForRole: true });
         }),
     }),
@@ -57,7 +57,7 @@ const commands = {
       ...options,
     }),
   async giveRole() {
-    roleAsked();
+    hostRoleAsked();
   },
   async cancel() {
     running.abort();

@@ -5,7 +5,7 @@ import { SEASONAL_PARTICLES, type SeasonalParticle } from './particles';
 
 interface Props {
   readonly season: 'halloween' | 'xmas';
-  /** Reduced motion: leaves out particles that only make sense while moving. */
+  /** Reduced motion: leaves out the falling particles. */
   readonly hasReducedMotion: boolean;
 }
 

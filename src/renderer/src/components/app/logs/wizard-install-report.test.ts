@@ -37,7 +37,7 @@ it('contains the configuration, the progress and the failure', () => {
       '  - **Title of port_conflict** (`port_conflict`): Free some space.',
     ]),
   );
-  // Such a small value means that the user chose none.
+  // A value below the minimum means that the user chose none.
   expect(lines.join()).not.toContain('RAM');
 });
 

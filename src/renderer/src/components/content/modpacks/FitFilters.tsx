@@ -58,14 +58,20 @@ function Filter<Value extends string>({ label, any, options, chosen, onChange }:
 }
 
 /** Filters modpacks by game version and mod loader. */
-export const FitFilters = ({ games, loaders, gameOptions, loaderOptions = MOD_LOADERS, onChange }: Props) => (
+export const FitFilters = ({
+  gameVersions,
+  loaders,
+  gameOptions,
+  loaderOptions = MOD_LOADERS,
+  onChange,
+}: Props) => (
   <>
     <Filter
       label="setup.modpack.mcVersion"
       any="setup.modpack.mcVersionAny"
       options={gameOptions.map((value) => ({ value, label: value }))}
-      chosen={games}
-      onChange={(chosen) => onChange({ games: chosen })}
+      chosen={gameVersions}
+      onChange={(chosen) => onChange({ gameVersions: chosen })}
     />
     <Filter
       label="setup.modpack.loader"

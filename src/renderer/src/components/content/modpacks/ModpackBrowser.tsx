@@ -47,11 +47,11 @@ function useTypedQuery() {
 /** Searches both catalogues for modpacks that support servers. */
 export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
   const { t, language } = useTranslation('setup');
-  const { query, games, loaders, source, change } = useModpackSearchStore();
+  const { query, gameVersions, loaders, source, change } = useModpackSearchStore();
   const { text, setText, apply } = useTypedQuery();
   const [opened, setOpened] = useState<ProjectDetails>();
   const [isOpen, setIsOpen] = useState(false);
-  const search = { query, games, loaders };
+  const search = { query, gameVersions, loaders };
   const pages = useResultPages(
     (signal) => searchPacks(search, source, signal),
     JSON.stringify([search, source]),
@@ -85,7 +85,12 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
           onKeyDown={(event) => event.key === 'Enter' && apply()}
           className="min-w-60 flex-1"
         />
-        <FitFilters games={games} loaders={loaders} gameOptions={gameOptions} onChange={change} />
+        <FitFilters
+          gameVersions={gameVersions}
+          loaders={loaders}
+          gameOptions={gameOptions}
+          onChange={change}
+        />
         <Menu
           align="start"
           entries={sources.map(({ id, label }) => ({
@@ -148,7 +153,7 @@ export function ModpackBrowser({ chosenId, gameOptions, onChoose }: Props) {
           // The key gives each modpack its own state.
           key={`${opened.project.source} ${opened.project.id}`}
           found={opened}
-          fit={{ games, loaders }}
+          fit={{ gameVersions, loaders }}
           open={isOpen}
           onClose={() => setIsOpen(false)}
           onChoose={(pack, version) => {

@@ -80,7 +80,7 @@ export function PackDetails({ found, fit, open, onClose, onChoose }: Props) {
           giveUp();
           setPicked(versionId);
         }}
-        gameVersion={wanted.games[0]}
+        gameVersion={wanted.gameVersions[0]}
         showsLoaders
         hidesUnstable
         filters={

@@ -5,16 +5,18 @@ import type { PackVersion } from './pack-versions';
 
 /** The game versions and loaders that a modpack must support. An empty list allows any. */
 export interface Fit {
-  readonly games: readonly string[];
+  readonly gameVersions: readonly string[];
   readonly loaders: readonly LoaderType[];
 }
 
-export const versionsFor = (versions: readonly PackVersion[], { games, loaders }: Fit) =>
+export const versionsFor = (versions: readonly PackVersion[], { gameVersions, loaders }: Fit) =>
   versions.filter(
     (version) =>
       (loaders.length === 0 || version.loaders.some((loader) => loaders.includes(loader))) &&
-      (games.length === 0 ||
-        games.some((game) => version.gameVersions.some((own) => mcVersionStringsCompatible(game, own)))),
+      (gameVersions.length === 0 ||
+        gameVersions.some((game) =>
+          version.gameVersions.some((own) => mcVersionStringsCompatible(game, own)),
+        )),
   );
 
 /** The newest stable version, or the newest one if none is stable. */

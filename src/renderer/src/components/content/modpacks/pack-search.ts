@@ -17,10 +17,10 @@ const MAX_PAGES = 10;
 const MAX_PACKS = PAGE_SIZE * MAX_PAGES;
 
 /** The search facets: the modpack supports servers, and at least one entry of each list. */
-const facetsOf = ({ games, loaders }: PackSearch): readonly (readonly string[])[] => [
+const facetsOf = ({ gameVersions, loaders }: PackSearch): readonly (readonly string[])[] => [
   ['server_side!=unsupported'],
   ['project_type:modpack'],
-  ...(games.length > 0 ? [games.map((version) => `versions:${version}`)] : []),
+  ...(gameVersions.length > 0 ? [gameVersions.map((version) => `versions:${version}`)] : []),
   ...(loaders.length > 0 ? [loaders.map((loader) => `categories:${loader}`)] : []),
 ];
 
@@ -60,12 +60,12 @@ const isForQuilt = (row: CfProjectRow) =>
   detailsOfCurseForge(row).project.loaders.includes('quilt') ||
   (row.latestFiles ?? []).some((file) => cfLoadersOf(mapCfApiFileRowToLatestFile(file)).includes('quilt'));
 
-/** Whether a modpack supports one of the games and one of the loaders. */
-export const matchesFilters = (row: CfProjectRow, { games, loaders }: PackSearch): boolean =>
+/** Whether a modpack supports one of the game versions and one of the loaders. */
+export const matchesFilters = (row: CfProjectRow, { gameVersions, loaders }: PackSearch): boolean =>
   (loaders.length > 0 ? loaders : [undefined]).some(
     (loader) =>
       (loader !== 'quilt' || isForQuilt(row)) &&
-      (games.length > 0 ? games : [undefined]).some((gameVersion) =>
+      (gameVersions.length > 0 ? gameVersions : [undefined]).some((gameVersion) =>
         cfProjectFits(row, { gameVersion, loader }),
       ),
   );

@@ -7,7 +7,7 @@ import { loadPackVersions, serverPacksAmong } from './pack-versions';
 
 afterEach(() => vi.unstubAllGlobals());
 
-const ANY: PackSearch = { query: '', games: [], loaders: [] };
+const ANY: PackSearch = { query: '', gameVersions: [], loaders: [] };
 const file = (id: number, more: Partial<CfMappedFile> = {}): CfMappedFile => ({
   id,
   fileName: `pack-${id}.zip`,
@@ -55,11 +55,11 @@ const index = (gameVersion: string, modLoader: number) => ({
 });
 
 it.each<[search: Partial<PackSearch>, project: Partial<CfProjectRow>, expected: boolean]>([
-  [{ games: ['1.20.1', '1.19.2'] }, { latestFilesIndexes: [index('1.19.2', 1)] }, true],
-  [{ games: ['1.20.1'] }, { latestFilesIndexes: [index('1.19.2', 1)] }, false],
+  [{ gameVersions: ['1.20.1', '1.19.2'] }, { latestFilesIndexes: [index('1.19.2', 1)] }, true],
+  [{ gameVersions: ['1.20.1'] }, { latestFilesIndexes: [index('1.19.2', 1)] }, false],
   // The version must match the loader.
   [
-    { games: ['1.20.1'], loaders: ['fabric'] },
+    { gameVersions: ['1.20.1'], loaders: ['fabric'] },
     { latestFilesIndexes: [index('1.20.1', 1), index('1.19.2', 4)] },
     false,
   ],
@@ -82,8 +82,8 @@ it('proposes the newest matching release, or else the newest version', () => {
     publishedAt,
     gameVersions: [game],
   })) as Parameters<typeof versionsFor>[0];
-  const proposed = (games: readonly string[]) =>
-    proposedVersion(versionsFor(versions, { games, loaders: [] }))?.versionId;
+  const proposed = (gameVersions: readonly string[]) =>
+    proposedVersion(versionsFor(versions, { gameVersions, loaders: [] }))?.versionId;
   expect(proposed([])).toBe('2');
   expect(proposed(['1.21.1'])).toBe('3');
   expect(proposed(['1.18'])).toBeUndefined();

@@ -10,7 +10,7 @@ interface ModpackSearchState extends PackSearch {
 /** The search for modpacks, kept while the user is on other steps and screens. */
 export const useModpackSearchStore = create<ModpackSearchState>()((set) => ({
   query: '',
-  games: [],
+  gameVersions: [],
   loaders: [],
   source: 'all',
   change: (change) => set(change),

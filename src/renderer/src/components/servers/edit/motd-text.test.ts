@@ -8,7 +8,7 @@ import {
   withCode,
 } from './motd-text';
 
-/** "a:Hi+bold" for each segment, starting with its colour. */
+/** "#55FF55:Hi+bold" for each segment: its colour, text and styles. */
 const shown = (motd: string, isPaper = false) =>
   parseMotdToLines(motd, isPaper).map((line) =>
     line
@@ -21,7 +21,11 @@ it.each([
   ['codes alone', '§a', ['']],
   ['a colour ends the styles', '§lBold §aGreen', ['#AAAAAA:Bold +bold | #55FF55:Green']],
   ['a style goes on in the next line', '§a§lHi\nthere', ['#55FF55:Hi+bold', '#55FF55:there+bold']],
-  ['what plugins alone read', '&aJoin Tom&Emma &#00459b', ['#AAAAAA:&aJoin Tom&Emma &#00459b']],
+  [
+    'codes with &, which only plugins support',
+    '&aJoin Tom&Emma &#00459b',
+    ['#AAAAAA:&aJoin Tom&Emma &#00459b'],
+  ],
   ['what is no code', '§zHi§', ['#AAAAAA:Hi']],
   ['the form of the file', '\\u00A7aHi\\nyou§r\\!', ['#55FF55:Hi', '#55FF55:you | #AAAAAA:!']],
   ['a break at the end', 'a\n', ['#AAAAAA:a', '']],
