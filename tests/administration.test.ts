@@ -79,6 +79,7 @@ it('kicks and bans players, restores a broken world and restarts automatically',
   await dialog.getByRole('button', { name: 'Unban Player' }).click();
   await dialog.getByRole('button', { name: 'Confirm' }).click();
   await player('Juno').getByText('BANNED').waitFor({ state: 'hidden' });
+  await application.until(() => expect(log()).toContain('Unbanned Juno')); // the window does not wait for the game
   await say('join Juno');
   await online('Juno').waitFor();
   await say('join Mara 10.0.0.7');

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it, vi } from 'vitest';
+import { playerId } from '../../../../../sandbox/stand-ins/player-id';
 import { setUpServers } from '../running/testing/setup';
 
 vi.setConfig({ testTimeout: 120_000 });
@@ -18,10 +19,10 @@ const log = () => setup.runtime.getLogCacheForServer('a').join('\n');
 it('changes the player lists of a stopped and a running server, and adds no other commands to the console', async () => {
   const folder = await setup.addServer('a', {}, { properties: { 'level-name': 'w' } });
   const read = (name: string) => readFileSync(join(folder, name), 'utf8');
-  const cached = [
-    { uuid: '1', name: 'Mara' },
-    { uuid: '2', name: 'Bo' },
-  ];
+  const cached = ['Mara', 'Bo'].map((name) => ({
+    uuid: playerId(name).replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-'),
+    name,
+  }));
   writeFileSync(join(folder, 'usercache.json'), JSON.stringify(cached));
   writeFileSync(join(folder, 'ops.json'), '[\n  {"name": "Steve",  "level": 2.0}\n]\n');
 
@@ -37,7 +38,7 @@ it('changes the player lists of a stopped and a running server, and adds no othe
   expect(await ask('kick-non-whitelisted', {})).toEqual({ success: true });
   expect(await ask('ban-player', { playerName: 'Mara' })).toEqual(notRunning('ban players'));
   expect(await ask('modify-player', { command: 'deop steve' })).toEqual({ success: true });
-  expect(JSON.parse(read('ops.json'))).toMatchObject([{ uuid: '1', name: 'Mara' }]);
+  expect(JSON.parse(read('ops.json'))).toEqual([expect.objectContaining(cached[0])]);
 
   await setup.runtime.startExistingServer('a');
   expect(await ask('modify-player', { command: 'whitelist add Bo' })).toEqual({ success: true });
@@ -78,9 +79,10 @@ it('changes the player lists of a stopped and a running server, and adds no othe
   }
   expect(setup.page.statuses('a').at(-1)).toBe('online');
 
-  expect(await ask('delete-player-data', { playerId: '1' })).toEqual({
+  const mara = cached[0]?.uuid;
+  expect(await ask('delete-player-data', { playerId: mara })).toEqual({
     success: true,
-    message: 'Successfully deleted data files for player 1',
+    message: `Successfully deleted data files for player ${mara}`,
   });
   expect(JSON.parse(read('ops.json'))).toEqual([]);
 });
