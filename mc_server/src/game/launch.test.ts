@@ -2,6 +2,7 @@ import { chmod, mkdir, mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/pr
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { canMount, smallDisk } from '#node/testing/small-disk';
 import { findStartScript } from '#shared/rules/launch-files';
 import { planLaunch, withEncodings } from './launch';
 
@@ -71,6 +72,17 @@ test('accepts the licence of a Java server, and makes a Bedrock program executab
   await chmod(program, 0o644);
   await plan([]);
   expect((await stat(program)).mode & 0o777).toBe(0o755);
+});
+
+test.runIf(canMount)('accepts the licence later if the drive is full', async () => {
+  using _disk = smallDisk(folder, '4k');
+  const accepted = () => readFile(join(folder, 'eula.txt'), 'utf8').catch(() => 'missing');
+  await writeFile(join(folder, 'other'), 'x'.repeat(4096));
+  await plan(['server.jar']);
+  expect(await accepted()).toBe('missing');
+  await rm(join(folder, 'other'));
+  await plan(['server.jar']);
+  expect(await accepted()).toContain('eula=true');
 });
 
 test("an unverified start needs the user's agreement", async () => {

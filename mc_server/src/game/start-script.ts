@@ -1,5 +1,6 @@
-import { access, lstat, readFile, realpath, writeFile } from 'node:fs/promises';
+import { lstat, readFile, realpath } from 'node:fs/promises';
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path';
+import { exists } from '#node/paths';
 import { replaceFile } from '#node/safe-file';
 import { isManagedStartScript, START_SCRIPT_MARK } from '#shared/rules/launch-files';
 import { buildJvmArgs, type JvmArgOptions, jvmArgKey, writeManagedJvmArgsBlock } from './jvm-options';
@@ -128,7 +129,7 @@ async function rewrite(script: string, javaPath: string, options: ScriptOptions)
   const changed = lines.map((line) => (line === command ? renewed : line)).join(lineBreak);
 
   const backup = `${script}.bak`;
-  await writeFile(backup, text, { mode: 0o755, flag: 'wx' }).catch(() => access(backup));
+  if (!(await exists(backup))) await replaceFile(backup, text, { mode: 0o755 });
   if (usesFile) await writeManagedJvmArgsBlock(join(folder, ARGS_FILE), options);
   if (changed !== text) await replaceFile(script, changed);
   return args;

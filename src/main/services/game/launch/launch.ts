@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { totalmem } from 'node:os';
 import { join } from 'node:path';
 import { abortable, throwIfAborted, timeLimit } from '#node/cancellation';
@@ -209,7 +209,7 @@ export async function ensureNarratorDisabled({ instanceDir }: Pick<Launch, 'inst
     if (codeOf(error) === 'ENOENT') return undefined;
     throw error;
   });
-  if (text === undefined) return writeFile(path, 'narrator:0\n');
+  if (text === undefined) return replaceFile(path, 'narrator:0\n');
   const lines = text.split('\n');
   const index = lines.findIndex((line) => line.startsWith('narrator:'));
   if (lines[index]?.trimEnd() === 'narrator:0') return;

@@ -1,4 +1,4 @@
-import { rename, writeFile } from 'node:fs/promises';
+import { rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { codeOf } from '#node/errors';
 import { readTextWithTimeout, withFolderTimeout } from '#node/folders/folder-timeout';
@@ -62,8 +62,10 @@ export async function migrateScheduledTasksPathIfNeeded(serverPath: string): Pro
 
 async function ensureFileExists(path: string, content: string): Promise<void> {
   await makeFolder(dirname(path));
-  await writeFile(path, content, { flag: 'wx' }).catch((error) => {
-    if (codeOf(error) !== 'EEXIST') throw error;
+  await writeFile(path, content, { flag: 'wx' }).catch(async (error) => {
+    if (codeOf(error) === 'EEXIST') return;
+    await rm(path, { force: true }); // on a full drive, an empty file would remain
+    throw error;
   });
 }
 
