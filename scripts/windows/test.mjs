@@ -4,7 +4,6 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { setUp } from '../setup.mjs';
-import { startWine } from './wine.mjs';
 
 const FOLDERS = ['src/node', 'mc_server/src', 'src/main'];
 const APPLICATION = 'scripts/windows/application.ts';
@@ -29,6 +28,7 @@ if (spawnSync('wine', ['--version']).status !== 0) {
   process.exit(1);
 }
 setUp('tests');
+const { startWine } = await import('./wine.mjs'); // needs the packages
 rmSync(out, { recursive: true, force: true });
 
 const wanted = process.argv.slice(2);
