@@ -143,7 +143,9 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     const last = await standing(first);
     await first.end();
     const second = await open();
-    await vi.waitFor(async () => expect(await standing(second)).toEqual(last), 5000);
+    // The window manager may still have moved the first window by the height of its frame.
+    const near = last.map((value) => expect.closeTo(value, -1));
+    await vi.waitFor(async () => expect(await standing(second)).toEqual(near), 5000);
   });
 
   test('passes on a link that the system gives to this browser, without loading it', async () => {
