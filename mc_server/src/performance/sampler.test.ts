@@ -1,4 +1,3 @@
-import { spawnSync } from 'node:child_process';
 import { afterEach, expect, test } from 'vitest';
 import { getPerformanceHistory } from './history';
 import { addPerformanceListener, startPerformanceSampling, stopPerformanceSampling } from './sampler';
@@ -6,7 +5,7 @@ import { addPerformanceListener, startPerformanceSampling, stopPerformanceSampli
 afterEach(stopPerformanceSampling);
 
 test('continues after a failed reading, and ignores a second start', async () => {
-  const game = { pid: spawnSync(process.execPath, ['-e', '']).pid, command: 'java' };
+  const game = { pid: 2 ** 30 + 1, command: 'java' }; // no process has such an id
   startPerformanceSampling(game);
   await new Promise((resolve) => setTimeout(resolve, 1500));
   expect(getPerformanceHistory()).toEqual([]);
