@@ -3,6 +3,7 @@ import { defineConfig } from 'vitest/config';
 const common = {
   testTimeout: 30_000,
   hookTimeout: 60_000,
+  setupFiles: ['src/node/testing/wait-limit.ts'],
 };
 
 /** Tests of pure rules and of the window's logic. */

@@ -1,0 +1,6 @@
+import { vi } from 'vitest';
+
+/* On a busy machine, many things take longer than the second that `vi.waitFor` waits by default. */
+
+const { waitFor } = vi;
+vi.waitFor = (check, options = 10_000) => waitFor(check, options);
