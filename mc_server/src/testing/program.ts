@@ -27,7 +27,9 @@ const ageOf = (path: string) => Date.now() - (statSync(path, { throwIfNoEntry: f
 function removeOldBuilds(): void {
   for (const name of readdirSync(tmpdir()).filter((name) => name.startsWith(PREFIX))) {
     const path = join(tmpdir(), name);
-    if (ageOf(path) > KEPT_MS) rmSync(path, { recursive: true, force: true });
+    try {
+      if (ageOf(path) > KEPT_MS) rmSync(path, { recursive: true, force: true });
+    } catch {} // another user's build
   }
 }
 
