@@ -7,6 +7,7 @@ import { reliableRetry } from '#node/retry';
 import { services } from '#node/services';
 import { SingleFlight } from '#node/single-flight';
 import { application } from '../../../application';
+import { findAgentProgram } from './program';
 
 const POLL_MS = 2000;
 const TIMEOUT_MS = 10 * 60 * 1000;
@@ -95,6 +96,7 @@ export async function claimAgent(
   signal: AbortSignal,
 ): Promise<string> {
   const { key } = await pageOpenings.run(signal, async () => {
+    await findAgentProgram(); // the service must not create an agent that this computer cannot run
     const claim = currentClaim?.signal === signal ? currentClaim : await startClaim(signal);
     throwIfAborted(signal);
     currentClaim = claim;

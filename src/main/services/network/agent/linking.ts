@@ -106,8 +106,8 @@ export async function linkPlayitAccount(
   // Not inside `changes.run`, because the user may take long to accept.
   const { signal } = browserLink;
   try {
-    await findAgentProgram(); // checked before the service creates an agent that this computer cannot run
     const code = accountSetupCode?.trim();
+    if (code) await findAgentProgram(); // the service must not create an agent that this computer cannot run
     const claimed = code ? undefined : await claimAgent(openLink, signal);
     return await changes.run(async () => {
       if (!code) throwIfAborted(signal);
