@@ -28,7 +28,8 @@ afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const write = (name: string, content: string | Buffer) => writeFileSync(join(folder, name), content);
 const live = () => readFileSync(join(folder, 'app-console.log'), 'utf8');
-const sizeOf = (name: string) => statSync(join(folder, name)).size;
+/** The old file is missing when all lines were written together at the end. */
+const sizeOf = (name: string) => statSync(join(folder, name), { throwIfNoEntry: false })?.size ?? 0;
 
 /** Starts a process that logs its output while it runs `deeds`. */
 async function startHost(deeds: string) {
@@ -94,7 +95,7 @@ describe('the console log', () => {
     expect(sizeOf('app-console.old.log')).toBeLessThanOrEqual(LIMIT);
     expect(live()).toContain('\n12999 ');
 
-    rmSync(join(folder, 'app-console.old.log'));
+    rmSync(join(folder, 'app-console.old.log'), { force: true });
     mkdirSync(join(folder, 'app-console.old.log', 'in the way'), { recursive: true });
     write('app-console.log', 'x'.repeat(LIMIT));
     await runHost(`log.openFile(); console.log('new'); await log.getConsoleOutput();`);
