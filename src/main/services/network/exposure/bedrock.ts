@@ -61,7 +61,7 @@ async function readBedrockSettings({ serverPath = '' }: StoredServer) {
 
 /**
  * Writes the public address into a Bedrock server's settings, because players outside the local network
- * need it there. An address that the user entered stays. The user is lastAdvice what else is needed.
+ * need it there. An address that the user entered stays. The owner is told what else is needed.
  */
 export async function writePublicAddress(server: StoredServer, signal: AbortSignal): Promise<void> {
   const { id, serverPath = '', serverType } = server;
