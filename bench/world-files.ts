@@ -68,8 +68,9 @@ export async function benchWorldFiles(): Promise<readonly Figure[]> {
     const later = Date.now() / 1000 + 60;
     for (const path of [...files.keys()].slice(-CHANGED)) await utimes(join(folder, path), later, later);
 
+    const noteFile = { read: async () => note, update: async () => note };
     const plan = async () => {
-      const local = await listForUpload(folder, isShared, { expected: note.files });
+      const local = await listForUpload(folder, isShared, noteFile);
       const { send } = planUpload({ cloud: readCloudWorld(rows), local, note, isShared });
       if (send.size !== CHANGED) throw new Error(`${send.size} files instead of ${CHANGED}`);
     };

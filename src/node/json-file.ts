@@ -20,6 +20,9 @@ interface JsonFileOptions<Value> {
   readonly mode?: number;
 }
 
+/** A transfer of a shared world reads its large file many times within seconds. */
+const REMEMBERED_MS = 10_000;
+
 /**
  * A value stored in a JSON file. Reads and writes run one after another, and each change starts from the stored
  * value. A file with invalid content is renamed and never overwritten. An unreadable file (missing permission, broken
@@ -29,6 +32,9 @@ export class JsonFile<Value> {
   readonly #queue = new SerialQueue();
   /** True once this process has written the file. */
   #isOurs = false;
+  /** The last value of a large file, which takes long to parse. */
+  #recent: { readonly text: string; readonly value: Value } | undefined;
+  #forgetting: NodeJS.Timeout | undefined;
 
   constructor(
     readonly path: string,
@@ -60,6 +66,16 @@ export class JsonFile<Value> {
     const text = format ? await format.stringify(value) : JSON.stringify(value, null, space);
     await replaceFile(this.path, text, { mode });
     this.#isOurs = true;
+    this.#remember(text, value);
+  }
+
+  #remember(text: string, value: Value): void {
+    if (!this.options.format) return;
+    this.#recent = { text, value };
+    clearTimeout(this.#forgetting);
+    this.#forgetting = setTimeout(() => {
+      this.#recent = undefined;
+    }, REMEMBERED_MS).unref();
   }
 
   async #read(): Promise<Value> {
@@ -70,6 +86,7 @@ export class JsonFile<Value> {
       if (codeOf(error) === 'ENOENT') return this.options.initial();
       throw error;
     }
+    if (text === this.#recent?.text) return this.#recent.value;
     let value: Value | undefined;
     try {
       const json = text.replace(/^\uFEFF/, '');
@@ -77,7 +94,10 @@ export class JsonFile<Value> {
     } catch (error) {
       console.warn(`[Files] ${this.path} is damaged: ${messageOf(error)}`);
     }
-    if (value !== undefined) return value;
+    if (value !== undefined) {
+      this.#remember(text, value);
+      return value;
+    }
     const aside = `${this.path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`;
     await renameWhenFree(this.path, aside);
     console.warn(`[Files] Renamed it to ${aside}`);

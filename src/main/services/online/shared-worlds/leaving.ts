@@ -5,7 +5,7 @@ import type { StoredServer } from '#shared/types/server-record';
 import { checkFolderNotLocked } from '../../servers/list';
 import { isServerActive, stopExistingServer } from '../../servers/running';
 import { leaveWithoutNotice } from '../shared-settings';
-import { detectReplacedFiles } from '../world-files';
+import { detectReplacedFiles, listWorld } from '../world-files';
 import { type HostedCopy, isCopyGone, isLost } from './copy-sync';
 import type { HostedWorld } from './hosted-world';
 import { isWorldLost, unsentChangesOf, unsentPlayOf } from './lost-world';
@@ -92,7 +92,8 @@ async function uploadBeforeLeaving(server: SharedServer, parting: Parting): Prom
 
 async function uploadUnsentChanges(world: HostedWorld, copy: HostedCopy): Promise<void> {
   await world.uploadLastChanges();
-  await detectReplacedFiles(copy.folder, copy.note);
+  const { files } = await listWorld(copy.folder, copy.isShared);
+  await detectReplacedFiles(copy.folder, copy.note, files);
   const unsent = await unsentChangesOf(copy);
   if (unsent === 'play') await world.upload();
   if (unsent === 'settings') {

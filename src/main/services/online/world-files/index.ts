@@ -1,7 +1,7 @@
 /**
  * The files of a shared world on this computer, and the plan for each transfer. Nothing here uses the network.
  *
- * Upload: `detectReplacedFiles`, `listForUpload`, `planUpload`, send, record the post, post it, `recordUpload`.
+ * Upload: `listForUpload`, `planUpload`, send, record the post, post it, `recordUpload`.
  * Download: `resolveInterruptedMerge`, `detectReplacedFiles`, `listWorld`, `planDownload`, ask about `unsent`, `mergeWorld`.
  */
 export {
@@ -19,11 +19,11 @@ export { checkTimesAreKept } from './file-times';
 export { folderHashOf } from './folder-hash';
 export { resolveInterruptedMerge } from './interrupted-merge';
 export { detectReplacedFiles } from './known-files';
+export { listForUpload } from './list-for-upload';
 export {
   isSameFile,
   type KnownFile,
   type LocalWorld,
-  listForUpload,
   listWorld,
   statLocalFile,
 } from './local-world';

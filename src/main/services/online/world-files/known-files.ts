@@ -1,10 +1,10 @@
 import { join } from 'node:path';
-import { throwIfAborted } from '#node/cancellation';
 import { codeOf } from '#node/errors';
 import { hasKnownContent, isUntouched } from './file-content';
 import { stamp } from './file-times';
 import { forEachFile } from './for-each-file';
 import { type KnownFile, type KnownFiles, type LocalFile, statLocalFile, type Versions } from './local-world';
+import { entriesOf, filterInSteps, runInSteps } from './steps';
 import type { WorldNoteFile } from './world-note';
 
 /*
@@ -12,25 +12,25 @@ import type { WorldNoteFile } from './world-note';
  * another would therefore look like the uploaded one.
  */
 
-const AT_ONCE = 64;
-
 /**
  * Gives a new time to each file that has taken the place of a recorded one, so that comparisons of times see a change.
- * Returns these files with their new times. `listed`: a fresh listing of the folder, if the caller has one.
+ * Returns these files with their new times. `listed`: a fresh listing of the folder.
  */
 export async function detectReplacedFiles(
   folder: string,
   note: WorldNoteFile,
+  listed: ReadonlyMap<string, LocalFile>,
   signal?: AbortSignal,
-  listed?: ReadonlyMap<string, LocalFile>,
 ): Promise<ReadonlyMap<string, LocalFile>> {
-  const moved = new Map<string, LocalFile>();
   const { files = {}, known = {} } = await note.read();
+  const mayBeReplaced = ([path, file]: readonly [string, KnownFile]) => {
+    const found = listed.get(path);
+    return found?.ms === file.ms && file.ms === files[path] && !isUntouched(found, file);
+  };
+  const moved = new Map<string, LocalFile>();
   const recognised: Record<string, KnownFile> = {};
   const check = async ([path, file]: readonly [string, KnownFile]) => {
-    const found = listed ? listed.get(path) : await statLocalFile(folder, path);
-    if (found?.ms !== file.ms || file.ms !== files[path]) return;
-    if (isUntouched(found, file)) return;
+    const found = listed.get(path) as LocalFile;
     const isKnown = await hasKnownContent(folder, path, found, file);
     if (isKnown) recognised[path] = { ...found, content: file.content };
     if (isKnown !== false) return;
@@ -40,11 +40,7 @@ export async function detectReplacedFiles(
     const now = await statLocalFile(folder, path);
     if (now) moved.set(path, now);
   };
-  const entries = Object.entries(known);
-  for (let start = 0; start < entries.length; start += AT_ONCE) {
-    throwIfAborted(signal);
-    await Promise.all(entries.slice(start, start + AT_ONCE).map(check));
-  }
+  await forEachFile(await runInSteps(filterInSteps(entriesOf(known), mayBeReplaced)), check, signal);
   if (Object.keys(recognised).length > 0) {
     await note.update((stored) => ({ ...stored, known: { ...stored.known, ...recognised } }));
   }

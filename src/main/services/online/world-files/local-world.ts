@@ -1,15 +1,14 @@
-import type { Dirent } from 'node:fs';
-import { lstat, readdir, readFile } from 'node:fs/promises';
+import { type BigIntStats, type Dirent, lstat } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { abortableSleep, throwIfAborted } from '#node/cancellation';
+import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { readServerPropertiesIn } from '#node/game-text';
 import { exists } from '#node/paths';
-import { replaceFile } from '#node/safe-file';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
-import { type Ledger, parseLedger, serializeLedger } from './ledger';
+import { type Ledger, parseLedger } from './ledger';
 import { isSafePath, LEDGER } from './names';
 import type { IsShared } from './rules';
 
@@ -47,7 +46,7 @@ export interface LocalWorld {
   readonly ledger?: Ledger;
 }
 
-interface ListOptions {
+export interface ListOptions {
   readonly signal?: AbortSignal;
 }
 
@@ -63,9 +62,15 @@ async function ignoreMissing<Found>(path: string, look: () => Promise<Found>): P
   }
 }
 
+/** For thousands of files, callbacks take a third of the time of the promise API. */
+const lstatQuickly = (path: string) =>
+  new Promise<BigIntStats>((resolve, reject) => {
+    lstat(path, { bigint: true }, (error, found) => (error ? reject(error) : resolve(found)));
+  });
+
 export async function statLocalFile(folder: string, path: string): Promise<LocalFile | undefined> {
   const place = join(folder, path);
-  const found = await ignoreMissing(place, () => lstat(place, { bigint: true }));
+  const found = await ignoreMissing(place, () => lstatQuickly(place));
   if (!found?.isFile()) return undefined;
   return {
     ms: Number(found.mtimeMs),
@@ -159,51 +164,4 @@ async function checkWorldIsListed(folder: string, files: ReadonlyMap<string, Loc
       throw new FailureError('sharedWorldOutOfSight', { world });
     }
   }
-}
-
-/** While the game saves a file, its name is missing for a moment. */
-const SAVE_WAIT_MS = 100;
-/** The game may be saving again at the next check. */
-const MAX_CHECKS = 3;
-
-interface UploadListOptions extends ListOptions {
-  /** The files of the folder after the last transfer. */
-  readonly expected?: Versions;
-}
-
-/**
- * Lists a folder for an upload. Missing files are checked again, because the upload deletes them for all members. Prepared
- * files that the user edited or deleted are removed from the ledger, and are shared like any other file.
- */
-export async function listForUpload(
-  folder: string,
-  isShared: IsShared,
-  { expected = {}, ...options }: UploadListOptions = {},
-): Promise<LocalWorld> {
-  const listed = await listWorld(folder, isShared, options);
-  const files = new Map(listed.files);
-  const isMissing = (path: string) => path !== LEDGER && isShared(path) && !files.has(path);
-  let missing = Object.keys(expected).filter(isMissing);
-  for (let look = 1; look <= MAX_CHECKS && missing.length > 0; look++) {
-    await abortableSleep(SAVE_WAIT_MS, options.signal);
-    for (const path of missing) {
-      const found = await statLocalFile(folder, path);
-      if (found) files.set(path, found);
-    }
-    missing = missing.filter(isMissing);
-  }
-  const { ledger } = listed;
-  if (!ledger) return { ...listed, files };
-  const paths = new Set(
-    [...ledger.paths].filter((path) => {
-      const ms = files.get(path)?.ms;
-      return !isShared(path) || (ms !== undefined && ms <= ledger.baselineMs);
-    }),
-  );
-  if (paths.size === ledger.paths.size) return { ...listed, files };
-  const left = { ...ledger, paths };
-  await replaceFile(join(folder, LEDGER), serializeLedger(left));
-  const file = await statLocalFile(folder, LEDGER);
-  if (file) files.set(LEDGER, file);
-  return { ...listed, files, ledger: left };
 }

@@ -80,7 +80,7 @@ class Computer {
     const { cloud, folder, note } = this;
     const lists = {
       cloud: cloud.read(),
-      local: await listForUpload(folder, isShared),
+      local: await listForUpload(folder, isShared, note),
       note: await note.read(),
       isShared,
     };

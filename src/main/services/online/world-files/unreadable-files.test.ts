@@ -1,4 +1,4 @@
-import { promises as files, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
+import fs, { mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -21,15 +21,21 @@ afterEach(() => {
   lockedPath = undefined;
   isReadable = false;
 });
-for (const name of ['readdir', 'lstat', 'rename'] as const) {
-  const original = files[name] as (path: string, ...more: unknown[]) => Promise<unknown>;
-  Object.assign(files, {
+const refusal = (name: string) => Object.assign(new Error(`${name} refused`), { code: 'EACCES' });
+for (const name of ['readdir', 'rename'] as const) {
+  const original = fs.promises[name] as (path: string, ...more: unknown[]) => Promise<unknown>;
+  Object.assign(fs.promises, {
     [name]: (path: string, ...more: unknown[]) =>
       path === lockedPath && (name === 'rename' || !isReadable)
-        ? Promise.reject(Object.assign(new Error(`${name} refused`), { code: 'EACCES' }))
+        ? Promise.reject(refusal(name))
         : original(path, ...more),
   });
 }
+const { lstat } = fs;
+Object.assign(fs, {
+  lstat: (path: string, options: object, done: (error: Error | null, found?: unknown) => void) =>
+    path === lockedPath && !isReadable ? done(refusal('lstat')) : lstat(path, options, done),
+});
 syncBuiltinESMExports();
 
 const root = mkdtempSync(join(tmpdir(), 'vezorivarive-out-of-reach-'));
@@ -51,9 +57,9 @@ it.each(['world/region', 'world/level.dat'])(
 it('does not treat a file as deleted while the game is saving it', async () => {
   const folder = join(root, 'saving');
   putFiles(folder, { 'world/level.dat_old': 'old' });
-  const listing = listForUpload(folder, isShared, {
-    expected: { 'world/level.dat': 1, 'world/gone.dat': 1 },
-  });
+  const note = new WorldNotes(join(root, 'saving-notes')).of('server');
+  await note.update(() => ({ files: { 'world/level.dat': 1, 'world/gone.dat': 1 } }));
+  const listing = listForUpload(folder, isShared, note);
   setTimeout(() => putFiles(folder, { 'world/level.dat': 'new' }), 40);
   expect([...(await listing).files.keys()].sort()).toEqual(['world/level.dat', 'world/level.dat_old']);
 });

@@ -52,7 +52,7 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       await resolveInterruptedMerge(folder, note);
       if (!(await exists(folder))) return undefined;
       const world = await listWorld(folder, isShared, { signal });
-      const moved = await detectReplacedFiles(folder, note, signal, world.files);
+      const moved = await detectReplacedFiles(folder, note, world.files, signal);
       return { ...world, files: new Map([...world.files, ...moved]) };
     };
     const [cloud, found] = await Promise.all([fetchCloudWorld(cloudServerId), list()]);

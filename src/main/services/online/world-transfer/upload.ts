@@ -14,7 +14,6 @@ import { untilSettled } from '../../servers/backups';
 import {
   batchTimeOf,
   type CloudWorld,
-  detectReplacedFiles,
   eachInSteps,
   folderHashOf,
   hasChanges,
@@ -141,7 +140,6 @@ class Upload {
     throwIfAborted(signal);
     await resolveInterruptedMerge(world.folder, world.note);
     await resolvePendingPost(world, signal);
-    await detectReplacedFiles(world.folder, world.note, signal);
     const cloud = await this.#readCloud();
     const ms = nextBatchMs(cloud);
     const { local, plan } = await this.#send(cloud, ms);
@@ -199,9 +197,8 @@ class Upload {
     const { folder, isShared, note, serverId } = this.world;
     const { signal } = this.options;
     return withPausedWorld(serverId, async (paused) => {
-      const noted = await note.read();
-      const local = await listForUpload(folder, isShared, { signal, expected: noted.files });
-      const plan = await runInSteps(uploadSteps({ cloud, local, note: noted, isShared }));
+      const local = await listForUpload(folder, isShared, note, { signal });
+      const plan = await runInSteps(uploadSteps({ cloud, local, note: await note.read(), isShared }));
       if (!paused) return { local, plan, from: folder };
       const from = join(this.workFolder, 'still');
       const copied = new Set(await paused.copy([...plan.send.keys()], from, signal));
