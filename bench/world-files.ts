@@ -53,8 +53,8 @@ export async function benchWorldFiles(): Promise<readonly Figure[]> {
   try {
     await mkdir(join(folder, 'world'));
     await makeWorld(join(folder, 'world'));
-    const isShared = sharedFilesOf({ serverType: 'paper' });
-    const { files } = await listWorld(folder, isShared);
+    const isSharedFile = sharedFilesOf({ serverType: 'paper' });
+    const { files } = await listWorld(folder, isSharedFile);
     const rows = [...files].map(([file_name, { ms, size }]) => ({
       file_name,
       last_uploaded: new Date(ms).toISOString(),
@@ -70,8 +70,8 @@ export async function benchWorldFiles(): Promise<readonly Figure[]> {
 
     const noteFile = { read: async () => note, update: async () => note };
     const plan = async () => {
-      const local = await listForUpload(folder, isShared, noteFile);
-      const { send } = planUpload({ cloud: readCloudWorld(rows), local, note, isShared });
+      const local = await listForUpload(folder, isSharedFile, noteFile);
+      const { send } = planUpload({ cloud: readCloudWorld(rows), local, note, isSharedFile });
       if (send.size !== CHANGED) throw new Error(`${send.size} files instead of ${CHANGED}`);
     };
     const value = await measure(plan);

@@ -26,7 +26,7 @@ const heading = (name: string) => page.getByRole('heading', { name, exact: true 
 const openDialog = (detail: string) =>
   page.evaluate((detail) => void dispatchEvent(new CustomEvent('OPEN_DIALOG', { detail })), detail);
 
-it('has no accessibility problem on any screen in any theme', async () => {
+it('no screen has accessibility problems in any theme', async () => {
   const obstacles: string[] = [];
   const look = async (screen: string) => {
     obstacles.push(...(await accessibilityProblems(page, screen)));

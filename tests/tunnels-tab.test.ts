@@ -25,14 +25,20 @@ afterEach(async () => {
   await world.stop();
 });
 
-/** Opens the window of a user with two servers. */
-async function openWithServers() {
+/** Opens the window of a user with two servers. The second one may have tunnels. */
+async function openWithServers(tunnelIds: readonly string[] = []) {
+  for (const id of tunnelIds) {
+    const place = { region: 'global', port: 1, pollsLeft: 0, netherNetToken: null, localPort: 25565 };
+    const kind = { kind: 'minecraft-java', portType: 'tcp' } as const;
+    service.account(KEY).tunnels.push({ id, name: id, enabled: false, ...kind, ...place });
+  }
   const servers = ['Friday', 'Sunday'].map((name) => ({
     id: name.toLowerCase(),
     name,
     serverPath: join(user.home, 'servers', name),
     serverType: 'vanilla',
     ram: 256,
+    tunnels: name === 'Sunday' ? tunnelIds.map((tunnelId) => ({ tunnelId })) : [],
   }));
   for (const { serverPath } of servers) await installGame(serverPath);
   writeFileSync(join(user.userData, 'servers.json'), JSON.stringify(servers));
@@ -100,8 +106,27 @@ it('creates, cancels, edits and moves tunnels, and asks before taking one from a
   await page.getByText('No tunnels linked').waitFor();
 });
 
-it('shows no further messages after a deleted server and a cancelled link', async () => {
-  const { page, button } = await openWithServers();
+it('keeps a dialog open when the work of an earlier one ends, and shows no messages of cancelled work', async () => {
+  const { page, button } = await openWithServers(['one', 'two']);
+  const dialog = page.getByRole('dialog');
+  const askToDelete = async (id: string) => {
+    await page.locator(`[aria-label="Actions"][aria-description^="tunnel-${id}"]`).click();
+    await page.getByRole('menuitem', { name: 'Delete tunnel' }).click();
+    await dialog.getByText(id, { exact: true }).waitFor();
+  };
+  await button('Sunday').press('Enter');
+  await button('Tunnels').click();
+  service.behave({ route: 'POST /tunnels/delete', delayMs: 2000, times: 1 });
+  await askToDelete('one');
+  await dialog.getByRole('button', { name: 'Delete' }).click();
+  await dialog.getByRole('button', { name: 'Cancel' }).click();
+  await askToDelete('two');
+  expect(await dialog.getByRole('button', { name: 'Delete' }).getAttribute('aria-busy')).toBe(null);
+  await page.getByText('Tunnel deleted').waitFor();
+  await dialog.getByText('two', { exact: true }).waitFor();
+  await dialog.getByRole('button', { name: 'Delete' }).click();
+  await dialog.waitFor({ state: 'hidden' });
+  await button('Back to server list').click();
 
   await button('Friday').press('Enter');
   await button('Tunnels').click();

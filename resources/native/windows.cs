@@ -17,7 +17,7 @@ using Details = System.Collections.Generic.Dictionary<string, object>;
 
 namespace VezorIvarive
 {
-    public static class Companion
+    public static class DesktopHelper
     {
         static readonly JavaScriptSerializer Json = new JavaScriptSerializer { MaxJsonLength = int.MaxValue };
         static readonly Dictionary<string, TrayIcon> Trays = new Dictionary<string, TrayIcon>();
@@ -188,18 +188,18 @@ namespace VezorIvarive
             if (listening && message.Msg == PowerMessage)
             {
                 long what = message.WParam.ToInt64();
-                if (what == Suspend) Companion.Say(new Details { { "event", "power" }, { "state", "suspend" } });
-                if (what == Resume) Companion.Say(new Details { { "event", "power" }, { "state", "resume" } });
+                if (what == Suspend) DesktopHelper.Say(new Details { { "event", "power" }, { "state", "suspend" } });
+                if (what == Resume) DesktopHelper.Say(new Details { { "event", "power" }, { "state", "resume" } });
             }
             if (listening && message.Msg == SessionMessage)
             {
                 long what = message.WParam.ToInt64();
-                if (what == Locked) Companion.Say(new Details { { "event", "power" }, { "state", "lock" } });
-                if (what == Unlocked) Companion.Say(new Details { { "event", "power" }, { "state", "unlock" } });
+                if (what == Locked) DesktopHelper.Say(new Details { { "event", "power" }, { "state", "lock" } });
+                if (what == Unlocked) DesktopHelper.Say(new Details { { "event", "power" }, { "state", "unlock" } });
             }
             if (listening && message.Msg == SessionEnds && message.WParam != IntPtr.Zero)
             {
-                Companion.Say(new Details { { "event", "power" }, { "state", "shutdown" } });
+                DesktopHelper.Say(new Details { { "event", "power" }, { "state", "shutdown" } });
                 HoldSession();
             }
             base.WndProc(ref message);
@@ -237,11 +237,11 @@ namespace VezorIvarive
             icon.MouseClick += delegate(object sender, MouseEventArgs click)
             {
                 if (click.Button == MouseButtons.Left)
-                    Companion.Say(new Details { { "event", "tray.click" }, { "tray", id } });
+                    DesktopHelper.Say(new Details { { "event", "tray.click" }, { "tray", id } });
             };
             icon.BalloonTipClicked += delegate
             {
-                Companion.Say(new Details { { "event", "notification.click" }, { "notification", notification } });
+                DesktopHelper.Say(new Details { { "event", "notification.click" }, { "notification", notification } });
             };
             // A menu that came while the user had the old one open waits until the click in it is through.
             menu.Closed += delegate { menu.BeginInvoke(new Action(FillMenu)); };
@@ -308,7 +308,7 @@ namespace VezorIvarive
             if (entry.ContainsKey("shortcut")) item.ShortcutKeyDisplayString = (string)entry["shortcut"];
             item.Click += delegate
             {
-                Companion.Say(new Details
+                DesktopHelper.Say(new Details
                 {
                     { "event", "tray.menu" }, { "tray", id }, { "revision", revision }, { "index", index }
                 });

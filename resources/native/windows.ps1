@@ -8,4 +8,4 @@ $libraries = @(
 )
 # Without -IgnoreWarnings a mere warning of the compiler is an error.
 Add-Type -LiteralPath (Join-Path $PSScriptRoot 'windows.cs') -ReferencedAssemblies $libraries -IgnoreWarnings
-[VezorIvarive.Companion]::Run()
+[VezorIvarive.DesktopHelper]::Run()

@@ -59,7 +59,7 @@ afterAll(async () => {
   await Promise.all([cloud.stop(), site.stop()]);
 });
 
-/** Sends a request to the web interface as the user of this client. */
+/** Sends a request to the web API as the user of this client. */
 async function askSite(client: SupabaseClient, method: string, path: string, body?: object) {
   const { session } = (await client.auth.getSession()).data;
   const headers = { authorization: `Bearer ${session?.access_token}`, 'content-type': 'application/json' };
@@ -521,7 +521,7 @@ it('keeps the name of a player whom another user has linked', async () => {
   await describe(ilja, 'Stranger').throwOnError();
   expect(await name()).toEqual([{ mc_username: 'Mara_Plays' }]);
 
-  // The web interface has verified that Mara is this player.
+  // The web API has verified that Mara is this player.
   await cloud.queryAsService('update users set mojang_uuid = $1 where id = $2', [
     uuid.replaceAll('-', ''),
     MARA,

@@ -9,7 +9,7 @@ import { dataFolder } from './data-folder';
 const SOURCE = resolve('sandbox/backend');
 const IMAGES = resolve('dist/tools');
 
-/** The caller of a request, from the access token. The web interface has the role "service_role" and all rights. */
+/** The caller of a request, from the access token. The web API has the role "service_role" and all rights. */
 export interface Caller {
   readonly role: 'anon' | 'authenticated' | 'service_role';
   readonly sub?: string;

@@ -81,7 +81,7 @@ export class HostedBackend extends StandIn {
     return rows;
   }
 
-  /** Runs with the rights of the web interface, which ignore the row rules. */
+  /** Runs with the rights of the web API, which ignore the row rules. */
   async queryAsService<Found = Row>(sql: string, values: readonly unknown[] = []): Promise<readonly Found[]> {
     const { rows } = await this.#database.as({ role: 'service_role' }, (transaction) =>
       transaction.query<Found>(sql, [...values]),

@@ -243,7 +243,7 @@ export function tunnelService() {
     ),
   };
 
-  /** Creates an agent key without the product's web interface: the user opens a page and accepts. */
+  /** Creates an agent key without the product's web API: the user opens a page and accepts. */
   const claiming: Routes = {
     'POST /claim/setup': (request) => {
       const code = String(bodyOf(request).code);

@@ -9,7 +9,7 @@ const refuse = (status: number, error: string): Reply => ({ status, json: { erro
 type Body = Readonly<Record<string, unknown>>;
 
 /**
- * The web interface's routes for the account of the signed-in user. They ignore the row rules, and so check the owner of
+ * The web API's routes for the account of the signed-in user. They ignore the row rules, and so check the owner of
  * each row themselves. `playerOwners`: the user who has signed in at Microsoft, by the id of the player.
  */
 export function accountRoutes(

@@ -8,7 +8,7 @@ import type { HostedBackend } from '../backend';
 import type { Reply } from '../reply';
 import type { Routes, SeenRequest } from '../stand-in';
 
-/** The key by which the web interface recognises the application. */
+/** The key by which the web API recognises the application. */
 export const PRESIGN_KEY = 'SANDBOX_PRESIGN_KEY_ONLY';
 const SIGNING_KEY = 'sandbox';
 
@@ -69,7 +69,7 @@ interface Bodies {
 }
 
 /**
- * The web interface's routes for shared worlds. Members get signed addresses for uploads and downloads, and then record
+ * The web API's routes for shared worlds. Members get signed addresses for uploads and downloads, and then record
  * each version. `forget`: called for requests that are too large to keep in the request log.
  */
 export function worldRoutes(

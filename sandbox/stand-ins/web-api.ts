@@ -50,7 +50,7 @@ const SETUP_CODES: Readonly<
   FULL: { plan: 'free', isFull: true },
 };
 
-/** The web interface requests the keys of new agents from the tunnel service. */
+/** The web API requests the keys of new agents from the tunnel service. */
 const agentRoutes = (tunnels: TunnelService): Routes => ({
   'POST /api/playit/create-guest': () =>
     tunnels.settings.refusesGuests
@@ -65,7 +65,7 @@ const agentRoutes = (tunnels: TunnelService): Routes => ({
 });
 
 /**
- * The product's own web interface with its CurseForge routes. CurseForge's site and files have the same address here, and
+ * The product's own web API with its CurseForge routes. CurseForge's site and files have the same address here, and
  * files need a key or a signed address. With a tunnel service, the stand-in also creates agents there. With the hosted
  * backend, it also has the routes for accounts and shared worlds, and keeps the worlds for later runs if there is a folder.
  */

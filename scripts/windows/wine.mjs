@@ -17,7 +17,7 @@ const NODE = {
 const here = dirname(fileURLToPath(import.meta.url));
 const ofWindows = (path) => `Z:${path.replaceAll('/', '\\')}`;
 
-/** Creates a program in a folder that runs the script with its name in `programs`. */
+/** Creates NAME.exe in a folder. The program runs the script `programs/NAME.mjs`. */
 async function makeStandIn(name, folder) {
   mkdirSync(folder, { recursive: true });
   const file = join(folder, `${name}.exe`);

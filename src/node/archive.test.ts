@@ -221,6 +221,23 @@ it('reads single files of a ZIP archive and detects damage', async () => {
 });
 
 it.each([
+  ['macOS, in UTF-8 without its flag', 3, 'Ku\u0308che', 'utf8', 'Ku\u0308che'],
+  ['Linux, in an old encoding', 3, 'K\x81che', 'latin1', 'Küche'],
+  ['Windows, in its own encoding', 0, 'K\x81che', 'latin1', 'Küche'],
+  ['Windows, with bytes that could be UTF-8', 0, '\xc3\xa1', 'latin1', '├í'],
+] as const)('reads the names in an archive from %s', async (_origin, system, written, encoding, name) => {
+  const bytes = Buffer.from(written, encoding);
+  const packed = await zipOf({ [''.padEnd(bytes.length, '_')]: 'x' });
+  const record = packed.indexOf('PK\x01\x02');
+  packed.writeUInt8(system, record + 5);
+  packed.writeUInt16LE(0, record + 8);
+  bytes.copy(packed, record + 46);
+  await writeFile(join(folder, 'pack.zip'), packed);
+  await extractZip(join(folder, 'pack.zip'), target);
+  expect(await readdir(target)).toEqual([name]);
+});
+
+it.each([
   ['a/b.txt', 'a/b.txt', 'a/b.txt'],
   ['./a//b/', 'a/b', 'a/b'],
   ['a\\b', 'a/b', 'a/b'],

@@ -10,8 +10,8 @@ function statusOf(error: unknown): number | undefined {
 }
 
 /**
- * Requests a file of CurseForge by its address. The file hosts require a key: our own, or that of the product's web
- * interface, which forwards the files.
+ * Requests a file of CurseForge, whose hosts require a key. Without a valid key of our own, the product's web API
+ * forwards the file.
  */
 export async function askForCurseForgeFile<Answer>(
   fileId: number,

@@ -99,13 +99,18 @@ it('reports progress regularly and at the end', async () => {
   expect(progressReports.at(-1)).toEqual({ received: CONTENT.length, total: undefined });
 });
 
-describe('a broken connection', () => {
+describe('after a broken connection, a download', () => {
   it.each([
     // Data that was still in transit at the break is lost.
-    ['is taken up where it broke', '/breaks', 1, [undefined, expect.stringMatching(/^bytes=\d{5,6}-$/)]],
-    ['begins anew where the server knows no ranges', '/breaks-without-ranges', 1, [undefined, undefined]],
+    ['continues where it stopped', '/breaks', 1, [undefined, expect.stringMatching(/^bytes=\d{5,6}-$/)]],
     [
-      'is given up when three tries bring next to nothing',
+      'starts again if the server does not support ranges',
+      '/breaks-without-ranges',
+      1,
+      [undefined, undefined],
+    ],
+    [
+      'fails when three attempts bring almost no data',
       '/breaks-soon',
       9,
       [undefined, 'bytes=1000-', 'bytes=2000-'],
@@ -122,9 +127,9 @@ describe('a broken connection', () => {
   });
 
   it.each([
-    ['says so', { etag: '"2"' }],
-    ['hides it, and a digest tells', { etag: '"1"' }],
-  ])('never joins parts of two files when the server has changed its file and %s', async (_, headers) => {
+    ['the etag is new', { etag: '"2"' }],
+    ['only the digest is wrong', { etag: '"1"' }],
+  ])('never joins parts of two files when the server has changed its file: %s', async (_, headers) => {
     const older = Buffer.alloc(CONTENT.length, 'older');
     routes['/changed'] = (request, response) => {
       const isFirst = ranges.length === 1;
@@ -138,7 +143,7 @@ describe('a broken connection', () => {
     expect((await readFile(target)).equals(CONTENT)).toBe(true);
   });
 
-  it('is waited out in the middle of a file, up to the allowed silence', async () => {
+  it('waits for the server up to the allowed silence', async () => {
     let isAway = false;
     routes['/outage'] = (request, response) => {
       if (isAway) return response.destroy();
@@ -165,7 +170,7 @@ describe('a broken connection', () => {
   });
 });
 
-it('is retried after the pause that a busy service asks for', async () => {
+it('a download is retried after the pause that a busy service asks for', async () => {
   cuts = 1;
   const startedAt = performance.now();
   await download(`${base}/busy`, target, { firstByteMs: 500 });

@@ -112,7 +112,7 @@ async function membersOf(group: number): Promise<readonly GroupMember[]> {
   return parseGroup(await runPs('-A', '-o', 'pid=,pgid=,comm='), group);
 }
 
-/** The Java process that was started last below `pid`, which may be a shell. */
+/** The last Java process that `pid`, which may be a shell, or one of its child processes has started. */
 export async function findJava(pid: number): Promise<number | undefined> {
   if (onWindows) return findGameOnWindows(pid);
   return (await membersOf(pid)).findLast(({ name }) => /(?:^|\/)java$/.test(name))?.pid;

@@ -144,7 +144,7 @@ it.each([
   expect(await defaultHealthCheck([...urls, 'http://127.0.0.1:1/', 'nonsense'], timeoutMs)).toBe(online);
 });
 
-it('has a time limit for opening a connection', async () => {
+it('a health check has a time limit for opening a connection', async () => {
   const mute = createTcpServer();
   await once(mute.listen(0, '127.0.0.1'), 'listening');
   const startedAt = performance.now();

@@ -19,7 +19,7 @@ function ringing(due: number): number[] {
   return rung;
 }
 
-it('is punctual, even beyond the range of a timer', async () => {
+it('runs a task on time, even beyond the range of a timer', async () => {
   const due = Date.now() + 25 * DAY + 12_345;
   const rung = ringing(due);
   await vi.advanceTimersByTimeAsync(26 * DAY);

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { installWindowsTools, POWERSHELL } from './testing/windows-tools';
-import { findGameBelow, findGameOnWindows, parseProcessList } from './windows-processes';
+import { findGameOnWindows, findGameStartedBy, parseProcessList } from './windows-processes';
 
 const WMIC = [
   'Name                 ParentProcessId  ProcessId  ',
@@ -16,19 +16,19 @@ const WMIC = [
   '',
 ].join('\r\r\n');
 
-test('the game is the process deepest below the launched program', () => {
+test('the game is the last process in the chain that the launched program starts', () => {
   const processes = parseProcessList(WMIC);
   expect(processes).toHaveLength(9);
   expect(processes[0]).toEqual({ name: 'System Idle Process', parent: 0, pid: 0 });
-  expect(findGameBelow(processes, 7300)).toBe(7400);
-  expect(findGameBelow(processes, 7304)).toBeUndefined();
-  expect(findGameBelow(processes, 0)).toBeUndefined(); // process 0 is its own parent
+  expect(findGameStartedBy(processes, 7300)).toBe(7400);
+  expect(findGameStartedBy(processes, 7304)).toBeUndefined();
+  expect(findGameStartedBy(processes, 0)).toBeUndefined(); // process 0 is its own parent
 });
 
 test.each([
   ['System32/wbem/WMIC.exe', 'echo "Name ParentProcessId ProcessId"; echo "java.exe 100 200"'],
   [POWERSHELL, 'echo "java.exe 100 200"'],
-])('%s finds the game below a script', async (tool, script) => {
+])('%s finds the game that a script has started', async (tool, script) => {
   installWindowsTools({ [tool]: script });
   expect(await findGameOnWindows(100)).toBe(200);
 });

@@ -24,8 +24,8 @@ export function parseProcessList(text: string): ListedProcess[] {
   });
 }
 
-/** The game deepest below a process, since launchers start it last. */
-export function findGameBelow(processes: readonly ListedProcess[], root: number): number | undefined {
+/** The game: the last process in the chain that a launcher starts. */
+export function findGameStartedBy(processes: readonly ListedProcess[], root: number): number | undefined {
   const seen = new Set([root]);
   let level = [root];
   let found: number | undefined;
@@ -53,4 +53,4 @@ async function listProcesses(): Promise<ListedProcess[]> {
 }
 
 export const findGameOnWindows = async (root: number): Promise<number | undefined> =>
-  findGameBelow(await listProcesses(), root);
+  findGameStartedBy(await listProcesses(), root);

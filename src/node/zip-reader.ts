@@ -1,7 +1,8 @@
+import { isUtf8 } from 'node:buffer';
 import { type FileHandle, open } from 'node:fs/promises';
 import { pipeline } from 'node:stream';
 import { crc32, createInflateRaw } from 'node:zlib';
-import { type Entry, fromRandomAccessReaderPromise, type ZipFile } from 'yauzl';
+import { type Entry, fromRandomAccessReaderPromise, getFileNameLowLevel, type ZipFile } from 'yauzl';
 import { BufferedFile } from './buffered-file';
 import type { PackedFile } from './folders/file-thread';
 
@@ -18,6 +19,16 @@ const FILE_TYPE = 0o170000;
 const REGULAR = 0o100000;
 const STORED = 0;
 const DEFLATED = 8;
+/** The system of the program that made an archive. */
+const UNIX = 3;
+const UTF8_FLAG = 0x800;
+
+/** The name of an entry. Programs on macOS and Linux often write UTF-8 without the flag for it. */
+export function nameOfRecord(record: Entry): string {
+  const { fileName, fileNameRaw, generalPurposeBitFlag: flags, extraFields, versionMadeBy } = record;
+  if (flags & UTF8_FLAG || versionMadeBy >>> 8 !== UNIX || !isUtf8(fileNameRaw)) return fileName;
+  return getFileNameLowLevel(flags | UTF8_FLAG, fileNameRaw, extraFields, false);
+}
 
 /** A ZIP archive that is open for reading. Links and special files are not listed. */
 export class ZipReader {
@@ -38,10 +49,11 @@ export class ZipReader {
       const records = new Map<ZipEntry, Entry>();
       for await (const record of zip.eachEntry()) {
         const mode = record.externalFileAttributes >>> 16; // 0 for archives from other systems than Unix
-        const isFolder = record.fileName.endsWith('/');
+        const name = nameOfRecord(record);
+        const isFolder = name.endsWith('/');
         if (!isFolder && (mode & FILE_TYPE) !== 0 && (mode & FILE_TYPE) !== REGULAR) continue;
         const entry = {
-          path: isFolder ? record.fileName.slice(0, -1) : record.fileName,
+          path: isFolder ? name.slice(0, -1) : name,
           isFolder,
           size: record.uncompressedSize,
           isExecutable: !isFolder && (mode & 0o111) !== 0,

@@ -2,6 +2,7 @@ import { open } from 'node:fs/promises';
 import { text } from 'node:stream/consumers';
 import { type Entry, fromRandomAccessReaderPromise } from 'yauzl';
 import { BufferedFile } from '#node/buffered-file';
+import { nameOfRecord } from '#node/zip-reader';
 import { BACKUP_MANIFEST_PATH } from './manifest';
 
 /** Enough for several million files. */
@@ -25,7 +26,7 @@ export async function readBackupDirectory(path: string): Promise<BackupDirectory
     const rights = new Map<string, number>();
     let manifest: Entry | undefined;
     for await (const entry of zip.eachEntry()) {
-      rights.set(entry.fileName, (entry.externalFileAttributes >>> 16) & 0o777);
+      rights.set(nameOfRecord(entry), (entry.externalFileAttributes >>> 16) & 0o777);
       if (entry.fileName === BACKUP_MANIFEST_PATH) manifest = entry;
     }
     if (!manifest || manifest.uncompressedSize > LONGEST_MANIFEST) return { entries: zip.entryCount, rights };

@@ -40,7 +40,7 @@ function abortWriteSignal(): void {
   writes = new AbortController();
 }
 
-/** Also called when a game starts or ends below a start script that continues. */
+/** Called when a game starts or ends. If a start script starts the game again, only the console shows it. */
 function changeState(): void {
   isStopping = false;
   isOwnSave = false;

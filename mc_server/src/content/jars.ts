@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { knownFailureOf } from '#node/failure';
+import { isJar } from '#shared/rules/file-names';
 import { isLoaderApi } from '#shared/rules/loader-apis';
 import type { Failure } from '#shared/texts/failures';
 import type { InstalledJar, MissingJar } from '#shared/types/content-record';
@@ -229,5 +230,5 @@ export const deleteJar = (kind: JarKind, fileName: string): Promise<void> =>
 
 export async function listJars(kind: JarKind): Promise<string[]> {
   const names = await readdir(folderOf(kind)).catch(() => []);
-  return names.filter((name) => name.endsWith('.jar'));
+  return names.filter(isJar);
 }

@@ -66,7 +66,7 @@ async function prepareGame({ command, args, script }: LaunchPlan, folder: string
   return child;
 }
 
-/** A launched game: a program and all processes that it starts, such as the Java below a start script. */
+/** A launched game: a program and all processes that it starts, such as the Java process of a start script. */
 export class GameProcess {
   /** The exit code, once the program and its outputs have ended. */
   readonly closed: Promise<number | null>;

@@ -37,7 +37,7 @@ export const isServerRunning = (): boolean => game?.isKilled === false;
 /** The launched process. When that is a shell, `findGamePid` finds the game itself. */
 export const getServerProcess = (): ChildProcess | undefined => game?.child;
 
-/** The process to measure: the Java process below a start script, or the game itself. */
+/** The process to measure: the Java process that a start script has started, or the game itself. */
 export async function findGamePid(): Promise<number | undefined> {
   const pid = game?.child.pid;
   const isShell = game?.command === 'bash' && process.platform !== 'win32';

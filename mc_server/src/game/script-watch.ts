@@ -37,8 +37,8 @@ interface WatchedScript {
 }
 
 /**
- * Detects the end of the game below a start script: many scripts continue, to wait for a key or to start the game
- * again.
+ * Detects the end of a game that a start script has started: many scripts continue, to wait for a key or to start the
+ * game again.
  */
 export class ScriptWatch {
   #gameLines = 0;

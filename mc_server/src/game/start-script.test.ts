@@ -12,6 +12,7 @@ import {
 } from './start-script';
 
 const MARK = '# VezorIvarive managed startup script';
+/** Switches off Java's fast Base64 code, which is faulty on some processors. */
 const MITIGATION = '-XX:-UseBASE64Intrinsics';
 
 test.each([
@@ -109,7 +110,7 @@ test.each([
   ['a shell expression', `${MARK}\njava -jar server.jar "$@"\n`],
   ['another program', `${MARK}\njavaw2 -jar server.jar\n`],
   ['nothing to run', `${MARK}\njava -jar\n`],
-  ['the fast code switched on', `${MARK}\njava -XX:+UseBASE64Intrinsics -jar server.jar\n`],
+  ["Java's fast Base64 code switched on", `${MARK}\njava -XX:+UseBASE64Intrinsics -jar server.jar\n`],
   ['flags from a file', `${MARK}\njava @user_jvm_args.txt -XX:Flags=x -jar server.jar\n`],
   ['arguments from outside the folder', `${MARK}\njava @../args.txt -jar server.jar\n`],
   ['arguments from nowhere', `${MARK}\njava @missing.txt -jar server.jar\n`],

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { isJar } from '#shared/rules/file-names';
 import { SERVER_KINDS } from '#shared/rules/server-kinds';
 import { config } from '../configuration';
 import { readJarIdentity } from '../jars';
@@ -45,9 +46,7 @@ export const configPathOf = (flavour: GeyserFlavour): string => `${FLAVOURS[flav
 const folderOf = (flavour: GeyserFlavour) => SERVER_KINDS[flavour].content ?? 'mods';
 
 const listJars = async (folder: string) =>
-  (await readdir(join(config().serverDir, folder)).catch(() => []))
-    .filter((name) => name.toLowerCase().endsWith('.jar'))
-    .sort();
+  (await readdir(join(config().serverDir, folder)).catch(() => [])).filter(isJar).sort();
 
 /** The installed jar of a project, relative to the server folder. */
 export async function findGeyserJar(flavour: GeyserFlavour, project: Project): Promise<string | undefined> {

@@ -128,6 +128,7 @@ describe('installed jars', () => {
     ['paper', 'plugins/Geyser-Spigot.jar', 'paper'],
     [' Paper', 'plugins/my-geyser-paper.JAR', 'paper'],
     ['paper', 'plugins/floodgate-spigot.jar', undefined],
+    ['paper', 'plugins/._Geyser-Spigot.jar', undefined], // attributes that macOS stores beside a jar
     ['quilt', 'mods/Geyser-Fabric.jar', undefined],
     ['neoforge', 'mods/Geyser-Fabric.jar', undefined],
     ['__proto__', 'mods/Geyser-Fabric.jar', undefined],

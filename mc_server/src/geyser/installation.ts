@@ -60,7 +60,7 @@ export async function installPlugins(
 
 /**
  * Sets up a Paper server for Bedrock players. All downloads finish before the first jar is installed, because Geyser
- * without its companions would create a wrong configuration.
+ * without the other plugins would create a wrong configuration.
  */
 export async function installPaperGeyserAndFloodgate(
   port: number,

@@ -82,8 +82,8 @@ async function updateJarIfNewer(
 }
 
 /**
- * Updates the installed Geyser, and on Paper also its companions, to the newest builds for the server. Returns
- * whether a jar is new.
+ * Updates the installed Geyser, and on Paper also the plugins that it needs, to the newest builds for the server.
+ * Returns whether a jar is new.
  */
 export async function updateInstalledGeyser(serverType: unknown, gameVersion: string): Promise<boolean> {
   const flavour = await detectInstalledGeyser(serverType);

@@ -192,6 +192,7 @@ describe('a pack of Modrinth', () => {
       'overrides/config/a.toml': 'of all',
       'server-overrides/config/a.toml': 'of servers',
       'client-overrides/config/b.toml': 'of clients',
+      // This mod prevents servers from starting, so its jar is removed. The game does not load a .zip.
       'overrides/mods/legendarytooltips-1.4.jar': '',
       'overrides/mods/LegendaryTooltips-1.4.zip': '',
       'overrides/mods/anything.jar.disabled': '',
@@ -278,7 +279,7 @@ test.each<[PrepareRequest, string]>([
   await expect(prepare(request)).rejects.toThrow(message);
 });
 
-test('an interrupted installer leaves no start script', async () => {
+test('the next attempt does not use the start script of a failed installer', async () => {
   const javaPath = join(setup.folder, 'java');
   writeFileSync(javaPath, '#!/bin/sh\ntouch run.sh\nexit 1\n', { mode: 0o755 });
   const modpackPath = await pack('Mods.zip', { 'mods/a.jar': 'a' });
@@ -331,7 +332,7 @@ describe('an existing server', () => {
   });
   afterEach(() => service.end());
 
-  test('is required for a pack', async () => {
+  test('a pack is not installed outside the server folder', async () => {
     const zipPath = await caves(5_100_001);
     const outputDir = join(setup.serverDir, '..', 'elsewhere');
     expect(await service.post('/modpack', { type: 'curseforge', zipPath, outputDir })).toEqual({

@@ -3,7 +3,7 @@ import { MeasuredGame } from './measured-game';
 
 const launched = (command: string) => ({ pid: 4_000_000, command });
 
-test('searches below a script less and less often, and stops when Java is found', async () => {
+test('looks for the Java process of a script less and less often, and stops when it is found', async () => {
   const findJava = vi.fn(async (): Promise<number | undefined> => undefined);
   const game = new MeasuredGame(launched('bash'), findJava);
   const pass = async (from: number, to: number) => {

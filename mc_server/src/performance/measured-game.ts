@@ -5,8 +5,8 @@ const FIRST_PAUSE_MS = 1000;
 const LONGEST_PAUSE_MS = 15_000;
 
 /**
- * Finds the process to measure: the launched program, or the Java process below a start script, which may start late
- * and may be replaced. A search costs much more than a measurement, so the pauses between searches grow.
+ * Finds the process to measure: the launched program, or the Java process of a start script, which may start late and
+ * may be replaced. A search costs much more than a measurement, so the pauses between searches grow.
  */
 export class MeasuredGame {
   #java: number | undefined;

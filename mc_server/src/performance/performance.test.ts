@@ -87,7 +87,7 @@ async function heapOf(pid: number): Promise<number> {
   return [2, 3, 5, 7].reduce((sum, index) => sum + (columns[index] ?? Number.NaN), 0) / 1024;
 }
 
-test('measures the Java process below a start script', async () => {
+test('measures the Java process that a start script has started', async () => {
   // This garbage collector updates its heap counters all the time.
   await installGame(folder, {
     start: 'start.sh',

@@ -4,7 +4,7 @@ import { serializeLifecycle } from '../game';
 import { route } from '../route';
 import { changesPrograms, syncConfig } from './sync-config';
 
-/** Starts and synchronisations wait for each other. */
+/** A start and a synchronisation that changes programs wait for each other. */
 export function registerSyncRoute(app: FastifyInstance): void {
   route(app, 'POST /sync-config', async ({ body }, reply) => {
     const sync = () => withoutWaitingForNetwork(() => syncConfig(body)); // a start follows, with or without network

@@ -9,10 +9,10 @@ import type { MissingJar } from '#shared/types/content-record';
 import type { SyncConfigRequest, SyncConfigResult, SyncFailure } from '#shared/types/control/sync';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { alignTransport } from '../bedrock';
-import { convertsToFabric, hasContentMod, syncContentMod, syncGeyserAssets } from '../companion';
 import { config } from '../configuration';
 import { addStage, setContentComplete } from '../console';
 import { MissingJars, syncRequiredMods, syncSelectedPlugins } from '../content';
+import { convertsToFabric, hasContentMod, syncContentMod, syncGeyserAssets } from '../content-mod';
 import { readServerPort } from '../files';
 import { isServerRunning } from '../game';
 import {
@@ -44,7 +44,7 @@ function effectiveSelectedPlugins(serverType: string, plugins: unknown): readonl
   const rows: readonly PluginRow[] = plugins.filter((row) => typeof row === 'object' && row !== null);
   if (serverType !== 'paper') return rows;
   const disabledNames = rows
-    .filter(isOff)
+    .filter((row) => isOff(row) && isGeyserPlugin(row))
     .map(({ slug, projectId, fileName }) => `${slug} ${projectId} ${fileName}`);
   const isDisabled = ({ slug = '' }: PluginRow) =>
     disabledNames.some((names) => names.toLowerCase().includes(slug));
@@ -128,7 +128,9 @@ export async function syncConfig(request: SyncConfigRequest): Promise<SyncConfig
 
   const geyser = await detectInstalledGeyser(serverType);
   await run('contentMod', handlesContent, undefined, () => {
-    const isEnabled = wantsContent && (geyser === undefined || geyser === 'paper');
+    // Geyser does not support the mod on Fabric, but a world with the mod would lose its blocks.
+    const isPossible = geyser === undefined || geyser === 'paper' || hasContentMod(serverType);
+    const isEnabled = wantsContent && isPossible;
     return syncContentMod({ serverType, mcVersion: version, isEnabled });
   });
   if (geyser && managesGeyser) {

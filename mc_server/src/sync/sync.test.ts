@@ -231,10 +231,24 @@ describe('a vanilla server with the content mod', () => {
   });
 });
 
+test('the content mod is not installed beside a Geyser mod, but stays if it was there first', async () => {
+  const names = () => Object.keys(tree(setup.serverDir));
+  const request = { ...record, serverType: 'fabric', propsOnly: true };
+  put(setup.serverDir, { 'mods/Geyser-Fabric.jar': '' });
+  expect(await sync(request)).toMatchObject({ status: 200, failures: [] });
+  expect(names()).not.toContain(MOD);
+  put(setup.serverDir, { [MOD]: 'of before' });
+  expect(await sync(request)).toMatchObject({ status: 200, failures: [] });
+  expect(names()).toContain(MOD);
+  await sync({ ...request, vezorivariveContentEnabled: false });
+  expect(names()).not.toContain(MOD);
+});
+
 test('Geyser is installed from its own service, but not while it is disabled', async () => {
   const chosen = { pluginSource: 'modrinth', projectId: 'geyser', versionId: 'x', fileName: 'geyser.jar' };
+  const addOn = { ...chosen, projectId: 'utils', fileName: 'GeyserUtils.jar', enabled: false };
   const jars = async (enabled: boolean) => {
-    const request = { ...record, serverType: 'paper', selectedPlugins: [{ ...chosen, enabled }] };
+    const request = { ...record, serverType: 'paper', selectedPlugins: [{ ...chosen, enabled }, addOn] };
     expect(await sync(request)).toMatchObject({ status: 200, geyserUpdated: enabled, failures: [] });
     return readdirSync(join(setup.serverDir, 'plugins')).filter((name) => /geyser|floodgate/i.test(name));
   };

@@ -43,7 +43,7 @@ create policy "profiles are public" on public.users for select using (true);
 create policy "one's own profile" on public.users for update to authenticated
   using (id = (select auth.uid()));
 
--- The web interface verifies the owner of a Minecraft account before writing these columns. Users can only clear them.
+-- The web API verifies the owner of a Minecraft account before writing these columns. Users can only clear them.
 create function rules.guard_minecraft_identity() returns trigger
 language plpgsql set search_path = ''
 as $$
@@ -52,7 +52,7 @@ begin
     (new.mojang_uuid is not null and new.mojang_uuid is distinct from old.mojang_uuid)
     or (new.mojang_xuid is not null and new.mojang_xuid is distinct from old.mojang_xuid)
   ) then
-    raise exception 'A Minecraft account is linked through the web interface' using errcode = '42501';
+    raise exception 'A Minecraft account is linked through the web API' using errcode = '42501';
   end if;
   return new;
 end

@@ -13,7 +13,7 @@ create table public.notifications (
 );
 create index on public.notifications (receiver_id);
 
--- Only the web interface writes notifications, through the procedure below.
+-- Only the web API writes notifications, through the procedure below.
 alter table public.notifications enable row level security;
 grant delete on public.notifications to authenticated;
 create policy "sent or received" on public.notifications to authenticated
@@ -59,7 +59,7 @@ as $$
   )
 $$;
 
--- For the web interface, which gets the sender from the access token. The error messages are written for users.
+-- For the web API, which gets the sender from the access token. The error messages are written for users.
 create function public.create_notification(
   p_sender_id uuid,
   p_type text,

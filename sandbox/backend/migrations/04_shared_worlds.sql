@@ -13,7 +13,7 @@ create table public.multihost_servers (
   action text,
   auto_upload_while_hosting boolean default true,
   auto_upload_on_stop boolean default true,
-  -- The world's version in the cloud. The web interface writes both columns.
+  -- The world's version in the cloud. The web API writes both columns.
   last_uploaded timestamptz,
   folder_hash text,
   updated_at timestamptz not null default now()
@@ -99,7 +99,7 @@ create policy "of members" on public.properties to authenticated using (rules.is
 create trigger stamp_update before update on public.properties
   for each row execute function rules.stamp_update();
 
--- Backups of the world. The web interface deletes them together with their files.
+-- Backups of the world. The web API deletes them together with their files.
 create table public.backups (
   id uuid primary key default gen_random_uuid(),
   server_id uuid not null references public.multihost_servers (id) on delete cascade,
@@ -113,7 +113,7 @@ grant update (folder_hash) on public.backups to authenticated;
 create policy "of members" on public.backups to authenticated using (rules.is_member(server_id));
 
 -- The contents of the cloud storage: all versions of all files, and the uploads that are also stored as one archive. The
--- web interface writes both tables.
+-- web API writes both tables.
 create table public.files (
   server_id uuid references public.multihost_servers (id) on delete cascade,
   file_name text,

@@ -1,4 +1,4 @@
--- Transactions of the web interface for the versions of a shared world. The web interface has already checked that the
+-- Transactions of the web API for the versions of a shared world. The web API has already checked that the
 -- caller is a member.
 
 -- Records a complete upload. A repeated call after a lost response changes nothing, however late: an old version must not

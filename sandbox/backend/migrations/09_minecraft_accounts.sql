@@ -1,4 +1,4 @@
--- The Minecraft players that users claim to be. Only the player in `users` is verified, by the web interface.
+-- The Minecraft players that users claim to be. Only the player in `users` is verified, by the web API.
 
 create table public.mc_accounts (
   -- The player's id, in lower case with dashes.

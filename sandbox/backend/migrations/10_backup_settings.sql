@@ -1,4 +1,4 @@
--- A backup of a shared world also contains the settings files of its server at that time. Only the web interface reads
+-- A backup of a shared world also contains the settings files of its server at that time. Only the web API reads
 -- them, for members who restore the settings too.
 
 create table public.backup_settings (

@@ -60,7 +60,7 @@ grant execute on function
   rules.owns_server
   to authenticated;
 
--- The web interface, which ignores the row rules.
+-- The web API, which ignores the row rules.
 grant select on
   public.app_banners, public.backup_settings, public.backups, public.files, public.friends,
   public.geyser_supported_versions, public.mc_accounts, public.mod_search_blocklist, public.mod_supported_versions,

@@ -39,7 +39,7 @@ alter table public.servers_p2p_info add constraint servers_p2p_info_length check
     <= 5000
 ) not valid;
 
--- Other users compare these times with the clock of the database, so only the web interface may set them.
+-- Other users compare these times with the clock of the database, so only the web API may set them.
 create or replace function rules.stamp_update() returns trigger
 language plpgsql set search_path = ''
 as $$
@@ -199,7 +199,7 @@ create or replace view public.server_names as
       select from public.notifications where server_id = servers.id and receiver_id = auth.uid()
     );
 
--- For the web interface, after Microsoft has confirmed that this player belongs to the user. Other users may have set a
+-- For the web API, after Microsoft has confirmed that this player belongs to the user. Other users may have set a
 -- name before, which stays if no name is given.
 create function public.confirm_player(p_user_id uuid, p_uuid uuid, p_username text, p_xuid text) returns void
 language plpgsql security definer set search_path = ''

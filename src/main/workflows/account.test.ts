@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { setImmediate as immediate, setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest';
 import { HostedBackend, userIdOf } from '../../../sandbox/backend';
 import { startStandIns } from '../../../sandbox/services-file';
@@ -39,7 +39,7 @@ async function openHost(userData?: string) {
     '../services/online/account'
   );
   const { registerMirrorHandlers, getSupabaseCache } = await import('../services/online/mirror');
-  const { deleteRowsOfRemovedServers } = await import('../services/online/server-rows');
+  const { deleteRowsOfRemovedServers, publishServers } = await import('../services/online/server-rows');
   const { ensureFreshSupabaseAuth } = await import('../services/online/backend');
   const { accountWorkflows } = await import('.');
   const { quitSteps } = await import('./quit');
@@ -65,6 +65,7 @@ async function openHost(userData?: string) {
     announceStoredAccount,
     resumeSession,
     ensureFreshSupabaseAuth,
+    publishServers,
     userData: userData ?? join(setup.folder, 'user-data'),
     user: () => getSupabaseCache().user,
     known: getSupabaseCache,
@@ -107,6 +108,7 @@ it('signs in with a mailed code, appears online to friends, and removes the stor
   expect(await host.signIn(MARA)).toEqual({ success: true, session: { user } });
   expect(host.page.received('AUTH_SIGNED_IN')).toEqual([{ session: { user } }]);
   expect(host.user()).toMatchObject({ id: user.id, email: MARA });
+  // Servers that the user pinned before the sign-in are added to the account.
   await host.page.until(() => host.page.received('request-guest-pinned').length);
   await host.sendFromPage('reply-guest-pinned', [['bay', 'cove', 'bay']]);
   await vi.waitFor(() => expect(host.user()?.pinned_servers).toEqual(['bay', 'cove']), 5000);
@@ -327,6 +329,39 @@ it('does not overwrite the status of a shared server that a friend hosts', async
   const row = async () => (await cloud.query('select * from servers where id = $1', [id]))[0];
   await vi.waitFor(async () => expect(await row()).toMatchObject({ server_name: 'Calm Cove' }), 5000);
   expect(await row()).toMatchObject({ status: 'online', server_url: 'owen.test', install_id: 'of Owen' });
+});
+
+it("publishes the mods of a friend's server again after a failed attempt", async () => {
+  const host = await openHost();
+  const [mara, owen] = await Promise.all([MARA, OWEN].map((email) => cloud.accounts.open(email)));
+  const [id, owenId] = [randomUUID(), owen?.user.id];
+  await cloud.query("insert into servers (id, owner, server_name) values ($1, $2, 'Dock')", [
+    id,
+    mara?.user.id,
+  ]);
+  await cloud.query('insert into multihost_servers (id, host_user_id) values ($1, $2)', [id, owenId]);
+  await cloud.query('insert into multihost_server_users (server_id, user_id) values ($1, $2)', [id, owenId]);
+  await host.addServer('dock');
+  expect(await host.runtime.startExistingServer('dock')).toMatchObject({ success: true });
+  await host.list.updateServerInList('dock', { supabaseLocalServerId: id, supabaseUserId: owenId });
+
+  const signedIn = host.signIn(OWEN);
+  const changes = () =>
+    cloud.requests.filter(
+      ({ method, path, query }) =>
+        [method, path, query.get('id')].join(' ') === `PATCH /rest/v1/servers eq.${id}`,
+    );
+  while (changes().length === 0) await immediate();
+  cloud.behave({ route: 'PATCH /rest/v1/:name', refuse: 403 }); // like the login page of a hotel network
+  await signedIn;
+  await host.publishServers();
+  expect(changes().length).toBeGreaterThan(1);
+  cloud.behave();
+  await host.publishServers();
+  expect(await cloud.query('select status, required_mods from servers where id = $1', [id])).toEqual([
+    { status: 'online', required_mods: [] },
+  ]);
+  await host.runtime.stopExistingServer('dock', { waitForFullState: true });
 });
 
 /** Makes the stored access token look expired. */

@@ -424,10 +424,10 @@ it.each([
 });
 
 it('joins a server on this computer by its local address while it is running, with the mods of its folder', async () => {
-  const cloudId = { supabaseLocalServerId: 'cloud-mill' };
+  const link = { supabaseLocalServerId: 'cloud-mill' };
   const port = await freePort();
   const game = { version: '1.20.4', properties: { 'server-port': port } };
-  const serverPath = await host.addServer('mill', { ...cloudId, version: '1.21.1' }, game);
+  const serverPath = await host.addServer('mill', { ...link, version: '1.21.1' }, game);
   mkdirSync(join(serverPath, 'mods'));
   writeFileSync(join(serverPath, 'mods/wheel.jar'), 'wheel');
   const wheel = { ...LANTERN, source: 'custom', name: 'Wheel', fileName: 'wheel.jar' };

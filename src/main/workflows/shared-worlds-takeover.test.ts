@@ -106,7 +106,7 @@ it('other members can play at once after a refused deletion, and after a time li
   clock.mockRestore();
   await play(ilja, serverId, 'another evening of Ilja');
 
-  // The host role must not depend on the owner starting the application again.
+  // Mara closes the application, and may never start it again. Other members can play nevertheless.
   web.behave({ route, unanswered: 'late' });
   expect(await unlink(mara, id)).toMatchObject(fails('unlinkUnanswered'));
   web.behave();

@@ -60,7 +60,7 @@ export async function moveFolder<Value>(
     return moveByCopy(journal, source, target, store);
   }
   const stored = await store(false).catch(async (error) => {
-    await journal.renameBack(source, target).catch((left) => report(target, left));
+    await journal.renameBack(source, target).catch((error) => report(target, error));
     throw error;
   });
   await journal.finish(target);
@@ -74,7 +74,7 @@ async function renameCase<Value>(
 ): Promise<Value> {
   await rename(source, target);
   return store(false).catch(async (error) => {
-    await rename(target, source).catch((left) => report(target, left));
+    await rename(target, source).catch((error) => report(target, error));
     throw error;
   });
 }
@@ -94,15 +94,15 @@ async function moveByCopy<Value>(
     await journal.markForRemoval(source);
     stored = await store(true);
   } catch (error) {
-    await journal.finish(source).catch((left) => report(source, left));
-    await journal.discard(target).catch((left) => report(target, left));
+    await journal.finish(source).catch((error) => report(source, error));
+    await journal.discard(target).catch((error) => report(target, error));
     throw error;
   }
   await journal.finish(target);
   // Files that cannot be deleted now are marked and deleted at the next start.
   await removeFolder(source)
     .then(() => journal.forget(source))
-    .catch((left) => report(source, left));
+    .catch((error) => report(source, error));
   return stored;
 }
 

@@ -33,11 +33,16 @@ export const architectureFor = (
   processor = ownProcessor(),
 ): JavaArchitecture => (processor === 'arm64' && !NOT_FOR_ARM[platform]?.includes(major) ? 'aarch64' : 'x64');
 
-/** A Mac with a newer processor runs programs for older ones only with an additional system component. */
+/** Whether this is a Mac with a newer processor and without the system component that runs programs for older ones. */
+export async function lacksRosetta(): Promise<boolean> {
+  if (process.platform !== 'darwin' || process.arch !== 'arm64') return false;
+  return (await runProgram('/usr/bin/arch', ['-x86_64', '/usr/bin/true'])).code !== 0;
+}
+
 async function checkRunsHere(major: number): Promise<void> {
-  if (process.platform !== 'darwin' || process.arch !== 'arm64' || architectureFor(major) !== 'x64') return;
-  const { code } = await runProgram('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);
-  if (code !== 0) throw new FailureError('rosettaMissing', { java: major });
+  if (architectureFor(major) === 'x64' && (await lacksRosetta())) {
+    throw new FailureError('rosettaMissing', { java: major });
+  }
 }
 
 type PutInPlace = (runtime: string) => Promise<string>;

@@ -7,6 +7,7 @@ const record = (fields: object) => ({ id: 'a', serverType: 'paper', ...fields })
 it.each([
   ['a plugin by its short name', { selectedPlugins: [{ slug: 'Geyser' }] }, true],
   ['a plugin by its file alone', { selectedPlugins: [{ fileName: 'Geyser-Spigot.jar' }] }, true],
+  ['an add-on alone', { selectedPlugins: [{ slug: 'geyserutils', fileName: 'GeyserUtils.jar' }] }, false],
   ['another plugin without a short name', { selectedPlugins: [{ projectId: 'x' }] }, false],
   ['a mod', { serverType: 'fabric', required_mods: [{ name: 'Floodgate' }] }, true],
   ['a Bedrock server', { serverType: 'bedrock', selectedPlugins: [{ slug: 'geyser' }] }, false],

@@ -1,5 +1,6 @@
 import type { ServerRecord } from '../types/server-record';
 import { isGeyserOrFloodgate } from './geyser-compatibility';
+import { isGeyserPlugin } from './paper-plugins';
 import { SERVER_KINDS, serverKindOf } from './server-kinds';
 
 type Content = Pick<ServerRecord, 'required_mods' | 'selectedPlugins'>;
@@ -14,8 +15,8 @@ const serverJsonImpliesGeyserCrossplayIntent = ({
 }: Content): boolean =>
   required_mods.some(isGeyserOrFloodgate) ||
   selectedPlugins.some(
-    // Old rows may lack any of these fields.
-    ({ slug, projectId, fileName }) => /^geyser$/i.test(slug) || /geyser/i.test(`${projectId} ${fileName}`),
+    (plugin) =>
+      isGeyserPlugin(plugin) && /geyser/i.test([plugin.slug, plugin.projectId, plugin.fileName].join(' ')),
   );
 
 /** A Java server that Bedrock players can also join. */

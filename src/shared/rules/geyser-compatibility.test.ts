@@ -45,21 +45,32 @@ const mod = (slug: string): SelectedModRow => ({
   supportedMcVersions: ['1.21.1'],
 });
 
+const plugin = (slug: string): SelectedPlugin => ({
+  pluginSource: 'modrinth',
+  projectId: slug,
+  slug,
+  name: slug,
+  versionId: '1',
+  fileName: `${slug}.jar`,
+});
+
 test('a Paper server gets both plugins once, and keeps the others', () => {
-  const map: SelectedPlugin = {
-    pluginSource: 'modrinth',
-    projectId: 'map',
-    slug: 'map',
-    name: 'Map',
-    versionId: '1',
-    fileName: 'map.jar',
-  };
-  const config = { ...start, selectedPlugins: [map] };
+  const config = { ...start, selectedPlugins: [plugin('map')] };
   const once = { ...config, ...withGeyserPlugins(config) };
   const twice = { ...once, ...withGeyserPlugins(once) };
   expect(twice.selectedPlugins?.map(({ slug }) => slug)).toEqual(['map', 'geyser', 'floodgate']);
   expect(wantsGeyser(twice)).toBe(true);
   expect({ ...twice, ...withoutGeyser(twice) }).toEqual(config);
+});
+
+test('add-ons of Geyser do not count as Geyser, but are removed with it', () => {
+  const config = { ...start, selectedPlugins: [plugin('geyserutils')] };
+  expect(wantsGeyser(config)).toBe(false);
+  const chosen = { ...config, ...withGeyserPlugins(config) };
+  expect(chosen.selectedPlugins?.map(({ slug }) => slug)).toEqual(['geyserutils', 'geyser', 'floodgate']);
+  expect(withoutGeyser(chosen).selectedPlugins).toBeUndefined();
+  const mods = withGeyserMods({ ...start, additionalMods: [mod('geyserutils')] }, [mod('geyser')]);
+  expect(mods.additionalMods?.map(({ slug }) => slug)).toEqual(['geyserutils', 'geyser']);
 });
 
 test('a server with mods gets the builds for its version, and all of them can be removed', () => {

@@ -1,6 +1,6 @@
 import type { SelectedModRow, WizardConfig, WizardConfigChange } from '../types/wizard-config';
 import { compareGameVersions } from './game-versions';
-import { FIXED_GEYSER_PLUGIN_ROWS } from './paper-plugins';
+import { FIXED_GEYSER_PLUGIN_ROWS, isGeyserName } from './paper-plugins';
 import { canHaveGeyser } from './server-kinds';
 
 /*
@@ -38,9 +38,15 @@ interface ContentRow {
   readonly fileName?: string;
 }
 
+const namesOf = ({ id, projectId, slug, name, modName, fileName }: ContentRow) =>
+  [id, projectId, slug, name, modName, fileName] as const;
+
 /** Whether a chosen plugin or mod from any catalogue is Geyser or Floodgate. */
-export const isGeyserOrFloodgate = ({ id, projectId, slug, name, modName, fileName }: ContentRow): boolean =>
-  /geyser|floodgate/i.test([id, projectId, slug, name, modName, fileName].join(' '));
+export const isGeyserOrFloodgate = (row: ContentRow): boolean =>
+  namesOf(row).some((name) => isGeyserName(name));
+
+/** Whether it is Geyser, Floodgate or one of their add-ons. Players need none of them. */
+export const belongsToGeyser = (row: ContentRow): boolean => /geyser|floodgate/i.test(namesOf(row).join(' '));
 
 const LISTS = ['selectedPlugins', 'additionalMods', 'curseForgeAdditionalMods'] as const;
 
@@ -48,11 +54,11 @@ const LISTS = ['selectedPlugins', 'additionalMods', 'curseForgeAdditionalMods'] 
 export const wantsGeyser = (config: WizardConfig): boolean =>
   LISTS.some((list) => config[list]?.some(isGeyserOrFloodgate));
 
-/** Removes Geyser and Floodgate, and keeps all other choices. */
+/** Removes Geyser, Floodgate and their add-ons, and keeps all other choices. */
 export function withoutGeyser(config: WizardConfig): WizardConfigChange {
   const rest = LISTS.map((list) => {
     const others = (config[list] as readonly ContentRow[] | undefined)?.filter(
-      (row) => !isGeyserOrFloodgate(row),
+      (row) => !belongsToGeyser(row),
     );
     return [list, others?.length ? others : undefined];
   });

@@ -1,3 +1,4 @@
+import { anySpellingOf } from './file-names';
 import { levelNameOf, parseServerPropertiesRobust } from './server-properties';
 
 const SETTINGS =
@@ -8,7 +9,7 @@ const SETTINGS =
  * `properties` is the text of the server's `server.properties`.
  */
 export function keptFromPacks(properties: string): (path: string, isFolder: boolean) => boolean {
-  const world = levelNameOf(parseServerPropertiesRobust(properties)).toLowerCase();
+  const world = anySpellingOf(levelNameOf(parseServerPropertiesRobust(properties)));
   const worlds = [world, `${world}_nether`, `${world}_the_end`];
-  return (path, isFolder) => (isFolder ? worlds.includes(path.toLowerCase()) : SETTINGS.test(path));
+  return (path, isFolder) => (isFolder ? worlds.includes(anySpellingOf(path)) : SETTINGS.test(path));
 }

@@ -1,5 +1,19 @@
 import { expect, test } from 'vitest';
-import { buildPreparePluginRows, FIXED_GEYSER_PLUGIN_ROWS } from './paper-plugins';
+import type { PluginRow } from '../types/prepare-request';
+import { buildPreparePluginRows, FIXED_GEYSER_PLUGIN_ROWS, isGeyserPlugin } from './paper-plugins';
+
+test.each<[plugin: PluginRow, isGeyser: boolean]>([
+  [{ slug: 'Geyser' }, true],
+  [{ slug: 'geyser-spigot' }, true],
+  [{ projectId: 'floodgate' }, true],
+  [{ projectId: 'x', fileName: 'Geyser-Spigot.jar' }, true],
+  [{ projectId: 'x', fileName: 'geyser-fabric-Geyser-Fabric-2.4.3-b690.jar' }, true],
+  [{ projectId: 'x', fileName: 'GeyserUtils.jar' }, false],
+  [{ projectId: 'x', fileName: 'floodgate-skins-1.0.jar' }, false],
+  [{ projectId: 'x', fileName: 'paper.jar' }, false],
+])('%j is Geyser or Floodgate itself: %s', (plugin, isGeyser) => {
+  expect(isGeyserPlugin(plugin)).toBe(isGeyser);
+});
 
 test('the plugins of a Paper server come from three lists without duplicate files, and Geyser from its own source', () => {
   const rows = buildPreparePluginRows('1.21', {

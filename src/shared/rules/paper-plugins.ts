@@ -26,9 +26,17 @@ export const FLOODGATE_PLUGIN: SelectedPlugin = {
  */
 export const FIXED_GEYSER_PLUGIN_ROWS: readonly SelectedPlugin[] = [GEYSER_PLUGIN, FLOODGATE_PLUGIN];
 
+/** What the names of Geyser's and Floodgate's own files consist of, besides version numbers. */
+const OWN_WORDS =
+  /geyser(mc)?|floodgate|spigot|bukkit|paper|fabric|neo-?forge|snapshot|build|(b|v|mc)(?=\d)|\.jar$/gi;
+
+/** Whether a name or file name is that of Geyser or Floodgate. Their add-ons have names such as "GeyserUtils". */
+export const isGeyserName = (name: string | number = ''): boolean =>
+  /geyser|floodgate/i.test(`${name}`) && !/[a-z]/i.test(`${name}`.replace(OWN_WORDS, ''));
+
 /** Whether a plugin is Geyser or Floodgate. */
-export const isGeyserPlugin = ({ slug = '', projectId = '', fileName = '' }: PluginRow): boolean =>
-  /^(geyser|floodgate)$/i.test(slug) || /geyser|floodgate/i.test(`${projectId} ${fileName}`);
+export const isGeyserPlugin = ({ slug, projectId, fileName }: PluginRow): boolean =>
+  [slug, projectId, fileName].some((name) => isGeyserName(name));
 
 export const normalizeGeyserPluginSelection = <Row extends PluginRow>(
   plugins: readonly Row[],

@@ -1,5 +1,6 @@
 import type { CurseForgeMod, ModrinthMod, PrepareRequest } from '../types/prepare-request';
 import type { RequiredModRow } from '../types/server-record';
+import { belongsToGeyser } from './geyser-compatibility';
 
 /** A row of the server's record with its download address. */
 interface WantedMod extends RequiredModRow {
@@ -12,16 +13,14 @@ const filled = (value: string | undefined): string | undefined => value?.trim() 
 
 /** The common fields of mods from both catalogues. Players do not need Geyser and Floodgate. */
 function commonOf(mod: ModrinthMod | CurseForgeMod, gameVersion: string) {
-  const { name, modName, fileName, id, projectId, slug } = mod as ModrinthMod & CurseForgeMod;
-  const names = [slug, name, modName, fileName, id, projectId].join(' ');
   return {
     type: 'mod',
-    fileName: text(fileName),
+    fileName: text(mod.fileName),
     mcVersion: mod.mcVersion || gameVersion,
     icon_url: mod.icon_url,
     loader: filled(mod.loader),
     supportedMcVersions: mod.supportedMcVersions?.length ? mod.supportedMcVersions : undefined,
-    modScope: /geyser|floodgate/i.test(names) ? 'server' : undefined,
+    modScope: belongsToGeyser(mod) ? 'server' : undefined,
   } as const;
 }
 

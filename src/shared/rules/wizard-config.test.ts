@@ -73,11 +73,11 @@ it.each<[type: WizardServerType, content: boolean]>([
   ['fabric', false],
   ['modpack', false],
   ['bedrock', false],
-])('keeps the companion content for %s servers when it was enabled: %s', (type, content) => {
+])('keeps the content mod for %s servers when it was enabled: %s', (type, content) => {
   expect(configAfter({ enableQuorlContent: true }, choose(type)).enableQuorlContent).toBe(content);
 });
 
-it('keeps the companion content that was switched on for a modded server', () => {
+it('keeps the content mod that was enabled for a modded server', () => {
   const config = configAfter(choose('fabric'), { enableQuorlContent: true }, { ram: 8192 });
   expect(config.enableQuorlContent).toBe(true);
 });

@@ -124,7 +124,7 @@ export const FAILURES = {
   voiceChatWithoutTunnel:
     'The voice chat of {{server}} has no tunnel: your account has all {{allowed}} that it may have. Players in your network can talk. Delete a tunnel to give it one.',
   noCompatibleBuild: 'No compatible {{name}} build found for {{version}} ({{loader}})',
-  companionContentMissing:
+  contentModMissing:
     'There is no Quorl Content for Minecraft {{version}} ({{loader}}) yet. The server looks for it again at its next start; if you do not need it, switch it off in the settings of the server.',
   voiceChatWithoutAddress: 'Missing voice_host (tunnel address not ready yet)',
   serviceSilent: '{{service}} does not answer. Check your internet connection, or try again later.',

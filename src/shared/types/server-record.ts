@@ -132,6 +132,7 @@ export interface StoredServer {
   /** Choices for a shared server that was set up on this computer, in the wizard's format. */
   readonly additionalMods?: readonly Readonly<Record<string, unknown>>[];
   readonly curseForgeAdditionalMods?: readonly Readonly<Record<string, unknown>>[];
+  /** Installs the content mod: the product's own mod with items and blocks, called "Quorl Content" in the window. */
   readonly vezorivariveContentEnabled?: boolean;
   readonly vezorivariveContentVanillaIdentity?: boolean;
   readonly vezorivariveContentVanillaFabricShimActive?: boolean;

@@ -118,7 +118,7 @@ export interface WizardConfig extends ProgramVersions, ModpackChoice, ExtraConte
   readonly autoBackupEnabled?: boolean;
   readonly backupFrequency?: BackupFrequency;
   readonly maxBackupsToKeep?: number;
-  /** The product's own mod with items and blocks. */
+  /** Installs the content mod, see `StoredServer`. */
   readonly enableQuorlContent?: boolean;
 
   /** Only false means that the server gets no public address. */

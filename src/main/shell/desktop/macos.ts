@@ -2,10 +2,11 @@ import { existsSync } from 'node:fs';
 import { mkdir, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, join, resolve } from 'node:path';
+import { messageOf } from '#node/errors';
 import { replaceFile } from '#node/safe-file';
 import { APP_BRANDING, application } from '../../application';
-import { companionDesktop } from '../native/desktop';
-import { launchAgent, linkOpener, loginLabel, macCompanion, openWith, withoutAddress } from '../native/macos';
+import { desktopFunctionsOf } from '../native/desktop';
+import { launchAgent, linkOpener, loginLabel, macHelper, openWith, withoutAddress } from '../native/macos';
 import { runTool } from '../native/run';
 import type { Desktop } from '../types';
 import { MAC_NAMES } from '../window/find-browser';
@@ -18,16 +19,26 @@ export function createMacDesktop({
   root = '/',
   home = homedir(),
   dataDir = application.userDataDir,
-  companion = macCompanion,
+  helper = macHelper,
 } = {}): Desktop {
   const tool = (name: string, ...args: readonly string[]) => runTool(join(root, 'usr', 'bin', name), args);
 
+  /** Signing needs Apple's developer tools. Without them, macOS would offer to install them at each attempt. */
+  async function sign(bundle: string): Promise<void> {
+    try {
+      await tool('xcode-select', '-p');
+      await tool('codesign', '--force', '--sign', '-', bundle);
+    } catch (error) {
+      console.warn('[Desktop] The program for links was not signed:', messageOf(error));
+    }
+  }
+
   return {
-    ...companionDesktop(companion),
+    ...desktopFunctionsOf(helper),
 
     async openLink(url) {
       const { href } = new URL(url);
-      const browser = await companion.ask('browser').catch(() => undefined);
+      const browser = await helper.ask('browser').catch(() => undefined);
       // macOS could pass the address to the browser process that shows the application's window.
       const isLikeOurs = typeof browser === 'string' && MAC_NAMES.includes(basename(browser, '.app'));
       if (isLikeOurs) await openWith(browser, href, join(root, 'usr/bin/open'));
@@ -53,7 +64,7 @@ export function createMacDesktop({
       await tool('plutil', '-replace', 'CFBundleIdentifier', '-string', `${scheme}.links`, info);
       await tool('plutil', '-replace', 'CFBundleURLTypes', '-json', types, info);
       await tool('plutil', '-replace', 'LSUIElement', '-bool', 'true', info); // keeps the bundle out of the dock
-      await tool('codesign', '--force', '--sign', '-', bundle); // the changes above have invalidated its signature
+      await sign(bundle); // the changes above have invalidated its signature
       await runTool(join(root, LAUNCH_SERVICES), ['-f', bundle]);
       await replaceFile(source, script); // written last, so that an incomplete bundle is built again
     },

@@ -4,10 +4,10 @@ import { resolve } from 'node:path';
 import { messageOf } from '#node/errors';
 import { runProgram, startProgram } from '#node/processes';
 import { APP_BRANDING } from '../../application';
-import type { Details } from '../native/companion';
-import { companionDesktop } from '../native/desktop';
+import { desktopFunctionsOf } from '../native/desktop';
+import type { Details } from '../native/desktop-helper';
 import { runTool } from '../native/run';
-import { addText, linkCommand, startCommand, systemProgram, windowsCompanion } from '../native/windows';
+import { addText, linkCommand, startCommand, systemProgram, windowsHelper } from '../native/windows';
 import type { Desktop } from '../types';
 
 const RUN_AT_LOGIN = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run';
@@ -16,9 +16,9 @@ const registry = (args: readonly string[]): Promise<void> =>
   runTool(systemProgram('System32', 'reg.exe'), args);
 
 export function createWindowsDesktop(): Desktop {
-  const companion = windowsCompanion;
+  const helper = windowsHelper;
   return {
-    ...companionDesktop(companion),
+    ...desktopFunctionsOf(helper),
 
     async openLink(url) {
       // `href` contains no spaces or quotes, so the handler receives it unchanged.
@@ -59,7 +59,7 @@ export function createWindowsDesktop(): Desktop {
     },
 
     async readShortcut(path) {
-      const answer = (await companion.ask('shortcut.read', { path: resolve(path) })) as Details | null;
+      const answer = (await helper.ask('shortcut.read', { path: resolve(path) })) as Details | null;
       const { target, icon, index } = answer ?? {};
       if (typeof target !== 'string' || !target) return undefined;
       return {
@@ -70,7 +70,7 @@ export function createWindowsDesktop(): Desktop {
     },
 
     async writeShortcutIcon(path, icon, iconIndex) {
-      await companion.ask('shortcut.icon', { path: resolve(path), icon: resolve(icon), index: iconIndex });
+      await helper.ask('shortcut.icon', { path: resolve(path), icon: resolve(icon), index: iconIndex });
     },
   };
 }

@@ -26,7 +26,8 @@ export interface Claim {
 /** A unique name that is never a number. */
 const newName = (kind: string) => `${kind}-${randomBytes(6).toString('hex')}`;
 
-export const addressOf = (folder: string, claim: Claim): string => resolve(folder, claim.address);
+export const addressOf = (folder: string, claim: Pick<Claim, 'address'>): string =>
+  resolve(folder, claim.address);
 
 /**
  * Creates a claim together with its content; returns false when the name is taken. A symbolic link stores
@@ -98,7 +99,7 @@ export async function takeNextNumber(
 }
 
 /** Deletes a socket, and the folder that was created only for it. */
-export async function removeAddress(folder: string, claim: Claim): Promise<void> {
+export async function removeAddress(folder: string, claim: Pick<Claim, 'address'>): Promise<void> {
   if (process.platform === 'win32') return;
   const address = addressOf(folder, claim);
   await rm(address, { force: true });

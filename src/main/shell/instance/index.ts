@@ -54,15 +54,14 @@ async function replaceDeadClaim(
   isEnding: () => boolean,
 ): Promise<InstanceLock | undefined> {
   const starts = new SecondStarts();
-  // The address accepts connections before the claim is written. Callers wait until it is known whether this
-  // process has the lock.
-  let decide: (held: boolean) => void = () => {};
-  const held = new Promise<boolean>((resolve) => {
+  // Later starts can connect before this process has the lock. Their answer waits until that is decided.
+  let decide: (isHeld: boolean) => void = () => {};
+  const isHeld = new Promise<boolean>((resolve) => {
     decide = resolve;
   });
   const address = await newAddress(folder);
-  const listener = await listen(addressOf(folder, { number: 0, address }), async (argv) => {
-    if (!(await held)) return undefined;
+  const listener = await listen(addressOf(folder, { address }), async (argv) => {
+    if (!(await isHeld)) return undefined;
     const ending = isEnding();
     if (!ending) starts.add(argv);
     return { ending };
@@ -70,7 +69,7 @@ async function replaceDeadClaim(
   const leave = async () => {
     decide(false);
     await listener.close();
-    await removeAddress(folder, { number: 0, address });
+    await removeAddress(folder, { address });
   };
 
   let claim: Claim | undefined;

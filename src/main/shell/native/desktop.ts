@@ -10,9 +10,9 @@ import type {
   Tray,
   TrayOptions,
 } from '../types';
-import type { Companion, Details } from './companion';
+import type { DesktopHelper, Details } from './desktop-helper';
 
-/** How many old menus still accept clicks, because the user may have one open. */
+/** How many old menus and notifications still accept clicks, because the user may still see them. */
 const MAX_REMEMBERED = 20;
 
 /** Stores a value and removes the oldest one. */
@@ -30,7 +30,7 @@ function asPng({ size, pixels }: PixelImage): string {
   return encodePng({ width: size, height: size, rgba }).toString('base64');
 }
 
-/** A picture as the companion expects it: a file, or PNG data. */
+/** A picture as the helper expects it: a file, or PNG data. */
 const pictureOf = (icon: string | PixelImage): Details =>
   typeof icon === 'string' ? { file: resolve(icon) } : { data: asPng(icon) };
 
@@ -41,8 +41,8 @@ function menuDetails(entry: MenuEntry): Details {
   return { label, enabled, shortcut, picture: icon ? pictureOf(icon) : undefined };
 }
 
-/** Every change sends the complete icon, so that a restarted companion needs only the last request. */
-class CompanionTray implements Tray {
+/** Every change sends the complete icon, so that a restarted helper needs only the last request. */
+class HelperTray implements Tray {
   destroyed = false;
   #image: string;
   #tooltip: string;
@@ -52,21 +52,21 @@ class CompanionTray implements Tray {
   readonly #unlisten: readonly (() => void)[];
 
   constructor(
-    private readonly companion: Companion,
+    private readonly helper: DesktopHelper,
     private readonly options: TrayOptions,
   ) {
     this.#image = options.imagePath;
     this.#tooltip = options.title;
     const isMine = ({ tray }: Details) => tray === options.id;
     this.#unlisten = [
-      companion.listen('tray.click', (details) => isMine(details) && options.click?.()),
-      companion.listen('tray.menu', (details) => isMine(details) && this.#handleClick(details)),
+      helper.listen('tray.click', (details) => isMine(details) && options.click?.()),
+      helper.listen('tray.menu', (details) => isMine(details) && this.#handleClick(details)),
     ];
   }
 
   async show(): Promise<void> {
     const { id, template = false } = this.options;
-    await this.companion.keep(this.#key, 'tray', {
+    await this.helper.keep(this.#key, 'tray', {
       tray: id,
       image: resolve(this.#image),
       template,
@@ -96,8 +96,8 @@ class CompanionTray implements Tray {
     if (this.destroyed) return;
     this.destroyed = true;
     for (const unlisten of this.#unlisten) unlisten();
-    this.companion.forget(this.#key);
-    if (this.companion.runs) await this.companion.ask('tray.remove', { tray: this.options.id });
+    this.helper.forget(this.#key);
+    if (this.helper.runs) await this.helper.ask('tray.remove', { tray: this.options.id });
   }
 
   get #key(): string {
@@ -145,16 +145,16 @@ function fileDetails({
 const POWER_EVENTS: readonly PowerEvent[] = ['suspend', 'resume', 'shutdown', 'lock', 'unlock'];
 
 /** The functions that are identical on Windows and macOS. */
-export function companionDesktop(
-  companion: Companion,
+export function desktopFunctionsOf(
+  helper: DesktopHelper,
 ): Pick<Desktop, 'createTray' | 'chooseFiles' | 'showMessage' | 'notify' | 'onPower' | 'close'> {
   const notifications = new Map<number, (() => void) | undefined>();
   let lastNotification = 0;
-  companion.listen('notification.click', ({ notification }) => notifications.get(Number(notification))?.());
+  helper.listen('notification.click', ({ notification }) => notifications.get(Number(notification))?.());
 
   return {
     async createTray(options) {
-      const tray = new CompanionTray(companion, options);
+      const tray = new HelperTray(helper, options);
       try {
         await tray.show();
       } catch (error) {
@@ -165,36 +165,32 @@ export function companionDesktop(
     },
 
     async chooseFiles(options) {
-      const chosen = await companion.ask('choose', fileDetails(options), { waitsForUser: true });
+      const chosen = await helper.ask('choose', fileDetails(options), { waitsForUser: true });
       if (Array.isArray(chosen) && chosen.every((path) => typeof path === 'string')) return chosen;
       throw new Error('The file dialog answered no paths');
     },
 
     async showMessage({ kind, title, message, buttons }) {
-      const pressed = await companion.ask(
-        'message',
-        { kind, title, message, buttons },
-        { waitsForUser: true },
-      );
+      const pressed = await helper.ask('message', { kind, title, message, buttons }, { waitsForUser: true });
       return typeof pressed === 'number' && buttons[pressed] !== undefined ? pressed : buttons.length - 1;
     },
 
     async notify({ title, body, click }) {
       const notification = ++lastNotification;
       storeLatest(notifications, notification, click);
-      await companion.ask('notify', { notification, title, body });
+      await helper.ask('notify', { notification, title, body });
     },
 
     onPower(listener, reasonToWait) {
-      companion
+      helper
         .keep('power', 'power', { reasonToWait })
         .catch((error) => console.warn('[Desktop] Cannot follow power events:', messageOf(error)));
-      return companion.listen('power', ({ state }) => {
+      return helper.listen('power', ({ state }) => {
         const event = POWER_EVENTS.find((known) => known === state);
         if (event) listener(event);
       });
     },
 
-    close: () => companion.close(),
+    close: () => helper.close(),
   };
 }

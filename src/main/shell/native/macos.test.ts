@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createMacDesktop } from '../desktop/macos';
 import type { Desktop } from '../types';
-import { Companion } from './companion';
-import { companionDesktop } from './desktop';
+import { desktopFunctionsOf } from './desktop';
+import { DesktopHelper } from './desktop-helper';
 import { launchAgent, linkOpener } from './macos';
 import { Setup } from './testing/setup';
 
@@ -13,18 +13,18 @@ const REGISTER =
 
 let setup: Setup;
 let desktop: Desktop;
-let companion: Companion;
+let helper: DesktopHelper;
 
 beforeEach(async () => {
   setup = await Setup.set();
-  const tools = ['usr/bin/open', 'usr/bin/osacompile', 'usr/bin/plutil', 'usr/bin/codesign', REGISTER];
-  await Promise.all(tools.map((path) => setup.tool(path)));
-  companion = new Companion(() => setup.macCompanion());
-  desktop = createMacDesktop({ root: setup.dir, home: setup.dir, dataDir: setup.dir, companion });
+  const tools = ['open', 'osacompile', 'plutil', 'xcode-select', 'codesign'].map((name) => `usr/bin/${name}`);
+  await Promise.all([...tools, REGISTER].map((path) => setup.tool(path)));
+  helper = new DesktopHelper(() => setup.macHelper());
+  desktop = createMacDesktop({ root: setup.dir, home: setup.dir, dataDir: setup.dir, helper });
 });
 
 afterEach(async () => {
-  await companion.close();
+  await helper.close();
   await setup.remove();
 });
 
@@ -59,6 +59,7 @@ test('builds a bundle for links, once per program', async () => {
     'plutil',
     'plutil',
     'plutil',
+    'xcode-select',
     'codesign',
     'lsregister',
   ]);
@@ -73,6 +74,15 @@ test('builds a bundle for links, once per program', async () => {
   expect(await setup.calls()).toHaveLength(2 * calls.length);
 });
 
+test.each(['xcode-select', 'codesign'])('registers links, once, also when %s fails', async (name) => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {});
+  await setup.program(`usr/bin/${name}`, { command: 'false', args: [] });
+  for (let start = 1; start <= 2; start++) await desktop.registerUrlScheme('vezorivarive', '/apps/a');
+  const tools = (await setup.calls()).map(([tool]) => tool);
+  expect(tools.filter((tool) => tool === 'lsregister')).toHaveLength(1);
+  expect(tools).not.toContain('codesign');
+});
+
 test("quotes the program's path in the script", () => {
   const script = linkOpener('/apps/"; do shell script "rm \\');
   expect(script.split('\n')[1]).toBe('  set theProgram to "/apps/\\"; do shell script \\"rm \\\\"');
@@ -83,8 +93,8 @@ test("opens links and folders, and reports the system's errors", async () => {
   const url = 'https://example.com/?a=%221%22&b';
   await desktop.openLink('https://example.com/?a="1"&b');
   await desktop.openPath(join(setup.dir, 'a b'));
-  const silent = new Companion(() => ({ command: 'false', args: [] }));
-  desktop = createMacDesktop({ root: setup.dir, companion: silent });
+  const silent = new DesktopHelper(() => ({ command: 'false', args: [] }));
+  desktop = createMacDesktop({ root: setup.dir, helper: silent });
   await desktop.openLink(url);
   expect(await setup.calls()).toEqual([
     // Otherwise the browser that shows the window could receive the link.
@@ -101,7 +111,7 @@ test("opens links and folders, and reports the system's errors", async () => {
 });
 
 test('controls macOS through the real script', async () => {
-  const mac = companionDesktop(companion);
+  const mac = desktopFunctionsOf(helper);
   const power: string[] = [];
   try {
     const tray = await mac.createTray({ id: 'app', title: 'App', imagePath: '/icons/a.png', template: true });
@@ -115,13 +125,13 @@ test('controls macOS through the real script', async () => {
     const question = { kind: 'warning', title: 'Delete?', message: 'It is gone then.' } as const;
     expect(await mac.showMessage({ ...question, buttons: ['Delete', 'Cancel'] })).toBe(1);
     await mac.notify({ title: 'Server', body: 'is online' });
-    expect(await companion.ask('window.find', { process: 4711 })).toBe(4711);
-    await companion.ask('window.hide', { window: 4711 });
-    await companion.ask('window.show', { window: 4711 });
+    expect(await helper.ask('window.find', { process: 4711 })).toBe(4711);
+    await helper.ask('window.hide', { window: 4711 });
+    await helper.ask('window.show', { window: 4711 });
     mac.onPower((event) => power.push(event), 'Saving worlds');
     await vi.waitFor(() => expect(power).toEqual(['shutdown']));
     await tray.destroy();
-    await expect(companion.ask('unknown')).rejects.toThrow('unknown');
+    await expect(helper.ask('unknown')).rejects.toThrow('unknown');
   } finally {
     await mac.close();
   }
@@ -137,7 +147,7 @@ test('controls macOS through the real script', async () => {
       ['displayNotification', 'is online', { withTitle: 'Server' }],
       ['hide'],
       ['unhide'],
-      ['ends', 2], // "later": as soon as the companion has exited
+      ['ends', 2], // "later": as soon as the helper has exited
       ['removeStatusItem', '…'],
     ]),
   );

@@ -2,18 +2,17 @@ import { join } from 'node:path';
 import { messageOf } from '#node/errors';
 import { application } from '../../application';
 import type { LoginItem } from '../types';
-import { Companion } from './companion';
+import { DesktopHelper } from './desktop-helper';
 import { runTool } from './run';
 
-export const macCompanion = new Companion(() => ({
+export const macHelper = new DesktopHelper(() => ({
   command: '/usr/bin/osascript',
   args: ['-l', 'JavaScript', join(application.resourcesDir, 'native', 'macos.js')],
 }));
 
 /**
- * Opens a web address in the user's browser, although a browser of the same kind shows the application's
- * window. A new process either passes the address to the one with the user's profile or uses that profile
- * itself.
+ * Opens a web address in the user's browser. The option `-n` starts a new process, because the running one may be
+ * the browser that shows the application's window.
  */
 export async function openWith(program: string, url: string, open = '/usr/bin/open'): Promise<void> {
   const bundle = program.replace(/(\.app)\/.*/, '$1');
@@ -72,8 +71,9 @@ ${[program, ...args].map((argument) => `    ${plistText(argument)}`).join('\n')}
 `;
 
 /**
- * The link is passed as a value and quoted for the shell, never inserted into the script. `set -m` gives
- * the application its own process group, because macOS ends the remaining processes of the script's group.
+ * The script of a small program that receives links and starts the application with them. Each link is quoted for the
+ * shell, never inserted into the script. `set -m` gives the application its own process group, because macOS ends the
+ * remaining processes of the script's group.
  */
 export const linkOpener = (program: string): string =>
   [

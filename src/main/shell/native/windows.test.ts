@@ -37,7 +37,7 @@ afterEach(async () => {
 });
 
 const play = async (...exchanges: readonly Exchange[]) =>
-  setup.program('System32/WindowsPowerShell/v1.0/powershell.exe', await setup.companion(...exchanges));
+  setup.program('System32/WindowsPowerShell/v1.0/powershell.exe', await setup.helper(...exchanges));
 
 test.each([
   ['C:\\Games\\server', '"C:\\Games\\server"'],
@@ -194,7 +194,7 @@ test('reads shortcuts and changes their icon', async () => {
   expect(await desktop.readShortcut('/Desktop/Web.lnk')).toBeUndefined();
 });
 
-test("finds the browser's window, and restores its settings after a restart of the companion", async () => {
+test("finds the browser's window, and restores its settings after a restart of the helper", async () => {
   const found = { 'window.find': [{ pauseMs: 20 }, { ok: true, value: 65_792 }] };
   await play({ ...found, choose: [{ dies: 'gone' }] }, {});
   const window = await createWindowSystem().find(4711, 'App v1');
@@ -234,14 +234,11 @@ const JSON_LIBRARY = `namespace System.Web.Script.Serialization {
   }
 }`;
 
-test.runIf(existsSync(COMPILER))(
-  'compiles the companion with the compiler that Windows includes',
-  async () => {
-    const source = join(setup.dir, 'json.cs');
-    await writeFile(source, JSON_LIBRARY);
-    const companion = join(application.resourcesDir, 'native', 'windows.cs');
-    const libraries = ['-r:System.Windows.Forms.dll', '-r:System.Drawing.dll'];
-    const args = ['-langversion:5', '-target:library', `-out:${join(setup.dir, 'companion.dll')}`];
-    expect(await runProgram(COMPILER, [...args, ...libraries, source, companion])).toMatchObject({ code: 0 });
-  },
-);
+test.runIf(existsSync(COMPILER))('compiles the helper with the compiler that Windows includes', async () => {
+  const source = join(setup.dir, 'json.cs');
+  await writeFile(source, JSON_LIBRARY);
+  const helper = join(application.resourcesDir, 'native', 'windows.cs');
+  const libraries = ['-r:System.Windows.Forms.dll', '-r:System.Drawing.dll'];
+  const args = ['-langversion:5', '-target:library', `-out:${join(setup.dir, 'helper.dll')}`];
+  expect(await runProgram(COMPILER, [...args, ...libraries, source, helper])).toMatchObject({ code: 0 });
+});

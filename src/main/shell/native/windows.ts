@@ -1,12 +1,12 @@
 import { join } from 'node:path';
 import { application } from '../../application';
-import { Companion } from './companion';
+import { DesktopHelper } from './desktop-helper';
 
 /** The full path of a system program, so that no other program with the same name is run. */
 export const systemProgram = (...path: readonly string[]): string =>
   join(process.env.SystemRoot ?? 'C:\\Windows', ...path);
 
-export const windowsCompanion = new Companion(() => ({
+export const windowsHelper = new DesktopHelper(() => ({
   command: systemProgram('System32', 'WindowsPowerShell', 'v1.0', 'powershell.exe'),
   args: [
     '-NoLogo',

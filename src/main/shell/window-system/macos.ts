@@ -1,22 +1,22 @@
 import { findWindow } from '../native/find-window';
-import { macCompanion as companion } from '../native/macos';
+import { macHelper as helper } from '../native/macos';
 import type { WindowSystem } from '../types';
 
 export function createWindowSystem(): WindowSystem {
   return {
     async find(browserPid, title) {
-      const window = await findWindow(companion, browserPid, title);
+      const window = await findWindow(helper, browserPid, title);
       if (window === undefined) return undefined;
       return {
-        hide: async () => void (await companion.ask('window.hide', { window })),
-        show: async () => void (await companion.ask('window.show', { window })),
+        hide: async () => void (await helper.ask('window.hide', { window })),
+        show: async () => void (await helper.ask('window.show', { window })),
         // macOS does not allow changing another program's dock icon or window limits.
         setIcon: async () => {},
         setMinimumSize: async () => {},
       };
     },
 
-    // The companion is closed by the desktop, because the menu bar needs it longer.
+    // The helper is closed by the desktop, because the menu bar needs it longer.
     close: async () => {},
   };
 }

@@ -38,7 +38,7 @@ export const getRestartPause = (quickExits: number): number =>
 const getLastError = (output: string): string =>
   output.split('\n').findLast((line) => line.trim() && !line.includes('dbus')) ?? '';
 
-/** Opens a link in the user's own browser of the same kind. */
+/** Opens an address in the user's own browser of the same kind. */
 async function openInOwnBrowser(program: string, url: string): Promise<void> {
   const { openWith } = await import('../native/macos');
   await openWith(program, url).catch((error) => console.error('[Window] Could not open a link:', error));
@@ -197,7 +197,7 @@ export class MainWindow implements ShellWindow {
     void browser.ended.then(startPage.close);
     const target = keepOnlyFirstPage(browser.devTools, {
       developerTools: options.developerTools,
-      // Only macOS passes links of other programs to this browser process.
+      // Only macOS opens what is meant for the user's own browser in this browser process.
       ...(platform === 'darwin' && { linkArrived: (url) => void openInOwnBrowser(program, url) }),
     });
     const native = screen.windowOf(browser, target, application.name);

@@ -1,10 +1,12 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { services } from '#node/services';
 import { startStandIns } from '../../../../sandbox/services-file';
 import { StandIn } from '../../../../sandbox/stand-in';
 import { writeClipboard } from './index';
 import { ORIGIN } from './page-server';
+import { preambleSource } from './preamble';
 import { openTestWindow, until } from './testing/setup';
 
 const PAGE = `<!doctype html><title>Loading...</title>
@@ -274,4 +276,14 @@ test("shows its own menu in single-line fields, and disables the browser's short
     isLeft('c', true),
   ];
   expect(await Promise.all(keys)).toEqual([false, false, false, false, false, false, true, true]);
+
+  const onMac = { secret: 'mac', origin: ORIGIN, title: '', platform: 'darwin', arch: 'arm64' };
+  const preamble = preambleSource({ ...onMac, developerTools: false, addresses: services() }, '');
+  await setup.evaluate(`mac = () => {}; ${preamble}`);
+  const isLeftOnMac = (key: string) =>
+    setup.evaluate(
+      `document.body.dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', metaKey: true, bubbles: true, cancelable: true }))`,
+    );
+  const macKeys = [isLeftOnMac('n'), isLeftOnMac('f'), isLeftOnMac('h'), isLeftOnMac('m')];
+  expect(await Promise.all(macKeys)).toEqual([false, false, true, true]);
 });

@@ -218,8 +218,11 @@ function preamble(
   const browserKeys = ['f1', 'f3', 'f5', 'f7'];
   page.addEventListener('keydown', (event) => {
     const key = event.key?.toLowerCase() ?? ''; // autofill sends key events without a key
-    const command = options.platform === 'darwin' ? event.metaKey : event.ctrlKey;
-    const isBrowsers = command && (event.shiftKey ? 'ntobamgr' : 'ntopsjdfgrh').includes(key);
+    // On macOS, Cmd+H hides the window, and shortcuts with both keys are the system's.
+    const onMac = options.platform === 'darwin';
+    const command = onMac ? event.metaKey && !event.ctrlKey : event.ctrlKey;
+    const letters = event.shiftKey ? 'ntobamgr' : `ntopsjdfgr${onMac ? '' : 'h'}`;
+    const isBrowsers = command && letters.includes(key);
     const clearsData = command && event.shiftKey && (key === 'delete' || key === 'backspace');
     const opensTools = key === 'f12' || (command && (event.shiftKey ? 'ijc' : 'u').includes(key));
     if (browserKeys.includes(key) || isBrowsers || clearsData || (opensTools && !developerTools))

@@ -148,7 +148,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     await vi.waitFor(async () => expect(await standing(second)).toEqual(near), 5000);
   });
 
-  test('passes on a link that the system gives to this browser, without loading it', async () => {
+  test('passes on what the system opens in this browser, without loading web pages', async () => {
     const visits: (string | undefined)[] = [];
     const site = createServer((request, response) => {
       visits.push(request.url);
@@ -185,13 +185,14 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
     await command('Runtime.evaluate', { expression, userGesture: true }, page.sessionId);
 
     const sandbox = switches.filter((each) => each === '--no-sandbox');
-    spawn(program, [...sandbox, `--user-data-dir=${profileDir}`, `${url}/sign-in?code=1`], {
-      stdio: 'ignore',
-    });
-    await until(() => arrived.length > 0);
+    const opened = [[`${url}/sign-in?code=1`], ['file:///tmp/homework.html'], []];
+    for (const [index, what] of opened.entries()) {
+      spawn(program, [...sandbox, `--user-data-dir=${profileDir}`, ...what], { stdio: 'ignore' });
+      await until(() => arrived.length > index);
+    }
     await new Promise((resolve) => setTimeout(resolve, 500));
     expect([arrived, visits.filter((path) => path !== '/favicon.ico')]).toEqual([
-      [`${url}/sign-in?code=1`],
+      [...opened.flat(), 'chrome://newtab/'],
       ['/own'],
     ]);
   });

@@ -9,11 +9,13 @@ export interface OpenedPage {
 interface PageOptions {
   readonly developerTools: boolean;
   /**
-   * Called with each web address that the system passes to this browser. The address is not loaded, because
-   * a sign-in link works only once.
+   * Called with the address of each web page, local file or new window that the system opens in this browser instead
+   * of the user's own. A web page is not loaded, because a sign-in link works only once.
    */
   readonly linkArrived?: (url: string) => void;
 }
+
+const FOR_USERS_BROWSER = /^(?:https?|file):|^\w+:\/\/newtab\//;
 
 /**
  * Returns the page that the browser opens at its start, and closes any other page that the browser's menus
@@ -38,7 +40,7 @@ export function keepOnlyFirstPage(
       ) {
         closing.add(targetId);
         devTools.send('Target.closeTarget', { targetId }).catch(() => {});
-        if (!openerId && /^https?:/.test(url)) linkArrived?.(url);
+        if (!openerId && FOR_USERS_BROWSER.test(url)) linkArrived?.(url);
       }
     });
     if (linkArrived) {

@@ -54,7 +54,7 @@ export interface SyncConfigRequest extends PropertyFields {
   readonly loaderType?: string;
   readonly selectedPlugins?: readonly PluginRow[];
   readonly required_mods?: readonly RequiredModRow[];
-  /** False removes the companion content mod. */
+  /** False removes the content mod. */
   readonly vezorivariveContentEnabled?: boolean;
   /** False leaves Geyser completely to the user. */
   readonly manageGeyser?: boolean;

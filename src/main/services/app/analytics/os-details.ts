@@ -17,7 +17,7 @@ export interface OsDetails {
 type Description = Pick<OsDetails, 'name' | 'distro' | 'version' | 'distroId'>;
 
 const DARWIN_MACOS_NAMES: Readonly<Record<number, string>> = {
-  25: 'macOS 16',
+  25: 'macOS 26 (Tahoe)',
   24: 'macOS 15 (Sequoia)',
   23: 'macOS 14 (Sonoma)',
   22: 'macOS 13 (Ventura)',
@@ -69,9 +69,10 @@ function describeMac(kernel: string): Description {
   const known = DARWIN_MACOS_NAMES[major];
   const distroId = 'macos';
   if (major >= 20) {
-    const version = `${major - 9}.${minor}`;
+    const edition = major < 25 ? major - 9 : major + 1; // Apple skipped the numbers 16 to 25
+    const version = `${edition}.${minor}`;
     return {
-      name: known?.split(' (')[0] ?? `macOS ${major - 9}`,
+      name: known?.split(' (')[0] ?? `macOS ${edition}`,
       distro: known ? `${known} (${version})` : `macOS ${version}`,
       version,
       distroId,

@@ -1,7 +1,8 @@
 import type { AdEventMessage, AdId, AdKind, ScreenId } from '#shared/types/contract/app/engagement';
 
 /**
- * The tracker's counters. The journal stores these fields under the same names and in the same order.
+ * The tracker's counters. The journal stores these fields under the same names and in the same order. `sv` stands for
+ * screen views, `iv` for in-view periods and `ep` for engaged periods: `Seq` numbers them, `Count` is their total.
  * Points in time are milliseconds since 1970, durations are milliseconds.
  */
 

@@ -55,7 +55,7 @@ function trayImage(platform: NodeJS.Platform): string {
   const template = join(application.resourcesDir, 'vezorivarivetrayicon.png');
   if (platform !== 'darwin') return iconPath;
   if (existsSync(template)) return template;
-  console.warn('Tray icon is empty, falling back to app icon');
+  console.warn('Tray icon is empty, falling back to app icon'); // the file is missing
   return iconPath;
 }
 

@@ -129,8 +129,8 @@ export class InPlaceInstaller implements UpdateInstaller {
     await remove(this.#old);
     await remove(this.#firstStartFile);
     if (!isFirstUpdate || (await isRunning(dirname(this.program)))) return;
-    // The first version was unpacked by hand, so its files lie around the program. Only now are they surely
-    // ours: later, files with such names may belong to the user.
+    // The user has unpacked the first version, so its files lie beside the program. They are deleted only now, because
+    // later files with these names may belong to the user.
     for (const name of await namesIn(join(this.#versions, present))) {
       if (name !== basename(this.program)) await remove(join(dirname(this.program), name));
     }

@@ -260,7 +260,7 @@ it('restores the old version after a power cut during the first start of the new
   expect(present()).toBe('0');
 });
 
-it('has a program to start at any moment, and deletes the old version once the new one has started', async () => {
+it('an update never leaves the user without a program, and deletes the old version once the new one has started', async () => {
   const { renewal, archive, program, present } = await install({});
   await renewal.prepare(archive, '99.0.0');
   writeFileSync(join(folder, 'app', 'mine.txt'), 'of the user');

@@ -85,7 +85,8 @@ export const cancelBrowserDownload = (downloadId: number): void => openPages.get
 
 /**
  * Opens a window, restricted to CurseForge, in which the user downloads a file. Stays open until the correct file is
- * complete. Returns undefined if the user closes the window or the signal is aborted.
+ * complete, or a download is cancelled or breaks off, which throws. Returns undefined if the user closes the window or
+ * the signal is aborted.
  */
 export async function downloadInBrowser(
   { pageUrl, label, folder, digests = {}, signal }: BrowserDownloadRequest,

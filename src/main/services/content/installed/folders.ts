@@ -5,6 +5,7 @@ import { FailureError } from '#node/failure';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { exists, makeFolder } from '#node/paths';
 import { renameWhenFree, replaceWithCopy } from '#node/safe-file';
+import { isJar } from '#shared/rules/file-names';
 import type { ContentRecord } from '#shared/types/content-record';
 
 export type ContentKind = 'mods' | 'plugins';
@@ -17,8 +18,6 @@ export interface PresentJars {
 
 const folderOf = (serverPath: string, kind: ContentKind, isActive: boolean): string =>
   join(serverPath, isActive ? kind : `${kind}-disabled`);
-
-export const isJar = (name: string): boolean => /.\.jar$/i.test(name);
 
 /** The file name of a jar without its path, so that no file outside the jar folders is changed. */
 export function jarName(path: string): string {

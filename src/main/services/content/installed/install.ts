@@ -1,7 +1,7 @@
 import { FailureError, failureOf } from '#node/failure';
 import { reliableRetry } from '#node/retry';
 import type { ContentSide } from '#shared/rules/content-fit';
-import { isGeyserOrFloodgate } from '#shared/rules/geyser-compatibility';
+import { belongsToGeyser } from '#shared/rules/geyser-compatibility';
 import { isForPlayers, serverModListEntry } from '#shared/rules/installed-content';
 import { isGeyserPlugin } from '#shared/rules/paper-plugins';
 import type { Failure } from '#shared/texts/failures';
@@ -120,7 +120,7 @@ async function installOne(
       if (older.some((row) => serverModListEntry(row))) return [];
       await restoreList();
       // The existing jar belongs to the user, so players need the file from the catalogue.
-      if (kind === 'mods' && !isGeyserOrFloodgate(added)) await addToPlayersMods(serverId, added);
+      if (kind === 'mods' && !belongsToGeyser(added)) await addToPlayersMods(serverId, added);
       return [];
     }
     // The service has also deleted other builds of the same mod, which it recognises by their content.

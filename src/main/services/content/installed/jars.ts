@@ -1,9 +1,10 @@
 import { FailureError } from '#node/failure';
 import { checkJar } from '#node/jar-identity';
+import { isJar } from '#shared/rules/file-names';
 import { cannotBeDisabled } from '#shared/rules/installed-content';
 import { askService, getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { isServerFolderLocked, readServerList, updateServerInList } from '../../servers/list';
-import { addJar, hasJar, isJar, jarName, moveJar, readContentRecord, readJars, settledJars } from './folders';
+import { addJar, hasJar, jarName, moveJar, readContentRecord, readJars, settledJars } from './folders';
 import { fileOf, reconciled, rowsOf, withLoaderApi, withSwitched } from './lists';
 import { findSameJars, withFreeName } from './same-jars';
 import { type ChangingServer, checkFolderIsFree, findServer, withJarLock } from './server';

@@ -1,4 +1,4 @@
-import { isGeyserOrFloodgate } from '#shared/rules/geyser-compatibility';
+import { belongsToGeyser } from '#shared/rules/geyser-compatibility';
 import {
   type ContentRow,
   isForPlayers,
@@ -188,8 +188,8 @@ function modRow(mod: ContentToAdd, modScope?: 'client'): RequiredModRow {
     fileName,
     icon_url: mod.iconUrl,
     description: mod.description,
-    // Only the server needs Geyser and Floodgate.
-    modScope: modScope ?? (isGeyserOrFloodgate(mod) ? 'server' : undefined),
+    // Only the server needs Geyser, Floodgate and their add-ons.
+    modScope: modScope ?? (belongsToGeyser(mod) ? 'server' : undefined),
   };
 }
 

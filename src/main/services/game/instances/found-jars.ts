@@ -4,6 +4,7 @@ import { download } from '#node/download';
 import { FailureError } from '#node/failure';
 import { HttpError } from '#node/http';
 import { catalogueVersion, loadersFor, primaryFileOf } from '#shared/rules/catalogue-records';
+import { escapeRegex } from '#shared/rules/escape-regex';
 import type { ModrinthFile, ModrinthVersion } from '#shared/types/contract/content/modrinth';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { type CfContentFile, modrinthGet } from '../../content/catalogues';
@@ -76,7 +77,7 @@ async function fetchVersion(id: string): Promise<ModrinthVersion | undefined> {
   }
 }
 
-/** The versions that match a row, newest first. */
+/** The versions that match a row, the best match first, then the newest. */
 async function versionsOf(row: RequiredModRow, wanted: ModsWanted): Promise<readonly ModrinthVersion[]> {
   const pinned = pinnedVersion(row);
   const exact = isCatalogueId(pinned) ? await fetchVersion(pinned) : undefined;
@@ -92,12 +93,11 @@ async function versionsOf(row: RequiredModRow, wanted: ModsWanted): Promise<read
   if (versions.length === 0) {
     throw new FailureError('clientModWithoutVersions', { project, version, loader: wanted.loader });
   }
-  return pinned
-    ? versions.filter(
-        ({ id, name, version_number }) =>
-          id === pinned || version_number === pinned || name?.includes(pinned) === true,
-      )
-    : versions;
+  if (!pinned) return versions;
+  const numbered = versions.filter(({ id, version_number }) => id === pinned || version_number === pinned);
+  // The name "Lamps 1.2.5" does not stand for version 1.2.
+  const isInName = new RegExp(`(?<![\\d.])${escapeRegex(pinned)}(?!\\.?\\d)`);
+  return [...numbered, ...versions.filter(({ name }) => isInName.test(name ?? ''))];
 }
 
 /** The file that matches a row. For a chosen version, its file name must match too. */
@@ -186,8 +186,8 @@ export async function findCurseForgeMod(
 }
 
 /**
- * Finds a mod that no catalogue has. The player may have received it from the server's owner, or use it on
- * an own server.
+ * Searches this computer for a mod that no catalogue has. The player may have received it from the server's owner, or
+ * use it on another server.
  */
 export async function findOwnJar(row: RequiredModRow, wanted: ModsWanted): Promise<FoundJar> {
   const name = normalizeJarFileName(row.fileName);

@@ -6,16 +6,16 @@ import { makeFolder } from '#node/paths';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { prepareClientPack, removeClientPack } from './client-pack';
-import { removeOldCompanions } from './companions';
 import type { ModsWanted } from './found-jars';
+import { removeOldPeerMods } from './peer-mods';
 import { prepareInstanceMods } from './required-mods';
 
-export { canJoinPeers, prepareP2PMod } from './companions';
 export { clientInstanceDir, getMinecraftDir, getVezorIvariveDir } from './folders';
 export type { ModsWanted } from './found-jars';
 export { jarsIn } from './jar-names';
 export { keepPackOfPlayers } from './pack-of-file';
 export { readPackRecord } from './pack-record';
+export { canJoinPeers, prepareP2PMod } from './peer-mods';
 
 interface ClientMods extends ModsWanted {
   readonly instanceDir: string;
@@ -30,7 +30,7 @@ export async function validateClientMods(
 ): Promise<void> {
   onStage(stageOf('syncingClientMods'));
   await makeFolder(instanceDir);
-  await removeOldCompanions(instanceDir, wanted, signal);
+  await removeOldPeerMods(instanceDir, wanted, signal);
   const pack = requiredMods.find(({ type, modScope }) => type === 'modpack' && modScope !== 'server');
   const names = pack ? await prepareClientPack(pack, instanceDir, wanted, onStage, signal) : [];
   if (!pack) {

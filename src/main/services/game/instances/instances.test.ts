@@ -174,6 +174,16 @@ it('downloads damaged files again', async () => {
   expect(read('three', 'mods/lantern-lights-2.1.0.jar')).toBe(wholeJar.toString('utf8'));
 });
 
+it.each([
+  ['1.20', 'almanac-1.20.jar'], // versions 1.200 to 1.209 are newer
+  ['Almanac 1.20', 'almanac-1.20.jar'],
+  ['1.2', undefined],
+])('installs exactly the version %s of a mod without a file name', async (modVersion, fileName) => {
+  const work = prepare('one', [row({ id: 'Almanac1', name: 'Almanac', modVersion })]);
+  await (fileName ? work : expect(work).rejects.toMatchObject({ failure: { code: 'clientModWithoutFile' } }));
+  expect(modsOf('one')).toEqual(fileName ? [fileName] : []);
+});
+
 it('names a mod that Modrinth no longer has', async () => {
   const gone = row({ id: 'GoneMod1', name: 'Old Lamps', fileName: 'old-lamps.jar', modVersion: 'GoneVers' });
   const failure = { code: 'clientModGone', values: { name: 'Old Lamps' } };

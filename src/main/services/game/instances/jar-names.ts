@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { entryPath } from '#node/archive';
+import { isJar } from '#shared/rules/file-names';
 
 /** The plain file name of a jar in text from outside; undefined when it is not valid. */
 export function normalizeJarFileName(given: string | undefined): string | undefined {
@@ -19,7 +20,7 @@ export function normalizeJarFileName(given: string | undefined): string | undefi
 /** The names of the jars in a folder; empty when the folder does not exist. */
 export const jarsIn = async (folder: string): Promise<readonly string[]> =>
   (await readdir(folder, { withFileTypes: true }).catch(() => []))
-    .filter((entry) => entry.isFile() && /\.jar$/i.test(entry.name))
+    .filter((entry) => entry.isFile() && isJar(entry.name))
     .map(({ name }) => name);
 
 /** Finds a jar by name, ignoring case if necessary. */

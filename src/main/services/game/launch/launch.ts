@@ -109,9 +109,10 @@ async function findLocalServer({
   supabaseServerId,
   serverId,
 }: ClientLaunchOptions): Promise<StoredServer | undefined> {
-  const cloudId = supabaseServerId?.trim() || serverId?.trim();
+  const cloudServerId = supabaseServerId?.trim() || serverId?.trim();
   return (await readServerList()).find(
-    ({ id, supabaseLocalServerId }) => (cloudId && supabaseLocalServerId === cloudId) || id === serverId,
+    ({ id, supabaseLocalServerId }) =>
+      (cloudServerId && supabaseLocalServerId === cloudServerId) || id === serverId,
   );
 }
 

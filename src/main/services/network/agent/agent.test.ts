@@ -1,8 +1,17 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  linkSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { type AddressInfo, connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { isAlive, startProgram } from '#node/processes';
 import { PING_TARGET_IDS } from '#shared/rules/playit-ping';
@@ -409,6 +418,23 @@ it('replaces a key only when the service rejects the current one, and keeps its 
   await vi.waitFor(() => expect(run.invalidated()).toHaveLength(1), 10_000);
   expect(run.meta().accountStatus).toBe('unlinked');
   expect([read('playit_agent_key'), read('playit_agent_key.rejected')]).toEqual([undefined, key]);
+});
+
+it('replaces the copy of an older agent, and does not write into its file', async () => {
+  await newRun();
+  const { application } = await import('../../../application');
+  const { prepareAgentProgram } = await import('./program');
+  Object.assign(application, { isPackaged: true, resourcesDir: file('resources') });
+  const shipped = file(`resources/playit_binaries/${process.platform === 'win32' ? 'playit.exe' : 'playit'}`);
+  mkdirSync(dirname(shipped), { recursive: true });
+  writeFileSync(shipped, 'old');
+  const copy = await prepareAgentProgram();
+  expect(copy).not.toBe(shipped);
+  linkSync(copy, file('running'));
+  writeFileSync(shipped, 'newer');
+  expect(await prepareAgentProgram()).toBe(copy);
+  expect([readFileSync(copy, 'utf8'), read('running')]).toEqual(['newer', 'old']);
+  if (process.platform !== 'win32') expect(statSync(copy).mode & 0o777).toBe(0o755);
 });
 
 it('uses the key of an older version once the service has accepted it', async () => {

@@ -1,8 +1,9 @@
-import { chmod, copyFile, mkdir, stat } from 'node:fs/promises';
+import { chmod, stat } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { PROGRAM_FOLDER } from '#node/program-folder';
+import { replaceWithCopy } from '#node/safe-file';
 import { application } from '../../../application';
 
 const onWindows = process.platform === 'win32';
@@ -50,9 +51,10 @@ export async function prepareAgentProgram(): Promise<string> {
   }
   const copy = join(application.userDataDir, 'playit_binaries', NAME);
   try {
-    await mkdir(join(copy, '..'), { recursive: true });
     const [shipped, present] = [await stat(source), await stat(copy).catch(() => undefined)];
-    if (present?.size !== shipped.size || shipped.mtimeMs > present.mtimeMs) await copyFile(source, copy);
+    if (present?.size !== shipped.size || shipped.mtimeMs > present.mtimeMs) {
+      await replaceWithCopy(copy, source); // macOS kills signed programs whose file was overwritten
+    }
     await makeRunnable(copy);
     return copy;
   } catch (error) {

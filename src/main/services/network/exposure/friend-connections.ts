@@ -32,7 +32,7 @@ export class FriendConnections {
   }
 
   /** Publishes the current addresses for friends, if they have changed. */
-  async publish(cloudId: string, signal: AbortSignal): Promise<void> {
+  async publish(cloudServerId: string, signal: AbortSignal): Promise<void> {
     const { lanAddress, mapping, relay } = this.opened;
     const offer = this.#offer;
     const newAddresses: PublishedAddresses = {
@@ -47,7 +47,7 @@ export class FriendConnections {
       ICE_port: offer ? String(offer.port) : null,
     };
     if (isDeepStrictEqual(newAddresses, this.#published)) return;
-    await publishAddresses(cloudId, newAddresses, signal);
+    await publishAddresses(cloudServerId, newAddresses, signal);
     this.#published = newAddresses;
   }
 

@@ -120,15 +120,20 @@ async function open(openServer: OpenServer): Promise<Exposure> {
   const { server, port } = openServer;
   if (!SUPPORTED_TYPES.includes(server.serverType))
     return { method: 'noop', reason: 'unsupported-server-type' };
-  const cloudId = (await getServerRecord(server.id))?.supabaseLocalServerId;
+  const cloudServerId = (await getServerRecord(server.id))?.supabaseLocalServerId;
   throwIfAborted(openServer.signal);
   const reason = whyNoFriendCanJoin();
-  if (reason || !cloudId) {
+  if (reason || !cloudServerId) {
     waitingForFriends.set(server.id, { server, port });
     return { method: 'noop', reason: reason ?? 'not-shared' };
   }
 
-  openServer.record = { serverId: server.id, cloudId, userId: getSupabaseCache().user?.id ?? '', port };
+  openServer.record = {
+    serverId: server.id,
+    cloudId: cloudServerId,
+    userId: getSupabaseCache().user?.id ?? '',
+    port,
+  };
   await undefinedOnFailure('record of open connections', addOpenServerRecord(openServer.record), openServer);
   const lanAddress = await getLanIpv4();
   const mapping = await undefinedOnFailure(
@@ -150,7 +155,7 @@ async function open(openServer: OpenServer): Promise<Exposure> {
   openServer.connections = new FriendConnections(port, { lanAddress, mapping, relay, offer });
   await undefinedOnFailure(
     'row for friends',
-    openServer.connections.publish(cloudId, openServer.signal),
+    openServer.connections.publish(cloudServerId, openServer.signal),
     openServer,
   );
   openServer.nextCheckAt = Date.now() + CHECK_MS;

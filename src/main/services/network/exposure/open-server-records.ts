@@ -6,6 +6,7 @@ import { application } from '../../../application';
 export interface OpenServerRecord {
   readonly serverId: string;
   /** The row that friends read, and the user who wrote it. */
+  /** The `cloudServerId`, under its stored name. */
   readonly cloudId: string;
   readonly userId: string;
   readonly port: number;

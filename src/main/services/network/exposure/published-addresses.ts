@@ -27,7 +27,7 @@ export function whyNoFriendCanJoin(): 'not-signed-in' | 'no-friends' | undefined
 }
 
 export async function publishAddresses(
-  cloudId: string,
+  cloudServerId: string,
   publishedAddresses: PublishedAddresses,
   signal: AbortSignal,
 ): Promise<void> {
@@ -36,7 +36,7 @@ export async function publishAddresses(
     async () =>
       client
         ?.from(TABLE)
-        .upsert({ id: cloudId, ...publishedAddresses }, { onConflict: 'id' })
+        .upsert({ id: cloudServerId, ...publishedAddresses }, { onConflict: 'id' })
         .abortSignal(signal),
     { signal },
   );
@@ -46,7 +46,9 @@ export async function publishAddresses(
  * Deletes the row only if this user wrote it, because another member may host the world now and have
  * published addresses.
  */
-export async function withdrawAddresses(cloudId: string, published_by: string): Promise<void> {
+export async function withdrawAddresses(cloudServerId: string, published_by: string): Promise<void> {
   const client = await backendClient();
-  await withSupabaseRetry(async () => client?.from(TABLE).delete().match({ id: cloudId, published_by }));
+  await withSupabaseRetry(async () =>
+    client?.from(TABLE).delete().match({ id: cloudServerId, published_by }),
+  );
 }

@@ -70,7 +70,7 @@ export const clientOf = (access_token: string): Promise<SupabaseClient> =>
 /** The stored session with its latest token. Works offline and does not load the client. */
 export const storedSession = (): Promise<StoredSession | undefined> => sessionFile.session();
 
-/** Finishes a sign-in with each stored secret in turn, until one fits. */
+/** Tries to finish a sign-in with the secret of each sign-in that the user has begun, until one fits. */
 export const withEachSignInSecret: SessionFile['withEachSecret'] = (finish, fits) =>
   sessionFile.withEachSecret(finish, fits);
 

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { SupabaseClient } from '@supabase/supabase-js';
 import { throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { FailureError } from '#node/failure';
 import { createLimiter } from '#node/limiter';
 import { SerialQueue } from '#node/serial-queue';
 import type { StoredServer } from '#shared/types/server-record';
@@ -154,17 +155,17 @@ export class ServerRows {
   }
 
   /**
-   * Loads the rows. Changes of other computers are kept until this one has taken them over. Otherwise an older version
-   * of the game could open the world.
+   * Loads the rows. Columns that another computer has changed count as stored, so that this computer does not write its
+   * older values. Otherwise an older version of the game could open the world.
    */
   async #read(client: SupabaseClient, states: readonly ServerState[]): Promise<BackendRows> {
     const rows = await BackendRows.read(client, this.userId);
     for (const { server, row } of states) {
-      const { id, supabaseLocalServerId: cloudId, supabaseUserId } = server;
-      const known = cloudId && supabaseUserId ? rows.columnsOf(cloudId) : undefined;
-      if (!cloudId || !known) continue;
+      const { id, supabaseLocalServerId: cloudServerId, supabaseUserId } = server;
+      const known = cloudServerId && supabaseUserId ? rows.columnsOf(cloudServerId) : undefined;
+      if (!cloudServerId || !known) continue;
       const changed = await findColumnsChangedElsewhere(id, known);
-      rows.markAsStored(cloudId, Object.fromEntries(changed.map((column) => [column, row[column]])));
+      rows.markAsStored(cloudServerId, Object.fromEntries(changed.map((column) => [column, row[column]])));
     }
     return rows;
   }
@@ -185,24 +186,26 @@ export class ServerRows {
   ) {
     // This copy of the user's shared server has no files and settings of its own yet.
     if (server.supabaseUserId && server.multihostSetupPending) return;
-    const cloudId = server.supabaseLocalServerId ?? (await this.#insertRow(server, row, rows));
-    const known = rows.columnsOf(cloudId);
-    if (!known) return this.#writeHostedRow(server, row, cloudId, rows); // owned by another user, or deleted elsewhere
+    const cloudServerId = server.supabaseLocalServerId ?? (await this.#insertRow(server, row, rows));
+    const known = rows.columnsOf(cloudServerId);
+    if (!known) return this.#writeHostedRow(server, row, cloudServerId, rows); // owned by another user, or deleted elsewhere
     const isOnline = row.status === 'online';
     // Another member may have hosted the world since the row was read, and changed it.
     const stored =
-      server.supabaseUserId && isOnline ? { ...withoutHosting(known), ...this.#hosted.get(cloudId) } : known;
+      server.supabaseUserId && isOnline
+        ? { ...withoutHosting(known), ...this.#hosted.get(cloudServerId) }
+        : known;
     let changes = changedColumns(stored, row, new Date());
     if (changes && server.supabaseUserId && !isOnline) {
-      const isElsewhere = await isHostedElsewhere(client, cloudId, this.userId, installId);
+      const isElsewhere = await isHostedElsewhere(client, cloudServerId, this.userId, installId);
       if (isElsewhere) changes = changedColumns(known, withoutHosting(row), new Date());
     }
-    if (changes) await rows.update(cloudId, changes);
-    if (isOnline) this.#hosted.set(cloudId, onlyHosting(row));
-    else this.#hosted.delete(cloudId);
+    if (changes) await rows.update(cloudServerId, changes);
+    if (isOnline) this.#hosted.set(cloudServerId, onlyHosting(row));
+    else this.#hosted.delete(cloudServerId);
     for (const table of LISTS) {
       const wanted = lists[table];
-      if (wanted) await rows.updateList(table, cloudId, wanted);
+      if (wanted) await rows.updateList(table, cloudServerId, wanted);
     }
   }
 
@@ -210,52 +213,57 @@ export class ServerRows {
   async #writeHostedRow(
     { supabaseUserId }: StoredServer,
     row: KnownColumns,
-    cloudId: string,
+    cloudServerId: string,
     rows: BackendRows,
   ): Promise<void> {
-    const written = this.#hosted.get(cloudId);
+    const written = this.#hosted.get(cloudServerId);
     const isOnline = row.status === 'online';
     if (supabaseUserId !== this.userId || !(written || isOnline)) return;
     const hosting = onlyHosting(row);
     const changes = changedColumns(written ?? {}, hosting, new Date());
-    const isWritten = !changes || (await rows.updateHosted(cloudId, changes));
+    const isWritten = !changes || (await rows.updateHosted(cloudServerId, changes));
     if (!isWritten || !isOnline) {
-      this.#hosted.delete(cloudId);
+      this.#hosted.delete(cloudServerId);
       return;
     }
-    this.#hosted.set(cloudId, hosting);
+    this.#hosted.set(cloudServerId, hosting);
     const { required_mods } = row;
     const mods = JSON.stringify(required_mods);
-    if (mods === this.#hostedMods.get(cloudId)) return;
+    if (mods === this.#hostedMods.get(cloudServerId)) return;
     // Players cannot join without these mods, and the owner may be offline. Some backends allow only the
     // owner to change them.
-    await rows
-      .updateHosted(cloudId, { required_mods })
-      .catch((error) => console.warn('[localServersSync] Could not publish new mods:', messageOf(error)));
-    this.#hostedMods.set(cloudId, mods);
+    await rows.updateHosted(cloudServerId, { required_mods }).catch((error) => {
+      if (error instanceof FailureError) throw error; // the backend did not answer, so the next write tries again
+      console.warn('[localServersSync] Could not publish new mods:', messageOf(error));
+    });
+    this.#hostedMods.set(cloudServerId, mods);
   }
 
   async #insertRow({ id: serverId }: StoredServer, row: KnownColumns, rows: BackendRows): Promise<string> {
-    const cloudId = this.#newIds.get(serverId) ?? randomUUID();
-    this.#newIds.set(serverId, cloudId);
-    await markRowForDeletion(cloudId); // so that the row is deleted if the application ends before the server has its id
-    if (!rows.columnsOf(cloudId)) await rows.insert(cloudId, row);
+    const cloudServerId = this.#newIds.get(serverId) ?? randomUUID();
+    this.#newIds.set(serverId, cloudServerId);
+    await markRowForDeletion(cloudServerId); // so that the row is deleted if the application ends before the server has its id
+    if (!rows.columnsOf(cloudServerId)) await rows.insert(cloudServerId, row);
     await updateServerInList(serverId, ({ supabaseLocalServerId }) =>
-      supabaseLocalServerId ? {} : { supabaseLocalServerId: cloudId },
+      supabaseLocalServerId ? {} : { supabaseLocalServerId: cloudServerId },
     );
-    return cloudId;
+    return cloudServerId;
   }
 }
 
 /** Whether a friend, or the user on another computer, currently hosts the world of a shared server. */
 async function isHostedElsewhere(
   client: SupabaseClient,
-  cloudId: string,
+  cloudServerId: string,
   userId: string,
   installId: string,
 ): Promise<boolean> {
   const { data } = await withSupabaseRetry(() =>
-    client.from('multihost_servers').select('host_user_id,host_install_id').eq('id', cloudId).maybeSingle(),
+    client
+      .from('multihost_servers')
+      .select('host_user_id,host_install_id')
+      .eq('id', cloudServerId)
+      .maybeSingle(),
   );
   if (!data?.host_user_id) return false;
   return data.host_user_id !== userId || (data.host_install_id ?? installId) !== installId;

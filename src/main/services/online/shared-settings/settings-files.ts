@@ -17,7 +17,7 @@ interface TextForm {
   readonly copyEntries: (from: string, into: string, names: ReadonlySet<string>) => string;
 }
 
-const isShared = (key: string): boolean => key !== '' && !isOfOneComputer(key);
+const isSharedKey = (key: string): boolean => key !== '' && !isOfOneComputer(key);
 
 /** Removes the properties that belong to one computer alone. */
 function withoutOwnProperties(present: ParsedServerProperties): ParsedServerProperties {
@@ -32,12 +32,12 @@ export function takeProperties(
   // If a key occurs twice, the later line counts.
   const given = new Map(
     from.lines.flatMap((line) =>
-      line.type === 'property' && names.has(line.key) && isShared(line.key) ? [[line.key, line]] : [],
+      line.type === 'property' && names.has(line.key) && isSharedKey(line.key) ? [[line.key, line]] : [],
     ),
   );
   const placed = new Set<string>();
   const lines = into.lines.flatMap((line) => {
-    if (line.type !== 'property' || !names.has(line.key) || !isShared(line.key)) return [line];
+    if (line.type !== 'property' || !names.has(line.key) || !isSharedKey(line.key)) return [line];
     placed.add(line.key);
     const taken = given.get(line.key);
     return taken ? { ...taken, end: line.end } : [];
@@ -55,7 +55,7 @@ const PROPERTIES: TextForm = {
   read(text) {
     const values = new Map<string, string>();
     for (const line of parseServerPropertiesRobust(text).lines) {
-      if (line.type !== 'property' || !isShared(line.key)) continue;
+      if (line.type !== 'property' || !isSharedKey(line.key)) continue;
       const { key, value } = line;
       // A world called "1.20" is not the world "1.2".
       const isNumber = typeof value === 'number';

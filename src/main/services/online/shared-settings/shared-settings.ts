@@ -186,7 +186,7 @@ export class SharedSettings {
   }
 
   async #handlePropertyRows(changes: readonly RowChange[]): Promise<void> {
-    const cloudIds = new Set<unknown>();
+    const cloudServerIds = new Set<unknown>();
     for (const { new: row } of changes) {
       if (!row) continue;
       if (row.property_key === ONLINE_PLAYERS_PROPERTY_KEY) {
@@ -195,9 +195,10 @@ export class SharedSettings {
       }
       const isWhole = this.#rows.store(row);
       if (!isWhole && typeof row.server_id === 'string') await this.#rows.read(row.server_id);
-      cloudIds.add(row.server_id);
+      cloudServerIds.add(row.server_id);
     }
-    for (const cloudId of cloudIds) for (const { id } of this.#linkedTo(cloudId)) this.#scheduleSync(id);
+    for (const cloudServerId of cloudServerIds)
+      for (const { id } of this.#linkedTo(cloudServerId)) this.#scheduleSync(id);
   }
 
   /** The host publishes the online players for all members. */

@@ -45,7 +45,7 @@ export async function bringUpToDate(
   copy: HostedCopy,
   { signal, choice, setUp, onFetch, isOutdated }: SyncOptions,
 ): Promise<void> {
-  const { cloudServerId, note, isShared } = copy;
+  const { cloudServerId, note, isSharedFile } = copy;
   await resolvePendingPost(copy, signal);
   const cloud = await fetchCloudVersion(cloudServerId);
   await forgetUndoneVersion(copy, cloud);
@@ -63,7 +63,7 @@ export async function bringUpToDate(
   }
   if (sync === 'keep own') {
     await keepCloudVersion(cloudServerId, cloud);
-    await preferLocalCopy(note, await fetchCloudWorld(cloudServerId), isShared);
+    await preferLocalCopy(note, await fetchCloudWorld(cloudServerId), isSharedFile);
   }
   if (sync !== 'fetch') return;
   onFetch?.();

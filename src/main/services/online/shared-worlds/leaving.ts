@@ -92,7 +92,7 @@ async function uploadBeforeLeaving(server: SharedServer, parting: Parting): Prom
 
 async function uploadUnsentChanges(world: HostedWorld, copy: HostedCopy): Promise<void> {
   await world.uploadLastChanges();
-  const { files } = await listWorld(copy.folder, copy.isShared);
+  const { files } = await listWorld(copy.folder, copy.isSharedFile);
   await detectReplacedFiles(copy.folder, copy.note, files);
   const unsent = await unsentChangesOf(copy);
   if (unsent === 'play') await world.upload();

@@ -17,11 +17,11 @@ const isWorld = (path: string): boolean => path.endsWith('/level.dat');
  * Returns true when the folder has lost every world of the last transfer, for example because its drive is
  * disconnected. A renamed world still counts as present.
  */
-export async function isWorldLost({ folder, isShared, note }: SharedWorld): Promise<boolean> {
+export async function isWorldLost({ folder, isSharedFile, note }: SharedWorld): Promise<boolean> {
   const noted = Object.keys((await note.read()).files ?? {}).filter(isWorld);
   if (noted.length === 0) return false;
   for (const path of noted) if (await statLocalFile(folder, path)) return false;
-  const { files } = await listWorld(folder, isShared);
+  const { files } = await listWorld(folder, isSharedFile);
   return ![...files.keys()].some(isWorld);
 }
 
@@ -32,9 +32,9 @@ const isApplicationFile = (name: string): boolean => /^\.|\.(?:json|properties)$
  * Returns true when files of the last synced worlds are missing and no game has saved the world since. A world that
  * was played without these files is the newest one.
  */
-export async function isWorldIncomplete({ folder, isShared, note }: SharedWorld): Promise<boolean> {
+export async function isWorldIncomplete({ folder, isSharedFile, note }: SharedWorld): Promise<boolean> {
   const { files = {}, known = {} } = await note.read();
-  const local = (await listWorld(folder, isShared)).files;
+  const local = (await listWorld(folder, isSharedFile)).files;
   const ids = new Set([...local.values()].flatMap(({ id }) => id ?? []));
   const isGone = (path: string) => !local.has(path) && !ids.has(known[path]?.id ?? '');
   return Object.keys(files)
@@ -65,19 +65,19 @@ type Unsent = 'play' | 'settings' | 'other world';
 export async function unsentChangesOf({
   cloudServerId,
   folder,
-  isShared,
+  isSharedFile,
   note,
 }: SharedWorld): Promise<Unsent | undefined> {
   const noted = await note.read();
   if (isFirstUploadDue(noted)) return 'play';
-  const local = await listWorld(folder, isShared);
+  const local = await listWorld(folder, isSharedFile);
   if (isWorldReplaced(local, noted)) return 'other world';
   const known = lastSyncedWorld(noted);
   // A copy that was set up but never played has nothing to upload.
   if (!known && ![...local.files.keys()].some(isWorld)) return undefined;
   const cloud = known ?? (await fetchCloudWorld(cloudServerId).catch(() => undefined));
   if (!cloud) return 'play';
-  const { send, deletions } = changesOf({ cloud, local, note: noted, isShared });
+  const { send, deletions } = changesOf({ cloud, local, note: noted, isSharedFile });
   const changed = [...send.keys(), ...deletions.map(({ relative_path }) => relative_path)];
   if (changed.length === 0) return undefined;
   return hasWorldChanges(changed, cloud.files.keys(), local.files.keys()) ? 'play' : 'settings';
@@ -93,9 +93,9 @@ export async function unsentPlayOf(world: SharedWorld): Promise<Exclude<Unsent, 
  * Returns true when the player has replaced the group's world with a different one. False if the folder cannot be
  * read.
  */
-export async function isDifferentWorld({ folder, isShared, note }: SharedWorld): Promise<boolean> {
+export async function isDifferentWorld({ folder, isSharedFile, note }: SharedWorld): Promise<boolean> {
   const noted = await note.read();
   if (!noted.known || noted.isChosen) return false;
-  const local = await listWorld(folder, isShared).catch(() => undefined);
+  const local = await listWorld(folder, isSharedFile).catch(() => undefined);
   return local !== undefined && isWorldReplaced(local, noted);
 }

@@ -89,25 +89,25 @@ async function recordOf(serverId: string): Promise<StoredServer> {
 /** Creates missing program files after another member has changed the version or the loader. */
 export async function completeCopy(copy: HostedCopy, signal: AbortSignal): Promise<void> {
   await followWorldVersion(await recordOf(copy.serverId)); // the last host may have used a newer game
-  const before = await listWorld(copy.folder, copy.isShared, { signal });
+  const before = await listWorld(copy.folder, copy.isSharedFile, { signal });
   const missing = missingPreparedFiles(before, await fetchCloudWorld(copy.cloudServerId));
   if (missing.length > 0) await prepareAround(copy, before, () => {}, signal);
 }
 
 /** Prepares a folder that already contains the world. */
 async function prepareAround(
-  { serverId, folder, isShared }: HostedCopy,
+  { serverId, folder, isSharedFile }: HostedCopy,
   before: LocalWorld,
   onStage: OnStage,
   signal: AbortSignal,
 ): Promise<void> {
   await prepare(await recordOf(serverId), onStage, signal);
-  await markPreparedAgain(before, await listWorld(folder, isShared, { signal }));
+  await markPreparedAgain(before, await listWorld(folder, isSharedFile, { signal }));
 }
 
 /**
- * Prepares a server whose group the user left, or that ended, before its first start. Files that have already
- * arrived, such as a restored backup, can be played.
+ * Prepares a server that is no longer shared, and was never started on this computer. Its folder must already contain
+ * a world, for example from a restored backup.
  */
 export async function prepareAlone(
   server: StoredServer,
@@ -141,22 +141,22 @@ export const setUpCopy =
       await abortable(fetchSharedSettings(serverId), signal);
       if (!(await exists(join(folder, 'server.properties')))) throw new FailureError('hostSettingsMissing');
       // An interrupted setup or a restored backup may already have downloaded the world.
-      const isFirst = (await note.read()).version === undefined;
-      if (isFirst) {
+      const hasNoWorldYet = (await note.read()).version === undefined;
+      if (hasNoWorldYet) {
         tell(stageOf('preparingShared'));
         await prepare(await recordOf(serverId), tell, signal);
       }
       tell(stageOf('downloadingShared'));
       await downloadWorld(copy, {
         signal,
-        isFirst,
+        isJustPrepared: hasNoWorldYet,
         ownEvents: 'allButProgress',
-        confirm: async () => {},
+        confirm: async () => {}, // the user has not played here yet
       });
       await followWorldVersion(await recordOf(serverId));
-      if (!isFirst) {
+      if (!hasNoWorldYet) {
         tell(stageOf('preparingShared'));
-        await prepareAround(copy, await listWorld(folder, copy.isShared, { signal }), tell, signal);
+        await prepareAround(copy, await listWorld(folder, copy.isSharedFile, { signal }), tell, signal);
       }
       tell(stageOf('finalizingShared'));
       await updateServerInList(serverId, { multihostSetupPending: false });

@@ -5,7 +5,7 @@ import { exists } from '#node/paths';
 import { folderJournal } from '../../servers/folders';
 import { getServerRecord } from '../../servers/list';
 import { followRestore } from '../../servers/running';
-import { resolveInterruptedMerge } from '../world-files';
+import { batchTimeOf, resolveInterruptedMerge } from '../world-files';
 import {
   downloadWorld,
   fetchCloudVersion,
@@ -67,7 +67,7 @@ async function rollBack(
   const safetyCopy = `${folder}.pre_cloud_restore_${now.getTime()}`;
   const body = {
     server_id: copy.cloudServerId,
-    rollback_time: now.toISOString().replace('Z', '+00:00'),
+    rollback_time: batchTimeOf(now.getTime()),
     backup_time: backupTime,
     full_restore: isFull,
   };
@@ -79,12 +79,12 @@ async function rollBack(
     const from = await keepNewestVersion(copy, confirmRole);
     await recordAndRestore(copy, { from, body }, signal);
   } catch (error) {
-    // The backup may still be restored later, and the next start then replaces the files of the folder.
+    // The backend may still carry out the restore, and the next start would then replace the folder's files.
     if ((await note.read()).restore) await keepSafetyCopy(copy, safetyCopy);
     else {
       await folderJournal
         .discard(safetyCopy)
-        .catch((left) => console.error(`[Shared worlds] ${safetyCopy} was not deleted:`, messageOf(left)));
+        .catch((error) => console.error(`[Shared worlds] ${safetyCopy} was not deleted:`, messageOf(error)));
     }
     throw error;
   }
@@ -131,8 +131,8 @@ export async function notifySafetyCopy(copy: SharedWorld): Promise<void> {
   const { safetyCopy } = await copy.note.read();
   if (safetyCopy === undefined) return;
   if ((await exists(safetyCopy)) && !(await folderJournal.has(safetyCopy))) {
-    const note = { code: 'safetyCopyLeft', values: { folder: safetyCopy } } as const;
-    await notifyPlayer(copy, { direction: 'download', phase: 'downloading' }, [note]);
+    const message = { code: 'safetyCopyLeft', values: { folder: safetyCopy } } as const;
+    await notifyPlayer(copy, { direction: 'download', phase: 'downloading' }, [message]);
   }
   await copy.note.update((stored) => ({ ...stored, safetyCopy: undefined }));
 }

@@ -54,7 +54,7 @@ export const copyOf = (server: SharedServer): HostedCopy => ({
   cloudServerId: server.supabaseLocalServerId,
   userId: server.supabaseUserId,
   folder: server.serverPath,
-  isShared: sharedFilesOf(server),
+  isSharedFile: sharedFilesOf(server),
   note: worldNotes.of(server.id),
   isOwner: () => isOwnerOf(server.supabaseLocalServerId),
   complete: (signal) => completeCopy(copyOf(server), signal),
@@ -98,12 +98,12 @@ export const hostsForOthers = async (server: StoredServer): Promise<boolean> =>
 export async function notifyWait(serverId: string, why?: Failure): Promise<void> {
   const server = await getServerRecord(serverId);
   if (!isShared(server)) return;
-  // Live changes may resume later than the connection.
+  // The window shows the end of the wait at once: after an outage, live changes of the row may arrive late.
   if (!why) await readWorldRow(server.supabaseLocalServerId).catch(() => {});
   else await notifyPlayer(copyOf(server), { direction: 'upload', phase: 'failed' }, [why]);
 }
 
-/** A restarting server is running again after this time, and no upload is announced. */
+/** The pause before the announcement. A restarting server runs again by then, and needs no upload. */
 const RESTART_MS = 700;
 
 /** Announces the last upload, so that the user does not shut down the computer before it has finished. */

@@ -93,8 +93,11 @@ export async function computeFolderHash({
   const isPending = async () => {
     if (!isShared(server)) return false;
     const cloud = await fetchCloudWorld(server.supabaseLocalServerId);
-    const { fetch } = planDownload({ cloud, local, note, isShared: isSharedFile });
+    const { fetch } = planDownload({ cloud, local, note, isSharedFile });
     return fetch.some(({ path }) => !local.files.has(path)) || missingPreparedFiles(local, cloud).length > 0;
   };
-  return { hash: folderHashOf(local, note), hashSyncDriftPending: await isPending().catch(() => false) };
+  return {
+    hash: await folderHashOf(local, note),
+    hashSyncDriftPending: await isPending().catch(() => false),
+  };
 }

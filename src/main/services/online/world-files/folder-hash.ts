@@ -2,28 +2,37 @@ import { createHash } from 'node:crypto';
 import type { LocalWorld } from './local-world';
 import { LEDGER } from './names';
 import type { UploadPlan } from './plan';
+import { eachInSteps, runInSteps, type Steps } from './steps';
 import type { WorldNote } from './world-note';
 
 /** Computers that have the same files in the same versions get the same hash. */
-export function hashVersions(versions: Iterable<readonly [path: string, ms: number]>): string {
-  const byPath = new Map(versions);
-  const lines = [...byPath.keys()].sort().map((path) => `${path}\0${byPath.get(path)}\n`);
-  return createHash('sha256').update(lines.join('')).digest('hex');
+export function* versionHashSteps(versions: ReadonlyMap<string, number>): Steps<string> {
+  const hash = createHash('sha256');
+  yield* eachInSteps([...versions.keys()].sort(), (path) => {
+    hash.update(`${path}\0${versions.get(path)}\n`);
+  });
+  return hash.digest('hex');
 }
 
 /** The hash of a folder after an upload: files in `sent` count with their new version. */
-export function folderHashOf(
+export const folderHashOf = (
+  local: LocalWorld,
+  note: WorldNote,
+  sent?: { readonly plan: UploadPlan; readonly ms: number },
+): Promise<string> => runInSteps(folderHashSteps(local, note, sent));
+
+function* folderHashSteps(
   { files, ledger }: LocalWorld,
   { made = {} }: WorldNote,
   sent?: { readonly plan: UploadPlan; readonly ms: number },
-): string {
-  const versions: [string, number][] = [];
-  for (const [path, { ms, size }] of files) {
-    if (path === LEDGER || size === 0) continue;
-    if (sent?.plan.send.has(path)) versions.push([path, sent.ms]);
+): Steps<string> {
+  const versions = new Map<string, number>();
+  yield* eachInSteps(files, ([path, { ms, size }]) => {
+    if (path === LEDGER || size === 0) return;
+    if (sent?.plan.send.has(path)) versions.set(path, sent.ms);
     else if (ledger && ms <= ledger.baselineMs && ledger.paths.has(path))
-      versions.push([path, ledger.baselineMs]);
-    else if (made[path] !== ms) versions.push([path, ms]);
-  }
-  return hashVersions(versions);
+      versions.set(path, ledger.baselineMs);
+    else if (made[path] !== ms) versions.set(path, ms);
+  });
+  return yield* versionHashSteps(versions);
 }

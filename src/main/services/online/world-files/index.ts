@@ -49,7 +49,7 @@ export {
   missingPreparedFiles,
 } from './prepared';
 export { pendingPostFor, preferLocalCopy, recordUpload } from './record-upload';
-export { type IsShared, sharedFilesOf } from './rules';
+export { type IsSharedFile, sharedFilesOf } from './rules';
 export { eachInSteps, runInSteps } from './steps';
 export { holdsTunnelKey, removeForeignTunnelKeys, withoutTunnelKey } from './tunnel-key';
 export {

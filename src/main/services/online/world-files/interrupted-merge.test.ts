@@ -46,7 +46,7 @@ syncBuiltinESMExports();
 const root = mkdtempSync(join(tmpdir(), 'vezorivarive-merge-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 
-const isShared = sharedFilesOf({ serverType: 'paper' });
+const isSharedFile = sharedFilesOf({ serverType: 'paper' });
 const OLD = {
   'server.properties': 'level-name=world',
   'logs/latest.log': 'log',
@@ -79,7 +79,7 @@ async function run(changes = Number.POSITIVE_INFINITY, damage?: string) {
   putFiles(folder, OLD);
   await files.chmod(join(folder, 'world/level.dat'), 0o600);
   const note = new WorldNotes(home).of('server-1');
-  const local = await listWorld(folder, isShared);
+  const local = await listWorld(folder, isSharedFile);
   const timeOf = (path: string) => local.files.get(path)?.ms ?? 0;
   const neverSent = ['world/region/r.7.7.mca', 'plugins/mine.jar'];
   const noted = [...local.files]
@@ -92,7 +92,7 @@ async function run(changes = Number.POSITIVE_INFINITY, damage?: string) {
       return { file_name: path, last_uploaded: new Date(ms).toISOString(), size: content.length };
     }),
   );
-  const lists = { cloud, local, note: await note.read(), isShared };
+  const lists = { cloud, local, note: await note.read(), isSharedFile };
   const plan = planDownload(lists);
 
   let isCut = false;
@@ -135,7 +135,12 @@ async function run(changes = Number.POSITIVE_INFINITY, damage?: string) {
     isCut,
     isDamaged,
     async fetchAnew() {
-      const again = { cloud, local: await listWorld(folder, isShared), note: await next.read(), isShared };
+      const again = {
+        cloud,
+        local: await listWorld(folder, isSharedFile),
+        note: await next.read(),
+        isSharedFile,
+      };
       const wanted = planDownload(again);
       const bring = (target: string) => fetch(target, wanted.fetch);
       await mergeWorld({ lists: again, plan: wanted, note: next, fetch: bring });

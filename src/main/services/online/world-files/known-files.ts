@@ -4,7 +4,7 @@ import { hasKnownContent, isUntouched } from './file-content';
 import { stamp } from './file-times';
 import { forEachFile } from './for-each-file';
 import { type KnownFile, type KnownFiles, type LocalFile, statLocalFile, type Versions } from './local-world';
-import { entriesOf, filterInSteps, runInSteps } from './steps';
+import { eachInSteps, entriesOf, filterInSteps, runInSteps } from './steps';
 import type { WorldNoteFile } from './world-note';
 
 /*
@@ -55,12 +55,16 @@ export async function knownFilesOf(
   contents: ReadonlyMap<string, string>,
 ): Promise<KnownFiles> {
   const result: Record<string, KnownFile> = {};
-  await forEachFile(Object.keys(files), async (path) => {
-    const ms = files[path];
-    const content = contents.get(path);
-    const before = content === undefined && known[path]?.ms === ms ? known[path] : undefined;
-    const found = before ?? (await statLocalFile(folder, path));
-    if (found && found.ms === ms) result[path] = before ?? { ...found, content };
+  const changed: string[] = [];
+  const addUnchanged = eachInSteps(Object.keys(files), (path) => {
+    const before = known[path];
+    if (before && before.ms === files[path] && !contents.has(path)) result[path] = before;
+    else changed.push(path);
+  });
+  await runInSteps(addUnchanged);
+  await forEachFile(changed, async (path) => {
+    const found = await statLocalFile(folder, path);
+    if (found && found.ms === files[path]) result[path] = { ...found, content: contents.get(path) };
   });
   return result;
 }

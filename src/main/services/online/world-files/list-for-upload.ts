@@ -4,8 +4,8 @@ import { replaceFile } from '#node/safe-file';
 import { detectReplacedFiles } from './known-files';
 import { serializeLedger } from './ledger';
 import { type ListOptions, type LocalWorld, listWorld, statLocalFile } from './local-world';
-import { LEDGER } from './names';
-import type { IsShared } from './rules';
+import { fileNameKeyFor, LEDGER } from './names';
+import type { IsSharedFile } from './rules';
 import { filterInSteps, runInSteps } from './steps';
 import type { WorldNoteFile } from './world-note';
 
@@ -20,15 +20,20 @@ const MAX_CHECKS = 3;
  */
 export async function listForUpload(
   folder: string,
-  isShared: IsShared,
+  isSharedFile: IsSharedFile,
   note: WorldNoteFile,
   options: ListOptions = {},
 ): Promise<LocalWorld> {
   const { files: expected = {} } = await note.read();
-  const listed = await listWorld(folder, isShared, options);
+  const listed = await listWorld(folder, isSharedFile, options);
   const files = new Map(listed.files);
-  const isMissing = (path: string) => path !== LEDGER && isShared(path) && !files.has(path);
+  const isMissing = (path: string) => path !== LEDGER && isSharedFile(path) && !files.has(path);
   let missing = await runInSteps(filterInSteps(Object.keys(expected), isMissing));
+  if (missing.length > 0) {
+    const nameOf = fileNameKeyFor(process.platform);
+    const present = new Set(Array.from(files.keys(), nameOf));
+    missing = missing.filter((path) => !present.has(nameOf(path))); // the others have only a new spelling
+  }
   for (let look = 1; look <= MAX_CHECKS && missing.length > 0; look++) {
     await abortableSleep(SAVE_WAIT_MS, options.signal);
     for (const path of missing) {
@@ -44,7 +49,7 @@ export async function listForUpload(
   const paths = new Set(
     [...ledger.paths].filter((path) => {
       const ms = files.get(path)?.ms;
-      return !isShared(path) || (ms !== undefined && ms <= ledger.baselineMs);
+      return !isSharedFile(path) || (ms !== undefined && ms <= ledger.baselineMs);
     }),
   );
   if (paths.size === ledger.paths.size) return { ...listed, files };

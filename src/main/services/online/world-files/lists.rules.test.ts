@@ -1,11 +1,12 @@
 import { expect, it } from 'vitest';
 import { resolveMultihostSyncRelation } from '#shared/rules/last-upload';
 import { type CloudFileRow, nextBatchMs, readCloudWorld } from './cloud-world';
-import { hashVersions } from './folder-hash';
+import { versionHashSteps } from './folder-hash';
 import { parseLedger, serializeLedger } from './ledger';
 import { archiveKeyOf, objectKeyOf } from './names';
 import { uploadedContentOf } from './prepared';
 import { sharedFilesOf } from './rules';
+import { runSynchronously } from './steps';
 
 const T = '2025-12-21T18:00:00.123+00:00';
 const LATER = '2025-12-21T18:05:00.123456Z';
@@ -58,6 +59,8 @@ it.each([
   [undefined, 'server.jar', false],
   ['fabric', 'mods/vezorivarive-content-mod.jar', false],
   ['fabric', 'mods/lantern.jar', true],
+  ['fabric', 'mods/._lantern.jar', false],
+  ['fabric', 'config/.lantern', true],
   ['fabric', '.mc_server_state.json', false],
   ['fabric', '.VezorIvarive/download/journal.json', false],
   ['fabric', 'ops.json.4711-0badcafe.tmp', false],
@@ -123,15 +126,16 @@ it('uploads files that a preparation on another computer cannot create', () => {
 });
 
 it('hashes paths and versions in alphabetical order', () => {
-  const empty = 'e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855';
-  expect(hashVersions([])).toBe(empty);
+  const hashOf = (files: readonly (readonly [path: string, ms: number])[]) =>
+    runSynchronously(versionHashSteps(new Map(files)));
+  expect(hashOf([])).toBe('e3b0c44298fc1c149afbf4c8996fb92427ae41e4649b934ca495991b7852b855');
   const files = [
     ['a.txt', 2],
     ['B.txt', 1],
   ] as const;
   // printf 'B.txt\0001\na.txt\0002\n' | sha256sum
-  expect(hashVersions(files)).toBe('14ab05b4fb42d6daf4e425bc110ca56a26f6fec4be2276b619d9240b047c70c1');
-  expect(hashVersions([...files].reverse())).toBe(hashVersions(files));
+  expect(hashOf(files)).toBe('14ab05b4fb42d6daf4e425bc110ca56a26f6fec4be2276b619d9240b047c70c1');
+  expect(hashOf([...files].reverse())).toBe(hashOf(files));
 });
 
 it.each([

@@ -1,16 +1,17 @@
 import { type BigIntStats, type Dirent, lstat } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { join, posix, resolve } from 'node:path';
 import { throwIfAborted } from '#node/cancellation';
 import { codeOf, messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { readServerPropertiesIn } from '#node/game-text';
 import { exists } from '#node/paths';
+import { anySpellingOf } from '#shared/rules/file-names';
 import { levelNameOf, parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import { type Ledger, parseLedger } from './ledger';
 import { isSafePath, LEDGER } from './names';
-import type { IsShared } from './rules';
+import type { IsSharedFile } from './rules';
 
 /** Where a download is collected, and its journal while files are moved. */
 export const MERGE_FOLDER = '.vezorivarive/download';
@@ -93,8 +94,10 @@ class FolderListing {
 
   constructor(
     private readonly folder: string,
-    private readonly isShared: IsShared,
+    private readonly isSharedFile: IsSharedFile,
     private readonly signal: AbortSignal | undefined,
+    /** The paths of the world's folders, from the game's settings. */
+    private readonly worldFolders: readonly string[],
   ) {}
 
   async addFolder(above: string): Promise<void> {
@@ -102,19 +105,33 @@ class FolderListing {
     const place = resolve(this.folder, above);
     const entries = await ignoreMissing(place, () => readdir(place, { withFileTypes: true }));
     if (!entries) return this.#addUnreadableName(above);
+    await this.#spellLikeSettings(above, entries);
     const files = entries.flatMap((entry) => (entry.isFile() ? this.#sharedPaths(above, entry) : []));
     for (let start = 0; start < files.length; start += AT_ONCE) {
       await Promise.all(files.slice(start, start + AT_ONCE).map((path) => this.#addFile(path)));
     }
     for (const entry of entries) {
       const path = `${above}${entry.name}/`;
-      if (entry.isDirectory() && this.isShared(path)) await this.addFolder(path);
+      if (entry.isDirectory() && this.isSharedFile(path)) await this.addFolder(path);
+    }
+  }
+
+  /**
+   * On Windows and macOS, the game finds its world under any spelling, and Java on macOS stores accents apart from their
+   * letters. Other computers find the world only under the name in the settings.
+   */
+  async #spellLikeSettings(above: string, entries: readonly Dirent[]): Promise<void> {
+    for (const world of this.worldFolders) {
+      const name = posix.basename(world);
+      if (above + name !== world || entries.some((entry) => entry.name === name)) continue;
+      const folder = entries.find((entry) => anySpellingOf(entry.name) === anySpellingOf(name));
+      if (folder && (await exists(join(this.folder, world)))) folder.name = name;
     }
   }
 
   #sharedPaths(above: string, { name }: Dirent): string[] {
     const path = above + name;
-    if (path === LEDGER || !this.isShared(path)) return [];
+    if (path === LEDGER || !this.isSharedFile(path)) return [];
     if (isSafePath(path)) return [path];
     this.skippedFiles.push(path);
     return [];
@@ -138,15 +155,18 @@ class FolderListing {
  */
 export async function listWorld(
   folder: string,
-  isShared: IsShared,
+  isSharedFile: IsSharedFile,
   { signal }: ListOptions = {},
 ): Promise<LocalWorld> {
   if (!(await withFolderTimeout(folder, () => exists(folder))))
     throw new FailureError('folderMissing', { folder });
   if (await exists(join(folder, MERGE_JOURNAL))) throw new FailureError('sharedDownloadCutShort', { folder });
-  const listing = new FolderListing(folder, isShared, signal);
+  const settings = await readServerPropertiesIn(folder).catch(() => '');
+  const world = levelNameOf(parseServerPropertiesRobust(settings));
+  const worldFolders = [world, `${world}_nether`, `${world}_the_end`, `worlds/${world}`];
+  const listing = new FolderListing(folder, isSharedFile, signal, worldFolders);
   await listing.addFolder('');
-  await checkWorldIsListed(folder, listing.files);
+  await checkWorldIsListed(folder, world, listing.files);
   const place = join(folder, LEDGER);
   const text = await ignoreMissing(place, () => readFile(place, 'utf8'));
   const ledger = text === undefined ? undefined : parseLedger(text);
@@ -156,9 +176,11 @@ export async function listWorld(
 }
 
 /** A world behind a link, or in a folder that is excluded by its name, would silently not be uploaded. */
-async function checkWorldIsListed(folder: string, files: ReadonlyMap<string, LocalFile>): Promise<void> {
-  const settings = await readServerPropertiesIn(folder).catch(() => '');
-  const world = levelNameOf(parseServerPropertiesRobust(settings));
+async function checkWorldIsListed(
+  folder: string,
+  world: string,
+  files: ReadonlyMap<string, LocalFile>,
+): Promise<void> {
   for (const path of [`${world}/level.dat`, `worlds/${world}/level.dat`]) {
     if (isSafePath(path) && !files.has(path) && (await exists(join(folder, path)))) {
       throw new FailureError('sharedWorldOutOfSight', { world });

@@ -79,7 +79,7 @@ export async function mergeWorld(merge: WorldMerge): Promise<Merged> {
     const contents = await finishFetchedFiles(merge, await fetch(incoming));
     await checkWorldsAreFree(folder);
     // A download can take an hour, in which the user may have changed something.
-    const local = await listWorld(folder, lists.isShared, { signal });
+    const local = await listWorld(folder, lists.isSharedFile, { signal });
     const current = await runInSteps(downloadSteps({ ...lists, local }, options));
     checkPlan(current, plan, lists.local);
     const lost = current.hasWorldChanges

@@ -1,4 +1,5 @@
 import { entryPath } from '#node/archive';
+import { anySpellingOf } from '#shared/rules/file-names';
 
 /** The list of files that the preparation of a server creates on every computer. Members share it like any other file. */
 export const LEDGER = 'vezorivarive/file-change-history.jsonl';
@@ -46,8 +47,6 @@ export function isStorable(path: string, platform: NodeJS.Platform): boolean {
   }
 }
 
-/** On Windows and most Macs, names that differ only in upper and lower case are the same file. */
+/** On Windows and most Macs, names that differ only in their spelling are the same file. */
 export const fileNameKeyFor = (platform: NodeJS.Platform): ((path: string) => string) =>
-  platform === 'win32' || platform === 'darwin'
-    ? (path) => path.normalize('NFC').toLowerCase()
-    : (path) => path;
+  platform === 'win32' || platform === 'darwin' ? anySpellingOf : (path) => path;

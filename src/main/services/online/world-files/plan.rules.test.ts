@@ -37,7 +37,7 @@ function listsOf({ cloud: files, local, noted, note, ledger }: Given): WorldList
       ledger,
     },
     note: { version: cloud.version, files: timesOf(noted), ...note },
-    isShared: sharedFilesOf({ serverType: 'paper' }),
+    isSharedFile: sharedFilesOf({ serverType: 'paper' }),
   };
 }
 
@@ -242,7 +242,7 @@ describe('names that this system cannot distinguish or store', () => {
 });
 
 it.each<[string, DownloadOptions, Partial<ReturnType<typeof planDownload>>]>([
-  ['the first download does not ask', { isFirst: true }, { unsent: [] }],
+  ['the first download does not ask', { isJustPrepared: true }, { unsent: [] }],
   ['a restore keeps older files outside of worlds', { restoredMs: HOUR + 2 * 60_000 }, {}],
 ])('%s', (_name, options, expected) => {
   const local = {

@@ -3,7 +3,7 @@ import { FailureError } from '#node/failure';
 import type { CloudFile, CloudWorld } from './cloud-world';
 import type { KnownFile, LocalFile, LocalWorld, Versions } from './local-world';
 import { fileNameKeyFor, isStorable, LEDGER } from './names';
-import type { IsShared } from './rules';
+import type { IsSharedFile } from './rules';
 import { eachInSteps, emptyRecord, filterInSteps, runSynchronously, type Steps } from './steps';
 import type { WorldNote } from './world-note';
 
@@ -17,7 +17,7 @@ export interface WorldLists {
   readonly cloud: CloudWorld;
   readonly local: LocalWorld;
   readonly note: WorldNote;
-  readonly isShared: IsShared;
+  readonly isSharedFile: IsSharedFile;
 }
 
 /** The versions of one file in the three lists. Undefined where a list does not have the file. */
@@ -160,7 +160,7 @@ export function* uploadSteps(lists: WorldLists): Steps<UploadPlan> {
 export const changesOf = (lists: WorldLists): UploadPlan => runSynchronously(changeSteps(lists));
 
 function* changeSteps(lists: WorldLists): Steps<UploadPlan> {
-  const { cloud, local, note, isShared } = lists;
+  const { cloud, local, note, isSharedFile } = lists;
   const send = new Map<string, LocalFile>();
   const same: Record<string, number> = {};
   yield* eachInSteps(local.files, ([path, file]) => {
@@ -171,7 +171,7 @@ function* changeSteps(lists: WorldLists): Steps<UploadPlan> {
   });
   const deleted = yield* filterInSteps(cloud.files, ([path, { ms }]) => {
     const versions = { cloud: ms, local: local.files.get(path)?.ms, noted: note.files?.[path] };
-    return uploadActionFor(versions) === 'delete' && isShared(path);
+    return uploadActionFor(versions) === 'delete' && isSharedFile(path);
   });
   const deletions = deleted.map(([path, { lastUploaded }]) => ({
     relative_path: path,
@@ -210,7 +210,7 @@ export interface DownloadOptions {
   /** Keeps files outside of worlds that only this computer changed. The next upload sends them. */
   readonly keepsLocalChanges?: boolean;
   /** The folder contains only freshly prepared files, and nothing of the user. */
-  readonly isFirst?: boolean;
+  readonly isJustPrepared?: boolean;
   /** The time of a restored backup: files outside of worlds that are not newer stay. */
   readonly restoredMs?: number;
 }
@@ -226,9 +226,9 @@ export const planDownload = (lists: WorldLists, options?: DownloadOptions): Down
   runSynchronously(downloadSteps(lists, options));
 
 export function* downloadSteps(lists: WorldLists, options: DownloadOptions = {}): Steps<DownloadPlan> {
-  const { cloud, local, note, isShared } = lists;
-  const { platform = process.platform, isForced = false, isFirst = false, restoredMs } = options;
-  const { wanted, skippedFiles } = yield* storableSteps(cloud, isShared, platform);
+  const { cloud, local, note, isSharedFile } = lists;
+  const { platform = process.platform, isForced = false, isJustPrepared = false, restoredMs } = options;
+  const { wanted, skippedFiles } = yield* storableSteps(cloud, isSharedFile, platform);
   const worlds = worldFoldersIn(wanted.keys());
   const allWorlds = [...worlds, ...worldFoldersIn(local.files.keys())];
   yield;
@@ -263,7 +263,7 @@ export function* downloadSteps(lists: WorldLists, options: DownloadOptions = {})
     const action = downloadActionFor({ local: file.ms, noted: note.files?.[path] }, isInWorld);
     const isRemoved = action === 'remove' && !isOld && !isPrepared(path, file, lists);
     if (isRemoved || isInTheWay(path)) replaced.set(path, file);
-    else if (isFirst || note.made?.[path] === file.ms) made[path] = file.ms;
+    else if (isJustPrepared || note.made?.[path] === file.ms) made[path] = file.ms;
   });
 
   // An empty cloud is rarely intended, so the user is asked before the last local world is deleted.
@@ -272,7 +272,7 @@ export function* downloadSteps(lists: WorldLists, options: DownloadOptions = {})
   yield* eachInSteps(replaced, ([path, file]) => {
     const isLast = lastWorlds.some((world) => path.startsWith(world));
     const isKnown = !isLast && (note.files?.[path] === file.ms || isMadeByPreparation(path, file, lists));
-    if (!isFirst && !isKnown && path !== LEDGER) unsent.push(path);
+    if (!isJustPrepared && !isKnown && path !== LEDGER) unsent.push(path);
   });
   return {
     version: cloud.version,
@@ -290,17 +290,21 @@ export function* downloadSteps(lists: WorldLists, options: DownloadOptions = {})
  * Chooses the cloud files that this system can store. Where several names are the same here, the newest file wins. A file
  * whose parent folder is also a file is skipped, unless that folder contains a world: then the other file is skipped.
  */
-export const chooseStorable = (cloud: CloudWorld, isShared: IsShared, platform?: NodeJS.Platform) =>
-  runSynchronously(storableSteps(cloud, isShared, platform));
+export const chooseStorable = (cloud: CloudWorld, isSharedFile: IsSharedFile, platform?: NodeJS.Platform) =>
+  runSynchronously(storableSteps(cloud, isSharedFile, platform));
 
 interface Storable {
   readonly wanted: CloudWorld['files'];
   readonly skippedFiles: readonly string[];
 }
 
-function* storableSteps(cloud: CloudWorld, isShared: IsShared, platform = process.platform): Steps<Storable> {
+function* storableSteps(
+  cloud: CloudWorld,
+  isSharedFile: IsSharedFile,
+  platform = process.platform,
+): Steps<Storable> {
   const nameOf = fileNameKeyFor(platform);
-  const shared = yield* filterInSteps(cloud.files, ([path]) => isShared(path));
+  const shared = yield* filterInSteps(cloud.files, ([path]) => isSharedFile(path));
   const worldFolders = new Set(
     shared.flatMap(([path]) => (path.endsWith('/level.dat') ? foldersAbove(path) : [])).map(nameOf),
   );

@@ -2,7 +2,7 @@ import type { CloudWorld } from './cloud-world';
 import { stampUnchanged } from './file-times';
 import type { KnownFiles } from './local-world';
 import { chooseStorable, type UploadPlan } from './plan';
-import type { IsShared } from './rules';
+import type { IsSharedFile } from './rules';
 import {
   eachInSteps,
   emptyRecord,
@@ -63,9 +63,9 @@ function* knownFileSteps(
 export async function preferLocalCopy(
   note: WorldNoteFile,
   cloud: CloudWorld,
-  isShared: IsShared,
+  isSharedFile: IsSharedFile,
 ): Promise<void> {
-  const { wanted } = chooseStorable(cloud, isShared); // files that this system cannot store were not deleted here
+  const { wanted } = chooseStorable(cloud, isSharedFile); // files that this system cannot store were not deleted here
   const files = Object.fromEntries([...wanted].map(([path, { ms }]) => [path, ms]));
   await note.update((stored) => ({ ...stored, version: cloud.version, files, isChosen: true }));
 }

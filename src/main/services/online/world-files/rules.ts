@@ -29,6 +29,7 @@ const COMMON = [
   '*.lck',
   // Files that operating systems and mod loaders create in any folder.
   '.DS_Store',
+  '._*', // attributes of a file of macOS, on drives that cannot store them
   'Thumbs.db',
   '.fabric/',
   // Backups and unfinished work.
@@ -59,6 +60,7 @@ const COMMON = [
   'vezorivarive/geyser-tunnel.json',
   'plugins/Geyser-*/nethernet/',
   'config/Geyser-*/nethernet/',
+  // Lists of installed mods, from the folders of the players' games.
   'vezorivarive-required-mods.json',
   'required-client-mods.json',
 ];
@@ -92,7 +94,7 @@ const OF_BEDROCK = [
   'resource_packs/vanilla',
   'world_templates/',
   '__bedrock_temp_update_*',
-  'bedrock-server-',
+  'bedrock-server-', // only this exact name, so archives of the server program are shared
   '*.backup-*',
 ];
 
@@ -122,15 +124,15 @@ const JAVA = matcherOf([...COMMON, ...OF_JAVA], UNFINISHED);
 const BEDROCK = matcherOf([...COMMON, ...OF_BEDROCK], BEDROCK_LOGS, UNFINISHED);
 
 /** Folders must be passed with a slash at the end. */
-export type IsShared = (path: string) => boolean;
+export type IsSharedFile = (path: string) => boolean;
 
-export interface SharedServer extends Pick<StoredServer, 'selectedPlugins'> {
+export interface ServerPrograms extends Pick<StoredServer, 'selectedPlugins'> {
   /** From the local record, or else from the row in the cloud. */
   readonly serverType?: string;
 }
 
 /** The result is the same on every computer, whatever its system. */
-export function sharedFilesOf({ serverType = '', selectedPlugins = [] }: SharedServer): IsShared {
+export function sharedFilesOf({ serverType = '', selectedPlugins = [] }: ServerPrograms): IsSharedFile {
   const isIgnored = /^bedrock(_server)?$/i.test(serverType.trim()) ? BEDROCK : JAVA;
   // Every member's application installs catalogue plugins itself. The user's own jars must be uploaded.
   const installed = new Set(

@@ -40,7 +40,7 @@ import { stamp } from './file-times';
 const root = mkdtempSync(join(tmpdir(), 'vezorivarive-world-files-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
 
-const isShared = sharedFilesOf({ serverType: 'fabric' });
+const isSharedFile = sharedFilesOf({ serverType: 'fabric' });
 
 /** The data of the backend and the storage. */
 class Cloud {
@@ -80,9 +80,9 @@ class Computer {
     const { cloud, folder, note } = this;
     const lists = {
       cloud: cloud.read(),
-      local: await listForUpload(folder, isShared, note),
+      local: await listForUpload(folder, isSharedFile, note),
       note: await note.read(),
-      isShared,
+      isSharedFile,
     };
     const plan = planUpload(lists);
     if (!hasChanges(plan)) return [];
@@ -98,7 +98,7 @@ class Computer {
       ...[...plan.send].map(([file_name, { size }]) => ({ file_name, last_uploaded, size })),
     ];
     cloud.lastUploaded = last_uploaded;
-    cloud.hash = folderHashOf(lists.local, lists.note, { plan, ms });
+    cloud.hash = await folderHashOf(lists.local, lists.note, { plan, ms });
     await recordUpload(folder, note);
     return [...plan.send.keys(), ...gone.map((path) => `-${path}`)].sort();
   }
@@ -107,9 +107,9 @@ class Computer {
     const { cloud, folder, note } = this;
     const lists = {
       cloud: cloud.read(),
-      local: await listWorld(folder, isShared),
+      local: await listWorld(folder, isSharedFile),
       note: await note.read(),
-      isShared,
+      isSharedFile,
     };
     const plan = planDownload(lists, options);
     const merged = await mergeWorld({
@@ -128,8 +128,9 @@ class Computer {
     return { plan, ...merged };
   }
 
-  hash = async () => folderHashOf(await listWorld(this.folder, isShared), await this.note.read());
-  files = () => Object.fromEntries(Object.entries(filesIn(this.folder)).filter(([path]) => isShared(path)));
+  hash = async () => folderHashOf(await listWorld(this.folder, isSharedFile), await this.note.read());
+  files = () =>
+    Object.fromEntries(Object.entries(filesIn(this.folder)).filter(([path]) => isSharedFile(path)));
 }
 
 it('two computers host one world in turns', async () => {
@@ -161,7 +162,7 @@ it('two computers host one world in turns', async () => {
   // Ben's own preparation has created the same files, and a world.
   const ben = new Computer('ben', cloud);
   ben.put({ ...prepared, 'run.sh': 'java', 'world/level.dat': 'other', 'world/region/r.5.5.mca': 'other' });
-  const joined = await ben.download({ isFirst: true });
+  const joined = await ben.download({ isJustPrepared: true });
   expect(joined.unsentCopy).toBeUndefined();
   const { 'run.sh': _script, ...same } = ben.files();
   expect(same).toEqual({ ...ann.files(), 'eula.txt': `eula=true 644 ${ledger.baselineMs}` });
@@ -190,7 +191,7 @@ it('two computers host one world in turns', async () => {
 
   // Ben replaces Ann's version with his own.
   ben.put({ 'world/level.dat': 'day 4' });
-  await preferLocalCopy(ben.note, cloud.read(), isShared);
+  await preferLocalCopy(ben.note, cloud.read(), isSharedFile);
   expect(await ben.upload()).toEqual(['-mods/new.jar', 'world/level.dat']);
   await ann.download();
   expect(await ann.hash()).toBe(cloud.hash);
@@ -204,11 +205,11 @@ it('restores missing prepared files, and keeps edited ones', async () => {
   cat.put({ 'bukkit.yml': 'a: 2' });
   await stamp(join(cat.folder, 'bukkit.yml'), edited);
   rmSync(join(cat.folder, 'help.yml'));
-  const before = await listWorld(cat.folder, isShared);
+  const before = await listWorld(cat.folder, isSharedFile);
   expect(missingPreparedFiles(before, cat.cloud.read())).toEqual(['help.yml']);
   cat.put({ 'eula.txt': 'eula=true', 'help.yml': '' });
-  await markPreparedAgain(before, await listWorld(cat.folder, isShared));
-  const { files } = await listWorld(cat.folder, isShared);
+  await markPreparedAgain(before, await listWorld(cat.folder, isSharedFile));
+  const { files } = await listWorld(cat.folder, isSharedFile);
   const times = ['eula.txt', 'bukkit.yml', 'help.yml'].map((path) => files.get(path)?.ms);
   expect(times).toEqual([baselineMs, edited, baselineMs]);
 });
@@ -248,5 +249,5 @@ it.each<[string, (folder: string) => void, string]>([
   const folder = join(root, name);
   putFiles(folder, { 'eula.txt': '' });
   spoil(folder);
-  await expect(listWorld(folder, isShared)).rejects.toThrow(message);
+  await expect(listWorld(folder, isSharedFile)).rejects.toThrow(message);
 });

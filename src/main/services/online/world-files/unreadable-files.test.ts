@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, afterEach, expect, it } from 'vitest';
 import { filesIn, putFiles } from '#node/folders/testing/files';
+import { mockMachine } from '#node/testing/machine';
 import {
   listForUpload,
   listWorld,
@@ -17,9 +18,12 @@ import {
 /** A path that another program has locked, or that is on a failing drive. */
 let lockedPath: string | undefined;
 let isReadable = false;
+/** How the system lists a name that it finds under every spelling. */
+let spell = (name: string) => name;
 afterEach(() => {
   lockedPath = undefined;
   isReadable = false;
+  spell = (name) => name;
 });
 const refusal = (name: string) => Object.assign(new Error(`${name} refused`), { code: 'EACCES' });
 for (const name of ['readdir', 'rename'] as const) {
@@ -31,6 +35,14 @@ for (const name of ['readdir', 'rename'] as const) {
         : original(path, ...more),
   });
 }
+const { readdir } = fs.promises;
+Object.assign(fs.promises, {
+  readdir: async (path: string, options: { withFileTypes: true }) => {
+    const entries = await readdir(path, options);
+    if (options?.withFileTypes) for (const entry of entries) entry.name = spell(entry.name);
+    return entries;
+  },
+});
 const { lstat } = fs;
 Object.assign(fs, {
   lstat: (path: string, options: object, done: (error: Error | null, found?: unknown) => void) =>
@@ -40,7 +52,7 @@ syncBuiltinESMExports();
 
 const root = mkdtempSync(join(tmpdir(), 'vezorivarive-out-of-reach-'));
 afterAll(() => rmSync(root, { recursive: true, force: true }));
-const isShared = sharedFilesOf({ serverType: 'paper' });
+const isSharedFile = sharedFilesOf({ serverType: 'paper' });
 
 it.each(['world/region', 'world/level.dat'])(
   'does not treat files as deleted when %s cannot be read',
@@ -48,7 +60,7 @@ it.each(['world/region', 'world/level.dat'])(
     const folder = join(root, 'unreadable');
     putFiles(folder, { 'world/level.dat': '', 'world/region/r.0.0.mca': '' });
     lockedPath = join(folder, path);
-    await expect(listWorld(folder, isShared)).rejects.toMatchObject({
+    await expect(listWorld(folder, isSharedFile)).rejects.toMatchObject({
       failure: { code: 'sharedFileUnreadable', values: { path: lockedPath } },
     });
   },
@@ -59,9 +71,28 @@ it('does not treat a file as deleted while the game is saving it', async () => {
   putFiles(folder, { 'world/level.dat_old': 'old' });
   const note = new WorldNotes(join(root, 'saving-notes')).of('server');
   await note.update(() => ({ files: { 'world/level.dat': 1, 'world/gone.dat': 1 } }));
-  const listing = listForUpload(folder, isShared, note);
+  const listing = listForUpload(folder, isSharedFile, note);
   setTimeout(() => putFiles(folder, { 'world/level.dat': 'new' }), 40);
   expect([...(await listing).files.keys()].sort()).toEqual(['world/level.dat', 'world/level.dat_old']);
+});
+
+it("lists a world under the name in the game's settings, however its folder is spelled", async () => {
+  const folder = join(root, 'spelling');
+  const world = ['Küche/level.dat', 'Küche/region/r.0.0.mca', 'Küche_nether/level.dat'];
+  putFiles(folder, { 'server.properties': 'level-name=Küche\n' });
+  putFiles(folder, Object.fromEntries(world.map((path) => [path, ''])));
+  spell = (name) => name.toLowerCase().normalize('NFD');
+  expect([...(await listWorld(folder, isSharedFile)).files.keys()].sort()).toEqual(world);
+});
+
+it('does not list a file under its old name too after only its spelling has changed', async () => {
+  mockMachine({ platform: 'darwin' });
+  const folder = join(root, 'respelled');
+  putFiles(folder, { 'mods/Lantern.jar': '', 'mods/lantern.jar': '' }); // one file, listed under its new name
+  const note = new WorldNotes(join(root, 'respelled-notes')).of('server');
+  await note.update(() => ({ files: { 'mods/Lantern.jar': 1 } }));
+  spell = (name) => name.toLowerCase();
+  expect([...(await listForUpload(folder, isSharedFile, note)).files.keys()]).toEqual(['mods/lantern.jar']);
 });
 
 interface Trouble {
@@ -92,7 +123,7 @@ it.each(Object.entries(CASES))('%s: the folder stays as it was', async (code, { 
   const folder = join(home, 'castle');
   putFiles(folder, { 'world/level.dat': 'old', 'world/region/r.0.0.mca': 'old' });
   before?.(folder);
-  const local = await listWorld(folder, isShared);
+  const local = await listWorld(folder, isSharedFile);
   const note = new WorldNotes(home).of('s');
   await note.update(() => ({
     version: 5000,
@@ -101,7 +132,7 @@ it.each(Object.entries(CASES))('%s: the folder stays as it was', async (code, { 
   const paths = ['world/level.dat', 'world/region/r.0.0.mca', 'plugins/mine.txt'];
   const last_uploaded = '2026-01-02T03:04:05.678Z';
   const cloud = readCloudWorld(paths.map((file_name) => ({ file_name, last_uploaded, size: 3 })));
-  const lists = { cloud, local, note: await note.read(), isShared };
+  const lists = { cloud, local, note: await note.read(), isSharedFile };
   const plan = planDownload(lists);
   const expected = { ...filesIn(folder) };
   const merging = mergeWorld({

@@ -45,13 +45,13 @@ export interface Downloaded extends Merged {
  * one transfer of a world at a time.
  */
 export function downloadWorld(world: SharedWorld, options: DownloadOptions): Promise<Downloaded> {
-  const { serverId, folder, note, isShared, cloudServerId } = world;
+  const { serverId, folder, note, isSharedFile, cloudServerId } = world;
   const { signal, ownEvents, allowIfNoUploadYet = false, confirm, ...planOptions } = options;
   return withTransferEvents(world, 'download', { signal, ownEvents }, async (reportProgress) => {
     const list = async () => {
       await resolveInterruptedMerge(folder, note);
       if (!(await exists(folder))) return undefined;
-      const world = await listWorld(folder, isShared, { signal });
+      const world = await listWorld(folder, isSharedFile, { signal });
       const moved = await detectReplacedFiles(folder, note, world.files, signal);
       return { ...world, files: new Map([...world.files, ...moved]) };
     };
@@ -61,8 +61,8 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       throw new FailureError('cloudEmpty');
     }
     await makeFolder(folder, { evenReserved: true });
-    const local = found ?? (await listWorld(folder, isShared, { signal }));
-    const lists = { cloud, local, note: await note.read(), isShared };
+    const local = found ?? (await listWorld(folder, isSharedFile, { signal }));
+    const lists = { cloud, local, note: await note.read(), isSharedFile };
     const plan = await runInSteps(downloadSteps(lists, planOptions));
     if (plan.hasWorldChanges) await confirm(plan.unsent);
 

@@ -78,7 +78,7 @@ it('uploads a world during play, and later changes with the next upload', async 
     serverId: 'cove',
     cloudServerId: id,
     folder,
-    isShared: files.sharedFilesOf({ serverType: 'vanilla' }),
+    isSharedFile: files.sharedFilesOf({ serverType: 'vanilla' }),
     note: new files.WorldNotes(mara.folder).of('cove'),
   };
   const { signal } = new AbortController();
@@ -136,7 +136,7 @@ it('uploads a Bedrock file again that grew between its save and its upload', asy
     serverId: 'cave',
     cloudServerId: id,
     folder,
-    isShared: files.sharedFilesOf({ serverType: 'bedrock' }),
+    isSharedFile: files.sharedFilesOf({ serverType: 'bedrock' }),
     note: new files.WorldNotes(mara.folder).of('cave'),
   };
   const options = { signal: new AbortController().signal, confirmRole: async () => {} };

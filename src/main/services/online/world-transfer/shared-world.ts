@@ -1,7 +1,7 @@
 import { updateServerInList } from '../../servers/list';
 import {
   batchTimeOf,
-  type IsShared,
+  type IsSharedFile,
   MULTIHOST_NEVER_UPLOADED_SENTINEL,
   type WorldNoteFile,
 } from '../world-files';
@@ -12,7 +12,7 @@ export interface SharedWorld {
   readonly serverId: string;
   readonly cloudServerId: string;
   readonly folder: string;
-  readonly isShared: IsShared;
+  readonly isSharedFile: IsSharedFile;
   readonly note: WorldNoteFile;
 }
 

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
-import { afterAll, beforeAll, expect, it } from 'vitest';
+import { afterAll, beforeAll, expect, it, vi } from 'vitest';
 import { StandIn } from '../../../../../sandbox/stand-in';
 import { createContentHash } from '../world-files';
 import { fetchFile, storeObject } from './storage';
@@ -12,8 +12,12 @@ const folder = mkdtempSync(join(tmpdir(), 'storage-'));
 const content = randomBytes(3_000_000);
 const hash = createContentHash().update(content).digest('base64url');
 const stored: number[] = [];
+/** The next answers to uploads. */
+const refusals: number[] = [];
 const storage = new StandIn('storage', {
   'PUT /file': ({ body }) => {
+    const status = refusals.shift();
+    if (status) return { status };
     stored.push(body.length);
     return {};
   },
@@ -45,4 +49,19 @@ it('repeats an inactive transfer, but not a slow one', async () => {
   expect(await fetchFile(`${storage.url}/file`, fetched, signal, SILENCE_MS)).toBe(hash);
   expect([readFileSync(fetched).equals(content), storage.requests.length]).toEqual([true, 6]);
   expect(await fetchFile(`${storage.url}/other`, fetched, signal)).toBe(undefined);
+});
+
+it.each([
+  ['after an interruption', [503, 403], 1, true],
+  ['before and after an interruption', [403, 503, 403], 2, true],
+  ['only once when the new one is refused too', [503, 403, 403], 1, false],
+])('requests a new upload address %s', async (_, answers, renewals, isStored) => {
+  vi.spyOn(Math, 'random').mockReturnValue(0); // makes retries wait as short as possible
+  const file = { objectName: 'file.gz', packed: Buffer.from('x'), size: 1, sha1: '' };
+  const place = { uploadUrl: `${storage.url}/file` };
+  refusals.push(...answers);
+  const renew = vi.fn(async () => [place]);
+  const storing = storeObject(file, place, renew, { signal });
+  await (isStored ? storing : expect(storing).rejects.toThrow('403'));
+  expect([refusals, renew.mock.calls.length]).toEqual([[], renewals]);
 });

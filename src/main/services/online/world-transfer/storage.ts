@@ -101,6 +101,8 @@ export async function storeObject(
 ): Promise<void> {
   const { signal, stallDetector = new StallDetector() } = options;
   let current = place;
+  /** Whether the current address has replaced a refused one and was not used yet. */
+  let isRenewed = false;
   let maxSent = 0;
   // Each attempt starts from the beginning, and repeated bytes are no progress.
   const onSent = (bytes: number) => {
@@ -113,7 +115,9 @@ export async function storeObject(
       await put(file, current, options, onSent);
     } catch (error) {
       stallDetector.recordError(error);
-      if (isRefused(error)) [current = place] = await renew(signal);
+      const isExpired = isRefused(error) && !isRenewed;
+      if (isExpired) [current = place] = await renew(signal);
+      isRenewed = isExpired;
       throw asRetryableError(error);
     }
   };
@@ -122,7 +126,7 @@ export async function storeObject(
       signal,
       maxRetries: 100,
       initialDelayMs: 1000,
-      shouldRetry: (error) => !isRefused(error),
+      shouldRetry: (error) => isRenewed || !isRefused(error),
     }),
   );
 }
@@ -210,8 +214,8 @@ export async function fetchFile(
 }
 
 /**
- * After a broken connection the download continues where it stopped, because a large file might never finish otherwise on a
- * bad connection.
+ * After a broken connection, downloads the compressed file to the disk, because only such a download can continue where
+ * it stopped.
  */
 async function receiveFile(
   url: string,

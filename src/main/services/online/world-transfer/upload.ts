@@ -149,7 +149,7 @@ class Upload {
     const body: BatchPost = {
       server_id: world.cloudServerId,
       timestamp: batchTimeOf(ms),
-      folder_hash: folderHashOf(local, await world.note.read(), { plan, ms }),
+      folder_hash: await folderHashOf(local, await world.note.read(), { plan, ms }),
       uploaded_files: [...plan.send.keys()].map((path) => ({ filename: path, origRelativePath: path })),
       deleted_files: plan.deletions,
     };
@@ -194,11 +194,11 @@ class Upload {
   }
 
   #capture(cloud: CloudWorld): Promise<Capture> {
-    const { folder, isShared, note, serverId } = this.world;
+    const { folder, isSharedFile, note, serverId } = this.world;
     const { signal } = this.options;
     return withPausedWorld(serverId, async (paused) => {
-      const local = await listForUpload(folder, isShared, note, { signal });
-      const plan = await runInSteps(uploadSteps({ cloud, local, note: await note.read(), isShared }));
+      const local = await listForUpload(folder, isSharedFile, note, { signal });
+      const plan = await runInSteps(uploadSteps({ cloud, local, note: await note.read(), isSharedFile }));
       if (!paused) return { local, plan, from: folder };
       const from = join(this.workFolder, 'still');
       const copied = new Set(await paused.copy([...plan.send.keys()], from, signal));

@@ -402,7 +402,7 @@ it('allows a new attempt immediately after a failure', async () => {
   await expect.poll(() => setup.traces('again')).toEqual(['folder', 'record', 'process']);
 });
 
-it('is cancelled when the application quits', async () => {
+it('creations are cancelled when the application quits', async () => {
   const ids = ['unfinished-1', 'unfinished-2'];
   setup.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 1000 });
   const creations = ids.map((id) => setup.create(setup.request(id)));

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, wr
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import { mockMachine, stubTemporaryFolder } from '#node/testing/machine';
 import { formatStage, type Stage } from '#shared/texts/stages';
 import type { CachedJavaEntry } from '#shared/types/contract/servers/java';
@@ -138,6 +138,25 @@ it.runIf(process.platform === 'linux')('tells what a Mac lacks to run Java 8', a
   expect(await java.checkAndDownloadJava(wanted)).toMatchObject({ success: false, ...told });
   await expect(java.checkAndFixJavaPath('jdk-8', 'a')).rejects.toMatchObject(told);
   expect(downloads()).toBe(0);
+});
+
+it.runIf(process.platform === 'linux')('replaces a Java that was moved here from an older Mac', async () => {
+  mockMachine({ platform: 'darwin', arch: 'arm64' });
+  mkdirSync(place('bin'));
+  onTestFinished(() => rmSync(place('bin'), { recursive: true }));
+  writeFileSync(place('bin', 'uname'), '#!/bin/sh\necho arm64\n', { mode: 0o755 });
+  vi.stubEnv('PATH', `${place('bin')}:${process.env.PATH}`);
+  const moved = (major: number) => {
+    const path = join(root, `jdk-${major}/Contents/Home/bin/java`);
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(path, '#!/bin/sh\nexit 126\n', { mode: 0o755 });
+    return path;
+  };
+  const found = await java.checkAndFixJavaPath(moved(21), 'a');
+  expect(await java.findInstalledJavas()).toEqual([{ path: found.javaPath, version: '21.0.9' }]);
+  expect(downloads()).toBe(1);
+  const told = { failure: { code: 'rosettaMissing', values: { java: 8 } } };
+  await expect(java.checkAndFixJavaPath(moved(8), 'a')).rejects.toMatchObject(told);
 });
 
 it('searches the real folders of Homebrew instead of its links', async () => {

@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path';
 import { messageOf } from '#node/errors';
 import { errorOf, knownFailureOf } from '#node/failure';
-import { installJava } from '#node/java/install';
+import { installJava, lacksRosetta } from '#node/java/install';
 import { findInstalledJava, managedMajorOf } from '#node/java/managed-folder';
 import { Listeners } from '#node/listeners';
 import { SingleFlight } from '#node/single-flight';
@@ -15,6 +15,11 @@ import { findReplacement } from './repair';
 /** A name without a folder is a command in the user's PATH. */
 const isThere = async (javaPath: string): Promise<boolean> =>
   basename(javaPath) === javaPath ? (await findOnPath(javaPath)) !== undefined : isFile(javaPath);
+
+/** A user who moves to a newer Mac takes along runtimes that may not run there. */
+const isUsable = async (javaPath: string): Promise<boolean> =>
+  (await isThere(javaPath)) &&
+  (!(await lacksRosetta()) || (await probeJava(javaPath).then(Boolean, () => false)));
 
 /** The major version in a name such as "jdk-21", which stands for a runtime that is not downloaded yet. */
 const unfetchedMajorOf = (javaPath: string): number | undefined =>
@@ -60,7 +65,7 @@ export class JavaRuntimes {
 
   /** Provides the given Java, or else the application's own runtime of the same major version. */
   async check({ javaPath, majorVersion }: WantedJava, onStage?: OnStage): Promise<JavaCheck> {
-    if (await isThere(javaPath)) return { success: true, javaPath, downloaded: false };
+    if (await isUsable(javaPath)) return { success: true, javaPath, downloaded: false };
     const present = this.isInstalling(majorVersion) ? undefined : await this.find(majorVersion);
     if (present && (await probeJava(present).catch(() => undefined))) {
       return { success: true, javaPath: present, downloaded: false };
@@ -95,7 +100,7 @@ export class JavaRuntimes {
     const isUnfit = own !== undefined && fitting?.length && !fitting.includes(own);
     const better = isUnfit ? await this.#provide(fitting, onStage) : undefined;
     if (better) return better;
-    if (await isThere(javaPath)) return javaPath;
+    if (await (own === undefined ? isThere : isUsable)(javaPath)) return javaPath;
     if (own === undefined && javaPath === 'java' && fitting) return this.#provide(fitting, onStage);
     if (own === undefined) return findReplacement(javaPath);
     return this.#get({ javaPath, majorVersion: own }, onStage);

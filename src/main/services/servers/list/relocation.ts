@@ -172,8 +172,8 @@ export class ServerRelocation {
       } catch (error) {
         await this.journal
           .discard(folder)
-          .catch((left) =>
-            console.error(`[ServerList] The incomplete copy ${folder} was not deleted:`, left),
+          .catch((error) =>
+            console.error(`[ServerList] The incomplete copy ${folder} was not deleted:`, error),
           );
         throw error;
       }

@@ -145,7 +145,7 @@ export class ServerRemoval {
     try {
       await store().catch((error) => this.#storeOnFullDisk(error, serverId, own, store));
     } catch (error) {
-      for (const folder of own) await this.journal.finish(folder).catch((kept) => log(folder, kept));
+      for (const folder of own) await this.journal.finish(folder).catch((error) => log(folder, error));
       throw error;
     }
     this.onRemoved(server);

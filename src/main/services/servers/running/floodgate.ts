@@ -1,12 +1,13 @@
-import { FLOODGATE_PLUGIN } from '#shared/rules/paper-plugins';
+import { FLOODGATE_PLUGIN, isGeyserPlugin } from '#shared/rules/paper-plugins';
 import type { SelectedPlugin, StoredServer } from '#shared/types/server-record';
 
 type Content = Pick<StoredServer, 'serverType' | 'selectedPlugins' | 'required_mods'>;
 
 /** Whether the plugins or required mods of a server include Geyser or Floodgate. */
 function holds({ selectedPlugins = [], required_mods = [] }: Content, name: 'geyser' | 'floodgate') {
-  const isPlugin = ({ slug, projectId, fileName }: SelectedPlugin) =>
-    `${slug}`.toLowerCase() === name || `${projectId} ${fileName}`.toLowerCase().includes(name);
+  const isPlugin = (plugin: SelectedPlugin) =>
+    isGeyserPlugin(plugin) &&
+    [plugin.slug, plugin.projectId, plugin.fileName].join(' ').toLowerCase().includes(name);
   const texts = required_mods.map((mod) =>
     [mod.name, mod.fileName, mod.id, mod.slug, mod.projectId, mod.versionId].join(' ').toLowerCase(),
   );

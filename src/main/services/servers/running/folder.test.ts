@@ -32,6 +32,8 @@ it.each([
   ['paper', ['geyser'], [], true],
   ['paper', ['geyser', 'floodgate'], [], false],
   ['paper', ['floodgate'], [], false],
+  ['paper', ['geyserutils'], [], false],
+  ['paper', ['geyser', 'floodgate-skins'], [], true],
   ['paper', [], ['Geyser-Fabric.jar'], true],
   ['paper', ['geyser'], ['floodgate.jar'], false],
   ['fabric', ['geyser'], [], false],

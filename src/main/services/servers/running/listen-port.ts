@@ -24,7 +24,7 @@ import { getCachedServerProperties, readServerProperties, updateServerProperties
 /** The ports reserved for servers that run, start or are being created, and for searches in progress. */
 const claims = new Map<string, readonly PortRange[]>();
 
-/** Services that listen on ports of their own beside a server. */
+/** A server's companions: services that listen on ports of their own beside it. */
 const COMPANIONS = {
   geyser: SERVER_KINDS.bedrock.protocols,
   voiceChat: ['udp'],

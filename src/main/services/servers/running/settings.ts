@@ -4,7 +4,7 @@ import type { SyncConfigResult } from '#shared/types/control/sync';
 import type { ServerChange, StoredServer } from '#shared/types/server-record';
 import { analyticsService } from '../../app/analytics';
 import { redactText } from '../../app/redaction';
-import { resolveEffectiveVezorivariveContentEnabled } from '../companion';
+import { resolveEffectiveVezorivariveContentEnabled } from '../content-mod';
 import {
   askService,
   getMcConnectionForDir,
@@ -13,14 +13,14 @@ import {
 } from '../control-service';
 
 /** The settings from the record that the control service applies to the folder. */
-const folderSettings = (server: StoredServer, hasCompanionContent: boolean) => ({
+const folderSettings = (server: StoredServer, usesContentMod: boolean) => ({
   serverType: server.serverType,
   version: server.version,
   paperBuild: server.paperBuild,
   loaderType: loaderAmong(server.loaderType, server.serverType),
   selectedPlugins: server.selectedPlugins,
   required_mods: server.required_mods,
-  vezorivariveContentEnabled: hasCompanionContent,
+  vezorivariveContentEnabled: usesContentMod,
   manageGeyser: true,
   manageGeyserConfig: server.manageGeyserConfig,
   maxPlayers: server.maxPlayers,

@@ -189,7 +189,10 @@ export async function launchGame(run: Run, signal: AbortSignal): Promise<void> {
   run.pid = started.pid;
 }
 
-/** Throws if the next start would fail because of a missing Java or agreement, so that the server can keep running. */
+/**
+ * Throws if the next start would fail because Java or the user's approval of the start script is missing, so that the
+ * server can keep running.
+ */
 export async function checkRestart({ service }: Run, next: Run, signal: AbortSignal): Promise<void> {
   next.server = await findServer(next.serverId);
   if (!service || next.server.serverType === 'bedrock') return;

@@ -141,7 +141,7 @@ describe('the Log4j vulnerability of old servers', () => {
   });
 });
 
-it('returns the versions with companion content, or why they are unknown', async () => {
+it('returns the versions that the content mod supports, or why they are unknown', async () => {
   const { ask } = await startRun();
   backend.behave({ refuse: 400 });
   expect(await ask('get-mod-supported-versions')).toEqual({

@@ -28,7 +28,7 @@ function readSupportRow(row: unknown): ModSupportedVersions | undefined {
 
 let known: { readonly rows: readonly ModSupportedVersions[]; readonly at: number } | undefined;
 
-/** The game versions with companion content. Uses the last known ones while the backend is unreachable. */
+/** The game versions that the content mod supports. Uses the last known ones while the backend is unreachable. */
 export async function fetchModSupportedVersionRows(): Promise<ModSupportedVersionsAnswer> {
   const at = Date.now();
   const isPublished = services().contentModProject !== '';

@@ -3,11 +3,11 @@ import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { application } from '../../../application';
-import type { CompanionProgram, Details } from '../companion';
+import type { Details, HelperProgram } from '../desktop-helper';
 
 const here = dirname(fileURLToPath(import.meta.url));
 
-/** The companion's reactions to each kind of request; see play-companion.mjs. */
+/** The helper's reactions to each kind of request; see play-helper.mjs. */
 export type Exchange = Readonly<Record<string, readonly (Details | string)[]>>;
 
 /** A folder with substitutes for another system's programs, and a log of their calls. */
@@ -15,21 +15,21 @@ export class Setup {
   private constructor(readonly dir: string) {}
 
   static async set(): Promise<Setup> {
-    return new Setup(await mkdtemp(join(tmpdir(), 'companion-')));
+    return new Setup(await mkdtemp(join(tmpdir(), 'helper-')));
   }
 
   get #log(): string {
     return join(this.dir, 'log');
   }
 
-  async companion(...exchanges: readonly Exchange[]): Promise<CompanionProgram> {
+  async helper(...exchanges: readonly Exchange[]): Promise<HelperProgram> {
     const file = join(this.dir, 'exchange.json');
     await writeFile(file, JSON.stringify(exchanges));
-    return { command: process.execPath, args: [join(here, 'play-companion.mjs'), file, this.#log] };
+    return { command: process.execPath, args: [join(here, 'play-helper.mjs'), file, this.#log] };
   }
 
   /** The real macOS script, with a substitute for macOS. */
-  macCompanion(): CompanionProgram {
+  macHelper(): HelperProgram {
     const script = join(application.resourcesDir, 'native', 'macos.js');
     return { command: process.execPath, args: [join(here, 'play-osascript.mjs'), this.#log, script] };
   }
@@ -41,7 +41,7 @@ export class Setup {
   }
 
   /** Creates a program at this path that runs another one, with its own arguments after the given ones. */
-  async program(path: string, { command, args }: CompanionProgram): Promise<void> {
+  async program(path: string, { command, args }: HelperProgram): Promise<void> {
     const file = join(this.dir, path);
     await mkdir(dirname(file), { recursive: true });
     const words = [command, ...args].map((word) => `"${word}"`).join(' ');

@@ -16,9 +16,9 @@ type Rows = ReturnType<typeof useSupabaseCacheStore.getState>['snapshot'];
 
 /** The backend's row of a shared world while another member hosts it. */
 function hostedElsewhere(server: ServerRecord, { multihost_servers, servers }: Rows) {
-  const cloudId = server.supabaseLocalServerId;
-  const isOpen = multihost_servers.some(({ id, action }) => id === cloudId && action === 'hosting');
-  return isOpen ? servers.find(({ id }) => id === cloudId) : undefined;
+  const cloudServerId = server.supabaseLocalServerId;
+  const isOpen = multihost_servers.some(({ id, action }) => id === cloudServerId && action === 'hosting');
+  return isOpen ? servers.find(({ id }) => id === cloudServerId) : undefined;
 }
 
 const hasAddress = ({ server_url }: CloudServerRow): boolean =>

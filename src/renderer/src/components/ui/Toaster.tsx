@@ -39,7 +39,7 @@ function useRestingPointer() {
   };
 }
 
-/** Alt+T moves the focus to the toasts. */
+/** Toasts also stay while they have the focus, which the user moves there with Alt+T. */
 const onBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
   if (!currentTarget.contains(relatedTarget)) releaseToasts(currentTarget);
 };
@@ -80,7 +80,7 @@ export function Toaster() {
   const isAtTop = isInMiddle || HAVE_BUTTONS_BELOW.includes(pathname);
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the handlers only observe the pointer
-    // biome-ignore lint/a11y/useKeyWithMouseEvents: the focus does not keep toasts open
+    // biome-ignore lint/a11y/useKeyWithMouseEvents: only a resting pointer needs this handler
     <div className="contents" onMouseOver={onPointerMove} onMouseMove={onPointerMove} onBlur={onBlur}>
       <Sonner
         // Changing the position would make the library create all toasts again and restart their timers.

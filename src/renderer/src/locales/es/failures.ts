@@ -121,7 +121,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   voiceChatWithoutTunnel:
     'El chat de voz de {{server}} no tiene túnel: tu cuenta ya tiene los {{allowed}} que puede tener. Los jugadores de tu red pueden hablar. Elimina un túnel para darle uno.',
   noCompatibleBuild: 'No se encontró una versión compatible de {{name}} para {{version}} ({{loader}})',
-  companionContentMissing:
+  contentModMissing:
     'Todavía no hay Contenido Quorl para Minecraft {{version}} ({{loader}}). El servidor lo buscará de nuevo la próxima vez que se inicie; si no lo necesitas, desactívalo en los ajustes del servidor.',
   voiceChatWithoutAddress: 'Falta voice_host (la dirección del túnel todavía no está lista)',
   serviceSilent: '{{service}} no responde. Comprueba tu conexión a internet o inténtalo más tarde.',

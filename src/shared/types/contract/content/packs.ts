@@ -52,12 +52,14 @@ export interface PackFile {
   readonly minecraftVersion?: string;
 }
 
+/** Offered by `hostBridge`. The application's own pages use `process-modpack-selection`. */
 export interface PackRequests {
   /** The user selects a ".mrpack" file or a server pack in a dialog. Returns at once whether it is usable. */
   SELECT_MODPACK_FILE: Request<
     [],
     ({ readonly valid: true } & PackFile) | ({ readonly valid: false } & PackRefusal)
   >;
+  /** Reads a server pack by its path. */
   VALIDATE_SERVER_PACK_ZIP: Request<
     [{ readonly path: string }],
     { readonly ok: true; readonly analysis: PackAnalysis } | ({ readonly ok: false } & PackRefusal)

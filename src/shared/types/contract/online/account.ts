@@ -57,6 +57,7 @@ export interface AccountRequests {
     [OfServer & { readonly username: string; readonly keepsLastPlay?: boolean }],
     PlainResult
   >;
+  /** Leaves a shared server that is not on this computer. */
   CLOUD_LEAVE_PHANTOM_SERVER: Request<[OfServer], PlainResult>;
   CLOUD_DELETE_SERVER: Request<[OfServer], PlainResult>;
   CLOUD_UPDATE_USERNAME: Request<
@@ -81,7 +82,7 @@ export interface AccountRequests {
 export interface AccountEvents {
   AUTH_SIGNED_IN: [{ readonly session: SignedIn }];
   AUTH_SIGN_OUT_WAIT: [SignOutWait];
-  /** Requests the servers that were pinned without a signed-in user. */
+  /** Asks the window for the servers that the user pinned before the sign-in. */
   REQUEST_GUEST_PINNED: [Readonly<Record<string, never>>];
 }
 

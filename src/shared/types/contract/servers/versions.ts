@@ -35,7 +35,7 @@ export interface Log4jPatchInfo {
   readonly requiredFiles?: readonly { readonly name: string; readonly url: string }[];
 }
 
-/** The game versions for which the companion content supports a type of server. */
+/** The game versions for which the content mod supports a type of server. */
 export interface ModSupportedVersions {
   readonly loader: string;
   readonly min: string;

@@ -38,7 +38,7 @@ const hosted = new HostedWorld({
     cloudServerId: id,
     userId,
     folder,
-    isShared: sharedFilesOf({ serverType: 'vanilla' }),
+    isSharedFile: sharedFilesOf({ serverType: 'vanilla' }),
     note,
     isOwner: async () => owns === 'owner',
   }),

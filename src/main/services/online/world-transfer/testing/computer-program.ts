@@ -27,7 +27,7 @@ const worldOf = (id: string, folder: string): SharedWorld => ({
   serverId: id,
   cloudServerId: id,
   folder,
-  isShared: sharedFilesOf({ serverType: 'vanilla' }),
+  isSharedFile: sharedFilesOf({ serverType: 'vanilla' }),
   note: notes.of(id),
 });
 

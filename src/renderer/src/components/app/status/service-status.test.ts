@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest';
-import { type QuorlStatus, readPlayitStatus, readQuorlStatus } from './service-status';
+import { type ProductStatus, readPlayitStatus, readProductStatus } from './service-status';
 
-const BEFORE: QuorlStatus = {
+const BEFORE: ProductStatus = {
   quorlStatus: 'unknown',
   quorlStatusName: 'Before',
   activeIncidents: [{ title: 'Old', description: '', severity: 'Minor' }],
@@ -10,7 +10,7 @@ const BEFORE: QuorlStatus = {
 const WELL = { name: 'Operational', isOperationalState: true };
 const incident = (severity: string) => ({ _id: 'i1', title: 'Slow', incidentSeverity: { name: severity } });
 
-it.each<[string, unknown, QuorlStatus['quorlStatus'], boolean]>([
+it.each<[string, unknown, ProductStatus['quorlStatus'], boolean]>([
   ['nothing', {}, 'operational', false],
   ['all is well', { overallStatus: WELL }, 'operational', false],
   ['a name', { overallStatus: { name: 'Partially Degraded' } }, 'degraded', false],
@@ -32,12 +32,12 @@ it.each<[string, unknown, QuorlStatus['quorlStatus'], boolean]>([
   ['a small incident', { overallStatus: WELL, activeIncidents: [incident('Minor')] }, 'operational', false],
   ['something else', { overallStatus: 7, activeIncidents: [null, 'text'] }, 'offline', true],
 ])('reads a status page with %s', (_told, overview, quorlStatus, isQuorlDown) => {
-  expect(readQuorlStatus(overview, BEFORE)).toMatchObject({ quorlStatus, isQuorlDown });
+  expect(readProductStatus(overview, BEFORE)).toMatchObject({ quorlStatus, isQuorlDown });
 });
 
 it('keeps incidents when the status page omits the list, and removes those that are over', () => {
-  expect(readQuorlStatus({}, BEFORE).activeIncidents).toEqual(BEFORE.activeIncidents);
-  expect(readQuorlStatus({ activeIncidents: [] }, BEFORE).activeIncidents).toEqual([]);
+  expect(readProductStatus({}, BEFORE).activeIncidents).toEqual(BEFORE.activeIncidents);
+  expect(readProductStatus({ activeIncidents: [] }, BEFORE).activeIncidents).toEqual([]);
 });
 
 it.each([
@@ -47,7 +47,7 @@ it.each([
   [{ priority: 3 }, 'Offline'],
   [{ name: 'Under maintenance', priority: 3 }, 'Under maintenance'],
 ])('names the state of %j: %s', (overallStatus, name) => {
-  expect(readQuorlStatus({ overallStatus }, BEFORE).quorlStatusName).toBe(name);
+  expect(readProductStatus({ overallStatus }, BEFORE).quorlStatusName).toBe(name);
 });
 
 it.each<[string, unknown, boolean, readonly string[]]>([

@@ -7,7 +7,7 @@ export interface ServiceIncident {
   readonly severity: string;
 }
 
-export interface QuorlStatus {
+export interface ProductStatus {
   readonly quorlStatus: 'unknown' | 'operational' | 'degraded' | 'offline';
   /** The name on the status page; empty until it has answered. */
   readonly quorlStatusName: string;
@@ -70,7 +70,7 @@ function stateOf(overall: unknown): 'operational' | 'degraded' | 'offline' {
 const NAMES = { operational: 'Operational', degraded: 'Degraded', offline: 'Offline' };
 
 /** Reads the overview of the status page. Missing values keep their previous state. */
-export function readQuorlStatus(overview: unknown, before: QuorlStatus): QuorlStatus {
+export function readProductStatus(overview: unknown, before: ProductStatus): ProductStatus {
   const overall = field(overview, 'overallStatus');
   const quorlStatus = overall ? stateOf(overall) : 'operational';
   const activeIncidents = list(overview, 'activeIncidents')?.map(incidentOf) ?? before.activeIncidents;

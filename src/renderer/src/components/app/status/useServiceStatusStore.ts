@@ -3,12 +3,12 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { host } from '../../../lib/host';
 import {
   type PlayitServiceStatus,
-  type QuorlStatus,
+  type ProductStatus,
   readPlayitStatus,
-  readQuorlStatus,
+  readProductStatus,
 } from './service-status';
 
-interface ServiceStatusState extends QuorlStatus {
+interface ServiceStatusState extends ProductStatus {
   /** Null until the tunnel service has answered. */
   readonly playitStatus: PlayitServiceStatus | null;
   /** The user has closed the banner. */
@@ -49,7 +49,7 @@ export const useServiceStatusStore = create<ServiceStatusState>()((set, get) => 
       answerOf(invoke(IPC_CHANNELS.GET_PLAYIT_STATUS_FEED)),
     ]);
     set((before) => ({
-      ...(overview !== undefined && readQuorlStatus(overview, before)),
+      ...(overview !== undefined && readProductStatus(overview, before)),
       ...(feed !== undefined && { playitStatus: readPlayitStatus(feed) }),
       isFetching: false,
     }));

@@ -46,7 +46,7 @@ it('makes only the first tunnel of its type the main one', () => {
   expect(withLink(first, 'one', 'mainJava')).toEqual(first);
 });
 
-it('has one main tunnel of a kind, or none, and leaves the other kinds alone', () => {
+it('a server has at most one main tunnel of each kind, and a change leaves the other kinds alone', () => {
   const links: ServerTunnelLink[] = [
     { tunnelId: 'one', mainJava: true, mainVoiceChat: true },
     { tunnelId: 'two', mainBedrock: true },

@@ -77,7 +77,8 @@ function useLegacyTunnels(
   return Boolean(isLeft) && !isBedrockServer(server) && (isGeyserServer || hasRetired);
 }
 
-type OpenDialog = TunnelQuestion | 'add' | 'existing' | 'quota' | 'take' | 'licence' | 'account' | 'link';
+type OpenDialog =
+  TunnelQuestion | 'add' | 'existing' | 'quota' | 'take' | 'licence' | 'account' | 'linkAccount';
 
 /** The Tunnels tab: the tunnels of a server, and the account that they belong to. */
 export function ServerTunnelsManagement({ server }: TabProps) {
@@ -131,8 +132,8 @@ export function ServerTunnelsManagement({ server }: TabProps) {
     setChosen(tunnel);
     setOpen(question);
   };
-  /** Takes the tunnel from another server. If that server is running, the user is asked first. */
-  const link = (tunnelId: string) => {
+  /** Links a tunnel to this server. If another running server uses the tunnel, the user is asked first. */
+  const linkTunnel = (tunnelId: string) => {
     close();
     const has = (each: ServerRecord) => each.tunnels?.some((linked) => linked.tunnelId === tunnelId);
     const tunnel = tunnels.find((each) => each.tunnelId === tunnelId);
@@ -186,7 +187,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
         actions={
           <>
             {badges && <span className="mr-1 @max-[54rem]:hidden">{badges}</span>}
-            <IconButton label={t(accountText)} onClick={() => setOpen(isLinked ? 'account' : 'link')}>
+            <IconButton label={t(accountText)} onClick={() => setOpen(isLinked ? 'account' : 'linkAccount')}>
               <CircleUserRound aria-hidden />
             </IconButton>
             <IconButton
@@ -233,7 +234,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
                     title={t('tunnels.empty.noAccountTitle')}
                     description={t('tunnels.empty.noAccountDesc')}
                     action={
-                      <Button variant="main" onClick={() => setOpen('link')}>
+                      <Button variant="main" onClick={() => setOpen('linkAccount')}>
                         {t('tunnels.empty.linkAccountBtn')}
                       </Button>
                     }
@@ -245,7 +246,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
                   rows={rows}
                   unused={unused}
                   onAsk={ask}
-                  onLink={({ tunnelId }) => link(tunnelId)}
+                  onLink={({ tunnelId }) => linkTunnel(tunnelId)}
                 />
               )}
               {geyser.isGeyserServer && <GeyserConfigPanel geyser={geyser} server={server} />}
@@ -275,7 +276,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
           close();
           void addTunnel(server, kind, { region });
         }}
-        onLinkExisting={link}
+        onLinkExisting={linkTunnel}
       />
       <PlayitUpgradeDialog
         open={open === 'quota'}
@@ -283,14 +284,14 @@ export function ServerTunnelsManagement({ server }: TabProps) {
         quota={quota}
         limits={limits}
         onLinkExisting={() => setOpen('existing')}
-        onLinkAccount={() => setOpen('link')}
+        onLinkAccount={() => setOpen('linkAccount')}
       />
       <PlayitLicenseModal open={open === 'licence'} onClose={close} />
       <PlayitAccountDialog
         showGuestAccountInfo={open === 'account'}
         setShowGuestAccountInfo={(isShown) => show('account', isShown)}
-        showLoginPrompt={open === 'link'}
-        setShowLoginPrompt={(isShown) => show('link', isShown)}
+        showLoginPrompt={open === 'linkAccount'}
+        setShowLoginPrompt={(isShown) => show('linkAccount', isShown)}
       />
       {chosen && (
         <>

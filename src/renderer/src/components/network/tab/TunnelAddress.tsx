@@ -10,8 +10,8 @@ import { copyText } from './copy-text';
 const TEXT = 'rounded-sm underline-offset-2 hover:underline';
 
 /**
- * The public address. Host and port are copied separately where players enter them so, and together by the
- * icon.
+ * The public address. A click on the host or the port copies that part, because some players enter them in two fields.
+ * The icon copies both.
  */
 export function TunnelAddress({ tunnel }: { readonly tunnel: TunnelInfo }) {
   const { t } = useTranslation('dashboard');
@@ -55,7 +55,7 @@ export function TunnelAddress({ tunnel }: { readonly tunnel: TunnelInfo }) {
       )}
       <button
         type="button"
-        // Keyboard users copy with the address itself.
+        // Without a port, the address copies the same text, so the Tab key skips this button.
         tabIndex={port ? undefined : -1}
         aria-label={t('tunnels.row.copyPublicAddress')}
         title={t('tunnels.row.copyPublicAddress')}

@@ -1,6 +1,6 @@
 import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { TunnelInfo } from '#shared/types/tunnels';
-import { useBusy } from '../../../hooks/useBusy';
+import { useDialogWork } from '../../../hooks/useDialogWork';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -61,11 +61,11 @@ interface TunnelProps extends Question {
   readonly onConfirm: () => Promise<boolean>;
 }
 
-function useConfirmation({ onConfirm, onClose }: TunnelProps) {
-  const { isBusy, during } = useBusy();
+function useConfirmation({ tunnel, onConfirm, open, onClose }: TunnelProps) {
+  const { isBusy, during, close } = useDialogWork({ item: tunnel.tunnelId, open, onClose });
   const confirm = async () => {
     const isDone = await during(onConfirm);
-    if (isDone) onClose();
+    if (isDone) close();
   };
   return { isBusy, confirm: () => void confirm() };
 }

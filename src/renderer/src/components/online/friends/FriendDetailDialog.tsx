@@ -2,7 +2,7 @@ import { ChevronDown, Pin, PinOff, Send, UserMinus } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { toast } from 'sonner';
 import type { CloudServerRow } from '#shared/types/backend-rows';
-import { useBusy } from '../../../hooks/useBusy';
+import { useDialogWork } from '../../../hooks/useDialogWork';
 import { useOnOpen } from '../../../hooks/useOnOpen';
 import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
@@ -59,7 +59,11 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
   useOnOpen(open, () => setExpanded(new Set()));
   const [isInviting, setIsInviting] = useState(false);
   const [isAsking, setIsAsking] = useState(false);
-  const { isBusy: isRemoving, during } = useBusy();
+  const {
+    isBusy: isRemoving,
+    during,
+    close,
+  } = useDialogWork({ item: friend.id, open, onClose: () => onOpenChange(false) });
 
   const toggleServerExpanded = (id: string) =>
     setExpanded((before) => {
@@ -81,7 +85,7 @@ export function FriendDetailDialog({ friend, open, onOpenChange }: Props) {
     toast.success(t('friendDetail.friendRemoved'), {
       description: t('friendDetail.friendRemovedDesc', { username }),
     });
-    onOpenChange(false);
+    close();
   };
 
   const inviteButton = (

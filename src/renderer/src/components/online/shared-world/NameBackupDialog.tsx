@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react';
-import { useBusy } from '../../../hooks/useBusy';
+import { useDialogWork } from '../../../hooks/useDialogWork';
 import { useOnOpen } from '../../../hooks/useOnOpen';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
@@ -19,12 +19,12 @@ interface Props {
 export function NameBackupDialog({ open, onOpenChange, place, choice }: Props) {
   const { t } = useTranslation('dashboard');
   const [name, setName] = useState(DEFAULT_ENTRY_NAME);
-  const { isBusy: isCreating, during } = useBusy();
+  const { isBusy: isCreating, during, close } = useDialogWork({ open, onClose: () => onOpenChange(false) });
   useOnOpen(open, () => setName(DEFAULT_ENTRY_NAME));
   const create = async () => {
     if (isCreating) return;
     const isMade = await during(() => createBackupEntry(place, name, choice));
-    if (isMade) onOpenChange(false);
+    if (isMade) close();
   };
   const submit = (event: FormEvent) => {
     event.preventDefault();

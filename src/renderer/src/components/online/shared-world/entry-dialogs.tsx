@@ -1,7 +1,7 @@
 import { RotateCcw, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
-import { useBusy } from '../../../hooks/useBusy';
+import { useDialogWork } from '../../../hooks/useDialogWork';
 import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
@@ -36,10 +36,14 @@ function EntryFacts({ entry: { name, timestamp, size } }: Pick<Props, 'entry'>) 
 export function RestoreBackupDialog({ entry, open, onOpenChange, place }: RestoreProps) {
   const { t } = useTranslation('dashboard');
   const [isFull, setIsFull] = useState(false);
-  const { isBusy: isRestoring, during } = useBusy();
+  const {
+    isBusy: isRestoring,
+    during,
+    close,
+  } = useDialogWork({ item: entry.id, open, onClose: () => onOpenChange(false) });
   const restore = async () => {
     const isDone = await during(() => restoreBackupEntry(place, entry, isFull));
-    if (isDone) onOpenChange(false);
+    if (isDone) close();
   };
   return (
     <Dialog
@@ -76,10 +80,14 @@ export function RestoreBackupDialog({ entry, open, onOpenChange, place }: Restor
 
 export function DeleteBackupDialog({ entry, open, onOpenChange }: Props) {
   const { t } = useTranslation('dashboard');
-  const { isBusy: isDeleting, during } = useBusy();
+  const {
+    isBusy: isDeleting,
+    during,
+    close,
+  } = useDialogWork({ item: entry.id, open, onClose: () => onOpenChange(false) });
   const remove = async () => {
     const isGone = await during(() => deleteBackupEntry(entry));
-    if (isGone) onOpenChange(false);
+    if (isGone) close();
   };
   return (
     <Dialog

@@ -4,7 +4,7 @@ import type { SyncRelation } from '#shared/types/contract/online/shared-worlds';
 /** The state of a shared world: on this computer, in the cloud and with the other members. */
 export interface SharedWorldState {
   readonly relation: SyncRelation;
-  /** The owner has not uploaded the world yet, and nobody else can. */
+  /** The world was never uploaded. Only its owner can upload it for the first time. */
   readonly waitsForOwner: boolean;
   /** The member who currently hosts or transfers the world. */
   readonly holder?: { readonly id: string; readonly isCurrentUser: boolean; readonly action: string };

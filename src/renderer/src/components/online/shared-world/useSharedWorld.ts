@@ -92,10 +92,10 @@ const TUNNEL_MS = 60_000;
  * can join.
  */
 export function useHostsWithoutTunnel(server: ServerRecord, now: number): boolean {
-  const { id, supabaseLocalServerId: cloudId, supabaseUserId, tunnels, lastStartedAt = now } = server;
+  const { id, supabaseLocalServerId: cloudServerId, supabaseUserId, tunnels, lastStartedAt = now } = server;
   const isOnline = useLiveStatus(id, ({ status }) => status === 'online') ?? false;
   const isOfOther = useSupabaseCacheStore(({ snapshot: { servers } }) =>
-    servers.some((row) => row.id === cloudId && row.owner !== supabaseUserId),
+    servers.some((row) => row.id === cloudServerId && row.owner !== supabaseUserId),
   );
   return (
     isOnline && Boolean(supabaseUserId) && isOfOther && !tunnels?.length && now - lastStartedAt > TUNNEL_MS

@@ -2,7 +2,7 @@ import { ChevronDown, Package, Pin, PinOff } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { toast } from 'sonner';
 import type { RequiredModRow } from '#shared/types/server-record';
-import { useBusy } from '../../../hooks/useBusy';
+import { useDialogWork } from '../../../hooks/useDialogWork';
 import { useOnOpen } from '../../../hooks/useOnOpen';
 import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
@@ -52,7 +52,11 @@ export function ExternalServerDetailDialog(props: Props) {
     server?.required_mods === undefined && (server ? reading === 'reading' : reading !== 'read');
   useProfiles(open && server ? [server.owner] : NO_IDS);
   const { pinned, changing, toggle } = useQuickplayPins();
-  const { isBusy: isRemoving, during } = useBusy();
+  const {
+    isBusy: isRemoving,
+    during,
+    close,
+  } = useDialogWork({ item: serverId, open, onClose: () => onOpenChange(false) });
   const isWhitelisted = useIsWhitelisted(server, open);
   const isPinned = pinned.includes(serverId);
   /** Members may also host the world, and lose that right when they remove the server. */
@@ -73,7 +77,7 @@ export function ExternalServerDetailDialog(props: Props) {
           toast.success(t('externalServerDetail.serverRemoved'), {
             description: t('externalServerDetail.serverRemovedDesc', { serverName: server.server_name }),
           });
-          onOpenChange(false);
+          close();
         },
       }),
     );

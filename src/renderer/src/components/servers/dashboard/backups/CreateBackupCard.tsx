@@ -25,7 +25,7 @@ export function CreateBackupCard({ server, location }: Props) {
         <h3 className="font-semibold">{t('backups.createBackup')}</h3>
         <p className="text-xs text-muted">{t('backups.createBackupDesc')}</p>
       </div>
-      {/* In a single column, the button fits beside the location. */}
+      {/* Between these widths the card fills the whole row, and the button fits beside the location. */}
       <div className="flex flex-1 flex-col gap-4 @min-[600px]:@max-[735px]:flex-row @min-[600px]:@max-[735px]:items-end @min-[600px]:@max-[735px]:gap-2">
         <div className="flex min-w-0 flex-1 items-end gap-2 self-stretch">
           <Field label={t('backups.backupLocation')} className="min-w-0 flex-1">

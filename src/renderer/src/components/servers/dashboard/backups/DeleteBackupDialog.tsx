@@ -1,6 +1,6 @@
 import { Trash2 } from 'lucide-react';
 import type { BackupInfo } from '#shared/types/control/backups';
-import { useBusy } from '../../../../hooks/useBusy';
+import { useDialogWork } from '../../../../hooks/useDialogWork';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
@@ -16,10 +16,10 @@ interface Props {
 
 export function DeleteBackupDialog({ serverId, backup, open, onClose }: Props) {
   const { t } = useTranslation('dashboard');
-  const { isBusy: isDeleting, during } = useBusy();
+  const { isBusy: isDeleting, during, close } = useDialogWork({ item: backup.path, open, onClose });
   const confirm = async () => {
     const isGone = await during(() => deleteBackup(serverId, backup));
-    if (isGone) onClose();
+    if (isGone) close();
   };
   return (
     <Dialog

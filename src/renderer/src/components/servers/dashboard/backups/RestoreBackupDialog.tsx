@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { BackupInfo } from '#shared/types/control/backups';
 import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../../hooks/server-hooks';
+import { useDialogWork } from '../../../../hooks/useDialogWork';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { Button } from '../../../ui/Button';
 import { Checkbox } from '../../../ui/Checkbox';
@@ -22,6 +23,7 @@ export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
   const { t } = useTranslation('dashboard');
   const [isFull, setIsFull] = useState(false);
   const [isCancelling, setIsCancelling] = useState(false);
+  const { close } = useDialogWork({ item: backup.path, open, onClose });
   const work = useBackupWork(server.id);
   const isRestoring = work === 'restore';
   const isRunningNow = useLiveStatus(server.id, ({ status }) => status !== 'offline') ?? false;
@@ -52,9 +54,7 @@ export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
             variant="main"
             disabled={work !== undefined && !isRestoring}
             loading={isRestoring}
-            onClick={() =>
-              void restore(server, backup, isFull, onClose).finally(() => setIsCancelling(false))
-            }
+            onClick={() => void restore(server, backup, isFull, close).finally(() => setIsCancelling(false))}
           >
             <History aria-hidden />
             {t(isRestoring ? 'backups.restoring' : 'backups.restoreAction')}

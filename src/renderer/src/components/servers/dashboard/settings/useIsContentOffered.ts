@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { isVezorivariveContentSupported } from '#shared/rules/companion-content';
+import { isVezorivariveContentSupported } from '#shared/rules/content-mod';
 import type { ModSupportedVersionsAnswer } from '#shared/types/contract/servers/versions';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { ServerRecord } from '#shared/types/server-record';
@@ -8,8 +8,8 @@ import { host } from '../../../../lib/host';
 type Support = Pick<ModSupportedVersionsAnswer, 'rows' | 'isPublished'>;
 
 /**
- * Whether companion content exists for a server's version; undefined while loading. If the catalogue does not
- * answer, a general rule decides.
+ * Whether the content mod supports a server's version; undefined while loading. If the catalogue does not answer, a
+ * general rule decides.
  */
 export function useIsContentOffered({
   serverType,

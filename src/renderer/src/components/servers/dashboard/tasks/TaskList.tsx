@@ -2,7 +2,7 @@ import { Pencil, Plus, Power, PowerOff, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import type { ScheduledTask } from '#shared/rules/scheduled-tasks';
-import { useBusy } from '../../../../hooks/useBusy';
+import { useDialogWork } from '../../../../hooks/useDialogWork';
 import { toastFailure } from '../../../../lib/failure-text';
 import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
@@ -176,14 +176,14 @@ interface DeleteProps {
 
 function DeleteTaskDialog({ serverId, task, open, onClose }: DeleteProps) {
   const { t } = useTranslation('dashboard');
-  const { isBusy: isDeleting, during } = useBusy();
+  const { isBusy: isDeleting, during, close } = useDialogWork({ item: task.id, open, onClose });
   const confirm = () =>
     during(async () => {
       await host().scheduler.deleteTask({ serverId, taskId: task.id });
       toast.warning(t('scheduler.toasts.taskDeleted'), {
         description: t('scheduler.toasts.taskDeletedDesc'),
       });
-      onClose();
+      close();
     }, t('scheduler.toasts.failedToDelete'));
   return (
     <Dialog

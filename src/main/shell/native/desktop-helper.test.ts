@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { Companion, type CompanionLimits } from './companion';
+import { DesktopHelper, type HelperLimits } from './desktop-helper';
 import { type Exchange, Setup } from './testing/setup';
 
 let setup: Setup;
-let companion: Companion;
+let helper: DesktopHelper;
 
 beforeEach(async () => {
   setup = await Setup.set();
@@ -11,14 +11,14 @@ beforeEach(async () => {
 });
 
 afterEach(async () => {
-  await companion.close();
+  await helper.close();
   await setup.remove();
   vi.restoreAllMocks();
 });
 
-async function play(limits: Partial<CompanionLimits>, ...exchanges: readonly Exchange[]): Promise<void> {
-  const program = await setup.companion(...exchanges);
-  companion = new Companion(() => program, { pauseMs: 10, ...limits });
+async function play(limits: Partial<HelperLimits>, ...exchanges: readonly Exchange[]): Promise<void> {
+  const program = await setup.helper(...exchanges);
+  helper = new DesktopHelper(() => program, { pauseMs: 10, ...limits });
 }
 
 test('matches answers to requests, emits events and ignores invalid lines', async () => {
@@ -38,16 +38,16 @@ test('matches answers to requests, emits events and ignores invalid lines', asyn
   );
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const heard: unknown[] = [];
-  companion.listen('power', () => {
+  helper.listen('power', () => {
     throw new Error('one listener fails');
   });
-  companion.listen('power', ({ state }) => heard.push(state));
-  expect(companion.runs).toBe(false);
+  helper.listen('power', ({ state }) => heard.push(state));
+  expect(helper.runs).toBe(false);
 
   const order: string[] = [];
-  const slow = companion.ask('slow', { text: 'Müller & "Söhne"\n%PATH%' }).finally(() => order.push('slow'));
-  const quick = companion.ask('quick').finally(() => order.push('quick'));
-  await expect(companion.ask('refused')).rejects.toThrow('The window is gone');
+  const slow = helper.ask('slow', { text: 'Müller & "Söhne"\n%PATH%' }).finally(() => order.push('slow'));
+  const quick = helper.ask('quick').finally(() => order.push('quick'));
+  await expect(helper.ask('refused')).rejects.toThrow('The window is gone');
   expect(await Promise.all([slow, quick])).toEqual(['Größe 📁', 2]);
   expect(order).toEqual(['quick', 'slow']);
   expect(heard).toEqual(['resume']);
@@ -55,18 +55,18 @@ test('matches answers to requests, emits events and ignores invalid lines', asyn
   expect((await setup.log()).filter((entry) => entry.started)).toHaveLength(1);
 });
 
-test('reports why the companion has crashed, restarts it and repeats lasting requests', async () => {
+test('reports why the helper has crashed, restarts it and repeats lasting requests', async () => {
   const choose = [{ dies: 'Out of memory' }];
   await play({}, { choose }, { choose, icon: [{ ok: false, error: 'The window is gone' }] }, {});
-  await companion.keep('tray', 'tray', { menu: 1 });
-  await companion.keep('icon', 'icon');
-  await companion.keep('forgotten', 'forgotten');
-  await companion.keep('tray', 'tray', { menu: 2 });
-  companion.forget('forgotten');
+  await helper.keep('tray', 'tray', { menu: 1 });
+  await helper.keep('icon', 'icon');
+  await helper.keep('forgotten', 'forgotten');
+  await helper.keep('tray', 'tray', { menu: 2 });
+  helper.forget('forgotten');
 
-  /** Crashes the companion and returns the requests to the next one. */
+  /** Crashes the helper and returns the requests to the next one. */
   const dieAndRestore = async (count: number) => {
-    await expect(companion.ask('choose', {}, { waitsForUser: true })).rejects.toThrow('Out of memory');
+    await expect(helper.ask('choose', {}, { waitsForUser: true })).rejects.toThrow('Out of memory');
     return vi.waitFor(async () => {
       const log = await setup.log();
       const restored = log.slice(log.findLastIndex((entry) => entry.started) + 1);
@@ -75,35 +75,35 @@ test('reports why the companion has crashed, restarts it and repeats lasting req
     });
   };
   expect(await dieAndRestore(2)).toEqual([{ do: 'tray', menu: 2 }, { do: 'icon' }]);
-  await companion.ask('later'); // the refusal has arrived by then
+  await helper.ask('later'); // the refusal has arrived by then
   expect(await dieAndRestore(1)).toEqual([{ do: 'tray', menu: 2 }]);
 });
 
-test('replaces a companion that does not answer, but waits for the user', async () => {
+test('replaces a helper that does not answer, but waits for the user', async () => {
   const never: Exchange = {
     tray: [{ ok: true }],
     hang: [{ pauseMs: 60_000 }],
     choose: [{ pauseMs: 500 }, { ok: true }],
   };
   await play({ answerMs: 200 }, never);
-  await companion.keep('tray', 'tray');
-  await companion.ask('choose', {}, { waitsForUser: true });
-  await expect(companion.ask('hang')).rejects.toMatchObject({ code: 'ETIMEDOUT' });
+  await helper.keep('tray', 'tray');
+  await helper.ask('choose', {}, { waitsForUser: true });
+  await expect(helper.ask('hang')).rejects.toMatchObject({ code: 'ETIMEDOUT' });
   await vi.waitFor(async () => expect(await setup.requests('tray')).toHaveLength(2));
 });
 
 test('throws when the program cannot be started, and does not retry by itself', async () => {
   const program = vi.fn(() => ({ command: '/nowhere/powershell.exe', args: [] }));
-  companion = new Companion(program, { pauseMs: 10 });
-  await expect(companion.keep('tray', 'tray')).rejects.toThrow('ENOENT');
+  helper = new DesktopHelper(program, { pauseMs: 10 });
+  await expect(helper.keep('tray', 'tray')).rejects.toThrow('ENOENT');
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(program).toHaveBeenCalledTimes(1);
 });
 
 test('exits when it is closed', async () => {
   await play({}, {});
-  await companion.keep('tray', 'tray');
-  await companion.close();
-  expect(companion.runs).toBe(false);
+  await helper.keep('tray', 'tray');
+  await helper.close();
+  expect(helper.runs).toBe(false);
   expect((await setup.log()).at(-1)).toEqual({ ended: true });
 });

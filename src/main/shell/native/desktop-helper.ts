@@ -6,26 +6,26 @@ import { endGroup, startProgram } from '#node/processes';
 /** The data of a request or an event. Never code that the other side runs. */
 export type Details = Readonly<Record<string, unknown>>;
 
-export interface CompanionProgram {
+export interface HelperProgram {
   readonly command: string;
   readonly args: readonly string[];
 }
 
-export interface CompanionLimits {
-  /** The time limit for the start. On Windows it includes compiling the companion. */
+export interface HelperLimits {
+  /** The time limit for the start. On Windows it includes compiling the helper. */
   readonly startMs: number;
   /** The time limit for answers that do not depend on the user. */
   readonly answerMs: number;
-  /** The pause before a crashed companion is restarted; doubled after each immediate crash. */
+  /** The pause before a crashed helper is restarted; doubled after each immediate crash. */
   readonly pauseMs: number;
 }
 
-const LIMITS: CompanionLimits = { startMs: 120_000, answerMs: 30_000, pauseMs: 500 };
+const LIMITS: HelperLimits = { startMs: 120_000, answerMs: 30_000, pauseMs: 500 };
 const MAX_PAUSE_MS = 60_000;
-/** A companion that ran this long did not crash because of its start. */
+/** A helper that ran this long did not crash because of its start. */
 const STABLE_AFTER_MS = 60_000;
 
-/** The companion has answered a request with an error. */
+/** The helper has answered a request with an error. */
 class Refusal extends Error {}
 
 interface Waiting {
@@ -41,13 +41,13 @@ interface Request {
   readonly details: Details;
 }
 
-type CompanionMessage =
+type HelperMessage =
   | { readonly id: number; readonly value: unknown }
   | { readonly id: number; readonly error: string }
   | { readonly event: string; readonly details: Details };
 
 /** Parses a line of output. Undefined when it is neither an answer nor an event. */
-function parseMessage(line: string): CompanionMessage | undefined {
+function parseMessage(line: string): HelperMessage | undefined {
   let message: unknown;
   try {
     message = JSON.parse(line);
@@ -72,8 +72,8 @@ const asLine = (message: Details): string =>
  * A helper process for functions that are available only to the system's own script language. It is started
  * at the first request, restarted when it crashes or hangs, and ended with the host.
  */
-export class Companion {
-  readonly #limits: CompanionLimits;
+export class DesktopHelper {
+  readonly #limits: HelperLimits;
   readonly #waiting = new Map<number, Waiting>();
   /** Requests that are repeated after a restart, in their original order. */
   readonly #lastingRequests = new Map<string, Request>();
@@ -86,8 +86,8 @@ export class Companion {
   #lastId = 0;
 
   constructor(
-    private readonly program: () => CompanionProgram,
-    limits: Partial<CompanionLimits> = {},
+    private readonly program: () => HelperProgram,
+    limits: Partial<HelperLimits> = {},
   ) {
     this.#limits = { ...LIMITS, ...limits };
     this.#pauseMs = this.#limits.pauseMs;
@@ -99,7 +99,7 @@ export class Companion {
   }
 
   /**
-   * Sends a request that must stay in effect. It is repeated after each restart of the companion, until
+   * Sends a request that must stay in effect. It is repeated after each restart of the helper, until
    * `forget` is called or the key is used again.
    */
   keep(key: string, what: string, details: Details = {}): Promise<unknown> {
@@ -113,7 +113,7 @@ export class Companion {
     this.#lastingRequests.delete(key);
   }
 
-  /** Whether the companion runs. If not, there is nothing to undo. */
+  /** Whether the helper runs. If not, there is nothing to undo. */
   get runs(): boolean {
     return this.#child !== undefined;
   }
@@ -130,7 +130,7 @@ export class Companion {
     const child = this.#child;
     if (!child) return;
     const gone = new Promise<void>((resolve) => child.once('close', () => resolve()));
-    child.stdin.end(); // tells the companion to remove the tray icon and exit
+    child.stdin.end(); // tells the helper to remove the tray icon and exit
     await Promise.race([gone, abortableSleep(2000)]);
     await endGroup(child, { graceMs: 0 });
   }
@@ -185,7 +185,7 @@ export class Companion {
     });
   }
 
-  /** Starts the time limit of a request. The companion's own start does not count. */
+  /** Starts the time limit of a request. The helper's own start does not count. */
   #startTimeout(child: ChildProcessWithoutNullStreams, waiting: Waiting): void {
     if (waiting.waitsForUser) return;
     waiting.timer = setTimeout(() => {
@@ -194,7 +194,7 @@ export class Companion {
     }, this.#limits.answerMs);
   }
 
-  /** Ends a companion that does not answer, so that a new one can show the tray icon again. */
+  /** Ends a helper that does not answer, so that a new one can show the tray icon again. */
   #replace(child: ChildProcessWithoutNullStreams): void {
     endGroup(child, { graceMs: 0 }).catch((error) => console.warn('[Desktop]', messageOf(error)));
   }
@@ -208,7 +208,7 @@ export class Companion {
   #handleLine(child: ChildProcessWithoutNullStreams, line: string): void {
     const message = parseMessage(line);
     if (!message) {
-      console.warn('[Desktop] The companion printed an unexpected line:', line.slice(0, 200));
+      console.warn('[Desktop] The helper printed an unexpected line:', line.slice(0, 200));
       return;
     }
     if ('event' in message) {
@@ -240,12 +240,12 @@ export class Companion {
     clearTimeout(this.#startTimer);
     for (const { timer, reject } of this.#waiting.values()) {
       clearTimeout(timer);
-      reject(new Error(`The desktop's companion ended: ${why}`));
+      reject(new Error(`The desktop helper ended: ${why}`));
     }
     this.#waiting.clear();
-    // A companion that failed to start would fail again, so only the next request restarts it.
+    // A helper that failed to start would fail again, so only the next request restarts it.
     if (this.#lastingRequests.size === 0 || !this.#ready) return;
-    console.warn('[Desktop] The companion has ended and will be restarted:', why);
+    console.warn('[Desktop] The helper has ended and will be restarted:', why);
     if (performance.now() - startedAt > STABLE_AFTER_MS) this.#pauseMs = this.#limits.pauseMs;
     this.#restart = setTimeout(() => this.#running(), this.#pauseMs);
     this.#restart.unref();

@@ -47,7 +47,7 @@ export async function prepareP2PMod(
 }
 
 /** Removes these mods if they were installed for another game version, because the game would not start with them. */
-export const removeOldCompanions = (
+export const removeOldPeerMods = (
   instanceDir: string,
   wanted: ModsWanted,
   signal: AbortSignal,

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { isVezorivariveContentSupported } from './companion-content';
+import { isVezorivariveContentSupported } from './content-mod';
 
 const FABRIC = [{ loader: ' Fabric ', min: '1.20.1', max: '1.21.4' }];
 

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { exists } from '#node/paths';
-import { isVezorivariveContentSupported } from '#shared/rules/companion-content';
+import { isVezorivariveContentSupported } from '#shared/rules/content-mod';
 import type { StoredServer } from '#shared/types/server-record';
 import { fetchModSupportedVersionRows } from '../versions';
 
-/** The possible paths of the companion mod. */
+/** The possible paths of the content mod. */
 const PLACES = ['mods', 'plugins'].map((folder) => join(folder, 'vezorivarive-content-mod.jar'));
 
 async function hasContentMod(serverPath: string): Promise<boolean> {
@@ -16,14 +16,15 @@ async function hasContentMod(serverPath: string): Promise<boolean> {
 /** A slower answer is used at the next start. */
 const MAX_WAIT_MS = 1000;
 
+/** The versions that the mod supports. Without an answer in time, the list is empty and a simple rule decides. */
 async function knownSupport(msLeft: number) {
-  const late = sleep(Math.min(MAX_WAIT_MS, msLeft), { rows: [], isPublished: true }, { ref: false });
-  return Promise.race([fetchModSupportedVersionRows(), late]);
+  const noAnswer = sleep(Math.min(MAX_WAIT_MS, msLeft), { rows: [], isPublished: true }, { ref: false });
+  return Promise.race([fetchModSupportedVersionRows(), noAnswer]);
 }
 
 /**
- * Whether a server uses the companion content: the user has enabled it, and it supports the server's type and version.
- * Installed content stays until the user disables it, because the world would lose its blocks.
+ * Whether a server uses the content mod: the user has enabled it, and it supports the server's type and version. An
+ * installed mod stays until the user disables it, because the world would lose the mod's blocks.
  */
 export async function resolveEffectiveVezorivariveContentEnabled(
   { vezorivariveContentEnabled, serverType, version, serverPath = '' }: StoredServer,

@@ -6,11 +6,11 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest';
 let serverPath: string;
 
 beforeEach(() => {
-  serverPath = mkdtempSync(join(tmpdir(), 'companion-'));
+  serverPath = mkdtempSync(join(tmpdir(), 'content-mod-'));
   onTestFinished(() => rmSync(serverPath, { recursive: true }));
 });
 
-/** Whether a server has companion content that is published as this project. */
+/** Whether a server uses the content mod when it is published as this project. */
 async function isOn(change: object, contentModProject = 'content'): Promise<boolean> {
   const file = join(serverPath, 'services.json');
   writeFileSync(file, JSON.stringify({ contentModProject }));
@@ -27,7 +27,7 @@ async function isOn(change: object, contentModProject = 'content'): Promise<bool
   return resolveEffectiveVezorivariveContentEnabled({ ...server, ...change });
 }
 
-it('keeps the companion content in a world until the user disables it', async () => {
+it('keeps the content mod of a world until the user disables it', async () => {
   expect(await isOn({ version: '1.21.1' })).toBe(true);
   expect(await isOn({ version: '1.19.4' })).toBe(false);
   expect(await isOn({ version: '1.21.1' }, '')).toBe(false);

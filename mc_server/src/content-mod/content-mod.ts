@@ -104,7 +104,7 @@ async function findContentModVersion({ name, loaders }: Family, gameVersion: str
   const [build] = builds.toSorted((a, b) => published(b).localeCompare(published(a)));
   const file = build?.files?.find(({ primary }) => primary) ?? build?.files?.[0];
   if (!build?.id || !file?.url) {
-    throw new FailureError('companionContentMissing', { version: gameVersion, loader: name });
+    throw new FailureError('contentModMissing', { version: gameVersion, loader: name });
   }
   return { versionId: build.id, downloadUrl: file.url, sha512: file.hashes?.sha512 };
 }

@@ -1,5 +1,5 @@
-// Acts as the companion of Windows or macOS: `play-companion.mjs EXCHANGE.json LOG [arguments]`. The exchange file
-// contains, for each start of the companion (the last one for all later starts), the reactions to each kind of
+// Acts as the helper of Windows or macOS: `play-helper.mjs EXCHANGE.json LOG [arguments]`. The exchange file
+// contains, for each start of the helper (the last one for all later starts), the reactions to each kind of
 // request: an answer, an event, a raw line, a pause or an exit.
 import { appendFileSync, readFileSync } from 'node:fs';
 import { createInterface } from 'node:readline';

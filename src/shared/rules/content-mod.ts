@@ -1,7 +1,7 @@
 import type { ModSupportedVersions } from '../types/contract/servers/versions';
 import { compareGameVersions } from './game-versions';
 
-/** Server types with a build of the companion content, unless the catalogue of versions says otherwise. */
+/** Server types with a build of the content mod, unless the catalogue of versions says otherwise. */
 const USUAL_TYPES = ['paper', 'fabric', 'forge', 'vanilla'];
 const OLDEST = '1.20';
 
@@ -13,7 +13,7 @@ function isBetween(version: string, { min, max }: Omit<ModSupportedVersions, 'lo
   return compareGameVersions(min, version) <= 0 && compareGameVersions(version, max) <= 0;
 }
 
-/** Whether a server can run the companion content. Without `ranges`, a simple rule decides. */
+/** Whether a server can run the content mod. Without `ranges`, a simple rule decides. */
 export function isVezorivariveContentSupported(
   serverType: string | undefined,
   version: string | undefined,
@@ -22,7 +22,7 @@ export function isVezorivariveContentSupported(
   const type = (serverType ?? '').trim().toLowerCase();
   if (!type || !version || type === 'bedrock' || type === 'neoforge') return false;
   const rangeOf = (loader: string) => ranges.find((range) => range.loader.trim().toLowerCase() === loader);
-  // On a vanilla server, the content runs with Fabric.
+  // On a vanilla server, the mod runs with Fabric.
   const range = rangeOf(type) ?? (type === 'vanilla' ? rangeOf('fabric') : undefined);
   if (range) return isBetween(version, range);
   return USUAL_TYPES.includes(type) && isRelease(version) && compareGameVersions(version, OLDEST) >= 0;
