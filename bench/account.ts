@@ -91,7 +91,7 @@ export async function benchAccount(): Promise<readonly Figure[]> {
   await sleep(5000);
   const [connections, requests] = [cloud.connections, cloud.requests.length];
   await sleep(IDLE_MS);
-  const signsOfLife = cloud.requests
+  const heartbeats = cloud.requests
     .slice(requests)
     .filter(({ path }) => path.endsWith('/handle_app_heartbeat'));
   const opened = cloud.connections - connections;
@@ -114,9 +114,9 @@ export async function benchAccount(): Promise<readonly Figure[]> {
       name: 'Connections that an idle signed-in host opens in a minute',
       value: opened,
       unit: '',
-      yardstick: 'signs of life',
-      yardstickValue: signsOfLife.length,
-      limit: signsOfLife.length,
+      yardstick: 'heartbeats',
+      yardstickValue: heartbeats.length,
+      limit: heartbeats.length,
     },
   ];
 }

@@ -112,7 +112,7 @@ async function startToWindow(): Promise<readonly Figure[]> {
   ];
 }
 
-/** The private memory of a process, in MB. */
+/** The resident memory of a process, in MB. */
 function memoryOf(pid: number): number {
   const pages = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8').match(/^Rss:\s+(\d+) kB/m);
   return Number(pages?.[1]) / 1024;

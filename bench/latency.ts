@@ -22,15 +22,15 @@ export async function benchLatency(): Promise<readonly Figure[]> {
   const yardstickValue = Math.ceil(PING_TARGET_IDS.length / MAX_PARALLEL) * BURST_MS;
   return [
     {
-      name: `To measure the way to ${count} places of the tunnel service`,
+      name: `Measuring the latency of ${count} locations of the tunnel service`,
       value: took,
       unit: 'ms',
-      yardstick: 'the bursts alone',
+      yardstick: 'the measuring times alone',
       yardstickValue,
       limit: 1.25 * yardstickValue,
     },
     {
-      name: 'Places that are measured at one time',
+      name: 'Locations that are measured at the same time',
       value: places.state.mostAtOnce,
       unit: '',
       limit: MAX_PARALLEL,

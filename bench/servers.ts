@@ -153,7 +153,12 @@ export async function benchServers(): Promise<readonly Figure[]> {
   await user.leave();
   return [
     { name: `Filling a page with ${LISTED} servers`, value: median(fills), unit: 'ms', limit: 300 },
-    { name: 'From the wish to stop a server to the window', value: median(stops), unit: 'ms', limit: 20 },
+    {
+      name: 'From the request to stop a server to its status in the window',
+      value: median(stops),
+      unit: 'ms',
+      limit: 20,
+    },
     { name: 'From the line that ends a start to "online"', value: median(starts), unit: 'ms', limit: 100 },
     {
       name: `The longest that ${RUNNING} running servers held up the host`,

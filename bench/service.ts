@@ -50,7 +50,7 @@ async function end({ process }: Running): Promise<void> {
 
 const startService = (folder: string) => start('dist/mc_server.js', '--dir', folder);
 
-/** The private memory of the process, in MB. */
+/** The resident memory of the process, in MB. */
 function memoryOf({ process }: Running): number {
   const [, kilobytes] = /^VmRSS:\s+(\d+) kB/m.exec(readFileSync(`/proc/${process.pid}/status`, 'utf8')) ?? [];
   return Number(kilobytes) / 1024;

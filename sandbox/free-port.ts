@@ -9,8 +9,10 @@ import { isAlive } from '#node/processes';
 /** Above the usual ports of games, and below those that the system gives to other programs. */
 const FIRST_PORT = 26_000;
 const LAST_PORT = 32_000;
+/** A server whose port is taken moves to the next ones, so these are reserved too. */
+const BLOCK = 4;
 /** The number of ports that each process uses before it reaches those of another one. */
-const OWN_PORTS = 50;
+const OWN_PORTS = 80;
 
 let nextPort = FIRST_PORT + ((process.pid * OWN_PORTS) % (LAST_PORT - FIRST_PORT));
 
@@ -59,11 +61,12 @@ async function isFree(port: number): Promise<boolean> {
   }
 }
 
-/** Returns a different port on each call, which stays reserved until this process ends. */
+/** Returns a different port on each call. It stays reserved until this process ends. */
 export async function freePort(): Promise<number> {
   for (;;) {
     const port = nextPort;
-    nextPort = port < LAST_PORT ? port + 1 : FIRST_PORT;
-    if (reserve(port) && (await isFree(port))) return port;
+    nextPort = port + BLOCK < LAST_PORT ? port + BLOCK : FIRST_PORT;
+    const block = Array.from({ length: BLOCK }, (_, index) => port + index);
+    if (block.every(reserve) && (await isFree(port))) return port;
   }
 }

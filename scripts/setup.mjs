@@ -1,5 +1,5 @@
-// Brings a new machine to where the application can be built, started and tested. Plain Node: nothing else is
-// there yet. What is in place costs a few file look-ups.
+// Installs on a new machine what is needed to build, start and test the application. Imports only Node's own modules,
+// because no package is installed yet. When nothing is missing, it only looks up a few files.
 import { spawnSync } from 'node:child_process';
 import {
   accessSync,
@@ -41,8 +41,8 @@ const NPM_CI = [
 ];
 
 /**
- * The packages as the lock file names them; a copy of it beside them tells whether they are current. New ones are
- * installed aside, so that the present ones stay when that fails.
+ * Installs the packages of the lock file, unless the copy of that file in `node_modules` shows that they are current.
+ * They are first installed in another folder, so that the present ones stay if the installation fails.
  */
 function installPackages() {
   const wanted = readFileSync(join(root, 'package-lock.json'), 'utf8');
@@ -67,7 +67,7 @@ function installPackages() {
       renameSync(fresh, present);
       writeFileSync(stamp, wanted);
     } else if (existsSync(present)) {
-      console.warn('The packages were not renewed; the lines above say why. Those from before are used.');
+      console.warn('The packages were not updated; the lines above say why. The old ones are used.');
     } else {
       console.error('The packages were not installed; the lines above say why.');
       process.exitCode = 1;
@@ -90,7 +90,7 @@ const BROWSERS = [
 /** The browser that shows the window, if there is one. */
 export const findBrowser = () => process.env.VEZORIVARIVE_BROWSER || BROWSERS.find(onPath);
 
-/** Programs that the application itself does not need, and the packages that bring them on Debian and Ubuntu. */
+/** Programs that only tests and the sandbox need, and their packages on Debian and Ubuntu. */
 const TEST_PROGRAMS = {
   java: 'default-jdk-headless',
   jstat: 'default-jdk-headless',
@@ -124,7 +124,7 @@ function missingPrograms(use) {
 }
 
 function installSystem(use) {
-  if (process.platform !== 'linux') return; // there the application itself finds the browser, or says what is missing
+  if (process.platform !== 'linux') return; // elsewhere the application itself finds the browser, or reports that it is missing
   const missing = missingPrograms(use);
   if (missing.length === 0) return;
   const packages = [...new Set(missing.map((part) => part.package))];
@@ -142,7 +142,7 @@ function installSystem(use) {
   process.exit(1);
 }
 
-/** Installs what is missing for a use of the checkout: "rules" needs no more than the packages of npm. */
+/** Installs what is missing for a use of the checkout. Tests of pure rules ("rules") need only the npm packages. */
 export function setUp(use = 'application') {
   installPackages();
   if (use !== 'rules') installSystem(use);

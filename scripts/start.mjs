@@ -15,7 +15,7 @@ const host = spawn(process.execPath, [join(root, 'dist', 'main.js'), ...process.
   // A drive that never answers blocks a thread for good, and Node has only four by default.
   env: { UV_THREADPOOL_SIZE: '16', ...process.env },
 });
-// A terminal sends Ctrl+C to both processes, and so it does when it closes. Other signals are passed on.
+// A terminal itself signals both processes when the user presses Ctrl+C or closes it. Other signals are passed on.
 for (const signal of ['SIGINT', 'SIGHUP']) process.on(signal, () => {});
 process.on('SIGTERM', () => host.kill('SIGTERM'));
 host.on('exit', (code) => process.exit(code ?? 1));

@@ -92,5 +92,5 @@ export async function accessibilityProblems(page: Page, screen: string): Promise
     root.className = before;
     return problems;
   }, THEME_CLASSES);
-  return [...new Set(found)].map((obstacle) => `${screen}: ${obstacle}`);
+  return [...new Set(found)].map((problem) => `${screen}: ${problem}`);
 }

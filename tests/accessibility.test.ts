@@ -67,7 +67,8 @@ it('no screen has accessibility problems in any theme', async () => {
   await lookInto(/^ilja/i);
   for (const dialog of [
     ...['settings', 'close-behavior', 'playit-ping', 'my-account:profile', 'my-account:notifications'],
-    ...['my-account:servers', 'help', 'diagnostics', 'upload-app-logs', 'keyboard-shortcuts', 'who-plays'],
+    ...['my-account:servers', 'help', 'diagnostics', 'upload-app-logs', 'keyboard-shortcuts'],
+    'minecraft-sign-in',
   ]) {
     await openDialog(dialog);
     await lookAtLayer(dialog);

@@ -25,6 +25,7 @@ export function logDebug(...values: readonly unknown[]): void {
   if (isDebugLogEnabled()) console.log(formatValues(values));
 }
 
+/** For developers too, but also shown in the server's console. */
 export function logWarn(...values: readonly unknown[]): void {
   if (isDebugLogEnabled()) logError(...values);
 }

@@ -58,7 +58,7 @@ export const CURSEFORGE_FILES: readonly CurseForgeFile[] = [
   forgeFile(5_433_036, 543_000, 'river-boats-1.2+1.20.1.jar', {
     gameVersions: ['1.20.1', 'Forge', 'Server'],
   }),
-  // "Ships" needs "sails" and "sails" needs "caves", which needs nothing. "Wind" has no file for this version.
+  // "Ships" needs "sails" and "wind", and "sails" needs "caves" and "ships". "Wind" has no file for this version.
   forgeFile(5_400_001, 540_001, 'tall-ships-1.0.jar', { needs: [540_002, 540_003] }),
   forgeFile(5_400_002, 540_002, 'sails-1.0.jar', { needs: [510_000, 540_001] }),
   forgeFile(5_400_003, 540_003, 'wind-1.0.jar', { gameVersions: ['1.12.2', 'Forge'] }),

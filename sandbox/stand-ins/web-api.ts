@@ -12,7 +12,7 @@ import { accountRoutes } from './web-api-account';
 import { ObjectStorage, PRESIGN_KEY, worldRoutes } from './web-api-worlds';
 
 const KEY = 'sandbox-key';
-const SIGNATURE = 'by-the-web-interface';
+const SIGNATURE = 'by-the-web-api';
 
 /** The path of a file on the file host. The second number is not padded with zeros. */
 const placeOf = ({ id, fileName }: CurseForgeFile) =>

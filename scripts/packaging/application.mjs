@@ -87,7 +87,7 @@ export const START_SCRIPT = `#!/bin/sh
 here=$(dirname "$(readlink -f "$0")")
 export UV_THREADPOOL_SIZE=16
 
-# After an update, the program before it stays as ".old" until the new version has started. If that fails, it comes back.
+# After an update, the previous program stays as ".old" until the new version has started, and comes back if that fails.
 program="\${here%/vezorivarive.versions/*}/vezorivarive"
 [ "$APPDIR" = "$here" ] && program=$APPIMAGE
 come_back() {
@@ -106,7 +106,7 @@ if [ -e "$program.old" ] && [ "$1" != --version ]; then
     rm -f "$program.trial"
     exit $code
   fi
-  # The computer went off, or everything was killed, before the first start was over.
+  # The computer was switched off, or all processes were killed, during the first start of the new version.
   [ -e "/proc/$first/exe" ] || come_back "$@"
 fi
 

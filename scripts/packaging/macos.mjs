@@ -16,13 +16,13 @@ import { signProgram } from './run.mjs';
 
 const PROCESSORS = { arm64: 'arm64', x64: 'x86_64' };
 
-/** The text in which macOS asks for access to the local network. */
+/** The reason that macOS shows when it asks for access to the local network. */
 const HOME_NETWORK = {
   en: 'You can then play with friends in your home network.',
   es: 'Así podrás jugar con amigos en tu red doméstica.',
 };
 
-/** Without this entry, macOS takes a script for a program for Intel processors. */
+/** Without `LSArchitecturePriority`, macOS runs a script as a program for Intel processors. */
 const propertiesFor = (arch) => `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0">
@@ -50,7 +50,7 @@ const propertiesFor = (arch) => `<?xml version="1.0" encoding="UTF-8"?>
  * group of a program that exits.
  */
 const OPENER = `#!/bin/bash
-# macOS runs what was not moved since its download from a folder that is soon gone, and its servers with it.
+# Until the user moves a downloaded application, macOS runs it from a temporary folder, whose removal would end its servers.
 case $0 in */AppTranslocation/*)
   text='Move ${productName} to the Applications folder, and open it there.'
   [[ $(defaults read -g AppleLocale) = es* ]] &&

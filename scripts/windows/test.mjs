@@ -20,7 +20,7 @@ const out = join(root, 'dist/windows-tests');
 process.chdir(root);
 
 if (process.platform === 'win32') {
-  console.log('This computer runs Windows: `npm test` does it all.');
+  console.log('This computer runs Windows, so `npm test` runs these tests too.');
   process.exit(0);
 }
 if (spawnSync('wine', ['--version']).status !== 0) {

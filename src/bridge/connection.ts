@@ -41,7 +41,7 @@ function errorOf({ message, failure }: Extract<ToPage, { kind: 'refusal' }>): Er
 
 type HostEvent = Extract<ToPage, { kind: 'event' }>;
 
-export type Connection = ReturnType<typeof connect>;
+export type HostConnection = ReturnType<typeof connect>;
 
 /** Requests, one-way messages and subscriptions over the shell's transport, for any channel. */
 export function connect(transport: HostTransport) {

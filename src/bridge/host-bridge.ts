@@ -15,7 +15,7 @@ import {
   type HostBridge,
 } from '#shared/types/core/host-bridge';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
-import { type Connection, connect, dictionary } from './connection';
+import { connect, dictionary, type HostConnection } from './connection';
 
 const { freeze } = Object;
 
@@ -35,7 +35,7 @@ async function orFailure<Answer>(request: Promise<unknown>): Promise<Answer> {
 type Table = { readonly [name: string]: ForwardedMember | Table };
 const isMember = (entry: ForwardedMember | Table): entry is ForwardedMember => Array.isArray(entry);
 
-function forwardedMembers(table: Table, request: Connection['request']): object {
+function forwardedMembers(table: Table, request: HostConnection['request']): object {
   const memberOf = ([channel, sent, otherwise]: ForwardedMember) => {
     if (typeof sent === 'string') return (value: unknown) => request(channel, { [sent]: value });
     return (...given: unknown[]) => {
@@ -60,7 +60,13 @@ function channelFilter(list: readonly string[]): (channel: unknown) => boolean {
   return (channel) => typeof channel === 'string' && allowed[channel] === true;
 }
 
-function genericCalls({ request, send, subscribe, unsubscribe, unsubscribeAll }: Connection): GenericCalls {
+function genericCalls({
+  request,
+  send,
+  subscribe,
+  unsubscribe,
+  unsubscribeAll,
+}: HostConnection): GenericCalls {
   const mayInvoke = channelFilter(INVOKE_LIST);
   const mayListen = channelFilter(ON_LIST);
   const mayRemoveAll = channelFilter(REMOVE_ALL_LIST);
@@ -87,7 +93,7 @@ function genericCalls({ request, send, subscribe, unsubscribe, unsubscribeAll }:
 }
 
 /** Asks the host once per window; callers during that request share it. */
-function lanAddress(request: Connection['request']): HostBridge['getLanIPv4'] {
+function lanAddress(request: HostConnection['request']): HostBridge['getLanIPv4'] {
   let known: string | null | undefined;
   let asking: Promise<string | null> | undefined;
   async function ask(): Promise<string | null> {

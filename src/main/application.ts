@@ -35,7 +35,7 @@ const isPackaged = typeof PACKAGED !== 'undefined' && PACKAGED;
  * The program that starts the application again. For an AppImage that is the image itself: its contents are
  * mounted only while it runs.
  */
-function findLauncher({ APPIMAGE, APPDIR }: NodeJS.ProcessEnv): string {
+function findProgram({ APPIMAGE, APPDIR }: NodeJS.ProcessEnv): string {
   const onWindows = process.platform === 'win32';
   if (!isPackaged) return join(root, 'dist', 'bin', onWindows ? 'vezorivarive.cmd' : 'vezorivarive');
   if (APPIMAGE && APPDIR && resolve(APPDIR) === root) return APPIMAGE;
@@ -52,7 +52,7 @@ export const application = {
   /** The arguments after the program itself. */
   argv,
   /** The program that starts the application again, for login items, links and desktop entries. */
-  launcher: findLauncher(process.env),
+  program: findProgram(process.env),
   mainScript: join(root, 'dist', 'main.js'),
   userDataDir: resolve(switchValue(argv, 'user-data') ?? defaultUserDataDir(process.platform, process.env)),
   resourcesDir: join(root, 'resources'),

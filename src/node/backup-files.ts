@@ -11,7 +11,7 @@ export function formatBackupSize(bytes: number): string {
   return `${Math.round(size * 10) / 10} ${UNITS[unit]}`;
 }
 
-/** All other backups were made or added by the user. */
+/** All backups without "automatic" in their names were made or added by the user. */
 const typeOf = (name: string): BackupType =>
   /backup-.*-(manual|automatic)(?:-[\w.-]+)?\.zip$/.exec(name)?.[1] === 'automatic' ? 'automatic' : 'manual';
 
@@ -43,6 +43,7 @@ export const RESTORED_LINKS = '.mc_server-restored-links.json';
  */
 export const RESTORED_CONTENT = '.mc_server-restored-content.json';
 
+/** Marks a backup during which the game has saved, so that it may mix two states of the world. */
 const MIXED_SUFFIX = '-saved-meanwhile.zip';
 
 export function nameOfBackup(at: Date, type: BackupType, isMixed = false): string {

@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { Deadline, TimeoutError } from './cancellation';
 
 /** A working network responds within this time. */
-const SHORT_LOOK_MS = 700;
+const SHORT_TEST_MS = 700;
 
 /** Remembers the state of the network for one operation, so that its requests do not test it one by one. */
 export class Connection {
@@ -36,7 +36,7 @@ export class Connection {
 
   /** Call this before each request. */
   async beforeRequest(): Promise<void> {
-    if (this.isDoubtful) this.#confirmation ??= this.check(SHORT_LOOK_MS);
+    if (this.isDoubtful) this.#confirmation ??= this.check(SHORT_TEST_MS);
     await this.#confirmation;
   }
 

@@ -7,7 +7,7 @@ import { abortable, abortableSleep, type Deadline, throwIfAborted } from './canc
 import { connection } from './connection';
 import { codeOf } from './errors';
 import { withServiceName } from './failure';
-import { type CommonOptions, exchange, FIRST_ANSWER_MS, HttpError, openAnswer, withDefaults } from './http';
+import { type CommonOptions, FIRST_ANSWER_MS, HttpError, openAnswer, runRequest, withDefaults } from './http';
 import { computeDelayMs } from './retry';
 import { type ReplaceOptions, replaceFileWith } from './safe-file';
 
@@ -37,7 +37,7 @@ interface DownloadOptions extends CommonOptions, Pick<ReplaceOptions, 'skipsFlus
   readonly silenceMs?: number;
 }
 
-type Headings = Dispatcher.ResponseData['headers'];
+type ResponseHeaders = Dispatcher.ResponseData['headers'];
 
 const SILENCE_MS = 60_000;
 /** The number of successive requests that may bring almost no data. */
@@ -52,9 +52,13 @@ const PROGRESS_MS = 100;
  * Downloads a file and returns the response headers. An interrupted download is resumed. The target is replaced only
  * by a complete and verified file; after a failure it is unchanged, and no temporary file remains.
  */
-export function download(url: string, target: string, options: DownloadOptions = {}): Promise<Headings> {
-  return exchange(url, options.signal, async (deadline) => {
-    let headers: Headings = {};
+export function download(
+  url: string,
+  target: string,
+  options: DownloadOptions = {},
+): Promise<ResponseHeaders> {
+  return runRequest(url, options.signal, async (deadline) => {
+    let headers: ResponseHeaders = {};
     const write = async (file: FileHandle, path: string) => {
       headers = await new Transfer(url, file, deadline, options).run();
       await options.check?.(path);
@@ -107,9 +111,10 @@ class Transfer {
   #total: number | undefined;
   /** Lets the server detect that the file has changed since the interruption. */
   #version: string | undefined;
+  /** Whether the file contains parts from several requests. */
   #isPatched = false;
   #hashes: ReturnType<typeof beginHashes> = [];
-  #toldAt = Number.NEGATIVE_INFINITY;
+  #reportedAt = Number.NEGATIVE_INFINITY;
 
   constructor(
     private readonly url: string,
@@ -118,7 +123,7 @@ class Transfer {
     private readonly options: DownloadOptions,
   ) {}
 
-  async run(): Promise<Headings> {
+  async run(): Promise<ResponseHeaders> {
     const { onTry, firstByteMs = FIRST_ANSWER_MS } = this.options;
     this.deadline.setLimit(firstByteMs);
     let furthest = 0;
@@ -161,12 +166,12 @@ class Transfer {
     this.deadline.setLimit(this.#received > 0 ? silenceMs : firstByteMs);
   }
 
-  async #request(): Promise<Headings> {
+  async #request(): Promise<ResponseHeaders> {
     const { checkUrl, digests = {} } = this.options;
     this.#newBytes = 0;
     const headers = withDefaults(this.options.headers, { 'accept-encoding': 'identity' });
-    const isKnown = this.#version !== undefined || Object.values(digests).some(Boolean);
-    if (this.#received > 0 && isKnown) {
+    const canDetectChange = this.#version !== undefined || Object.values(digests).some(Boolean);
+    if (this.#received > 0 && canDetectChange) {
       headers.set('range', `bytes=${this.#received}-`);
       if (this.#version) headers.set('if-range', this.#version);
     }
@@ -234,11 +239,11 @@ class Transfer {
     for (const { hash } of this.#hashes) hash.update(chunk);
     this.#received += chunk.length;
     this.#newBytes += chunk.length;
-    if (performance.now() - this.#toldAt >= PROGRESS_MS) this.#reportProgress();
+    if (performance.now() - this.#reportedAt >= PROGRESS_MS) this.#reportProgress();
   }
 
   #reportProgress(): void {
-    this.#toldAt = performance.now();
+    this.#reportedAt = performance.now();
     this.options.onProgress?.({ received: this.#received, total: this.#total });
   }
 

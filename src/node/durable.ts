@@ -27,7 +27,7 @@ export async function flushFile(path: PathLike): Promise<void> {
   try {
     await flushPath(path, onWindows ? 'r+' : 'r');
   } catch (error) {
-    if (!onWindows || codeOf(error) !== 'EPERM') throw error; // a write-protected copy of a write-protected file
+    if (!onWindows || codeOf(error) !== 'EPERM') throw error; // Windows cannot flush a write-protected file
   }
 }
 

@@ -3,7 +3,7 @@ import { copyFile, cp, mkdtemp, realpath, rm, writeFile } from 'node:fs/promises
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { endGameIn, findJava, GAME_NOTE, gameRunningIn, parseGroup } from './game-process';
+import { endGameIn, findJavaProcess, GAME_NOTE, gameRunningIn, parseGroup } from './game-process';
 import { startProgram } from './processes';
 import { mockMachine } from './testing/machine';
 
@@ -34,7 +34,7 @@ test.each(platforms)(
     const script = startProgram('bash', ['-c', './java 60; true'], { cwd: folder, stdio: 'ignore' });
     const pid = script.pid ?? 0;
     await writeFile(join(folder, GAME_NOTE), JSON.stringify({ status: 'online', pid, ts: Date.now() }));
-    const java = await vi.waitUntil(() => findJava(pid), 20_000);
+    const java = await vi.waitUntil(() => findJavaProcess(pid), 20_000);
     expect(java).not.toBe(pid);
     script.kill('SIGKILL');
     expect(await gameRunningIn(folder)).toEqual({ pid, folder });

@@ -113,7 +113,7 @@ async function membersOf(group: number): Promise<readonly GroupMember[]> {
 }
 
 /** The last Java process that `pid`, which may be a shell, or one of its child processes has started. */
-export async function findJava(pid: number): Promise<number | undefined> {
+export async function findJavaProcess(pid: number): Promise<number | undefined> {
   if (onWindows) return findGameOnWindows(pid);
   return (await membersOf(pid)).findLast(({ name }) => /(?:^|\/)java$/.test(name))?.pid;
 }

@@ -24,6 +24,7 @@ export const decodeLog = (bytes: Buffer): string =>
         .map((line) => decodeGameText(Buffer.from(line, 'latin1')))
         .join('\n');
 
+/** Includes the backslashes before the letters, because they change the meaning of an escape. */
 const BEYOND_LATIN_1 = /\\*[\u0100-\uffff]+/g;
 
 /** Keeps the encoding of the replaced text, so that unchanged characters keep their bytes. */

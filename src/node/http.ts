@@ -49,10 +49,10 @@ export class HttpError extends Error {
   }
 }
 
-type Headings = Dispatcher.ResponseData['headers'];
+type ResponseHeaders = Dispatcher.ResponseData['headers'];
 
 /** The pause that an overloaded service asks for. Some use a header of their own. */
-function retryAfterOf(status: number, headers: Headings): number | undefined {
+function retryAfterOf(status: number, headers: ResponseHeaders): number | undefined {
   if (![429, 503, 507].includes(status)) return undefined;
   const given = [
     headers['retry-after'] ?? (status === 429 ? headers['x-ratelimit-reset'] : undefined),
@@ -95,7 +95,7 @@ export function withDefaults(
  * Runs a request under the caller's signal, the limits of the current operation and the time-outs of `work`. Errors
  * name an unresponsive service and a lost connection.
  */
-export async function exchange<Result>(
+export async function runRequest<Result>(
   url: string,
   signal: AbortSignal | undefined,
   work: (deadline: Deadline) => Promise<Result>,
@@ -207,7 +207,7 @@ const LONGEST_TEXT = 32 * 1024 * 1024;
 /** Returns the whole text of a response. Throws an `HttpError` for an error status. */
 export function requestText(url: string, options: RequestOptions = {}): Promise<string> {
   const { signal, timeoutMs = FIRST_ANSWER_MS, maxBytes = LONGEST_TEXT, ...rest } = options;
-  return exchange(url, signal, async (deadline) => {
+  return runRequest(url, signal, async (deadline) => {
     deadline.setLimit(timeoutMs);
     const headers = withDefaults(rest.headers, { 'accept-encoding': 'gzip' });
     const answer = await openAnswer(url, { ...rest, headers }, deadline.signal);

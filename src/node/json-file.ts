@@ -100,7 +100,7 @@ export class JsonFile<Value> {
     }
     const aside = `${this.path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`;
     await renameWhenFree(this.path, aside);
-    console.warn(`[Files] Renamed it to ${aside}`);
+    console.warn(`[Files] The unreadable ${this.path} is now ${aside}`);
     const whole = this.#salvage(text);
     if (whole === undefined) return this.options.initial();
     await this.#write(whole);

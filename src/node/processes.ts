@@ -67,7 +67,7 @@ export function linuxGroup(group: number): GroupMember[] {
   });
 }
 
-function answers(pid: number): boolean {
+function hasProcess(pid: number): boolean {
   try {
     process.kill(pid, 0);
     return true;
@@ -78,14 +78,14 @@ function answers(pid: number): boolean {
 
 /** Whether a process runs. An ended process counts as gone even before its parent has collected its exit code. */
 export function isAlive(pid: number): boolean {
-  if (!Number.isSafeInteger(pid) || pid <= 0 || !answers(pid)) return false;
+  if (!Number.isSafeInteger(pid) || pid <= 0 || !hasProcess(pid)) return false;
   return process.platform !== 'linux' || statusOf(pid)?.finished !== true;
 }
 
 /** Whether a process or any other member of its group runs. */
 function isGroupAlive(pid: number): boolean {
   if (isAlive(pid)) return true;
-  if (onWindows || !answers(-pid)) return false;
+  if (onWindows || !hasProcess(-pid)) return false;
   return process.platform !== 'linux' || linuxGroup(pid).length > 0;
 }
 

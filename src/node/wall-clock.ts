@@ -18,7 +18,7 @@ export class WallClock {
     try {
       waitMs = Math.min(waitMs, Math.max(1, (this.look(now) ?? Number.POSITIVE_INFINITY) - now));
     } catch (error) {
-      console.error('[WallClock]', error);
+      console.error('[WallClock] Could not run the tasks that are due:', error);
     }
     this.#timer = setTimeout(this.wake, waitMs).unref();
   };

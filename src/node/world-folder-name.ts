@@ -5,7 +5,7 @@ export function folderNameOf(worldName = '', platform: NodeJS.Platform = process
 }
 
 /** Names that the game, loaders, mods, packs and this application use in a server folder. */
-const OF_SERVER = new Set([
+const RESERVED_NAMES = new Set([
   ...['mods', 'mods-disabled', 'plugins', 'plugins-disabled', 'datapacks', 'resourcepacks', 'shaderpacks'],
   ...['config', 'defaultconfigs', 'kubejs', 'scripts', 'libraries', 'versions', 'bundler', 'cache'],
   ...[
@@ -26,5 +26,5 @@ const OF_SERVER = new Set([
  */
 export function safeWorldFolderName(worldName?: string, platform?: NodeJS.Platform): string {
   const name = folderNameOf(worldName, platform);
-  return OF_SERVER.has(name.toLowerCase()) ? `${name}-world` : name;
+  return RESERVED_NAMES.has(name.toLowerCase()) ? `${name}-world` : name;
 }

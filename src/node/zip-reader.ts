@@ -4,7 +4,7 @@ import { pipeline } from 'node:stream';
 import { crc32, createInflateRaw } from 'node:zlib';
 import { type Entry, fromRandomAccessReaderPromise, getFileNameLowLevel, type ZipFile } from 'yauzl';
 import { BufferedFile } from './buffered-file';
-import type { PackedFile } from './folders/file-thread';
+import type { ZippedFile } from './folders/file-thread';
 
 interface ZipEntry {
   /** The path in the archive with forward slashes and without a trailing one. */
@@ -73,7 +73,7 @@ export class ZipReader {
   }
 
   /** The position of a file's content, or undefined for an empty file or an unsupported compression. */
-  packed(entry: ZipEntry): PackedFile | undefined {
+  packed(entry: ZipEntry): ZippedFile | undefined {
     const record = this.records.get(entry);
     if (
       !record ||

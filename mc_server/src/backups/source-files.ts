@@ -28,6 +28,7 @@ const isManifest = (name: string) => name.startsWith('.vezorivarive/backup-manif
 
 /** Returns a valid archive name that resembles the real one and is unique in its folder. */
 function nameInArchive(name: string, taken: Set<string>): string {
+  // Bytes that are no valid Unicode arrive as these characters, see `#node/folders/disk`.
   const letters = name.replace(/[\udc80-\udcff]/gu, (byte) =>
     String.fromCharCode(byte.charCodeAt(0) - 0xdc00),
   );

@@ -226,12 +226,13 @@ function dosTime(at: Date): readonly [time: number, date: number] {
   return [time, (year << 9) | ((at.getMonth() + 1) << 5) | at.getDate()];
 }
 
-/** Seconds in UTC, independent of the reader's time zone. */
+/** The extra field with the time in UTC seconds, which does not depend on the reader's time zone. */
 function exactTime({ modifiedAt }: ZipEntryInfo): Buffer {
   const seconds = Math.min(0x7fff_ffff, Math.max(0, Math.floor(modifiedAt.getTime() / 1000)));
   return Buffer.concat([record([2, 0x5455], [2, 5]), Buffer.from([1]), record([4, seconds])]);
 }
 
+/** The extra field for numbers above 32 bits. */
 const bigNumbers = (values: readonly number[]) =>
   values.length === 0
     ? Buffer.alloc(0)

@@ -29,6 +29,7 @@ export async function fetchBedrockDownloadLink(
   signal?: AbortSignal,
 ): Promise<BedrockRelease> {
   const key = platformKey(platform);
+  // The vendor has no server for macOS, and the application creates none there.
   const downloadType = key === 'win' ? 'serverBedrockWindows' : 'serverBedrockLinux';
   const url = services().bedrockLinks;
   logDebug('[BedrockLinks] request', { url, key, downloadType });

@@ -5,7 +5,7 @@ import { throwIfAborted } from '#node/cancellation';
 import { renameWhenFree } from '#node/safe-file';
 import { stageOf } from '#shared/texts/stages';
 import { extractZip, listFilesRecursive } from '../files';
-import { isBedrockServer } from '../game';
+import { hasBedrockProgram } from '../game';
 import { fetchFile, type OnStage, reportProgress } from '../jars';
 import type { BedrockRelease } from './links';
 
@@ -62,7 +62,7 @@ export async function downloadBedrockServer(
     });
     onStage(stageOf('extractingBedrock'));
     await extractZip(archive, fresh, { signal });
-    if (!isBedrockServer(fresh)) throw new Error('The downloaded archive holds no Bedrock server');
+    if (!hasBedrockProgram(fresh)) throw new Error('The downloaded archive holds no Bedrock server');
     await mkdir(aside);
     await replaceReleaseFiles(serverDir, fresh, aside, signal);
     await renameWhenFree(aside, join(work, 'replaced')); // the update is complete, so nothing is restored from here on

@@ -8,7 +8,7 @@ import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
 import { config } from '../configuration';
 import { updateServerProperties } from '../files';
-import { isBedrockServer } from '../game';
+import { hasBedrockProgram } from '../game';
 import type { Preparation } from '../new-server';
 import { resetWorldFolder } from '../worlds';
 import { installedVersion, recordInstalledVersion } from './installed-version';
@@ -74,7 +74,7 @@ export const prepareBedrock: Preparation = async (request, onStage, signal) => {
 export async function updateBedrockServer(serverDir: string, signal?: AbortSignal): Promise<boolean> {
   await endInterruptedUpdate(serverDir);
   const release = await fetchBedrockDownloadLink(process.platform, signal);
-  const isCurrent = isBedrockServer(serverDir) && (await installedVersion(serverDir)) === release.version;
+  const isCurrent = hasBedrockProgram(serverDir) && (await installedVersion(serverDir)) === release.version;
   if (!isCurrent) {
     await downloadBedrockServer(serverDir, release, undefined, signal);
     await recordInstalledVersion(serverDir, release.version);

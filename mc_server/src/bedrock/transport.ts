@@ -8,7 +8,7 @@ import {
 import { changeServerProperties } from '../files';
 import { installedVersion } from './installed-version';
 
-/** Servers support NetherNet from this version on, and later games support nothing else. */
+/** Servers support NetherNet, the newer network protocol of Bedrock, from this version on. Later games support no other. */
 const FIRST_WITH_NETHERNET = '26.50';
 
 /**

@@ -13,6 +13,8 @@ import type { ModrinthVersion } from '../content';
 import { recordFileWrite } from '../files';
 import { installLoader } from '../loaders';
 
+/* The content mod is the product's own mod with items and blocks, called "Quorl Content" in the window. */
+
 const JAR = 'vezorivarive-content-mod.jar';
 /** An unfinished download of an earlier version. */
 const LEFTOVER = 'vezorivarive-content-mod.tmp.jar';

@@ -53,7 +53,7 @@ export const PLUGINS: JarKind = {
 export const folderOf = ({ folder }: JarKind): string => join(config().serverDir, folder);
 
 /** The folder of disabled jars. */
-export const folderOff = (kind: JarKind): string => `${folderOf(kind)}-disabled`;
+export const disabledFolderOf = (kind: JarKind): string => `${folderOf(kind)}-disabled`;
 
 export interface InstallOptions {
   readonly onProgress?: OnStage;
@@ -83,7 +83,7 @@ export async function putJar(
     isListed,
   };
   const fetch = fetcherOf(kind, { ...row, fileName }, onProgress, { signal, digests: { sha512 } });
-  const folder = row.enabled === false ? folderOff(kind) : folderOf(kind);
+  const folder = row.enabled === false ? disabledFolderOf(kind) : folderOf(kind);
   await downloadJarTo(fileName, folder, fetch, (file, put) => putInstalledJar(jar, file, put, findReplaced));
   await recordFileWrite({ relPath: path });
 }
@@ -159,7 +159,7 @@ const DISK_FULL = /\b(?:ENOSPC|EDQUOT): /;
 
 /** Some of the requested jars could not be downloaded. The others are installed. */
 export class MissingJars extends Error {
-  /** Undefined when a reason is more precise: the host can still download a jar, or the disk is full. */
+  /** Undefined when the message says more: the host can still download a jar, or a file cannot be written. */
   readonly failure?: Failure;
 
   constructor(
@@ -221,7 +221,7 @@ export const pluginJar = (plugin: PluginRow): JarRow => ({ ...plugin, source: pl
 export const deleteJar = (kind: JarKind, fileName: string): Promise<void> =>
   deleteInstalledJar(`${kind.folder}/${fileName}`, async () => {
     const ends = await Promise.allSettled(
-      [folderOf(kind), folderOff(kind)].map((place) => unlink(join(place, fileName))),
+      [folderOf(kind), disabledFolderOf(kind)].map((place) => unlink(join(place, fileName))),
     );
     const failures = ends.flatMap((end) => (end.status === 'rejected' ? [end.reason] : []));
     const failure = failures.find((error) => codeOf(error) !== 'ENOENT');
@@ -230,5 +230,5 @@ export const deleteJar = (kind: JarKind, fileName: string): Promise<void> =>
 
 export async function listJars(kind: JarKind): Promise<string[]> {
   const names = await readdir(folderOf(kind)).catch(() => []);
-  return names.filter(isJar);
+  return names.filter((name) => isJar(name) && name.endsWith('.jar'));
 }

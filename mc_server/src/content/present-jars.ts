@@ -6,8 +6,8 @@ import type { InstalledJar, LeavingJar } from '#shared/types/content-record';
 import type { JarRow } from '#shared/types/control/content';
 import { findJars, isUntouched, readInstalledJars, readModIds } from '../jars';
 import {
+  disabledFolderOf,
   folderOf,
-  folderOff,
   type InstallOptions,
   isFormerBuild,
   isSameProject,
@@ -28,21 +28,21 @@ export class PresentJars {
     private readonly kind: JarKind,
     private readonly names: readonly string[],
     /** Disabled jars, which have a folder of their own. */
-    private readonly namesOff: readonly string[],
+    private readonly disabledNames: readonly string[],
     /** All jars ever installed here, including changed and deleted ones. */
     private readonly installed: readonly InstalledJar[],
   ) {}
 
   static async read(kind: JarKind): Promise<PresentJars> {
     const names = await readdir(folderOf(kind)).catch(() => []);
-    const namesOff = await readdir(folderOff(kind)).catch(() => []);
+    const disabledNames = await readdir(disabledFolderOf(kind)).catch(() => []);
     const installed = (await readInstalledJars()).filter(({ path }) => path.startsWith(`${kind.folder}/`));
-    return new PresentJars(kind, names, namesOff, installed);
+    return new PresentJars(kind, names, disabledNames, installed);
   }
 
   /** Whether a file exists, enabled or disabled. A jar that the user has disabled must not be installed again. */
   hasFile(name: string): boolean {
-    return [...this.names, ...this.namesOff].some((present) => isSameName(present, name));
+    return [...this.names, ...this.disabledNames].some((present) => isSameName(present, name));
   }
 
   /** Whether an older build of a wanted mod has the same file name: some authors never change the name. */
@@ -64,7 +64,7 @@ export class PresentJars {
     const leaving: LeavingJar[] = [];
     for (const [folder, names] of [
       [folderOf(this.kind), this.names],
-      [folderOff(this.kind), this.namesOff],
+      [disabledFolderOf(this.kind), this.disabledNames],
     ] as const) {
       for (const present of names.filter((other) => isSameName(other, fileName))) {
         const path = `${this.kind.folder}/${present}`;
@@ -81,9 +81,9 @@ export class PresentJars {
   }
 
   /** Whether the user has disabled a jar with one of these mod ids. */
-  async isSwitchedOff(ids: readonly string[]): Promise<boolean> {
-    for (const name of this.namesOff) {
-      const own = await readModIds(join(folderOff(this.kind), name));
+  async hasDisabledMod(ids: readonly string[]): Promise<boolean> {
+    for (const name of this.disabledNames) {
+      const own = await readModIds(join(disabledFolderOf(this.kind), name));
       if (own.some((id) => ids.includes(id))) return true;
     }
     return false;

@@ -10,7 +10,7 @@ import type { JarRow } from '#shared/types/control/content';
 import type { RequiredModRow } from '#shared/types/control/sync';
 import type { PluginRow } from '#shared/types/prepare-request';
 import { config } from '../configuration';
-import { type OnStage, readInstalledJars, removeInstalledJar, removeLeftJars } from '../jars';
+import { type OnStage, readInstalledJars, removeInstalledJar, removeLeftoverJars } from '../jars';
 import { isWebAddress } from './curseforge';
 import { serializeInstallation } from './download-jar';
 import { installEach, isSameProject, type JarKind, MODS, PLUGINS, pluginJar } from './jars';
@@ -90,7 +90,7 @@ async function findMissingLoaderApi(
   const ids = apis.map(({ modId }) => modId);
   const isOfOtherGame = ({ source, gameVersion }: InstalledJar) =>
     source !== 'pack' && gameVersion !== version;
-  if ((await present.hasMod(ids, isOfOtherGame)) || (await present.isSwitchedOff(ids))) return undefined;
+  if ((await present.hasMod(ids, isOfOtherGame)) || (await present.hasDisabledMod(ids))) return undefined;
   return findLoaderApi(apis, version, options.signal);
 }
 
@@ -140,7 +140,7 @@ async function syncInTurn(kind: JarKind, rows: readonly JarRow[], options: JarsS
     const fileName = trimmed(row.fileName);
     return fileName === '' ? [] : [{ ...row, fileName }];
   });
-  await removeLeftJars();
+  await removeLeftoverJars();
   const present = await PresentJars.read(kind);
   const wanted = new Map<string, JarRow>();
   const jars: WantedJar[] = [];

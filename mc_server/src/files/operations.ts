@@ -80,7 +80,10 @@ interface FileWrite {
   readonly mtimeMs: number;
 }
 
-/** Marks a file of the server folder as written by the service. Returns the file's new modification time. */
+/**
+ * Sets the modification time of a file that the service has written, from which an upload of a shared world recognises
+ * changed files. Returns that time.
+ */
 export async function recordFileWrite(write: {
   readonly relPath: string;
   readonly mtimeMs?: number;
@@ -92,7 +95,7 @@ export async function recordFileWrite(write: {
   return { relPath, mtimeMs };
 }
 
-/** One line of the ledger that the file sync keeps in a server folder. */
+/** One line of the ledger: the list of files that the preparation of a server has created. */
 interface LedgerLine {
   readonly relPath?: unknown;
   readonly type?: unknown;

@@ -5,7 +5,7 @@ import { access } from 'node:fs/promises';
 import { delimiter, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
 import { keeperPipe, startKeeper } from '#node/game-keeper';
-import { endGameGroup, findJava } from '#node/game-process';
+import { endGameGroup, findJavaProcess } from '#node/game-process';
 import { javaProgram } from '#node/java-program';
 import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
@@ -163,7 +163,7 @@ export class GameProcess {
   async stop({ quietMs, longestMs, graceMs }: StopLimits = LIMITS): Promise<void> {
     const { pid } = this.child;
     // A script that has not started its game yet has nothing to save.
-    if (this.#script?.hasGameOutput === false && pid && !(await findJava(pid))) return this.#force(0);
+    if (this.#script?.hasGameOutput === false && pid && !(await findJavaProcess(pid))) return this.#force(0);
     this.write('stop');
     const askedAt = performance.now();
     for (;;) {

@@ -4,7 +4,7 @@ import { sendServerCommand, shutdownCleanup } from './lifecycle';
 
 export { writeEulaFile } from './eula';
 export { type LaunchedGame, provideJavaRuntimes, watchGame } from './hooks';
-export { isBedrockServer } from './launch';
+export { hasBedrockProgram } from './launch';
 export { endLeftoverGame } from './leftover';
 export {
   findGamePid,

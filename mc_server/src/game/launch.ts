@@ -31,7 +31,7 @@ export interface LaunchPlan {
 const bedrockProgram = (folder: string) =>
   join(folder, process.platform === 'win32' ? 'bedrock_server.exe' : 'bedrock_server');
 
-export const isBedrockServer = (folder: string): boolean => existsSync(bedrockProgram(folder));
+export const hasBedrockProgram = (folder: string): boolean => existsSync(bedrockProgram(folder));
 
 /**
  * Prepares the launch of the Bedrock program, the jar or the start script in the folder. Throws a
@@ -40,7 +40,7 @@ export const isBedrockServer = (folder: string): boolean => existsSync(bedrockPr
 export async function planLaunch(options: GameLaunchOptions): Promise<LaunchPlan> {
   const { serverDir } = options;
   const has = (name: string) => existsSync(join(serverDir, name));
-  if (isBedrockServer(serverDir)) {
+  if (hasBedrockProgram(serverDir)) {
     const command = bedrockProgram(serverDir);
     await ensureExecutable(command);
     return { command, args: [] };
@@ -73,7 +73,7 @@ async function ensureExecutable(path: string): Promise<void> {
   }
 }
 
-const ENCODINGS = ['-Dfile.encoding=UTF-8', '-Dsun.stdout.encoding=UTF-8', '-Dsun.stderr.encoding=UTF-8'];
+const ENCODINGS = ['-Dsun.stderr.encoding=UTF-8', '-Dsun.stdout.encoding=UTF-8', '-Dfile.encoding=UTF-8'];
 
 /** The user's options, plus UTF-8 for the console unless they set another encoding. */
 export function withEncodings(extraJvmArgs: readonly string[]): string[] {
@@ -81,7 +81,7 @@ export function withEncodings(extraJvmArgs: readonly string[]): string[] {
     const [name = ''] = option.split('=');
     return !extraJvmArgs.some((given) => given.startsWith(name));
   });
-  return [...missing.reverse(), ...extraJvmArgs];
+  return [...missing, ...extraJvmArgs];
 }
 
 interface ProtectedLaunch {

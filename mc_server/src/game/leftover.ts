@@ -11,7 +11,7 @@ import { addLine } from '../console';
 export async function endLeftoverGame(): Promise<void> {
   const { serverDir } = config();
   if (await gameRunningIn(serverDir)) {
-    addLine('[mc_server] This server still runs from before. It is asked to save and end first.');
+    addLine('[mc_server] This server still runs from before. It has to save and end first.');
     await endGameIn(serverDir);
   }
   await checkWorldsAreFree(serverDir);

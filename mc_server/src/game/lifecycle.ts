@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process';
 import { abortable, timeLimit } from '#node/cancellation';
 import { networkSignals, withoutBudget } from '#node/connection';
-import { findJava } from '#node/game-process';
+import { findJavaProcess } from '#node/game-process';
 import { endGroup } from '#node/processes';
 import { withoutWaitingForNetwork } from '#node/retry';
 import { SerialQueue } from '#node/serial-queue';
@@ -16,7 +16,7 @@ import { lockFolder } from './folder-lock';
 import { checkProgram, GameProcess } from './game-process';
 import { javaRuntimes, notifyWatchers } from './hooks';
 import { isHostGone } from './host';
-import { checkLaunch, isBedrockServer, type LaunchPlan, planLaunch } from './launch';
+import { checkLaunch, hasBedrockProgram, type LaunchPlan, planLaunch } from './launch';
 import { endLeftoverGame } from './leftover';
 import { JavaSecurityAdvisoryError } from './protection';
 import { readStateFile, writeStateFile } from './state-file';
@@ -41,7 +41,7 @@ export const getServerProcess = (): ChildProcess | undefined => game?.child;
 export async function findGamePid(): Promise<number | undefined> {
   const pid = game?.child.pid;
   const isShell = game?.command === 'bash' && process.platform !== 'win32';
-  return (pid && isShell && (await findJava(pid))) || pid;
+  return (pid && isShell && (await findJavaProcess(pid))) || pid;
 }
 
 /** Writes one command to the game's console. Throws while no game runs. */
@@ -88,7 +88,7 @@ async function launch(body: StartServerBody): Promise<StartedServer> {
   const plan = (javaPath: string) => planLaunch(launchOptions(body, javaPath));
   try {
     const chosen = await chooseJava(body);
-    const update = isBedrockServer(serverDir) ? undefined : updateJava(chosen);
+    const update = hasBedrockProgram(serverDir) ? undefined : updateJava(chosen);
     managedJavaUpdate = await abortable(update ?? Promise.resolve(undefined), networkTimeSignal()).catch(
       () => undefined, // the update continues beside the game and serves the next start
     );

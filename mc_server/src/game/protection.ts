@@ -18,6 +18,7 @@ interface JavaSecurityProbeResult {
 }
 
 const MITIGATION = '-XX:-UseBASE64Intrinsics';
+/** Options of the user that influence the check. */
 const CARRIED = /^-XX:(?:[+-]UseBASE64Intrinsics|UseAVX=\d+)$/;
 const PROBE = ['-Xms16m', '-Xmx64m', '-XshowSettings:properties', '-XX:+PrintFlagsFinal', '-version'];
 
@@ -63,6 +64,7 @@ async function probe(run: (...added: string[]) => Promise<string>): Promise<Java
   const avx = /\bUseAVX\s*:?=\s*(\d+)/.exec(output)?.[1];
   if (!intrinsics || !avx) throw new Error('The runtime does not print its flags');
   if (usesIntrinsics(await run(MITIGATION)) !== 'false') throw new Error('The runtime ignores the option');
+  // Level 3 is AVX-512, which the faulty code needs.
   return { status: Number(avx) < 3 ? 'not-affected' : 'mitigated', jvmArgs: [MITIGATION] };
 }
 

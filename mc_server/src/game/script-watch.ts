@@ -1,5 +1,5 @@
 import { abortableSleep } from '#node/cancellation';
-import { findJava } from '#node/game-process';
+import { findJavaProcess } from '#node/game-process';
 import { isAlive } from '#node/processes';
 
 /** In milliseconds. Windows and macOS have to start a program for each look. */
@@ -62,7 +62,7 @@ export class ScriptWatch {
     this.#hasCrashed ||= CRASHES.test(line);
   }
 
-  /** Also true for a game that `findJava` misses, because the script has started it in another session. */
+  /** Also true for a game that `findJavaProcess` misses, because the script has started it in another session. */
   get hasGameOutput(): boolean {
     return this.#gameLines > 0;
   }
@@ -88,7 +88,7 @@ export class ScriptWatch {
       const wasGame = java && lines >= MIN_GAME_LINES && performance.now() - foundAt > SHORTEST_GAME_MS;
       otherJavas += Number(java !== undefined);
       if (wasGame || this.#failedLaunches > 1 || otherJavas > MAX_OTHER_JAVAS) break;
-      java = await findJava(pid);
+      java = await findJavaProcess(pid);
       if (java) {
         foundAt = performance.now();
         linesBefore = this.#gameLines;
@@ -101,7 +101,7 @@ export class ScriptWatch {
     }
     const lastWordsEnd = performance.now() + REMAINING_OUTPUT_MS;
     do await abortableSleep(50);
-    while (!hasEnded() && performance.now() < lastWordsEnd && !(await findJava(pid)));
+    while (!hasEnded() && performance.now() < lastWordsEnd && !(await findJavaProcess(pid)));
     this.#hasEnded = true;
   }
 }

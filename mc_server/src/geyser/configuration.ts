@@ -64,7 +64,10 @@ function bedrockPortFor(javaPort: number, present?: unknown): number {
   return javaPort === usualPort ? usualPort + 1 : usualPort;
 }
 
-/** Settings for a direct connection. Current games support only NetherNet. */
+/**
+ * Settings for a direct connection. Current games support only the protocol NetherNet. With the mode "nxs", games find
+ * Geyser through an outside service.
+ */
 const bedrockSettings = (port: number, mode: 'builtin' | 'nxs' = 'builtin'): readonly Setting[] => [
   [['bedrock', 'port'], port],
   [['bedrock', 'clone-remote-port'], false],

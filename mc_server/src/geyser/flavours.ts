@@ -51,8 +51,9 @@ const listJars = async (folder: string) =>
 /** The installed jar of a project, relative to the server folder. */
 export async function findGeyserJar(flavour: GeyserFlavour, project: Project): Promise<string | undefined> {
   const { marks } = FLAVOURS[flavour];
+  const isProject = new RegExp(`${project}(?:mc)?(?![a-z])`); // not an add-on such as "GeyserUtils"
   const isWanted = (name: string) =>
-    name.includes(project) && (project === 'viaversion' || marks.some((mark) => name.includes(mark)));
+    isProject.test(name) && (project === 'viaversion' || marks.some((mark) => name.includes(mark)));
   const folder = folderOf(flavour);
   const found = (await listJars(folder)).find((name) => isWanted(name.toLowerCase()));
   return found && `${folder}/${found}`;

@@ -129,6 +129,7 @@ describe('installed jars', () => {
     [' Paper', 'plugins/my-geyser-paper.JAR', 'paper'],
     ['paper', 'plugins/floodgate-spigot.jar', undefined],
     ['paper', 'plugins/._Geyser-Spigot.jar', undefined], // attributes that macOS stores beside a jar
+    ['fabric', 'mods/GeyserUtils-Fabric.jar', undefined],
     ['quilt', 'mods/Geyser-Fabric.jar', undefined],
     ['neoforge', 'mods/Geyser-Fabric.jar', undefined],
     ['__proto__', 'mods/Geyser-Fabric.jar', undefined],

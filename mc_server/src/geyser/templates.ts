@@ -19,15 +19,15 @@ const configText = (webDomain: string, remote: string) => `# -------------------
 bedrock:
   address: 0.0.0.0
   port: 19132
-  # Takes the port of the Java server in place of the one above, which only works behind some tunnels
+  # Uses the port of the Java server instead of the one above, which only works behind some tunnels
   clone-remote-port: false
-  # What the games speak: nethernet, or raknet for those before 2026
+  # The network protocol: nethernet, or raknet for games before 2026
   transport: nethernet
   signaling:
-    # Who brings players and server together: this server itself (builtin) or a service (nxs)
+    # How games find this server: directly (builtin) or through an outside service (nxs)
     mode: builtin
 
-# How Bedrock players are known to the Java server
+# How Bedrock players sign in to the Java server
 java:
   # "floodgate" lets them join without a Java account, "online" asks for one, "offline" asks nothing
   auth-type: online
@@ -37,7 +37,7 @@ motd:
   ${Object.entries(productMotd(webDomain))
     .map(([key, line]) => `${key}: ${line}`)
     .join('\n  ')}
-  # Shows the message of the Java server in place of these two
+  # Shows the message of the Java server instead of these two
   passthrough-motd: true
   max-players: 100
   passthrough-player-counts: true
@@ -53,7 +53,7 @@ gameplay:
   nether-roof-workaround: false
   # Items and blocks of the files in "custom_mappings" and "packs"
   enable-custom-content: true
-  # Players have to take the resource packs in "packs"
+  # Players have to accept the resource packs in "packs"
   force-resource-packs: true
   forward-player-ping: false
   xbox-achievements-enabled: false
@@ -80,7 +80,7 @@ advanced:
     mtu: 1400
     validate-bedrock-login: true
 
-# Geyser counts the forms of this file here. Do not change it.
+# The version of this file's format. Do not change it.
 config-version: 7
 
 ${remote}

@@ -19,7 +19,7 @@ export {
   readInstalledJars,
   recordInstalledJars,
   removeInstalledJar,
-  removeLeftJars,
+  removeLeftoverJars,
   unlistInstalledJars,
 } from './record';
 export { downloadServerJar, ensurePaperclipCache, updateServerJar } from './server-jar';

@@ -67,7 +67,7 @@ async function settleAll(file: JsonFile<ContentRecord>): Promise<void> {
 }
 
 /** Deletes replaced jars that could not be deleted earlier, because the game had them open. */
-export async function removeLeftJars(): Promise<void> {
+export async function removeLeftoverJars(): Promise<void> {
   const file = await record();
   const { changing = [] } = await file.read();
   const left = changing.filter(({ jar, leaving }) => jar && leaving);

@@ -84,6 +84,7 @@ interface ServerJarUpdate {
 }
 
 interface UpdatedJar {
+  /** Also true when the right jar was already there. */
   readonly updated: true;
   readonly version: string;
   readonly build?: number;
@@ -106,6 +107,7 @@ export async function updateServerJar(
   if (isNoted && isSameBuild && !isVersion && (await isJar(jarOf(config().serverDir)))) {
     return { updated: true, version, build: paperBuild ?? undefined };
   }
+  // "latest", and Paper without a chosen build, may stand for a newer jar by now.
   const isLasting = serverType === 'paper' ? jar?.versionId === String(paperBuild) : version !== 'latest';
   if (isVersion && isLasting) return { updated: true, version, build: paperBuild ?? undefined };
   const replace = () => replaceServerJar(update, options);

@@ -55,7 +55,7 @@ type InstallResult =
 
 interface Work extends LoaderInstallation {
   readonly onProgress: OnStage;
-  /** An own folder, which is removed afterwards. */
+  /** A temporary folder of this installation. */
   readonly staging: string;
 }
 

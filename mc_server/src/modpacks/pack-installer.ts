@@ -21,7 +21,7 @@ interface InstallerCommand {
 
 /**
  * Commands that start an installer in its folder, with its name protected from interpretation. The second one is for
- * a retry.
+ * installers that do not know `-auto`, the option against questions.
  */
 function installerCommands(path: string): readonly InstallerCommand[] {
   const name = basename(path);

@@ -1,9 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import pidusage from 'pidusage';
-import { findJava } from '#node/game-process';
+import { findJavaProcess } from '#node/game-process';
 import type { PerformancePoint } from '#shared/types/contract/servers/live';
 import { config } from '../configuration';
-import { findGamePid, isBedrockServer, type LaunchedGame } from '../game';
+import { findGamePid, hasBedrockProgram, type LaunchedGame } from '../game';
 import { readHeapInUse } from './heap';
 import { MeasuredGame } from './measured-game';
 import { WindowsCounters } from './windows-tools';
@@ -48,7 +48,7 @@ class WindowsMeter implements Meter {
   #counters: WindowsCounters | undefined;
 
   constructor(launched: LaunchedGame) {
-    this.#game = new MeasuredGame(launched, findJava);
+    this.#game = new MeasuredGame(launched, findJavaProcess);
   }
 
   async read(): Promise<Usage> {
@@ -57,7 +57,7 @@ class WindowsMeter implements Meter {
     if (!pid) return nothing;
     if (this.#counters?.pid !== pid) {
       this.end();
-      this.#counters = new WindowsCounters(pid, isBedrockServer(config().serverDir) ? 'bedrock' : 'java');
+      this.#counters = new WindowsCounters(pid, hasBedrockProgram(config().serverDir) ? 'bedrock' : 'java');
       const end = Date.now() + FIRST_READING_MS;
       while (!this.#counters?.reading && Date.now() < end) await sleep(200);
     }

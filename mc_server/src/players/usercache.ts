@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { exists } from '#node/paths';
 import type { PlayerRow } from '#shared/types/control/players';
 import { config } from '../configuration';
-import { isBedrockServer } from '../game';
+import { hasBedrockProgram } from '../game';
 import { addToList, sameName } from './lists';
 
 const WEEK_MS = 7 * 86_400_000;
@@ -23,7 +23,7 @@ async function hasGeyser(folder: string): Promise<boolean> {
  */
 export async function saveBedrockPlayer(id: string, name: string): Promise<void> {
   const { serverDir } = config();
-  const isBedrock = isBedrockServer(serverDir);
+  const isBedrock = hasBedrockProgram(serverDir);
   if (!isBedrock && !(await hasGeyser(serverDir))) return;
   const hasId = ({ uuid, xuid }: PlayerRow) => (isBedrock ? xuid : uuid) === id;
   const isPresent = (row: PlayerRow) => hasId(row) && row.name === name;

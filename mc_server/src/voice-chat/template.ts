@@ -5,7 +5,7 @@
 export const voiceChatSettings = (port: number, voiceHost: string): string => `\
 # Simple Voice Chat server config v2.6.16
 
-# The UDP port on which the voice chat listens; -1 takes that of the Minecraft server
+# The UDP port on which the voice chat listens; -1 means the port of the Minecraft server
 port=${port}
 # The address on this computer on which it listens; * stands for all of them
 bind_address=*
@@ -19,24 +19,24 @@ codec=VOIP
 mtu_size=1024
 # How many packets a player may send over the connection of the game
 tcp_rate_limit=16
-# How often the voice chat makes sure that a player is still there, in milliseconds
+# How often the voice chat checks that a player is still connected, in milliseconds
 keep_alive=1000
 # Players can talk in groups of their own
 enable_groups=true
-# Where players find the voice chat; nothing stands for the address of the Minecraft server
+# The address at which players reach the voice chat; empty means the address of the Minecraft server
 voice_host=${voiceHost}
 # Players may record the voice chat
 allow_recording=true
 # Spectators can talk to other players
 spectator_interaction=false
-# Spectators hear what the player hears through whose eyes they look
+# Spectators who look through a player's eyes hear what that player hears
 spectator_player_possession=false
-# Players without the voice chat are sent away
+# Players without the voice chat are kicked
 force_voice_chat=false
-# How long players have to say whether they have the voice chat, in milliseconds
+# How long the server waits to learn whether a player has the voice chat, in milliseconds
 login_timeout=10000
-# How far players are heard whose voice other plugins spread, in blocks; -1 takes the distance above
+# How far voices are heard that other plugins send, in blocks; -1 means the distance above
 broadcast_range=-1.0
-# The voice chat answers programs that ask whether it is there
+# The voice chat answers programs that check whether it is running
 allow_pings=true
 `;

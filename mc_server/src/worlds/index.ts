@@ -27,7 +27,8 @@ const DIMENSIONS = [
   { suffix: '_the_end', inner: 'DIM1', since26: 'dimensions/minecraft/the_end' },
 ] as const;
 
-const countsByYears = (gameVersion = ''): boolean => compareGameVersions(gameVersion, '26.1') >= 0;
+/** Since 26.1, every server keeps its nether and end in the world's own folder `dimensions`. */
+const hasDimensionsFolder = (gameVersion = ''): boolean => compareGameVersions(gameVersion, '26.1') >= 0;
 
 interface ImportedWorld {
   readonly worldPath: string;
@@ -146,7 +147,7 @@ async function planCopies(
     if (!(await isOwnFolder(beside))) continue;
     const nested = join(beside, inner);
     const content = (await isOwnFolder(nested)) ? nested : beside;
-    if (countsByYears(gameVersion)) copies.push({ from: content, folder: name, inner: since26 });
+    if (hasDimensionsFolder(gameVersion)) copies.push({ from: content, folder: name, inner: since26 });
     else if (serverType === 'paper') copies.push({ from: beside, folder: name + suffix, inner: '' });
     else copies.push({ from: content, folder: name, inner });
   }

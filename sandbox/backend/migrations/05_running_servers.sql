@@ -67,6 +67,7 @@ create policy "by whoever runs the server" on public.servers_p2p_info to authent
   using (rules.owns_server(id) or rules.hosts_server(id))
   with check (published_by = (select auth.uid()) and (rules.owns_server(id) or rules.hosts_server(id)));
 
+-- Records who has published an address.
 create function rules.sign_ways() returns trigger
 language plpgsql set search_path = ''
 as $$

@@ -16,6 +16,7 @@ import { mainWindowOptions, startsHidden } from './window-options';
 
 let current: ShellWindow | undefined;
 let handshake: ShowHandshake | undefined;
+/** The delivery of data to the pages, one after another. */
 let filling: Promise<void> = Promise.resolve();
 /** While the page does not listen, the host cannot ask the user anything in it. */
 let pageListens = false;
@@ -112,7 +113,7 @@ export async function createWindow(host: Host, opening = openMainWindow(mainWind
   });
 }
 
-/** Shows the window after a second start of the application, or a click on the tray or the dock icon. */
+/** Shows the window after a second start of the application, or a hidden start without a tray. */
 export async function bringToFront(host: Host): Promise<void> {
   const first = await host.firstWindow;
   if (first.destroyed && !current) await createWindow(host);

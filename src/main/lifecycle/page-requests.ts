@@ -13,8 +13,8 @@ export async function openLink(url: string): Promise<void> {
 }
 
 /** Registers the handlers for links, the clipboard and the messages that the page logs. */
-export function registerPageRequests(of: Desktop): void {
-  desktop = of;
+export function registerPageRequests(currentDesktop: Desktop): void {
+  desktop = currentDesktop;
   handle('open-external', async (_event, url) => {
     try {
       await openLink(url);

@@ -9,8 +9,8 @@ interface Parts {
 }
 
 /**
- * Shows the window once, after its page has its data and has painted, so that the user never sees a half-
- * drawn page. If the page does not answer, the window is shown after `SHOW_GRACE_MS`.
+ * Shows the window once, after its page has its data and has painted, so that the user never sees an
+ * unfinished page. If the page does not answer, the window is shown after `SHOW_GRACE_MS`.
  */
 export class ShowHandshake {
   #done = false;

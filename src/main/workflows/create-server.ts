@@ -49,7 +49,7 @@ export const prepareServer: readonly Step<Creation>[] = [
     onFailure: 'abort',
   },
   {
-    // Runs before user files are added: other computers can prepare only the files in this list themselves.
+    // Runs before user files are added, because the computers of other members prepare the recorded files themselves.
     name: 'record prepared files',
     run: ({ server }) => establishLedger(server.serverPath, server),
     after: ['prepare server files'],
@@ -63,7 +63,7 @@ export const prepareServer: readonly Step<Creation>[] = [
     after: ['prepare server files'],
   },
   { name: 'apply Log4j fix', run: applyLog4jFix, after: ['prepare server files'], onFailure: 'abort' },
-  // This step and the one before change the server record.
+  // Runs after the Log4j fix, because both change the server record.
   { name: 'add user jars', run: addUserJars, after: ['apply Log4j fix'], onFailure: 'abort' },
   {
     name: 'save icon',
@@ -103,6 +103,7 @@ export const createServer: readonly Step<Creation>[] = [
     onCancel: 'finish',
   },
   {
+    // Players need the library of the mod loader too, such as Fabric API.
     name: 'list loader API',
     run: listed(listLoaderApi),
     after: ['add to server list'],

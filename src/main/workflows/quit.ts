@@ -10,8 +10,8 @@ import { shutdownDiscordRPC } from '../services/app/presence';
 import { installPreparedUpdate } from '../services/app/updates';
 import { endLaunchPreparation } from '../services/game/launch';
 import { stopTunnelAgent } from '../services/network/agent';
-import { exposuresClosed } from '../services/network/exposure';
-import { tunnelsClosed } from '../services/network/tunnels';
+import { closeExposures } from '../services/network/exposure';
+import { waitForClosedTunnels } from '../services/network/tunnels';
 import { endPresence } from '../services/online/account';
 import { publishServers } from '../services/online/server-rows';
 import { hasPendingTransfers, waitForUploads } from '../services/online/shared-worlds';
@@ -69,7 +69,7 @@ export const quitSteps: readonly Step<Quit>[] = [
   }),
   endsOnSecondRequest({
     name: 'publish offline state',
-    run: () => Promise.all([tunnelsClosed(), exposuresClosed(), publishServers(), endPresence()]),
+    run: () => Promise.all([waitForClosedTunnels(), closeExposures(), publishServers(), endPresence()]),
     after: ['end games and creations'],
     limitMs: 5000,
     skipFor,

@@ -73,7 +73,7 @@ it('users do not wait long for a storage that accepts no files', async () => {
 });
 
 it.each(['stopped', 'running', 'signed out'])(
-  'uploads the first version as soon as possible: %s',
+  'the first version of a shared world is uploaded as soon as possible: %s',
   async (state) => {
     const mara = await openHost(MARA);
     await mara.addServer('cove', { version: '1.21.4', javaPath: 'java' });

@@ -117,6 +117,7 @@ export const startServer: readonly Step<Run>[] = [
     skipFor: startReasons('crash'),
   },
   {
+    // Players need the library of the mod loader too, such as Fabric API.
     name: 'list loader API',
     run: ({ serverId }) => listLoaderApi(serverId),
     after: ['sync server folder'],

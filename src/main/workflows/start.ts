@@ -5,7 +5,6 @@ import { runSteps, type Step } from '#node/steps';
 import { application } from '../application';
 import { DEEP_LINK_SCHEME, extractDeepLinkFromArgv } from '../lifecycle/deep-links';
 import type { Host } from '../lifecycle/host';
-import { writeLauncher } from '../lifecycle/launcher';
 import {
   bringToFront,
   createWindow,
@@ -16,6 +15,7 @@ import {
 } from '../lifecycle/main-window';
 import { registerPageRequests } from '../lifecycle/page-requests';
 import { listenForUnsavedChanges, quitOrAsk } from '../lifecycle/quit-question';
+import { writeStartScript } from '../lifecycle/start-script';
 import { openTray } from '../lifecycle/tray-at-start';
 import { analyticsService } from '../services/app/analytics';
 import { removeOldLogs, shortenTunnelLog } from '../services/app/app-log';
@@ -106,7 +106,7 @@ const handlerFamilies: readonly Step<Host>[] = [
       registerUserPreferencesHandlers({ quit, mainWindow, desktop: host.desktop });
     },
   },
-  { name: 'new versions', run: (host) => registerUpdateHandlers(updateParts(host)) },
+  { name: 'updates', run: (host) => registerUpdateHandlers(updateParts(host)) },
   { name: 'seasonal icon', run: ({ desktop }) => registerSeasonalIconHandlers({ mainWindow, desktop }) },
   {
     name: 'server list',
@@ -150,15 +150,15 @@ const handlerFamilies: readonly Step<Host>[] = [
     run: () => registerMinecraftHandlers({ workflow: createServer, preparation: prepareServer }),
   },
   { name: 'tunnels', run: registerTunnelHandlers },
-  { name: 'distance of tunnel regions', run: registerPlayitPingHandlers },
-  { name: 'state of the network', run: registerNetworkDiagnosisHandlers },
+  { name: 'latency of tunnel regions', run: registerPlayitPingHandlers },
+  { name: 'network diagnosis', run: registerNetworkDiagnosisHandlers },
   { name: "state of the product's services", run: registerProductStatusHandlers },
   { name: 'reachability', run: registerReachabilityHandlers },
   { name: 'Geyser', run: registerGeyserHandlers },
   { name: 'voice chat', run: registerVoiceChatHandlers },
   { name: 'account for tunnels', run: ({ desktop }) => registerAgentHandlers(desktop) },
-  { name: 'rows of the backend', run: registerMirrorHandlers },
-  { name: 'shared servers that are new here', run: registerLocalSetupHandlers },
+  { name: 'local copy of backend rows', run: registerMirrorHandlers },
+  { name: 'setup of shared worlds', run: registerLocalSetupHandlers },
   { name: 'friends', run: registerFriendsHandlers },
   { name: "friends' access to servers", run: followFriends },
   { name: 'invitations', run: registerInvitationHandlers },
@@ -168,14 +168,14 @@ const handlerFamilies: readonly Step<Host>[] = [
     run: ({ desktop, deepLinks: { originalLink } }) =>
       registerAccountHandlers({ desktop, originalLink, workflows: accountWorkflows }),
   },
-  { name: 'accounts of the game', run: registerMinecraftAccountIpcHandlers },
+  { name: 'Minecraft accounts', run: registerMinecraftAccountIpcHandlers },
   { name: 'launching the game', run: () => registerClientLauncherHandlers({ workflow: launchGame }) },
-  { name: 'worlds hosted in turns', run: registerSharedWorldHandlers },
+  { name: 'shared worlds', run: registerSharedWorldHandlers },
   { name: 'rows of removed servers', run: deleteRowsOfRemovedServers },
-  { name: 'this computer', run: () => registerSystemInfoHandler() },
+  { name: 'system information', run: () => registerSystemInfoHandler() },
   { name: 'report for support', run: registerDiagnosticsHandlers },
   { name: 'analytics of the page', run: registerAnalyticsHandlers },
-  { name: 'use of the window', run: () => registerEngagementHandlers(mainWindow) },
+  { name: 'usage messages of the page', run: () => registerEngagementHandlers(mainWindow) },
 ];
 
 /** The browser for the window starts at the same time as these steps. */
@@ -200,7 +200,7 @@ export const startSteps: readonly Step<Host>[] = [
   },
   // Other startup work waits until the window is shown.
   { name: 'wait for window', run: whenWindowReady, after: ['open window'] },
-  { name: 'start server services', run: startServerSteps, mode: 'background' },
+  { name: 'prepare servers', run: startServerSteps, mode: 'background' },
   { name: 'resume session', run: resumeSession, after: ['account'], mode: 'background' },
   {
     name: 'check game accounts',
@@ -226,25 +226,25 @@ export const startSteps: readonly Step<Host>[] = [
     mode: 'background',
   },
   { name: 'listen for system shutdown', run: listenForShutdown },
-  { name: 'write launcher', run: writeLauncher },
+  { name: 'write start script', run: writeStartScript },
   {
     name: 'register links',
-    run: ({ desktop }) => desktop.registerUrlScheme(DEEP_LINK_SCHEME, application.launcher),
-    after: ['write launcher'],
+    run: ({ desktop }) => desktop.registerUrlScheme(DEEP_LINK_SCHEME, application.program),
+    after: ['write start script'],
     mode: 'background',
     limitMs: 10_000,
   },
   {
     name: 'start at login',
     run: ({ desktop }) => renewOpenAtLogin(desktop),
-    after: ['write launcher'],
+    after: ['write start script'],
     mode: 'background',
     limitMs: 10_000,
   },
   { name: 'remove temporary files', run: cleanupTempFiles, mode: 'background' },
   { name: 'remove old logs', run: () => removeOldLogs(application.userDataDir), mode: 'background' },
   { name: 'analytics', run: () => analyticsService.initialize(), mode: 'background' },
-  { name: 'engagement', run: () => engagementService.init(), mode: 'background' },
+  { name: 'usage statistics', run: () => engagementService.init(), mode: 'background' },
   { name: 'Discord', run: initializeDiscordRPC, mode: 'background' },
   { name: 'start update checks', run: startUpdateChecks, mode: 'background' },
 ];

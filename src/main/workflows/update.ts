@@ -35,7 +35,7 @@ const inTheWay: Readonly<Record<string, () => boolean | Promise<boolean>>> = {
   'a transfer of a shared world': hasPendingTransfers,
   'a game that is being started': isGameLaunching,
   'unsaved changes': holdsUnsavedChanges,
-  'an open wizard': () => getVisibleScreen() === 'setup_wizard',
+  'the unfinished setup of a new server': () => getVisibleScreen() === 'setup_wizard',
 };
 
 async function wouldInterrupt(): Promise<boolean> {

@@ -29,6 +29,7 @@ interface Note {
   readonly kept: readonly string[];
 }
 
+/** The name of a note, or of the temporary file to which a process writes a note. */
 const NOTE = /^vezorivarive-restore-swap-(\d+)\.json(?:\.(\d+)-\w+\.tmp)?$/;
 
 /** Virus scanners release a folder soon. A program that keeps it open for several seconds will not. */

@@ -8,7 +8,7 @@ export type FileTask =
   | { readonly kind: 'remove'; readonly path: string }
   | { readonly kind: 'move'; readonly from: string; readonly to: string }
   | { readonly kind: 'copy'; readonly from: string; readonly to: string; readonly isWritable: boolean }
-  | ({ readonly kind: 'unpack'; readonly archive: string; readonly to: string } & PackedFile & FileAttributes)
+  | ({ readonly kind: 'unpack'; readonly archive: string; readonly to: string } & ZippedFile & FileAttributes)
   /** Compresses small files into one file, one after another. */
   | { readonly kind: 'gzip'; readonly from: readonly string[]; readonly to: string }
   /** The reverse, into separate files. `packed` has their contents one after another. */
@@ -21,6 +21,7 @@ export type FileTask =
 /** The sizes of a file before and after its compression, and the SHA-1 hashes of both contents. */
 export interface GzippedFile {
   readonly size: number;
+  /** The hash of the content, as the records of shared worlds name it. */
   readonly content: string;
   readonly packedSize: number;
   readonly packedSha1: string;
@@ -36,12 +37,13 @@ type FileResult<Task extends FileTask> = Task extends { readonly kind: 'gzip' }
     ? readonly (string | undefined)[]
     : true;
 
-export interface PackedFile {
+export interface ZippedFile {
   /** The offset of the entry's header in the archive. */
   readonly offset: number;
   readonly packedSize: number;
   readonly size: number;
   readonly isDeflated: boolean;
+  /** The CRC-32 checksum of the content. */
   readonly sum: number;
 }
 

@@ -159,7 +159,7 @@ export async function mirrorFolder(
     if (entry.isChosen && (await isThere(join(target, entry.name)))) continue;
     const isFile = entry.kind === 'file';
     await attempt(
-      isFile ? replaceFile(entry.name, target, source, linkedFolder) : hardLink(entry, source, target),
+      isFile ? replaceFromSource(entry.name, target, source, linkedFolder) : hardLink(entry, source, target),
     );
   }
   if (failures.length > 0) throw failures[0];
@@ -175,7 +175,7 @@ async function isSameFile(a: string, b: string): Promise<boolean> {
   return one?.ino === other?.ino && one?.dev === other?.dev;
 }
 
-async function replaceFile(
+async function replaceFromSource(
   name: string,
   target: string,
   source: string,

@@ -27,14 +27,14 @@ function majorOfFolder(name: string): number | undefined {
 export const isUpdateOf = (major: number, name: string): boolean =>
   new RegExp(`^jdk-${major}-quorl-[0-9a-f-]+$`).test(name);
 
-const isWithin = (folder: string, path: string): boolean => {
+const containsPath = (folder: string, path: string): boolean => {
   const relativePath = relative(folder, path);
   return relativePath !== '' && !/^\.\.(?:$|[\\/])/.test(relativePath) && !isAbsolute(relativePath);
 };
 
 /** Resolves links first: files that they lead to outside the folder are not ours. */
-async function isReallyWithin(root: string, path: string): Promise<boolean> {
-  return isWithin(await realpath(root), await realpath(path));
+async function containsRealPath(root: string, path: string): Promise<boolean> {
+  return containsPath(await realpath(root), await realpath(path));
 }
 
 /** The executable of the current runtime according to the last update. */
@@ -48,7 +48,8 @@ export async function readCurrentPointer(root: string, major: number): Promise<s
     if ((await lstat(folder)).isSymbolicLink()) return undefined;
     for (const binary of JAVA_BINARIES) {
       const path = join(folder, binary);
-      if (existsSync(path) && (await stat(path)).isFile() && (await isReallyWithin(root, path))) return path;
+      if (existsSync(path) && (await stat(path)).isFile() && (await containsRealPath(root, path)))
+        return path;
     }
   } catch {
     // Without a valid pointer, the installed runtime counts.
@@ -89,9 +90,9 @@ export async function listInstalledJavas(root: string): Promise<InstalledJava[]>
 
 /** The major version of a managed runtime by the path of its executable; undefined for all other paths. */
 export async function managedMajorOf(root: string, javaPath: string): Promise<number | undefined> {
-  if (!isAbsolute(javaPath) || !isWithin(root, javaPath)) return undefined;
+  if (!isAbsolute(javaPath) || !containsPath(root, javaPath)) return undefined;
   const [folder = '', ...rest] = relative(root, javaPath).replaceAll('\\', '/').split('/');
   if (!JAVA_BINARIES.some((binary) => binary === rest.join('/'))) return undefined;
-  if (existsSync(javaPath) && !(await isReallyWithin(root, javaPath))) return undefined;
+  if (existsSync(javaPath) && !(await containsRealPath(root, javaPath))) return undefined;
   return majorOfFolder(folder);
 }

@@ -13,7 +13,7 @@ test.each([
   ['https://api.adoptium.net.example.org/v3', false],
   ['https://github.com/somebody/temurin21-binaries/jdk.tar.gz', false],
   ['https://github.com/adoptium/temurin/%2e%2e/%2e%2e/somebody/jdk.tar.gz', false],
-])('%s: %s', (url, isTrusted) => {
+])('Java may be downloaded from %s: %s', (url, isTrusted) => {
   const check = () => assertTrustedJavaUrl(new URL(url));
   if (isTrusted) check();
   else expect(check).toThrow('Untrusted Java update URL');

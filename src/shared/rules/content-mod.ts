@@ -1,7 +1,10 @@
 import type { ModSupportedVersions } from '../types/contract/servers/versions';
 import { compareGameVersions } from './game-versions';
 
-/** Server types with a build of the content mod, unless the catalogue of versions says otherwise. */
+/**
+ * Server types with a build of the content mod, the product's own mod with items and blocks, unless the catalogue of
+ * versions says otherwise.
+ */
 const USUAL_TYPES = ['paper', 'fabric', 'forge', 'vanilla'];
 const OLDEST = '1.20';
 

@@ -59,7 +59,7 @@ const JAVA_COMPATIBILITY_MAP: ReadonlyMap<string, readonly Row[]> = new Map(
       ['1.0-1.16.5', [8], 'Compatible with Java 8 only.'],
       ['1.17.x', [17], 'Compatible with Java 17 only.'],
       ['1.18-1.19.4', [17], 'Compatible with Java 17 only.'],
-      ['1.20.1', [17, 21], 'Compatible with Java 17 only.'],
+      ['1.20.1', [17, 21], 'Compatible with Java 17 only.'], // 21 is accepted too, although not recommended
       ['1.20.2-1.21.11', [21], 'Compatible with Java 21 only.'],
     ],
     neoforge: [FROM_26, ['1.20-1.20.4', [17], 'Compatible with Java 17 only.'], FROM_1_20_5],

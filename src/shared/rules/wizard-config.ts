@@ -105,7 +105,7 @@ export function changesServerType(config: WizardConfig, change: WizardConfigChan
   return isOtherType || turnsIntoPack;
 }
 
-/** Whether the product's own content is switched off by default. Modded servers offer it, but start without it. */
+/** Whether the content mod is switched off by default. Modded servers offer it, but start without it. */
 const startsWithoutContent = ({ isModpack, isModded, serverType }: WizardConfig): boolean =>
   isModpack === true || isModded === true || isModdedType(serverType) || serverType === 'bedrock';
 

@@ -6,6 +6,7 @@ export interface UserPreferences {
   readonly defaultPlayitRegion: string;
   readonly playitAgentRegion: string;
   readonly playitAllowIpv6: boolean;
+  /** The tunnel agent for which the application has last chosen `defaultPlayitRegion`. */
   readonly playitRegionalDefaultAgentId?: string;
   readonly defaultServerDirectory?: string;
   readonly closeBehavior?: CloseBehavior;

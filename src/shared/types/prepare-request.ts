@@ -91,5 +91,6 @@ export interface PrepareRequest {
   readonly modpackVersionName?: string;
   /** Paths of CurseForge files that the service cannot download itself, by file id. */
   readonly resolvedCfModUrls?: Readonly<Record<string, string>>;
+  /** Deletes the start scripts of the pack, so that a newly installed loader starts the server. */
   readonly stripLauncherScriptsForLoaderInstall?: boolean;
 }

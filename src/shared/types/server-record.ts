@@ -134,6 +134,7 @@ export interface StoredServer {
   readonly curseForgeAdditionalMods?: readonly Readonly<Record<string, unknown>>[];
   /** Installs the content mod: the product's own mod with items and blocks, called "Quorl Content" in the window. */
   readonly vezorivariveContentEnabled?: boolean;
+  /** These three are only kept for earlier versions: how a vanilla server runs the content mod with Fabric. */
   readonly vezorivariveContentVanillaIdentity?: boolean;
   readonly vezorivariveContentVanillaFabricShimActive?: boolean;
   readonly vezorivariveContentVanillaShimVersion?: string;
@@ -158,7 +159,9 @@ export interface StoredServer {
   /** With this and the id above, the server is shared. */
   readonly supabaseUserId?: string;
   readonly lastUploaded?: string;
+  /** The server was set up as a copy of a shared world that is not downloaded yet. */
   readonly multihostSetupPending?: boolean;
+  /** True while the server is linked to a shared world. Earlier versions read it. */
   readonly account_locked?: boolean;
 }
 

@@ -44,7 +44,7 @@ export interface TunnelInfo {
 }
 
 /** The number of tunnels with one protocol, and the account's limit. */
-export interface TunnelAllowance {
+export interface TunnelQuota {
   readonly allowed: number;
   readonly claimed: number;
 }
@@ -59,8 +59,8 @@ export interface TunnelGlobalMeta {
   readonly agentFailure?: Failure;
   /** Whether the account can choose the regions of its tunnels. */
   readonly hasPremium?: boolean;
-  readonly tcpAlloc?: TunnelAllowance;
-  readonly udpAlloc?: TunnelAllowance;
+  readonly tcpAlloc?: TunnelQuota;
+  readonly udpAlloc?: TunnelQuota;
 }
 
 export interface TunnelsSnapshot {

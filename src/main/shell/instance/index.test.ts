@@ -52,7 +52,7 @@ function start(folder: string, argument: string): Start {
   return { child, next: async () => JSON.parse((await lines.next()).value ?? 'null') };
 }
 
-test("runs one of ten simultaneous starts, which receives the others' command lines, also after a crash", async () => {
+test("one of ten simultaneous starts runs and receives the others' command lines, also after a crash", async () => {
   const folder = join(home, 'race');
   for (const round of ['first run', 'after a crash']) {
     const starts = Array.from({ length: 10 }, (_, index) => start(folder, `${round} ${index}`));
@@ -73,7 +73,7 @@ test("runs one of ten simultaneous starts, which receives the others' command li
   expect(await readdir(join(folder, 'instance'))).toHaveLength(2);
 });
 
-test('keeps the lock of a frozen instance, which receives the start when it continues', async () => {
+test('a frozen instance keeps the lock, and receives a later start when it continues', async () => {
   const folder = join(home, 'frozen');
   const first = start(folder, 'first');
   expect(await first.next()).toEqual({ held: true });
@@ -86,7 +86,7 @@ test('keeps the lock of a frozen instance, which receives the start when it cont
 test.each([
   ['in the folder', 'plain'],
   ['elsewhere, for a folder with a long path', `long-${'x'.repeat(120)}`],
-])('keeps the lock of a quitting instance until it releases it: %s', async (_, name) => {
+])('a quitting instance keeps the lock until it releases it: %s', async (_, name) => {
   const folder = join(home, name);
   let ending = false;
   const first = await acquireInstanceLock(folder, [], () => ending);
@@ -109,7 +109,7 @@ test.each([
   expect(await readdir(join(folder, 'instance'))).toHaveLength(1);
 });
 
-test('names the folder that is not writable', async () => {
+test('a start names a data folder that is not writable', async () => {
   const file = join(home, 'a file');
   await writeFile(file, '');
   await expect(acquireInstanceLock(file, [], () => false)).rejects.toMatchObject({

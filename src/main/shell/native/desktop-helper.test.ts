@@ -100,7 +100,7 @@ test('throws when the program cannot be started, and does not retry by itself', 
   expect(program).toHaveBeenCalledTimes(1);
 });
 
-test('exits when it is closed', async () => {
+test('the helper exits when it is closed', async () => {
   await play({}, {});
   await helper.keep('tray', 'tray');
   await helper.close();

@@ -8,6 +8,7 @@ export function createWindowSystem(): WindowSystem {
     async find(browserPid, title) {
       const window = await findWindow(helper, browserPid, title);
       if (window === undefined) return undefined;
+      // Makes the helper's dialogs belong to this window.
       await helper.keep(`window ${window}`, 'window.adopt', { window });
       return {
         hide: async () => void (await helper.ask('window.hide', { window })),

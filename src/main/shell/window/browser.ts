@@ -77,7 +77,7 @@ export async function startBrowser(
     pid: child.pid,
     devTools,
     ended,
-    async waitUntilReady(firstSign) {
+    async waitUntilReady(firstResponse) {
       const early = ended.then((allOutput) => {
         throw new Error(
           `${program} ended before it showed a window. ${allOutput.trim().split('\n').at(-1)}`.trim(),
@@ -86,7 +86,7 @@ export async function startBrowser(
       const limit = new Deadline();
       limit.setLimit(START_LIMIT_MS, `${program} does not open its window.`);
       try {
-        await abortable(Promise.race([firstSign, early, forbidden.promise]), limit.signal);
+        await abortable(Promise.race([firstResponse, early, forbidden.promise]), limit.signal);
       } catch (error) {
         void endGroup(child, { graceMs: 0 }).catch(() => {});
         await exited;

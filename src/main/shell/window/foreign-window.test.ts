@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { WindowDownload } from '../types';
-import { isWithin } from './foreign-window';
+import { isOnHosts } from './foreign-window';
 import { openForeignWindow } from './index';
 import { openTestWindow, until } from './testing/setup';
 
@@ -17,7 +17,7 @@ test.each([
   ['file://example.com/etc/passwd', false],
   ['no address', false],
 ])('a foreign window may open %s: %s', (url, may) => {
-  expect(isWithin(['Example.com'], url)).toBe(may);
+  expect(isOnHosts(['Example.com'], url)).toBe(may);
 });
 
 /** A site that sets cookies, redirects to other hosts and offers a download. */

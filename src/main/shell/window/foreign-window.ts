@@ -11,7 +11,7 @@ type Listener = (download: WindowDownload) => void;
 const STATES = { inProgress: 'running', completed: 'completed', canceled: 'cancelled' } as const;
 
 /** Whether an address belongs to one of the hosts or their subdomains. */
-export function isWithin(hosts: readonly string[], url: string): boolean {
+export function isOnHosts(hosts: readonly string[], url: string): boolean {
   if (!URL.canParse(url)) return false;
   const { protocol, hostname } = new URL(url);
   return (
@@ -51,7 +51,7 @@ export async function openForeignPage(
   options: ForeignWindowOptions,
 ): Promise<ForeignWindow> {
   const { url, downloadDir } = options;
-  if (!isWithin(options.allowedHosts, url)) throw new Error(`${url} is not among the allowed hosts`);
+  if (!isOnHosts(options.allowedHosts, url)) throw new Error(`${url} is not among the allowed hosts`);
   if (downloadDir) await mkdir(downloadDir, { recursive: true });
   const { browserContextId } = await devTools.send('Target.createBrowserContext', { disposeOnDetach: true });
   try {
@@ -100,18 +100,18 @@ async function openIn(
     for (const stop of stops) stop();
     // Saved before `closed` resolves, so that the next window finds the cookies.
     await cookies
-      ?.keep((host) => isWithin(allowedHosts, `https://${host}`))
+      ?.keep((host) => isOnHosts(allowedHosts, `https://${host}`))
       .catch((error) => console.warn('[Window] Could not store cookies:', messageOf(error)));
     devTools.send('Target.disposeBrowserContext', { browserContextId }).catch(() => {});
   });
 
   const goTo = (address: string) => {
-    if (isWithin(allowedHosts, address)) page.send('Page.navigate', { url: address }).catch(() => {});
+    if (isOnHosts(allowedHosts, address)) page.send('Page.navigate', { url: address }).catch(() => {});
   };
   const pages = new Set<(url: string) => void>();
   page.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
     // Only the page itself is restricted. Sign-in pages load many frames from other hosts.
-    const follow = frameId !== targetId || isWithin(allowedHosts, request.url);
+    const follow = frameId !== targetId || isOnHosts(allowedHosts, request.url);
     const answer = follow
       ? page.send('Fetch.continueRequest', { requestId })
       : page.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });

@@ -60,7 +60,7 @@ export class MainWindow implements ShellWindow {
   destroyed = false;
   visible = false;
   #run: Run | undefined;
-  #isFirst = true;
+  #isFirstBrowser = true;
   /** Whether the window is being closed for good, so that its browser is not restarted. */
   #closing = false;
   /** Whether the window is hidden by closing its browser. */
@@ -175,7 +175,7 @@ export class MainWindow implements ShellWindow {
     const { platform, env } = process;
     const screen = this.#screen as Screen;
     const profileDir = profileDirOf(program, options.profileDir, { env, exists: existsSync });
-    const [isFirst, environment, startPage] = await Promise.all([
+    const [isNewProfile, environment, startPage] = await Promise.all([
       endLeftoverBrowser(profileDir).then(() => prepareProfile(profileDir)),
       browserEnvironment(),
       openStartPage(screen.display, options.backgroundColor),
@@ -185,7 +185,7 @@ export class MainWindow implements ShellWindow {
       display: screen.display,
       isRoot: process.getuid?.() === 0,
       profileDir,
-      isFirst,
+      isNewProfile,
       startPage: startPage.url,
       windowClass: application.name.toLowerCase(),
       debuggingPort: switchValue(application.argv, 'remote-debugging-port'),
@@ -230,7 +230,7 @@ export class MainWindow implements ShellWindow {
       const lastError = await this.#runBrowser(run);
       run = undefined;
       this.#run = undefined;
-      this.#isFirst = false;
+      this.#isFirstBrowser = false;
       if (this.#closing || application.isQuiting) break;
       void this.#host.promise.then((host) => host.left(this));
       if (this.#isClosedToHide) continue;
@@ -318,7 +318,7 @@ export class MainWindow implements ShellWindow {
   async #applyIconAndMinimumSize(run: Run): Promise<void> {
     // The first window is shown soon, unless the application starts hidden. Later windows are shown or hidden
     // like the previous one.
-    const isHidden = () => !this.visible && (this.options.startsHidden || !this.#isFirst);
+    const isHidden = () => !this.visible && (this.options.startsHidden || !this.#isFirstBrowser);
     // Minimised first, because on Windows it takes seconds until a window can be hidden.
     if (process.platform === 'win32' && isHidden()) await this.minimize();
     const native = await run.native;

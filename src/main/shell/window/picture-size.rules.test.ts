@@ -26,6 +26,6 @@ it.each([
   ['a lossless WebP of a gigabyte', `${WEBP} 5650384c 00000000 2f ffffff0f 00000000`, false],
   ['an extended WebP of gigabytes', `${WEBP} 56503858 0a000000 00000000 ffff00 ffff00`, false],
   ['an SVG file', Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"/>').toString('hex'), false],
-])('%s can be shown: %#', (_what, hex, isShown) => {
+])('decides whether %s can be shown', (_what, hex, isShown) => {
   expect(isShowable(bytes(hex))).toBe(isShown);
 });

@@ -163,7 +163,7 @@ describe.skipIf(!['Xvfb', 'openbox'].every((name) => existsSync(`/usr/bin/${name
       display: 'x11',
       isRoot: process.getuid?.() === 0,
       profileDir,
-      isFirst: true,
+      isNewProfile: true,
       startPage: 'data:text/html,',
       windowClass: 'test',
     });

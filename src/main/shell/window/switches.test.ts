@@ -28,7 +28,7 @@ test.each<[string, Partial<Launch>, string[]]>([
   ['under Wayland', { display: 'wayland' }, [...GRAPHICS, ...WAYLAND]],
   ['without a display', {}, [...GRAPHICS, ...UNSEEN]],
   ['on Windows', NATIVE, ONE_EDGE],
-  ['on macOS, the first time', { ...NATIVE, platform: 'darwin', isFirst: true }, FIRST],
+  ['on macOS, the first time', { ...NATIVE, platform: 'darwin', isNewProfile: true }, FIRST],
   [
     'for root and a test client',
     { ...NATIVE, isRoot: true, debuggingPort: '9222' },
@@ -40,7 +40,7 @@ test.each<[string, Partial<Launch>, string[]]>([
     display: 'none',
     isRoot: false,
     profileDir: '/profile',
-    isFirst: false,
+    isNewProfile: false,
     startPage: 'data:,',
     windowClass: 'vezorivarive',
     ...launch,

@@ -5,7 +5,7 @@ export interface Launch {
   readonly isRoot: boolean;
   readonly profileDir: string;
   /** Whether the profile contains no window size and position yet. */
-  readonly isFirst: boolean;
+  readonly isNewProfile: boolean;
   /** The address that the window shows until the page is loaded. */
   readonly startPage: string;
   /** The window class, by which the desktop identifies the application. */
@@ -95,7 +95,7 @@ export function browserSwitches(launch: Launch): readonly string[] {
     ...(launch.platform === 'linux' ? linuxSwitches(display) : []),
     // Otherwise Edge restarts itself and loses the connection.
     ...(launch.platform === 'win32' ? ['--edge-skip-compat-layer-relaunch'] : []),
-    ...(launch.isFirst ? ['--start-maximized'] : []),
+    ...(launch.isNewProfile ? ['--start-maximized'] : []),
     ...(display === 'none' ? ['--headless=new', '--window-size=1280,800'] : []),
     // The sandbox does not work for root. The second switch hides the browser's warning about that.
     ...(launch.isRoot ? ['--no-sandbox', '--test-type'] : []),

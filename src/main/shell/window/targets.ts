@@ -15,6 +15,7 @@ interface PageOptions {
   readonly linkArrived?: (url: string) => void;
 }
 
+/** Web pages, local files, and the page of a new window, such as "chrome://newtab/". */
 const FOR_USERS_BROWSER = /^(?:https?|file):|^\w+:\/\/newtab\//;
 
 /**

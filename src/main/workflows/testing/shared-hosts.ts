@@ -59,6 +59,7 @@ export async function openHost(email: string) {
   };
   await signIn(email);
   const { startExistingServer, stopExistingServer } = setup.runtime;
+  /** Resolves when the latest changes are uploaded and other members can host. */
   const settled = () => waitForUploads('Closing App', undefined, (world) => world.finishHosting());
   const host = {
     ...setup,

@@ -92,7 +92,7 @@ const CLICKS_TO_SPLASH = 3;
 const SPLASH_DELAY_MS = 500;
 const CLICKS_TO_UNLOCK = 7;
 
-/** Repeated clicks on the logo unlock the seasonal themes. */
+/** Three quick clicks on the logo show an ink splat. Seven unlock or lock the seasonal themes. */
 function Logo() {
   const { t } = useTranslation('common');
   const { theme } = useTheme();

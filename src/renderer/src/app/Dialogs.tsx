@@ -63,7 +63,7 @@ const DIALOGS: Readonly<Record<RoutedDialog, ComponentType<DialogProps>>> = {
   'whats-new': loadLater(
     async () => (await import('../components/app/whats-new/WhatsNewModal')).WhatsNewModal,
   ),
-  'who-plays': loadLater(
+  'minecraft-sign-in': loadLater(
     async () => (await import('../components/game/MinecraftSigninPrompt')).MinecraftSigninPrompt,
   ),
 };

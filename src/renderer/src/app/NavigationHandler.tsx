@@ -5,7 +5,7 @@ import { host } from '../lib/host';
 import { openServerDashboard } from '../stores/server-dashboard';
 import { useDevelopmentScreens } from './development-screens';
 
-/** Opens the server that the user picked outside the window, such as in the tray menu. */
+/** Leads to other screens from outside of them, such as to the server that the user picked in the tray menu. */
 export function NavigationHandler() {
   const navigate = useNavigate();
   useDevelopmentScreens();

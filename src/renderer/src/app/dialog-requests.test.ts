@@ -15,7 +15,7 @@ describe('a request for a dialog', () => {
       { dialog: 'upload-app-logs', inputs: { serverId: 's1', extraLogs: { wizard: 'It failed' } } },
     ],
     ['upload-app-logs', { dialog: 'upload-app-logs' }],
-  ])('%j opens it', (detail, expected) => {
+  ])('%j opens the dialog', (detail, expected) => {
     expect(dialogRequestIn(detail)).toEqual(expected);
   });
 

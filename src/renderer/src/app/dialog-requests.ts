@@ -18,7 +18,10 @@ export interface DialogRequest {
   readonly afterSignIn?: () => void;
 }
 
-/** Addresses only open dialogs: no dialog acts before the user presses a button. */
+/**
+ * The dialogs that open at a fragment of the window's address, such as `#help`. None of them acts before the user
+ * presses a button.
+ */
 const ADDRESSES: ReadonlyMap<string, DialogName> = new Map([
   ['#user-dashboard', 'my-account'],
   ['#my-account', 'my-account'],
@@ -40,10 +43,10 @@ const isRecord = (value: unknown): value is Readonly<Record<string, unknown>> =>
 const textIn = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : undefined;
 
-const ACCOUNT = 'my-account:';
+const ACCOUNT_TAB_PREFIX = 'my-account:';
 
 function requestByName(name: string): DialogRequest | undefined {
-  if (name.startsWith(ACCOUNT)) {
+  if (name.startsWith(ACCOUNT_TAB_PREFIX)) {
     const wanted = name.split(':')[1];
     return { dialog: 'my-account', inputs: { tab: ACCOUNT_TABS.find((tab) => tab === wanted) } };
   }

@@ -39,13 +39,13 @@ const account = () => selectAccount(useSupabaseCacheStore.getState());
 /** Without an account, the user gets the login dialog instead of the account dialog. */
 function dialogToOpen(name: RoutedDialog): RoutedDialog {
   if ((name === 'my-account' || name === 'link-server') && !account()) return 'login';
-  // A signed-in user whose profile is not loaded cannot sign in again either.
-  const isOutOfReach = account() && !selectUser(useSupabaseCacheStore.getState());
-  return name === 'login' && isOutOfReach ? 'my-account' : name;
+  // Screens also ask for the login dialog when only the profile is missing. The account dialog then says why.
+  const isProfileMissing = account() && !selectUser(useSupabaseCacheStore.getState());
+  return name === 'login' && isProfileMissing ? 'my-account' : name;
 }
 
 /** The action that continues after the user has signed in. */
-let awaited: (() => void) | undefined;
+let pendingAction: (() => void) | undefined;
 
 function show(request: DialogRequest | undefined): void {
   if (!request) return;
@@ -55,14 +55,14 @@ function show(request: DialogRequest | undefined): void {
   }
   const name = dialogToOpen(request.dialog);
   const next = request.dialog === 'link-server' ? () => show(request) : request.afterSignIn;
-  if (next) awaited = name === 'login' ? next : undefined;
+  if (next) pendingAction = name === 'login' ? next : undefined;
   change(name, { ...(name === request.dialog && request.inputs), open: true });
 }
 
 function hide(name: RoutedDialog): void {
   const state = stateOf(name);
   if (!state?.open) return;
-  if (name === 'login' && !account()) awaited = undefined;
+  if (name === 'login' && !account()) pendingAction = undefined;
   change(name, { ...state, open: false });
 }
 
@@ -79,8 +79,8 @@ export function closeDialog(name: RoutedDialog): void {
 const CLOSED_BY_NEXT_ADDRESS = ['my-account', 'login', 'whats-new', 'diagnostics'] as const;
 
 /**
- * Clears the address, so that the same one can be opened again. `replaceState` fires no event: a late event
- * would close the dialog that the closed one has opened.
+ * Clears the address, so that the same one can be opened again. Setting `location.hash` instead would fire a late
+ * event, which would close a dialog that has opened in the meantime.
  */
 function clearAddress(): void {
   history.replaceState(history.state, '', location.pathname + location.search);
@@ -108,8 +108,8 @@ export function followDialogRequests(): () => void {
     listen(OPEN_MULTIHOST_LINK_SERVER, () => show({ dialog: 'link-server' })),
     host().ipc.on('SHOW_CLOSE_BEHAVIOR_DIALOG', () => openDialog('close-behavior')),
     host().ipc.on(IPC_CHANNELS.AUTH_SIGNED_IN, () => {
-      const next = awaited;
-      awaited = undefined;
+      const next = pendingAction;
+      pendingAction = undefined;
       next?.();
     }),
     // The same address can lead to another dialog after signing in or out.

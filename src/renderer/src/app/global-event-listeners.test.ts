@@ -128,7 +128,7 @@ describe('the request to show the window', () => {
     await vi.waitFor(() => expect(agreed()).toBe(2));
   });
 
-  it('is only accepted from the host', () => {
+  it('is not answered before the host has sent it', () => {
     markRendererReady();
     expect(agreed()).toBe(0);
   });

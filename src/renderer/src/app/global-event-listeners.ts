@@ -66,7 +66,7 @@ async function readRecentlyJoined(): Promise<void> {
 /**
  * Subscribes the shared stores to the host's events, once for the window, and then tells the host that it can
  * send its state. The returned function ends the subscriptions; a later call subscribes again, and the host
- * sends everything again. Subscriptions that last as long as the page are not ended here.
+ * sends everything again.
  */
 export function initializeGlobalEventListeners(): () => void {
   if (isInitialized) return () => {};

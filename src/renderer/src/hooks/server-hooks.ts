@@ -38,7 +38,7 @@ export const useServerInfo = <Value = ServerRecord>(
     selector,
   );
 
-/** Undefined until the host has sent a status; the server then counts as offline. */
+/** Undefined until the host has sent a status. Until then, the server counts as offline. */
 export const useLiveStatus = <Value = ServerStatusEntry>(
   serverId?: string | null,
   selector?: (entry: ServerStatusEntry) => Value,

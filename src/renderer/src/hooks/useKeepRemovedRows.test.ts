@@ -2,11 +2,11 @@ import { expect, it } from 'vitest';
 import { withRemovedRow } from './useKeepRemovedRows';
 
 it.each([
-  ['is there', ['a', 'b', 'c'], 'a b c'],
-  ['has gone', ['a', 'c'], 'a (b) c'],
-  ['was the last one', [], '(b)'],
+  ['is still there', ['a', 'b', 'c'], 'a b c'],
+  ['was removed', ['a', 'c'], 'a (b) c'],
+  ['was removed with all others', [], '(b)'],
   ['has moved', ['b', 'a'], 'b a'],
-])('a clicked row that %s keeps its place', (_case, rows, expected) => {
+])('shows the rows when the pressed row %s', (_case, rows, expected) => {
   const shown = withRemovedRow(rows, (row) => row, { key: 'b', row: 'b', index: 1 });
   expect(shown.map(({ row, isGone }) => (isGone ? `(${row})` : row)).join(' ')).toBe(expected);
 });

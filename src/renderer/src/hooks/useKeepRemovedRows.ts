@@ -42,7 +42,10 @@ export function useKeepRemovedRows<Row>(rows: readonly Row[], keyOf: (row: Row) 
     return () => clearTimeout(timer);
   }, [isHeld]);
 
-  /** Props for the element that holds the row's place. Only elements inside it may be inert. */
+  /**
+   * Props for the element that holds the row's place. It must not be inert itself, because inert elements receive no
+   * pointer events.
+   */
   const placeOf = ({ key, row, isGone }: ShownRow<Row>) => ({
     onPointerDown({ currentTarget, target }: PointerEvent) {
       if (isGone) return;

@@ -28,7 +28,10 @@ function placeIn(viewport: HTMLElement): Place {
   };
 }
 
-/** The part of a screen that was in view when the user left. It must be drawn at once when they return. */
+/**
+ * The part of a screen that was in view when the user left. Lists that draw their rows step by step need it, to draw
+ * that part at once when the user returns.
+ */
 export const firstPartInSight = (screen: string): string | undefined => places.get(screen)?.firstPart;
 
 /**

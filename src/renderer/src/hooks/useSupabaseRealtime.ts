@@ -12,7 +12,8 @@ const subscriptionIdOf = (table: string, filters: readonly BackendFilter[] = [])
 
 /**
  * Subscribes to rows of the backend while a screen shows them; they arrive in `useSupabaseCacheStore`.
- * Screens with the same filter share one subscription and must use the same operator.
+ * Screens with the same filter share one subscription. Its id does not contain the operator, so all of them must
+ * use the same one.
  */
 export function useSupabaseRealtime({ enabled = true, ...wanted }: Wanted): void {
   const request = JSON.stringify({

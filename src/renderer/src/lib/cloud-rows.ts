@@ -8,16 +8,8 @@ import { host } from './host';
  * have.
  */
 
-async function merge(
-  table: 'servers' | 'users',
-  select: string,
-  filter: BackendFilter,
-  name: string,
-): Promise<boolean> {
-  const answer = await host().supabase.fetchWithCache({
-    query: { table, select, filters: [filter] },
-    queryIdentifier: name,
-  });
+async function merge(table: 'servers' | 'users', select: string, filter: BackendFilter): Promise<boolean> {
+  const answer = await host().supabase.fetchWithCache({ query: { table, select, filters: [filter] } });
   return answer.success;
 }
 
@@ -27,12 +19,11 @@ const distinct = (ids: readonly (string | null | undefined)[]): readonly string[
 
 export async function mergeCloudServersByIds(
   ids: readonly string[],
-  queryIdentifier: string,
   columns: readonly string[] = ['*'],
 ): Promise<boolean> {
   const value = distinct(ids);
   if (!value.length) return true;
-  return merge('servers', columns.join(','), { column: 'id', operator: 'in', value }, queryIdentifier);
+  return merge('servers', columns.join(','), { column: 'id', operator: 'in', value });
 }
 
 /** Reads a server with its mods, which the lists leave out. */
@@ -40,22 +31,19 @@ export async function readCloudServer(id: string): Promise<CloudServerRow | unde
   const filters = [{ column: 'id', operator: 'eq', value: id }] as const;
   const answer = await host().supabase.fetchWithCache({ query: { table: 'servers', filters } });
   if (!answer.success) throw answer;
-  return answer.data.fetchedEntries[0] as CloudServerRow | undefined; // the request names the columns of this type
+  return answer.data.fetchedEntries[0] as CloudServerRow | undefined; // the request reads all columns
 }
 
-export async function mergeCloudServersByOwner(ownerId: string, queryIdentifier: string): Promise<boolean> {
+export async function mergeCloudServersByOwner(ownerId: string): Promise<boolean> {
   const [value] = distinct([ownerId]);
   if (!value) return true;
-  return merge('servers', '*', { column: 'owner', operator: 'eq', value }, queryIdentifier);
+  return merge('servers', '*', { column: 'owner', operator: 'eq', value });
 }
 
 /** Reads names, pictures and online states of users. */
-export async function mergeProfiles(
-  userIds: readonly (string | null | undefined)[],
-  queryIdentifier: string,
-): Promise<boolean> {
+export async function mergeProfiles(userIds: readonly (string | null | undefined)[]): Promise<boolean> {
   const value = distinct(userIds);
   const columns = 'id,username,profile_icon,status';
   if (!value.length) return true;
-  return merge('users', columns, { column: 'id', operator: 'in', value }, queryIdentifier);
+  return merge('users', columns, { column: 'id', operator: 'in', value });
 }

@@ -20,7 +20,7 @@ interface Confetti {
 }
 
 const STEP_MS = 1000 / 60;
-/** The part of a particle's life after which it fades. */
+/** The part of the burst after which the pieces fade. */
 const FADES_AT = 0.65;
 
 /** From `least` up to, but not including, `most`. */

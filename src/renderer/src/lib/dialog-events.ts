@@ -11,7 +11,7 @@ export const DIALOG_NAMES = [
   'my-account',
   'unsent-play',
   'client-launch',
-  'who-plays',
+  'minecraft-sign-in',
   'help',
   'diagnostics',
   'upload-app-logs',
@@ -28,7 +28,7 @@ export interface LogUploadRequest extends Pick<UploadAppLogsOptions, 'serverId' 
   readonly dialog: 'upload-app-logs';
 }
 
-/** Opens the account dialog, or the login dialog with the reason why an account is needed. */
+/** Opens the account dialog. Without an account, the login dialog opens, and `afterSignIn` runs after the sign-in. */
 interface AccountRequest {
   readonly dialog: 'my-account';
   readonly afterSignIn: () => void;

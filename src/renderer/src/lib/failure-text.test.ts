@@ -15,7 +15,7 @@ it.each([
   [notShared('connect ECONNREFUSED 127.0.0.1:42149'), `La subida falló: ${UNREACHABLE}`],
   [new Error('getaddrinfo ENOTFOUND updates.example.org'), UNREACHABLE],
   [{ success: false, error: 'ECONNREFUSED' }, UNREACHABLE],
-  // A network drive, and the message of an outside service.
+  // These are no problem of the internet connection: a network drive, and the message of an outside service.
   [
     new Error("ETIMEDOUT: connection timed out, open '/nas/a'"),
     "ETIMEDOUT: connection timed out, open '/nas/a'",

@@ -13,7 +13,7 @@ export function failureText(problem: unknown): string {
 /** Places the button of a toast below a text of several lines. */
 export const BUTTON_BELOW = { toast: 'flex-wrap', content: 'basis-4/5!', actionButton: 'ml-7' };
 
-/** How long a failure is shown: often its reason is shown only here. */
+/** How long a failure is shown. Many reasons appear nowhere else, so the user needs time to read them. */
 export const READING_MS = 10_000;
 /** Longer texts are shown for longer than a toast's usual time. */
 const SHORT_TEXT_LENGTH = 80;

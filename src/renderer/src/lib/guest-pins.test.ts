@@ -23,7 +23,7 @@ it.each([
   ['["a",1,"b"]', ['a', 'b']],
   ['{"a":1}', []],
   ['broken', []],
-])('reads %s as %j', (text, pins) => {
+])('reads the stored pins %s as %j', (text, pins) => {
   if (text !== undefined) stored.set(NAME, text);
   expect(getGuestPinned()).toEqual(pins);
 });

@@ -14,6 +14,7 @@ interface Place {
    */
   readonly around: readonly { readonly part: Element; readonly neighbours: readonly Element[] }[];
   readonly layer: Element | null;
+  /** The place from which the layer was opened. The focus returns to it when the layer closes. */
   readonly before?: Place;
 }
 
@@ -65,7 +66,7 @@ function nearest({ element, around, layer, before }: Place): HTMLElement | undef
     } else {
       const next = part.closest(ROW) ? controlIn(part) : headingIn(part);
       if (next) return next;
-      // The user stays in a region without a heading.
+      // A region without a heading keeps the focus on one of its controls.
       const control = part.matches(REGION) ? controlIn(part) : undefined;
       if (control) return control;
     }
@@ -108,7 +109,7 @@ export function keepFocus(): void {
   });
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (relatedTarget) return;
-    // After a click on empty space, only the end of a layer moves the focus again.
+    // The user clicked on empty space, so only the end of the surrounding layer moves the focus again.
     queueMicrotask(() => {
       if (isFocusLost() && place?.element === target && canTakeFocus(place.element)) place = place.before;
     });

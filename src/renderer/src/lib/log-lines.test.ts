@@ -13,9 +13,12 @@ it.each(FRAMES)('recognises "%s" as a line of a stack trace', (line) => {
   expect(isJavaStackFrameLine(line)).toBe(true);
 });
 
-it.each(['at the end of the world', '... and more', 'Mara: Caused by: lag', ''])('but not "%s"', (line) => {
-  expect(isJavaStackFrameLine(line)).toBe(false);
-});
+it.each(['at the end of the world', '... and more', 'Mara: Caused by: lag', ''])(
+  'does not recognise "%s" as a line of a stack trace',
+  (line) => {
+    expect(isJavaStackFrameLine(line)).toBe(false);
+  },
+);
 
 it('uses the first message line as the title of a stack trace', () => {
   expect(stackTraceSummary([' ', ...FRAMES, ' java.io.IOException: disk full '])).toBe(

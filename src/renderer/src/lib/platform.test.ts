@@ -6,6 +6,6 @@ it.each([
   ['Alt+1', true, '⌥+1'],
   ['Control+ctrl', true, 'Control+ctrl'],
   ['Ctrl+Shift+K', false, 'Ctrl+Shift+K'],
-])('%s, on a Mac: %s', (keys, isMac, shown) => {
+])('shows the keys %s as the user knows them, on a Mac: %s', (keys, isMac, shown) => {
   expect(formatShortcutForPlatform(keys, isMac)).toBe(shown);
 });

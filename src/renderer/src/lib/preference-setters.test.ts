@@ -11,7 +11,7 @@ beforeEach(() => {
   vi.stubGlobal('localStorage', { setItem: (key: string, value: string) => stored.set(key, value) });
 });
 
-it('rejects when the host refuses, so that the screen can show it', async () => {
+it('rejects when the host refuses the value, so that the screen can show why', async () => {
   invoke.mockRejectedValue(new Error('disk full'));
   await expect(setCloseBehavior('tray')).rejects.toThrow('disk full');
 });

@@ -13,7 +13,7 @@ describe('extractText', () => {
     ['a picture', icon, ''],
     ['pieces with a picture between', ['Joined', icon, createElement('b', null, 'Mara')], 'Joined Mara'],
     ['nested elements', createElement('p', null, 'Port ', createElement('code', null, 25565)), 'Port  25565'],
-  ])('%s', (_case, content, text) => {
+  ])('reads the text of %s', (_case, content, text) => {
     expect(extractText(content)).toBe(text);
   });
 });

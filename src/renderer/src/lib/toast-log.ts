@@ -5,7 +5,7 @@ import { extractText } from './extract-text';
 /** The last logged text of each visible toast. */
 export type LoggedToasts = ReadonlyMap<ToastT['id'], string>;
 
-/** Only the site of a web address is logged, because the rest may sign its reader in. */
+/** Only the site of a web address is logged, because the rest may contain a sign-in token. */
 const textOf = (content: ToastT['title']): string =>
   extractText((typeof content === 'function' ? content() : content) as ReactNode).replace(
     /\b([a-z][\w+.-]*:\/\/)(?:[^\s/?#@]*@)?([^\s/?#]*)[/?#]\S*/gi,

@@ -108,6 +108,7 @@ export function withCreationProgress(install: InstallState, news: CreationNews):
     case 'layout':
       return {
         ...install,
+        // Steps without a translation are shown with their own text.
         startupSteps: news.steps ?? news.stepLabels.map((text) => stageOf('said', { text })),
         currentStep: 0,
         minecraftServerStatusDetails: undefined,
@@ -120,7 +121,7 @@ export function withCreationProgress(install: InstallState, news: CreationNews):
     case 'detail':
       return withDetails(install, news.message, news.phrase);
     case 'console':
-      return install;
+      return install; // the store adds console lines in batches
   }
 }
 

@@ -29,7 +29,9 @@ it.each([
   ['0.10.0-alpha - 0.12.0-beta', true],
   ['0.11.3-beta.1', false],
   ['nonsense', false],
-])('0.11.3 is in %s: %s', (range, isIn) => expect(isInVersionRange('0.11.3-beta.1', range)).toBe(isIn));
+])('0.11.3-beta.1 is in %s: %s', (range, isIn) =>
+  expect(isInVersionRange('0.11.3-beta.1', range)).toBe(isIn),
+);
 
 const NOW = new Date('2026-06-01T12:00:00Z');
 const TARGET = { version: '0.11.3', platform: 'win32', arch: 'x64', now: NOW };

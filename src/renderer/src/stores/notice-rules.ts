@@ -58,7 +58,8 @@ const timeOf = (text: string | null | undefined): number => Date.parse(text ?? '
 
 const PLATFORMS: Readonly<Record<string, string>> = { windows: 'win32', mac: 'darwin', macos: 'darwin' };
 
-const holds = (list: readonly string[] | null, own: string, names = PLATFORMS): boolean =>
+/** An empty list names every computer. */
+const isListed = (list: readonly string[] | null, own: string, names = PLATFORMS): boolean =>
   !list?.length ||
   list.some((name) => (names[name.toLowerCase()] ?? name.toLowerCase()) === own.toLowerCase());
 
@@ -72,8 +73,8 @@ export function isBannerTargeted(
     banner.is_active === true &&
     !(timeOf(banner.starts_at) > now) &&
     !(timeOf(banner.expires_at) <= now) &&
-    holds(banner.target_platforms, target.platform) &&
-    holds(banner.target_architectures, target.arch, {}) &&
+    isListed(banner.target_platforms, target.platform) &&
+    isListed(banner.target_architectures, target.arch, {}) &&
     fitsVersion(target.version, banner.target_version_range) &&
     (banner.non_dismissable === true || !dismissedIds.includes(banner.id))
   );

@@ -110,7 +110,7 @@ describe('pinned servers', () => {
     expect((await freshStores()).pins.getState().pinnedServerIds).toEqual(['a', 'c', 'd', 'e']);
   });
 
-  it('of deleted servers do not count', async () => {
+  it('do not count towards the limit when they are deleted', async () => {
     const { pins, list } = await freshStores();
     for (const id of ['a', 'b', 'c', 'd']) pins.getState().togglePin(id);
     list.getState().setServers(['a', 'd', 'e'].map((id) => server(id)));

@@ -20,11 +20,11 @@ async function ask(): Promise<void> {
 }
 
 /**
- * Browsers report only "online" and "offline". After a change of network the user returns to the window:
- * "focus".
+ * Browsers report no change from one network to another. Users make it outside the window, so the address is also
+ * read when they return.
  */
 const OCCASIONS = ['online', 'offline', 'focus'] as const;
-/** The event of a new network comes before its routes exist. */
+/** The system reports a new network before it can be used, so the address is read again after this time. */
 const SETTLE_MS = 2000;
 
 /** Reads the address now and whenever it may have changed. The returned function stops that. */

@@ -12,6 +12,7 @@ interface PerformanceSettingsState {
 /** An average computer, used until the real values are known. */
 const DEFAULT_SYSTEM_INFO: SystemInfo = { totalRam: 16384, cpuCores: 8, availableRam: 12288 };
 
+/** The memory and processor cores of this computer, which limit what a server can use. */
 export const usePerformanceSettingsStore = create<PerformanceSettingsState>()((set) => ({
   systemInfo: DEFAULT_SYSTEM_INFO,
   setSystemInfo: (systemInfo) => set({ systemInfo }),

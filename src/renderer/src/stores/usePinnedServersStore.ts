@@ -26,7 +26,7 @@ function storedPins(): readonly string[] {
 /** Pins of deleted servers do not count towards the limit, since the user could not remove them. */
 function pinsOfListedServers(pinned: readonly string[]): readonly string[] {
   const { servers } = useServerListStore.getState();
-  if (servers.length === 0) return pinned;
+  if (servers.length === 0) return pinned; // the list may not have arrived yet
   const listed = new Set(servers.map(({ id }) => id));
   return pinned.filter((id) => listed.has(id));
 }

@@ -24,7 +24,7 @@ interface ServerConfigState {
 const initialConfig = () =>
   getInitialServerConfig(useUserPreferencesGlobalStore.getState().defaultServerDirectory);
 
-function resetBesideConfig(): void {
+function resetVersionAndWorldChoice(): void {
   useVersionSelectorStore.getState().reset();
   useWorldSetupStore.getState().reset();
 }
@@ -40,7 +40,7 @@ export const useServerConfigStore = create<ServerConfigState>()((set, get) => ({
   updateConfig: (change) => {
     const { config, attempt } = get();
     const isOther = changesServerType(config, change);
-    if (isOther) resetBesideConfig();
+    if (isOther) resetVersionAndWorldChoice();
     set({ config: changeWizardConfig(config, change), attempt: isOther ? attempt + 1 : attempt });
   },
   setStep: (currentStep) => set({ currentStep }),
@@ -55,6 +55,6 @@ export const useServerConfigStore = create<ServerConfigState>()((set, get) => ({
       currentStep: 'flavor',
       attempt: attempt + 1,
     });
-    resetBesideConfig();
+    resetVersionAndWorldChoice();
   },
 }));

@@ -129,7 +129,7 @@ it.each<[message: string, text: string, percent: number | undefined]>([
   ['Room 1234%', 'Room 1234%', undefined],
   ['7%', '7%', 7],
   ['Downloading server (3.4 MB)', 'Downloading server (3.4 MB)', undefined],
-])('reads "%s"', (message, text, percent) => {
+])('separates the text and the percentage of "%s"', (message, text, percent) => {
   const { serverId } = begin();
   tell(serverId, { kind: 'detail', message });
   expect(installation(serverId).minecraftServerStatusDetails).toEqual({ text, percent });
@@ -177,7 +177,7 @@ it('batches the console lines and keeps the last 500', () => {
   expect([textsOf().length, textsOf()[0], textsOf().at(-1)]).toEqual([500, '0', '499']);
 });
 
-it('translates the steps of the control service', () => {
+it('keeps the translatable form of a console line', () => {
   const { serverId } = begin();
   const phrase = { code: 'checkingJavaUpdates', values: { major: 21 } };
   emit('server-console-output', { serverId, message: 'Checking for Java 21 patch updates', phrase });
@@ -227,7 +227,7 @@ describe('a failed creation', () => {
       'disk_full',
     ],
     ['the host cannot be asked', ({ reject }) => reject(new Error('The host is gone')), 'The host is gone'],
-  ])('waits and shows the reason when %s', async (_why, endRequest, message, category) => {
+  ])('stays on the list and shows the reason when %s', async (_why, endRequest, message, category) => {
     const { serverId, end } = begin();
     endRequest(last(CREATE));
     await end;
@@ -237,9 +237,9 @@ describe('a failed creation', () => {
   });
 
   it.each([
-    ['the same', 'disk_full', 'Survival', '/servers/Survival'],
-    ['the next folder, when it could not have this one', 'invalid_path', 'Survival_1', '/servers/Survival_1'],
-  ])('uses %s for a retry', async (_what, category, serverName, serverDirectory) => {
+    ['the same folder', 'disk_full', 'Survival', '/servers/Survival'],
+    ['the next name if its folder could not be used', 'invalid_path', 'Survival_1', '/servers/Survival_1'],
+  ])('is retried with %s', async (_what, category, serverName, serverDirectory) => {
     const { serverId, end } = begin();
     last(CREATE).answer(refusal(category));
     await end;
@@ -258,7 +258,7 @@ it.each([
   ['java_not_found', 'start', false, false],
   ['out_of_memory', 'start', true, false],
 ])(
-  'after %s at the %s of a pack (%s), its start script is replaced: %s',
+  'after the failure %s in the phase %s (modpack: %s), a retry replaces the start script: %s',
   async (cause, kind, isModpack, is) => {
     const end = store.getState().startServerSetup({ ...config, isModpack });
     const { serverId } = last(CREATE).sent as { serverId: string };
@@ -298,7 +298,7 @@ it('follows a creation that began before the page was loaded', () => {
   expect(stepsOf('a')).toEqual(['success', 'pending']);
 });
 
-it('reports when the host could not delete it', async () => {
+it('tells the user when the host could not delete a cancelled creation', async () => {
   const error = vi.spyOn(toast, 'error');
   const cancelled = store.getState().cancelSetup(begin().serverId);
   last(CANCEL).reject(new Error('The folder is in use'));

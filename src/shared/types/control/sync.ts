@@ -3,7 +3,10 @@ import type { MissingJar } from '../content-record';
 import type { PluginRow } from '../prepare-request';
 import type { Route } from './route';
 
-/** A required mod or pack in a server's record. Records may come from other computers. */
+/**
+ * A required mod or pack in a server's record that may come from another computer, so any field may be missing. The type
+ * of the same name in `server-record` describes checked records.
+ */
 export interface RequiredModRow {
   /** "mod" or "modpack". */
   readonly type?: string;

@@ -263,7 +263,7 @@ const REQUEST_CHANNELS = {
   EXTERNAL_SERVER_PIN: 'external-server-pin',
   GET_RECENTLY_JOINED_SERVERS: 'get-recently-joined-servers',
   RECENTLY_JOINED_MOVE_TO_FRONT: 'recently-joined-move-to-front',
-  // Razez-Eziv cloud sync
+  // Shared worlds, called "Razez-Eziv" in the window
   LINK_SERVER_FULL: 'LINK_SERVER_FULL',
   UNLINK_SERVER_FULL: 'UNLINK_SERVER_FULL',
   UPDATE_MULTIHOST_AUTO_UPLOAD_SETTINGS: 'update-multihost-auto-upload-settings',
@@ -333,7 +333,7 @@ const EVENT_CHANNELS = {
   REQUEST_GUEST_PINNED: 'request-guest-pinned',
   SUPABASE_REALTIME_UPDATE: 'supabase-realtime-update',
   RECENTLY_JOINED_SERVERS_CHANGED: 'recently-joined-servers-changed',
-  // Razez-Eziv cloud sync
+  // Shared worlds, called "Razez-Eziv" in the window
   CLOUD_TRANSFER_PROGRESS: 'cloud-transfer-progress',
   // Game client
   CLIENT_LAUNCH_STARTED: 'client-launch-started',

@@ -47,7 +47,7 @@ import type { PlayerRequests } from '../contract/servers/players';
 import type { ResourcePackEvents, ResourcePackRequests } from '../contract/servers/resource-packs';
 import type { ServerRunEvents, ServerRunRequests } from '../contract/servers/running';
 import type { TaskPlainEvents, TaskPlainMessages, TaskRequests } from '../contract/servers/tasks';
-import type { CatalogueRequests } from '../contract/servers/versions';
+import type { VersionRequests } from '../contract/servers/versions';
 import type { WorldRequests } from '../contract/servers/worlds';
 import type { IPC_CHANNELS } from './ipc-channels';
 
@@ -60,7 +60,6 @@ interface RequestsByKey
   extends AccountRequests,
     BackendDataRequests,
     BackupRequests,
-    CatalogueRequests,
     ClientLaunchRequests,
     CreationRequests,
     CurseForgeRequests,
@@ -91,6 +90,7 @@ interface RequestsByKey
     TaskRequests,
     TunnelRequests,
     UpdateRequests,
+    VersionRequests,
     VoiceChatRequests,
     WorldRequests {}
 interface EventsByKey

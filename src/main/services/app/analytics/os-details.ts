@@ -86,8 +86,8 @@ function describeMac(kernel: string): Description {
 }
 
 /**
- * Describes an operating system from what it reports about itself; `osRelease` is the text of /etc/os-
- * release on Linux.
+ * Describes an operating system from what it reports about itself. On Linux, `osRelease` is the text of
+ * /etc/os-release.
  */
 export function describeOs(platform: string, kernel: string, osType: string, osRelease = ''): Description {
   if (platform === 'linux') return describeLinux(kernel, osRelease);

@@ -79,6 +79,7 @@ export class AnalyticsService {
       // No `await` between the count and the capture, so that simultaneous events cannot pass the limit together.
       if (client && !options.bypassRateLimit && !this.#rateLimit.admit(distinctId, Date.now())) return false;
       const { timestamp, uuid } = options;
+      // Left out, because the backend knows this id and could connect the events with an account.
       const { install_id: _installId, installId: _sameId, ...given } = properties;
       const complete = {
         ...given,

@@ -105,7 +105,7 @@ function describePings(): SystemDiagnosticsReport['playitPing'] {
 }
 
 /** Collects what support needs to know about this installation. Never fails. */
-export async function collectSystemDiagnosticsReport(): Promise<SystemDiagnosticsReport> {
+export async function collectReport(): Promise<SystemDiagnosticsReport> {
   const preferences = await withFallback({ analyticsEnabled: false }, 'read user preferences', () =>
     userPreferencesService.getAll(),
   );

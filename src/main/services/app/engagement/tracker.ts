@@ -50,7 +50,7 @@ export class EngagementTracker {
   #view: ScreenView | undefined;
   #inView: InViewPeriod | undefined;
   #engaged: EngagedPeriod | undefined;
-  #screenWanted: ScreenId | null = null;
+  #reportedScreen: ScreenId | null = null;
   #isRendererVisible = true;
   #isSuspended = false;
   #isLocked = false;
@@ -125,8 +125,8 @@ export class EngagementTracker {
   }
 
   setScreen(screen: ScreenId | null): void {
-    if (screen === this.#screenWanted) return;
-    this.#screenWanted = screen;
+    if (screen === this.#reportedScreen) return;
+    this.#reportedScreen = screen;
     if (!this.#session) return;
     const now = this.#now();
     this.#closeInView('screen_change', now);
@@ -136,9 +136,9 @@ export class EngagementTracker {
   }
 
   setWindowState(id: number, state: WindowState): void {
-    const isFocusNews = this.#windows.get(id)?.focused !== state.focused;
+    const hasFocusChanged = this.#windows.get(id)?.focused !== state.focused;
     this.#windows.set(id, { ...state });
-    this.#reconcile(isFocusNews ? 'window_focus' : 'window_show');
+    this.#reconcile(hasFocusChanged ? 'window_focus' : 'window_show');
   }
 
   removeWindow(id: number): void {
@@ -155,7 +155,7 @@ export class EngagementTracker {
     const now = this.#now();
     this.#closeInView('renderer_gone', now);
     if (this.#session) this.#closeView('renderer_reload', now);
-    this.#screenWanted = null;
+    this.#reportedScreen = null;
     this.#ads.reset();
     this.#isRendererVisible = true;
     this.#reconcile('renderer_visible');
@@ -269,6 +269,7 @@ export class EngagementTracker {
     return onScreen.some(({ focused }) => focused) ? undefined : 'blur';
   }
 
+  /** Begins or ends the in-view period after a change. */
   #reconcile(startReason: string): void {
     if (this.#session) {
       const blocker = this.#blocker();
@@ -289,7 +290,7 @@ export class EngagementTracker {
   }
 
   #openView(startedAt: number): void {
-    const screen = this.#screenWanted;
+    const screen = this.#reportedScreen;
     if (!screen) return;
     const counts = { ivSeq: 0, ivCount: 0, epCount: 0, inViewMs: 0, engagedMs: 0 };
     this.#view = { id: this.deps.newId(), screen, startedAt, ...counts, ads: {} };

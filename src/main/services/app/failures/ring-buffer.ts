@@ -9,7 +9,7 @@ import { generateCorrelationId } from './correlation-id';
 const MAX_ENTRIES = 75;
 const SAVE_DELAY_MS = 500;
 
-interface Failure {
+interface FailureReport {
   readonly category: string;
   readonly code: string;
   readonly correlationId: string;
@@ -54,7 +54,7 @@ export class ErrorRingBufferService {
     return this.#loaded;
   }
 
-  recordFailure({ category, code, correlationId, error, context }: Failure): ErrorRingEntry {
+  recordFailure({ category, code, correlationId, error, context }: FailureReport): ErrorRingEntry {
     const now = new Date();
     const stack = error instanceof Error ? error.stack : undefined;
     const entry: ErrorRingEntry = {

@@ -113,7 +113,7 @@ it.runIf(process.platform === 'linux')('writes an autostart file for the start a
     'Version=1.0',
     'Name=VezorIvarive',
     'Comment=Self-host Minecraft servers',
-    ...startLines(application.launcher, '--hidden'),
+    ...startLines(application.program, '--hidden'),
     'StartupNotify=false',
     'Terminal=false',
     '',

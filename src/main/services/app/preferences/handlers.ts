@@ -9,7 +9,7 @@ import { hasTray, hideToTray } from '../tray';
 import { setOpenAtLogin } from './open-at-login';
 import type { UserPreferencesService } from './service';
 
-interface Host {
+interface PreferenceParts {
   /** Begins the ordered end of the application. */
   readonly quit: () => void;
   readonly mainWindow: () => ShellWindow | undefined;
@@ -37,7 +37,7 @@ async function checkDefaultServerFolder(path: unknown): Promise<void> {
 /** Registers the handlers for preferences. To react to a changed value, listen to the service instead. */
 export async function registerPreferenceChannels(
   preferences: UserPreferencesService,
-  { quit, mainWindow, desktop }: Host,
+  { quit, mainWindow, desktop }: PreferenceParts,
 ): Promise<void> {
   await preferences.initialize();
 

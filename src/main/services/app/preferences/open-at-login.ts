@@ -28,7 +28,7 @@ async function setAutostartFile(state: LoginItemState): Promise<void> {
   const configDir = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
   const path = join(configDir, 'autostart', 'vezorivarive.desktop');
   if (!state) return rm(path, { force: true });
-  const program = process.env.APPIMAGE || application.launcher;
+  const program = process.env.APPIMAGE || application.program;
   if (state === true) return replaceFile(path, autostartEntry(program));
   // Only the path is replaced: the user's other changes to the entry stay, and an entry that the user deleted
   // stays deleted.
@@ -50,7 +50,7 @@ export function setOpenAtLogin(
     const { NAME: name } = APP_BRANDING;
     try {
       if (process.platform === 'linux') return await setAutostartFile(enabled);
-      const item = enabled ? { name, program: application.launcher, args: ['--hidden'] } : undefined;
+      const item = enabled ? { name, program: application.program, args: ['--hidden'] } : undefined;
       await desktop.setLoginItem(name, item);
     } catch (error) {
       throw new FailureError('openAtLoginRefused', { app: name, detail: messageOf(error) }, { cause: error });

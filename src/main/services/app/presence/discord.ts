@@ -68,7 +68,10 @@ const connect = (path: string): Promise<Socket | undefined> =>
     socket.once('error', () => resolve(undefined));
   });
 
-/** Resolves when Discord has accepted the application. `lost` is called with the reason when the connection ends. */
+/**
+ * Resolves when Discord has accepted the application. `onDisconnect` is called with the reason when the connection
+ * ends.
+ */
 function connectApplication(
   socket: Socket,
   applicationId: string,

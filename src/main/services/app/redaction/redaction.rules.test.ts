@@ -21,7 +21,7 @@ it.each([
   ['{"access_token":"a,\\"b","x":1}', '{"access_token":"[REDACTED]","x":1}'],
   ['"{\\"refreshToken\\": \\"abc\\",\\"x\\":1}"', '"{\\"refreshToken\\": \\"[REDACTED]\\",\\"x\\":1}"'],
   ['the authors kept their tokens', 'the authors kept their tokens'],
-])('%s', (text, redacted) => {
+])('redacts %s', (text, redacted) => {
   expect(redactText(text, HOME)).toBe(redacted);
 });
 

@@ -48,7 +48,7 @@ export function setAppTrayForIconService(tray: Tray): void {
 async function updateSystem(variant: IconVariant, desktop: Desktop): Promise<void> {
   if (process.platform === 'win32' && application.isPackaged) {
     const folders = shortcutFolders(process.env, homedir());
-    await updateShortcuts(desktop, folders, application.launcher, iconPath(variant, 'ico'));
+    await updateShortcuts(desktop, folders, application.program, iconPath(variant, 'ico'));
   }
   if (process.platform === 'linux') {
     await updateDesktopEntry({

@@ -48,8 +48,8 @@ async function offerManualUpdate({ hasUpdate, updateInfo }: ManualUpdateCheckRes
 export function registerUpdateHandlers(parts: UpdaterParts): void {
   updater = findInstallation().then((installed) => {
     // Without a signing key, downloads cannot be verified, so users download updates from the website.
-    const renewal = services().updates.signingKey ? createInstaller(installed) : undefined;
-    return renewal && new Updater(renewal, parts);
+    const installer = services().updates.signingKey ? createInstaller(installed) : undefined;
+    return installer && new Updater(installer, parts);
   });
   handle(
     IPC_CHANNELS.IS_AUTO_UPDATE_SUPPORTED,
@@ -84,7 +84,7 @@ export async function startUpdateChecks(): Promise<void> {
       console.warn('[Updates] Could not finish or clean up an earlier update:', messageOf(error)),
     );
   const watched = { interval: WATCH_MS, persistent: false };
-  if (!own) watchFile(application.launcher, watched, () => void reportInstalledVersion());
+  if (!own) watchFile(application.program, watched, () => void reportInstalledVersion());
   if (!services().updates.feed) return;
   const check = async (trigger: Trigger) =>
     own ? own.runAutoUpdateCheck(trigger) : offerManualUpdate(await checkForManualUpdate(false, trigger));

@@ -26,7 +26,7 @@ async function readInstallation(): Promise<Installation> {
 
 /** The version that the next start uses; undefined while a package manager replaces the files. */
 export const installedVersion = async (): Promise<string | undefined> =>
-  realpath(application.launcher)
+  realpath(application.program)
     .then((program) => readPackage(dirname(program)))
     .then(
       ({ version }) => version,
@@ -38,7 +38,7 @@ async function checkCanUpdateItself(installation: Installation): Promise<boolean
   if (installation === 'installer') return true;
   if (installation !== 'folder' && installation !== 'appimage') return false;
   // An administrator may have installed it where this user cannot write.
-  return access(dirname(application.launcher), constants.W_OK).then(
+  return access(dirname(application.program), constants.W_OK).then(
     () => true,
     () => false,
   );
@@ -78,6 +78,7 @@ const COMMANDS: Readonly<Record<PackageManager, string>> = {
   flatpak: 'flatpak update com.vezorivarive.app',
   brew: 'brew upgrade --cask vezorivarive',
   apt: APT,
+  // Never shown: any command only tells the window that the user has to download the update.
   direct: APT,
 };
 

@@ -32,7 +32,7 @@ export interface UpdateInstaller {
   prepare(file: string, version: string): Promise<void>;
   isPrepared(version: string): Promise<boolean>;
   /** Deletes prepared versions that are not wanted, and the remains of interrupted preparations. */
-  clear(shouldKeep: (version: string) => boolean): Promise<void>;
+  clear(isWanted: (version: string) => boolean): Promise<void>;
   /** Call when this version has started: the previous one is then deleted. */
   confirm(): Promise<void>;
   /**
@@ -108,30 +108,30 @@ export class InPlaceInstaller implements UpdateInstaller {
   }
 
   async clear(isWanted: (version: string) => boolean): Promise<void> {
-    const present = await this.#readCurrentVersion();
+    const current = await this.#readCurrentVersion();
     for (const name of await namesIn(this.#versions)) {
       const pid = /^part-(\d+)-/.exec(name)?.[1];
       const path = join(this.#versions, name);
       const isKept = pid
         ? isAlive(Number(pid))
-        : name === present || isWanted(name) || (await isRunning(path));
+        : name === current || isWanted(name) || (await isRunning(path));
       if (!isKept) await remove(path);
     }
     await rmdir(this.#versions).catch(() => {});
   }
 
   async confirm(): Promise<void> {
-    const present = await this.#readCurrentVersion();
+    const current = await this.#readCurrentVersion();
     // Another run may have installed a newer version just now.
-    if (present && present !== application.version) return;
+    if (current && current !== application.version) return;
     const isFirstUpdate =
-      present && (await exists(this.#old)) && (await this.#readCurrentVersion(this.#old)) === undefined;
+      current && (await exists(this.#old)) && (await this.#readCurrentVersion(this.#old)) === undefined;
     await remove(this.#old);
     await remove(this.#firstStartFile);
     if (!isFirstUpdate || (await isRunning(dirname(this.program)))) return;
     // The user has unpacked the first version, so its files lie beside the program. They are deleted only now, because
     // later files with these names may belong to the user.
-    for (const name of await namesIn(join(this.#versions, present))) {
+    for (const name of await namesIn(join(this.#versions, current))) {
       if (name !== basename(this.program)) await remove(join(dirname(this.program), name));
     }
   }
@@ -225,9 +225,10 @@ class WindowsInstaller implements UpdateInstaller {
 
   async install(version: string, restart: readonly string[] | undefined): Promise<void> {
     try {
+      // With "/CLOSED", the installer does not start the new version.
       await start(this.#installerOf(version), restart ? ['/UPDATE'] : ['/UPDATE', '/CLOSED']);
     } catch (error) {
-      if (restart) await start(application.launcher, restart);
+      if (restart) await start(application.program, restart);
       throw error;
     }
   }
@@ -241,5 +242,5 @@ class WindowsInstaller implements UpdateInstaller {
 export function createInstaller({ installation, canUpdateItself }: Installed): UpdateInstaller | undefined {
   if (!canUpdateItself) return undefined;
   if (installation === 'installer') return new WindowsInstaller();
-  return new InPlaceInstaller(application.launcher, installation === 'folder' ? '.tar.gz' : '.AppImage');
+  return new InPlaceInstaller(application.program, installation === 'folder' ? '.tar.gz' : '.AppImage');
 }

@@ -200,7 +200,7 @@ test.each([
     { limit: 0, sortOrder: 'up', query: ' a ' },
     { pageSize: 1, searchFilter: 'a' },
   ],
-])('CurseForge is searched for %j with %j', (search, sent) => {
+])('the search %j becomes a request to CurseForge with %j', (search, sent) => {
   expect(buildCurseForgeSearchParams({ applyApiMcLoaderFilter: true, ...search })).toEqual({
     gameId: 432,
     classId: 6,

@@ -4,9 +4,10 @@ import { getModSearchBlocklist, withoutBlocked } from './blocklist';
 import { askCurseForge, CF_SEARCH_API_MAX_PAGE_SIZE, rowsOf } from './curseforge-client';
 
 const CF_MINECRAFT_GAME_ID = 432;
+/** CurseForge's numbers for types of projects. */
 const CLASSES = { mod: 6, modpack: 4471, bukkit_plugin: 5 } as const;
 const POPULARITY = 2;
-const MAX_VERSIONS = 4;
+const MAX_GAME_VERSIONS = 4;
 
 export type CfProjectType = keyof typeof CLASSES;
 
@@ -20,7 +21,7 @@ export function buildCurseForgeSearchParams(input: CfSearch): Readonly<Record<st
   const type = cfProjectTypeOf(input.projectType);
   const query = (input.query ?? '').trim();
   const named = [input.mcVersions ?? []].flat().map((version) => catalogueVersion(String(version ?? '')));
-  const several = named.filter((version) => version !== '').slice(0, MAX_VERSIONS);
+  const several = named.filter((version) => version !== '').slice(0, MAX_GAME_VERSIONS);
   const versions = several.length > 0 ? several : [catalogueVersion(input.mcVersion)].filter(Boolean);
   const isFiltered = input.applyApiMcLoaderFilter === true && type !== 'modpack' && versions.length > 0;
   const loader = type === 'mod' ? LOADER_NUMBERS[(input.loader ?? '').trim().toLowerCase()] : undefined;

@@ -4,7 +4,7 @@ import type { ModrinthProject, ModrinthVersion } from '#shared/types/contract/co
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain, sendToWindow } from '../../../channels';
 import { chosenFileOf, resolveDependencies } from './dependencies';
-import { fetchVersions, MAX_VERSIONS, modrinthCatalogue } from './modrinth';
+import { fetchVersions, modrinthCatalogue, VERSIONS_PER_PAGE } from './modrinth';
 import { modrinthGet, pathSegment } from './modrinth-client';
 import { searchModrinth, searchModrinthMods } from './modrinth-search';
 import { modrinthRowOf } from './rows';
@@ -42,12 +42,12 @@ async function listVersions(
   onPage: (pageVersions: readonly ModrinthVersion[], loaded: number) => void,
 ): Promise<readonly ModrinthVersion[]> {
   const versions = new Map<string, ModrinthVersion>();
-  for (let offset = 0; ; offset += MAX_VERSIONS) {
+  for (let offset = 0; ; offset += VERSIONS_PER_PAGE) {
     const page = await fetchVersions(project, filter, offset);
     const added = page.filter(({ id }) => !versions.has(id));
     for (const version of added) versions.set(version.id, version);
     if (added.length > 0) onPage(added, versions.size);
-    if (added.length === 0 || page.length !== MAX_VERSIONS) return [...versions.values()];
+    if (added.length === 0 || page.length !== VERSIONS_PER_PAGE) return [...versions.values()];
   }
 }
 

@@ -10,7 +10,7 @@ import type {
   ModrinthVersion,
 } from '#shared/types/contract/content/modrinth';
 import { getModSearchBlocklist, withoutBlocked } from './blocklist';
-import { MAX_VERSIONS, recentVersions } from './modrinth';
+import { recentVersions, VERSIONS_PER_PAGE } from './modrinth';
 import { modrinthGet } from './modrinth-client';
 
 /** A project must match one facet of each group. */
@@ -123,7 +123,7 @@ export async function searchModrinthMods(
       const all = await recentVersions(hit.project_id, { loaders });
       if (all.length === 0) return { ...hit, latestCompatibleVersion: null };
       let newest = newestFitting(all);
-      if (!newest && all.length === MAX_VERSIONS && games.length > 0) {
+      if (!newest && all.length === VERSIONS_PER_PAGE && games.length > 0) {
         // Files for older games may not be among the newest hundred.
         newest = newestFitting(await recentVersions(hit.project_id, { loaders, game_versions: games }));
       }

@@ -11,7 +11,7 @@ import type { Catalogue } from './dependencies';
 import { ExpiringCache } from './expiring-cache';
 import { modrinthGet, pathSegment } from './modrinth-client';
 
-export const MAX_VERSIONS = 100;
+export const VERSIONS_PER_PAGE = 100;
 
 const lists = new ExpiringCache<readonly ModrinthVersion[]>(5 * 60_000, 500);
 
@@ -31,7 +31,7 @@ export async function fetchVersions(
   const answer = await modrinthGet(`project/${pathSegment(projectIdOrSlug)}/version`, {
     loaders: unlessEmpty(loaders),
     game_versions: unlessEmpty(game_versions),
-    limit: MAX_VERSIONS,
+    limit: VERSIONS_PER_PAGE,
     offset,
     include_changelog: 'false',
   });
@@ -50,7 +50,7 @@ const fetchVersion = async (id: string) =>
 /** Logs a failure and returns undefined, so that the result counts as missing. */
 const undefinedOnFailure = <Value>(answer: Promise<Value>): Promise<Value | undefined> =>
   answer.catch((error) => {
-    console.warn('[Modrinth]', error instanceof Error ? error.message : error);
+    console.warn('[Modrinth] A request has failed:', error instanceof Error ? error.message : error);
     return undefined;
   });
 

@@ -118,7 +118,7 @@ test.each([
   ],
   ['curseforge', '1', [['7', 'A', 'beta']]], // the other file requires a browser
 ] as const)(
-  'the versions of a plugin on %s are those that can be fetched',
+  'lists the versions of a plugin on %s that can be downloaded without a browser',
   async (source, projectId, expected) => {
     const ask = () =>
       page.ask('get-plugin-versions', { projectId, source }) as Promise<{

@@ -15,7 +15,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';
 import { getCfModFilesMerged } from './curseforge';
 import { searchCurseForge } from './curseforge-search';
-import { MAX_VERSIONS, recentVersions } from './modrinth';
+import { recentVersions, VERSIONS_PER_PAGE } from './modrinth';
 import { searchModrinth } from './modrinth-search';
 
 const PLUGIN_LOADERS = ['paper', 'spigot', 'bukkit', 'folia', 'waterfall', 'velocity'];
@@ -50,7 +50,7 @@ async function latestFileOf(projectId: string, mcVersion: string): Promise<Plugi
   const versions = await read();
   let fitting = versions.find(({ game_versions }) => game_versions.includes(mcVersion));
   // Files for older games may not be among the newest hundred.
-  if (!fitting && mcVersion && versions.length === MAX_VERSIONS) [fitting] = await read([mcVersion]);
+  if (!fitting && mcVersion && versions.length === VERSIONS_PER_PAGE) [fitting] = await read([mcVersion]);
   const version = fitting ?? versions[0];
   if (!version) return undefined;
   const { filename = '', url } = primaryFileOf(version) ?? {};

@@ -209,7 +209,7 @@ test.each([
   ['', 'Invalid file name'],
   ['x.txt', 'Invalid file type'],
   ['x.jar', 'ENOENT'],
-])('of the waiting files, %j is not deleted', async (fileName, error) => {
+])('refuses to delete the cached file %j', async (fileName, error) => {
   expect(await ask('delete-cf-cached-file', { fileName })).toMatchObject({
     success: false,
     error: expect.stringContaining(error),

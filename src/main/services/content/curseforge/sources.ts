@@ -1,5 +1,5 @@
 import { askForCurseForgeFile } from '#node/curseforge-access';
-import { exchange, HttpError, openAnswer } from '#node/http';
+import { HttpError, openAnswer, runRequest } from '#node/http';
 import { createLimiter } from '#node/limiter';
 import { reliableRetry } from '#node/retry';
 import { type CfContentFile, type CfProjectType, fetchCfFiles } from '../catalogues';
@@ -24,7 +24,7 @@ interface SourceParts {
 const TIMEOUT_MS = 15_000;
 
 async function openOnce(url: string, headers?: Readonly<Record<string, string>>): Promise<void> {
-  await exchange(url, undefined, async (deadline) => {
+  await runRequest(url, undefined, async (deadline) => {
     deadline.setLimit(TIMEOUT_MS);
     const { body } = await openAnswer(url, { headers }, deadline.signal);
     body.on('error', () => {}).destroy(); // the response header is enough

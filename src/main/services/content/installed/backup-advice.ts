@@ -4,7 +4,7 @@ import { backupsOf } from '../../servers/backups';
 import { isServerActive } from '../../servers/running';
 import { checkServerModDependencies } from '../jars';
 import { jarName } from './folders';
-import { findServer } from './server';
+import { findContentServer } from './server';
 
 const RECENT_MS = 30 * 60_000;
 /** The last activity in the record is saved with a small delay. */
@@ -30,7 +30,7 @@ export async function checkCanSkipModBackup(
   fileName: string,
   action: 'enable' | 'disable',
 ): Promise<BackupAdvice> {
-  const { record, serverPath, kind } = await findServer(serverId);
+  const { record, serverPath, kind } = await findContentServer(serverId);
   if (action === 'disable') {
     const { dependents } = await checkServerModDependencies(
       serverPath,

@@ -13,7 +13,7 @@ import { importServerModFiles, packJarsOf, syncServerModFilesInternal, toggleSer
 import { installListed, installPlugin, removeFile, removeServerPlugin } from './listed';
 import { completePackRows } from './pack-files';
 import { getRequiredClientMods, setRequiredClientMods } from './required-mods';
-import { findServer } from './server';
+import { findContentServer } from './server';
 
 export { installFromModrinth } from './from-modrinth';
 export { installMods } from './install';
@@ -22,7 +22,8 @@ export { alignRequiredModsCfClientPack, completePackRows } from './pack-files';
 export { removeDuplicatesOfUserJars, withFreeName } from './same-jars';
 
 const listsOf = async (serverId: string) => {
-  const { required_mods: mods = [], selectedPlugins: plugins = [] } = (await findServer(serverId)).record;
+  const { required_mods: mods = [], selectedPlugins: plugins = [] } = (await findContentServer(serverId))
+    .record;
   return { mods, plugins };
 };
 

@@ -35,7 +35,7 @@ import {
   withoutUpdate,
   withRemovedRow,
 } from './lists';
-import { checkFolderIsFree, findServer, withJarLock } from './server';
+import { checkFolderIsFree, findContentServer, withJarLock } from './server';
 
 /** Downloads a jar through the control service. An old file of the same name is replaced only by a complete one. */
 async function fetchJar(
@@ -89,9 +89,9 @@ async function installOne(
   serverId: string,
   kind: ContentKind,
   added: ContentToAdd,
-  isNeed: boolean,
+  isDependency: boolean,
 ): Promise<readonly Failure[]> {
-  const { record: earlier, serverPath: folder } = await findServer(serverId);
+  const { record: earlier, serverPath: folder } = await findContentServer(serverId);
   const before = await readJars(folder, kind);
   const rows = rowsOf(earlier, kind);
   const older = rows.filter((row) => isReplaced(row, added));
@@ -102,7 +102,7 @@ async function installOne(
     updateServerInList(serverId, (current) => withoutUpdate(current, kind, added, rows));
   try {
     const replaces = older.map(fileOf).filter((file) => file !== '');
-    await fetchJar(serverId, kind, added, { givesWay: isNeed, replaces, enabled: older[0]?.enabled });
+    await fetchJar(serverId, kind, added, { givesWay: isDependency, replaces, enabled: older[0]?.enabled });
   } catch (error) {
     const isRefusal = error instanceof FailureError || error instanceof McServerHttpError;
     if (isRefusal || !(await isInstalledAfterRestart(serverId, kind, added).catch(() => false))) {
@@ -115,7 +115,7 @@ async function installOne(
     // The service keeps an existing build from the user or a modpack instead of installing this one.
     const after = await readJars(serverPath, kind);
     const isThere = after.active.includes(added.fileName);
-    const isOff = !isNeed && after.disabled.includes(added.fileName);
+    const isOff = !isDependency && after.disabled.includes(added.fileName);
     if (!isThere && !isOff) {
       if (older.some((row) => serverModListEntry(row))) return [];
       await restoreList();
@@ -130,13 +130,13 @@ async function installOne(
     const isWantedOn = replaced[0]?.enabled !== false;
     if (isWantedOn ? !isThere : !isOff) await moveJar(serverPath, kind, added.fileName, isWantedOn);
     await updateServerInList(serverId, (current) => withInstalled(current, kind, added, gone));
-    const left: Failure[] = [];
+    const warnings: Failure[] = [];
     for (const file of new Set(replaced.map(fileOf))) {
       // Many file systems ignore upper and lower case, so this may be the new file.
       if (file === '' || file.toLowerCase() === added.fileName.toLowerCase()) continue;
-      await deleteJar(server, file).catch((error) => left.push(failureOf(error)));
+      await deleteJar(server, file).catch((error) => warnings.push(failureOf(error)));
     }
-    return left;
+    return warnings;
   });
 }
 
@@ -174,15 +174,15 @@ export async function installMods(
     });
     return [];
   }
-  const { record, serverPath, kind } = await findServer(serverId);
+  const { record, serverPath, kind } = await findContentServer(serverId);
   if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
   const before = { record, jars: await readJars(serverPath, kind) };
   const release = holdCurseForgeFiles();
-  const left: Failure[] = [];
+  const warnings: Failure[] = [];
   const neededByPlayers: ContentToAdd[] = [];
   try {
     for (const mod of mods) {
-      left.push(...(await installIfMissing(serverId, mod, needs.includes(mod), neededByPlayers)));
+      warnings.push(...(await installIfMissing(serverId, mod, needs.includes(mod), neededByPlayers)));
     }
   } catch (error) {
     await removeNewDependencies(serverId, needs, before).catch((problem) =>
@@ -193,7 +193,7 @@ export async function installMods(
     release();
   }
   for (const mod of neededByPlayers) await addToPlayersMods(serverId, mod);
-  return left;
+  return warnings;
 }
 
 /** Removes the new dependencies after the installation of the mod itself has failed. */
@@ -211,29 +211,29 @@ const removeNewDependencies = (
     for (const need of needs) {
       await updateServerInList(serverId, (current) => withoutUpdate(current, kind, need, earlier));
     }
-    await finishRemoval({ ...server, record: (await findServer(serverId)).record });
+    await finishRemoval({ ...server, record: (await findContentServer(serverId)).record });
   });
 
 /** `neededByPlayers` collects dependencies that the server already has, but players may need to install. */
 async function installIfMissing(
   serverId: string,
   mod: ContentToAdd,
-  isNeed: boolean,
+  isDependency: boolean,
   neededByPlayers: ContentToAdd[],
 ): Promise<readonly Failure[]> {
   // Reads the record again for each file, because the previous download may have taken minutes.
-  const { record, serverPath, kind } = await findServer(serverId);
+  const { record, serverPath, kind } = await findContentServer(serverId);
   if (!kind) throw new Error(`${record.name} runs neither mods nor plugins`);
   await checkFolderIsFree(record);
   const installedRow = rowsOf(record, kind).find((row) => serverModListEntry(row) && isReplaced(row, mod));
   const isGeyser = kind === 'plugins' && isGeyserPlugin(mod);
-  if (isNeed && (installedRow || isGeyser)) {
+  if (isDependency && (installedRow || isGeyser)) {
     // Players need this dependency too.
     if (installedRow && kind === 'mods' && !isForPlayers(installedRow as RequiredModRow))
       neededByPlayers.push(mod);
     return [];
   }
-  if (!isGeyser) return installOne(serverId, kind, mod, isNeed);
+  if (!isGeyser) return installOne(serverId, kind, mod, isDependency);
   await installGeyser(record, serverPath);
   return [];
 }
@@ -245,7 +245,7 @@ export async function removeMod(
   side: ContentSide,
 ): Promise<readonly string[]> {
   if (side === 'client') {
-    const { kind } = await findServer(serverId);
+    const { kind } = await findContentServer(serverId);
     await updateServerInList(serverId, (server) => withoutClientMod(server, key, kind === 'mods'));
     return [];
   }

@@ -84,13 +84,17 @@ describe('a list that is updated to the jars in the folders', () => {
   });
 
   test.each([
-    ['is new there', [], undefined],
-    ['passed for a file of the user', [row('api', { source: 'custom', modScope: 'server' })], undefined],
-    ['was for the former game', [row('P7dR8mSH', { mcVersion: '1.20.1', versionId: 'old' })], undefined],
+    ['is not listed yet', [], undefined],
+    ['is listed as a file of the user', [row('api', { source: 'custom', modScope: 'server' })], undefined],
+    [
+      'is listed for an earlier game version',
+      [row('P7dR8mSH', { mcVersion: '1.20.1', versionId: 'old' })],
+      undefined,
+    ],
     ['is not for players', [row('P7dR8mSH', { mcVersion: '1.20.1', modScope: 'server' })], 'server'],
-    ['was the one of Quilt', [row('qvIfYCYJ', { mcVersion: '1.20.1' })], undefined],
+    ['is listed as that of Quilt', [row('qvIfYCYJ', { mcVersion: '1.20.1' })], undefined],
     ['has a second entry', [row('qvIfYCYJ'), row('P7dR8mSH', { modScope: 'client' })], undefined],
-  ] as const)('names the library of the loader for players when it %s', (_, required_mods, modScope) => {
+  ] as const)('lists the API library of the loader for players if it %s', (_, required_mods, modScope) => {
     const fabric = server({ serverType: 'fabric', version: '1.21.1', required_mods });
     const jar = { path: 'mods/api.jar', source: 'modrinth', projectId: 'P7dR8mSH', sha512: '' };
     const installed = [{ ...jar, versionId: 'new', gameVersion: '1.21.1' }];
@@ -163,9 +167,9 @@ test.each([
     { lastStartedAt: 90, lastStoppedAt: 10 },
     'server-active-after-backup',
   ],
-  ['is older than what is known to have happened', 20, { lastActive: 10 }, 'server-active-after-backup'],
-  ['is newer than all of it', 5, { lastStartedAt: 90, lastStoppedAt: 10, lastActive: 6 }, undefined],
-])('a backup that %s', (_, minutes, times, reason) => {
+  ['is older than the last activity', 20, { lastActive: 10 }, 'server-active-after-backup'],
+  ['is newer than all activity', 5, { lastStartedAt: 90, lastStoppedAt: 10, lastActive: 6 }, undefined],
+])('whether to offer a new backup if the last one %s', (_, minutes, times, reason) => {
   const now = Date.now();
   const record = Object.fromEntries(Object.entries(times).map(([name, ago]) => [name, now - ago * MINUTE]));
   expect(staleness(server(record), now - minutes * MINUTE, now)).toBe(reason);

@@ -7,7 +7,7 @@ import { isServerFolderLocked, readServerList, updateServerInList } from '../../
 import { addJar, hasJar, jarName, moveJar, readContentRecord, readJars, settledJars } from './folders';
 import { fileOf, reconciled, rowsOf, withLoaderApi, withSwitched } from './lists';
 import { findSameJars, withFreeName } from './same-jars';
-import { type ChangingServer, checkFolderIsFree, findServer, withJarLock } from './server';
+import { type ChangingServer, checkFolderIsFree, findContentServer, withJarLock } from './server';
 
 /** Completes interrupted deletions, because the remaining jars would count as files of the user. */
 export async function finishRemoval(server: ChangingServer): Promise<void> {
@@ -44,14 +44,14 @@ async function syncJars(serverId: string, server: ChangingServer): Promise<void>
 
 /** Updates the record before the list is shown, unless the folder is locked. */
 export async function syncServerModFilesInternal(serverId: string): Promise<void> {
-  const { kind } = await findServer(serverId);
+  const { kind } = await findContentServer(serverId);
   if (kind && !isServerFolderLocked(serverId))
     await withJarLock(serverId, (server) => syncJars(serverId, server));
 }
 
 /** Lists the API library that was installed with the mod loader, because players need it too. */
 export async function listLoaderApi(serverId: string): Promise<void> {
-  const { kind } = await findServer(serverId);
+  const { kind } = await findContentServer(serverId);
   if (kind !== 'mods') return;
   await withJarLock(serverId, async ({ record, serverPath }) => {
     const jars = await readJars(serverPath, kind);
@@ -66,7 +66,7 @@ export async function listLoaderApi(serverId: string): Promise<void> {
 
 /** The names of the jars from the server's modpack. */
 export async function packJarsOf(serverId: string): Promise<readonly string[]> {
-  const { serverPath, kind } = await findServer(serverId);
+  const { serverPath, kind } = await findContentServer(serverId);
   const { jars } = await readContentRecord(serverPath);
   return jars.flatMap(({ path, source }) => {
     const [folder, name = ''] = path.split('/');

@@ -10,7 +10,7 @@ import { jarName } from './folders';
 import { installMods, removeMod } from './install';
 import { deleteJar, syncServerModFilesInternal } from './jars';
 import { fileOf, rowsOf } from './lists';
-import { checkFolderIsFree, findServer, withJarLock } from './server';
+import { checkFolderIsFree, findContentServer, withJarLock } from './server';
 
 /*
  * Installs and removes mods and plugins for callers that use the entries of a server's lists.
@@ -54,9 +54,9 @@ export async function installListed(
   rows: readonly ListedContent[],
 ): Promise<readonly Failure[]> {
   if (!Array.isArray(rows) || rows.length === 0) throw new Error('mods array required');
-  const left: Failure[] = [];
-  for (const mod of rows.map(contentOfRow)) left.push(...(await installMods(serverId, [mod], 'server')));
-  return left;
+  const warnings: Failure[] = [];
+  for (const mod of rows.map(contentOfRow)) warnings.push(...(await installMods(serverId, [mod], 'server')));
+  return warnings;
 }
 
 /** Removes a jar and its list entry. */
@@ -64,7 +64,7 @@ export async function removeFile(serverId: string, { fileName, type }: ListedFil
   if (type === 'modpack') return removePackMods(serverId, text(fileName));
   if (text(fileName) === '') return { deletedFiles: [], warnings: [] };
   const name = jarName(text(fileName));
-  const { record, kind } = await findServer(serverId);
+  const { record, kind } = await findContentServer(serverId);
   const row = kind && rowsOf(record, kind).find((candidate) => fileOf(candidate) === name);
   if (row) return { deletedFiles: await removeMod(serverId, keyOf(row), 'server'), warnings: [] };
   await withJarLock(serverId, async (server) => {
@@ -85,7 +85,7 @@ async function removePackMods(serverId: string, name: string): Promise<Deletion>
 }
 
 async function checkRunsPlugins(serverId: string): Promise<void> {
-  const { record, kind } = await findServer(serverId);
+  const { record, kind } = await findContentServer(serverId);
   if (kind !== 'plugins') throw new Error(`${record.name} runs no plugins`);
 }
 
@@ -96,7 +96,7 @@ export async function installPlugin(serverId: string, plugin: SelectedPlugin): P
 
 export async function removeServerPlugin(serverId: string, projectId: string | number): Promise<void> {
   await checkRunsPlugins(serverId);
-  const { selectedPlugins = [] } = (await findServer(serverId)).record;
+  const { selectedPlugins = [] } = (await findContentServer(serverId)).record;
   for (const plugin of selectedPlugins) {
     if (text(plugin.projectId) === text(projectId)) await removeMod(serverId, keyOf(plugin), 'server');
   }

@@ -26,6 +26,7 @@ export const rowsOf = (server: StoredServer, kind: ContentKind): readonly Conten
 
 const withRows = (kind: ContentKind, rows: readonly ContentRow[]): ServerChange => ({ [FIELDS[kind]]: rows });
 
+/** The product's own mod, which the application installs and updates by itself. */
 const CONTENT_MOD = 'vezorivarive-content-mod.jar';
 
 /** The file name of a row, without its path. */
@@ -94,20 +95,20 @@ export function withLoaderApi(
   if (!jar || !api) return undefined;
   const { projectId: id, name, loader } = api;
   const fileName = jar.path.slice('mods/'.length);
-  const isOfIt = (row: ContentRow) => (isCustom(row) ? fileOf(row) === fileName : isLoaderApiRow(row));
-  const rows = required_mods.filter(isOfIt);
+  const isSameMod = (row: ContentRow) => (isCustom(row) ? fileOf(row) === fileName : isLoaderApiRow(row));
+  const rows = required_mods.filter(isSameMod);
   const known = rows.find(serverModListEntry) ?? rows[0];
   const isListed = known && !isCustom(known);
   const isOutdated = isListed && isApiOfOtherGame(known, version) && jar.gameVersion === version;
   if (isListed && rows.length === 1 && !isOutdated) return undefined;
   const row = { type: 'mod', source: 'modrinth', id, projectId: id, name, loader, fileName } as const;
-  const isOnlyHere = isListed && !rows.some(isForPlayers);
+  const isOnlyForServer = isListed && !rows.some(isForPlayers);
   const present = {
     ...withInstalledBuild(row, jar),
     enabled: known?.enabled,
-    modScope: isOnlyHere ? 'server' : undefined,
+    modScope: isOnlyForServer ? 'server' : undefined,
   };
-  return putRow(required_mods, present as RequiredModRow, isOfIt) as readonly RequiredModRow[];
+  return putRow(required_mods, present as RequiredModRow, isSameMod) as readonly RequiredModRow[];
 }
 
 /**
@@ -157,6 +158,7 @@ export function reconciled(
   return isSame ? undefined : withRows(kind, after);
 }
 
+/** The lists with a mod or plugin enabled or disabled. */
 export const withSwitched = (
   server: StoredServer,
   kind: ContentKind,
@@ -259,11 +261,15 @@ export function withInstalled(
   const replaces = (row: ContentRow) => isReplaced(row, added, gone);
   const before = rows.find(replaces);
   const row = kind === 'mods' ? modRow(added) : pluginRow(added);
-  const isOnlyHere =
+  const isOnlyForServer =
     kind === 'mods' && before && !isCustom(before) && !isForPlayers(before as RequiredModRow);
   return withRows(
     kind,
-    putRow(rows, { ...row, enabled: before?.enabled, ...(isOnlyHere && { modScope: 'server' }) }, replaces),
+    putRow(
+      rows,
+      { ...row, enabled: before?.enabled, ...(isOnlyForServer && { modScope: 'server' }) },
+      replaces,
+    ),
   );
 }
 
@@ -272,10 +278,10 @@ function withEarlier(
   server: StoredServer,
   kind: ContentKind,
   earlier: readonly ContentRow[],
-  isOfIt: (row: ContentRow) => boolean,
+  isSameMod: (row: ContentRow) => boolean,
 ): ServerChange {
-  const others = rowsOf(server, kind).filter((row) => !isOfIt(row));
-  return withRows(kind, others.toSpliced(earlier.findIndex(isOfIt), 0, ...earlier.filter(isOfIt)));
+  const others = rowsOf(server, kind).filter((row) => !isSameMod(row));
+  return withRows(kind, others.toSpliced(earlier.findIndex(isSameMod), 0, ...earlier.filter(isSameMod)));
 }
 
 /** Undoes a failed update in the lists, unless the user has chosen another version since. */
@@ -285,9 +291,9 @@ export function withoutUpdate(
   added: ContentToAdd,
   earlier: readonly ContentRow[],
 ): ServerChange {
-  const isOfIt = (row: ContentRow) => isReplaced(row, added);
-  const isAwaited = rowsOf(server, kind).some((row) => isOfIt(row) && fileOf(row) === added.fileName);
-  return isAwaited ? withEarlier(server, kind, earlier, isOfIt) : {};
+  const isSameMod = (row: ContentRow) => isReplaced(row, added);
+  const isStillListed = rowsOf(server, kind).some((row) => isSameMod(row) && fileOf(row) === added.fileName);
+  return isStillListed ? withEarlier(server, kind, earlier, isSameMod) : {};
 }
 
 /** Marks a mod as needed by players. Uses the server's version of it if players can download that. */

@@ -5,7 +5,7 @@ import { isModpackRow, keyOf } from '#shared/rules/installed-content';
 import type { RequiredModRow } from '#shared/types/server-record';
 import { updateServerInList } from '../../servers/list';
 import { fetchCfFiles, getCfModFilesMerged } from '../catalogues';
-import { findServer } from './server';
+import { findContentServer } from './server';
 
 /*
  * A CurseForge modpack has one file for the server and one for players. Some records contain only one of them, or a
@@ -90,7 +90,7 @@ export async function alignRequiredModsCfClientPack(rows: Rows, signal?: AbortSi
 
 /** Adds missing modpack files to the record. Changes nothing if CurseForge is unreachable. */
 export async function completePackRows(serverId: string): Promise<void> {
-  const { required_mods = [] } = (await findServer(serverId)).record;
+  const { required_mods = [] } = (await findContentServer(serverId)).record;
   const clientFile = await findClientFile(required_mods);
   const wanted = [...packsIn(required_mods).filter(isNameless).map(fileIdOf), clientFile ?? 0].filter(
     Boolean,

@@ -12,9 +12,11 @@ interface ContentServer {
   readonly kind?: ContentKind;
 }
 
+/** A server that runs mods or plugins, whose jars are being changed. */
 export type ChangingServer = ContentServer & { readonly kind: ContentKind };
 
-export async function findServer(serverId: string): Promise<ContentServer> {
+/** Finds a server with its folder and its kind of content. */
+export async function findContentServer(serverId: string): Promise<ContentServer> {
   const record = await getServerRecord(serverId);
   if (!record?.serverPath) throw new FailureError('serverNotFound', { serverId });
   return { record, serverPath: record.serverPath, kind: serverKindOf(record.serverType)?.content };
@@ -31,7 +33,7 @@ export async function withJarLock<Value>(
   change: (server: ChangingServer) => Promise<Value>,
 ): Promise<Value> {
   return changes.run(serverId, async () => {
-    const { kind, ...server } = await findServer(serverId);
+    const { kind, ...server } = await findContentServer(serverId);
     if (!kind) throw new Error(`${server.record.name} runs neither mods nor plugins`);
     return change({ ...server, kind });
   });

@@ -8,7 +8,9 @@ interface ModJarInfo {
   readonly id: string;
   readonly name: string;
   readonly fileName: string;
+  /** Further ids that loaders accept for this mod. */
   readonly provides: readonly string[];
+  /** The names of the libraries inside the jar. */
   readonly libraries: readonly string[];
   readonly dependencies: readonly string[];
   /** The jar has no metadata, only a file name. */
@@ -94,6 +96,7 @@ function satisfiesDependency(
   return isNameless && wanted.length >= MIN_ID_LENGTH && normalizeId(fileName).includes(wanted);
 }
 
+/** Whether the jar contains the required mod as a library. */
 const holds = ({ libraries }: ModJarInfo, need: string): boolean =>
   libraries.some((library) => normalizeId(library) === normalizeId(need));
 

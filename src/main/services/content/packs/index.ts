@@ -55,7 +55,7 @@ async function analyzeChosen(path: string): Promise<ChosenPack> {
   return { ...analysis, title: analysis.title ?? parse(path).name, path, name: folderNameOf(path) };
 }
 
-const refusalOf = (error: unknown) => ({ error: messageOf(error), failure: failureOf(error) });
+const reasonOf = (error: unknown) => ({ error: messageOf(error), failure: failureOf(error) });
 
 export function registerModpackHandlers(desktop: Pick<Desktop, 'chooseFiles'>): void {
   const choose = async () => {
@@ -80,7 +80,7 @@ export function registerModpackHandlers(desktop: Pick<Desktop, 'chooseFiles'>): 
       if (path === undefined) return { canceled: true };
       return { canceled: false, analysis: await analyzeChosen(path) };
     } catch (error) {
-      return { canceled: false, ...refusalOf(error) };
+      return { canceled: false, ...reasonOf(error) };
     }
   });
   handle(IPC_CHANNELS.SELECT_MODPACK_FILE, async () => {
@@ -97,7 +97,7 @@ export function registerModpackHandlers(desktop: Pick<Desktop, 'chooseFiles'>): 
       if (path === undefined) throw new Error(text('main.fileDialog.noFileSelected'));
       return { valid: true, ...(await checkPackFile(path)) };
     } catch (error) {
-      return { valid: false, ...refusalOf(error) };
+      return { valid: false, ...reasonOf(error) };
     }
   });
   handle(IPC_CHANNELS.VALIDATE_SERVER_PACK_ZIP, async (_event, request) => {
@@ -107,7 +107,7 @@ export function registerModpackHandlers(desktop: Pick<Desktop, 'chooseFiles'>): 
       if (extname(path).toLowerCase() !== '.zip') throw new FailureError('packNotAZip');
       return { ok: true, analysis: await analyze(path) };
     } catch (error) {
-      return { ok: false, ...refusalOf(error) };
+      return { ok: false, ...reasonOf(error) };
     }
   });
 }

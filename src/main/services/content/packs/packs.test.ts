@@ -111,7 +111,7 @@ describe('a picked file', () => {
     ],
     ['Gates.zip', { 'Config/a.toml': '' }, { name: 'Gates' }],
     ['Gates.zip', { 'Gates/run.sh': '' }, { name: 'Gates' }],
-  ])('%s with %j makes a server', async (name, files, answer) => {
+  ])('%s is accepted with the files %j', async (name, files, answer) => {
     expect(await pick(name, files)).toEqual({ valid: true, path: picked[0], ...answer });
   });
 
@@ -124,7 +124,7 @@ describe('a picked file', () => {
     [{ dependencies: {} }, 'Missing or invalid Minecraft version in dependencies'],
     [{ files: [{ path: 'mods/../../a' }] }, 'Invalid file path in files array'],
     [{ files: [{ path: 'C:\\a' }] }, 'Invalid file path in files array'],
-  ])('an index with %j makes none', async (change, error) => {
+  ])('is refused if its index has %j', async (change, error) => {
     const content = JSON.stringify({ ...index, ...change });
     expect(await pick('a.mrpack', { 'modrinth.index.json': content })).toMatchObject({ valid: false, error });
   });
@@ -208,7 +208,7 @@ it.each<[paths: readonly string[], tells: object]>([
   ],
   [['mods/a-1.16.jar', 'mods/b-1.16.5.jar', 'mods/c-1.16.5-2.1.jar'], { minecraftVersion: '1.16.5' }],
   [['mods/a-1.12.jar', 'mods/b-1.12.jar', 'forge-1.12.2-14.23.5.2860.jar'], { minecraftVersion: '1.12.2' }],
-])('the names %j tell %j', (paths, tells) => {
+])('guesses from the file names %j: %j', (paths, tells) => {
   expect(guessFromNames(paths.map(segmentsOf))).toMatchObject(tells);
 });
 
@@ -230,13 +230,13 @@ it.each([
   [{ 'fabric-loader': '0.17', forge: '47' }, 'fabric', '0.17'],
   [{ 'fabric-loader': ' ', 'quilt-loader': '0.29' }, 'quilt', '0.29'],
   [{ minecraft: '' }, undefined, undefined],
-])('an index that needs %j runs on %s', (dependencies, loader, loaderVersion) => {
+])('an index with the dependencies %j is for %s', (dependencies, loader, loaderVersion) => {
   expect(readPackIndex(JSON.stringify({ dependencies }))).toMatchObject({ loader, loaderVersion });
 });
 
 it.each([
   ['/x/My  Pack.zip', 'My_Pack'],
   ['/x/(?).zip', 'MyMinecraftServer'],
-])('%s gives a folder the name %s', (path, name) => {
+])('the folder for the pack %s is named %s', (path, name) => {
   expect(folderNameOf(path)).toBe(name);
 });

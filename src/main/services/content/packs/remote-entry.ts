@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { type Entry, fromRandomAccessReaderPromise, RandomAccessReader } from 'yauzl';
-import { exchange, openAnswer } from '#node/http';
+import { openAnswer, runRequest } from '#node/http';
 
 interface Part {
   readonly start: number;
@@ -18,7 +18,7 @@ const TIMEOUT_MS = 15_000;
 
 /** Fetches a part of a file. A host without range support sends the whole file, which is accepted if it is small. */
 const fetchPart = (url: string, headers: Headers, range: string): Promise<Part> =>
-  exchange(url, undefined, async (deadline) => {
+  runRequest(url, undefined, async (deadline) => {
     deadline.setLimit(TIMEOUT_MS);
     const wanted = { headers: { ...headers, range: `bytes=${range}` } };
     const answer = await openAnswer(url, wanted, deadline.signal);

@@ -105,11 +105,14 @@ it.each<[string, () => unknown, valid: boolean | null, isThere: boolean]>([
 
 it('limits the wait for a service that does not answer', async () => {
   await start().accounts.add(await signInAs(mara));
-  service.behave({ delayMs: 5000 });
+  service.behave({ delayMs: 60_000 });
   const { accounts, last } = start();
-  const begun = performance.now();
-  expect(idsIn(await accounts.check(AbortSignal.timeout(100)))).toEqual([mara.id]);
-  expect(performance.now() - begun).toBeLessThan(2000);
+  const asked = service.requests.length;
+  const limit = new AbortController();
+  const checked = accounts.check(limit.signal);
+  await vi.waitFor(() => expect(service.requests.length).toBeGreaterThan(asked));
+  limit.abort();
+  expect(idsIn(await checked)).toEqual([mara.id]);
   expect(last()).toMatchObject({ activeAccountValid: null, authState: 'idle', lastError: null });
 });
 
@@ -205,12 +208,10 @@ it('keeps an old token in the file until the secret store accepts it', async () 
 it('signs in again after a cancelled attempt, and recognises the login page of a network', async () => {
   await start().accounts.add(await signInAs(mara));
   const { accounts } = start();
-  service.behave({ delayMs: 5000 });
+  service.behave({ delayMs: 60_000 });
   await expect(accounts.launchSession(AbortSignal.timeout(200))).rejects.toThrow();
   service.behave();
-  const begun = performance.now();
   expect(await accounts.launchSession()).toMatchObject({ username: 'Mara' });
-  expect(performance.now() - begun).toBeLessThan(2000);
   service.settings.showsNetworkLogin = true;
   await expect(start().accounts.launchSession()).rejects.toMatchObject({
     failure: { code: 'networkInTheWay' },

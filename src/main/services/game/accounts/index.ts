@@ -1,8 +1,8 @@
-import { timeLimit } from '#node/cancellation';
 /*
- * The Microsoft accounts with which the user plays. Only Microsoft can tell whether one is still signed in: while
- * it does not answer, no account is removed.
+ * The Microsoft accounts with which the user plays. Only Microsoft can tell whether an account is still signed in, so no
+ * account is removed while Microsoft does not answer.
  */
+import { timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, handlePlain } from '../../../channels';

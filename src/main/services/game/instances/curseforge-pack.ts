@@ -8,7 +8,7 @@ import { type CfContentFile, fetchCfFiles } from '../../content/catalogues';
 import { fetchCurseForgeFile } from './curseforge-file';
 import { getVezorIvariveDir } from './folders';
 import { curseForgeFileId, getOwnJarFolders, type ModsWanted } from './found-jars';
-import { type ClientPack, contentOfFolder, type PackFile } from './pack-kind';
+import { type ClientPack, contentOfFolder, type ListedPackFile } from './pack-kind';
 
 /** The instance folder for a file that a manifest lists only by its id. */
 export function cfManifestFileInstanceSubdir(fileName: string): string {
@@ -19,7 +19,7 @@ export function cfManifestFileInstanceSubdir(fileName: string): string {
 
 const isPlain = (name: string) => !/^\.{0,2}$|[/\\\0]/.test(name);
 
-function packFileOf(file: CfContentFile, folders: readonly string[]): PackFile {
+function packFileOf(file: CfContentFile, folders: readonly string[]): ListedPackFile {
   const name = file.fileName.trim();
   return {
     path: `${cfManifestFileInstanceSubdir(name)}/${name}`,

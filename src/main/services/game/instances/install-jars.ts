@@ -7,7 +7,7 @@ import type { FoundJar } from './found-jars';
 import { jarsIn, normalizeJarFileName } from './jar-names';
 
 /** The jar that provides a required mod, with the size and time of its last check. */
-interface InstalledJar {
+interface PlacedJar {
   readonly file: string;
   readonly size: number;
   readonly mtimeMs: number;
@@ -20,7 +20,7 @@ interface InstallRecord {
   /** The names of the jars that this application installed. */
   readonly jars: readonly string[];
   /** By the key of the required mod. */
-  readonly placed: Readonly<Record<string, InstalledJar>>;
+  readonly placed: Readonly<Record<string, PlacedJar>>;
 }
 
 /** A mod that must be in the mods folder of an instance. */
@@ -55,13 +55,13 @@ async function readInstallRecord(path: string): Promise<InstallRecord> {
   }
 }
 
-async function readFileState(modsDir: string, file: string) {
+async function readJarState(modsDir: string, file: string) {
   const { size, mtimeMs } = await stat(join(modsDir, file));
   return { file, size, mtimeMs };
 }
 
-async function isUnchanged(modsDir: string, jar: InstalledJar): Promise<boolean> {
-  const found = await readFileState(modsDir, jar.file).catch(() => undefined);
+async function isUnchanged(modsDir: string, jar: PlacedJar): Promise<boolean> {
+  const found = await readJarState(modsDir, jar.file).catch(() => undefined);
   if (found?.size !== jar.size || found.mtimeMs !== jar.mtimeMs) return false;
   if (jar.isOthers) return true;
   // The jar may have been damaged when it was copied.
@@ -130,7 +130,7 @@ export async function installJars(
   const recordPath = join(instanceDir, recordName);
   const modsDir = join(instanceDir, 'mods');
   const before = await readInstallRecord(recordPath);
-  const placed = new Map<string, InstalledJar>();
+  const placed = new Map<string, PlacedJar>();
   await Promise.all(
     needs.map(async ({ key, version }) => {
       const jar = before.placed[key];
@@ -168,7 +168,7 @@ export async function installJars(
         signal: ended,
       });
     }
-    const now = await readFileState(modsDir, other ?? jar.fileName);
+    const now = await readJarState(modsDir, other ?? jar.fileName);
     placed.set(need.key, { ...now, version: need.version, ...(other && { isOthers: true as const }) });
   });
   const own = Array.from(placed.values()).flatMap(({ file, isOthers }) => (isOthers ? [] : file));

@@ -317,7 +317,7 @@ it.each([
   [{ serverId: '../..' }, '.._..-client-instance'],
   [{ serverName: 'a/b', serverOwnerUsername: 'c:d', worldName: 'w' }, 'a_b-c_d-client-instance'],
   [{ serverName: 'a/b' }, 'world-client-instance'],
-])('names the instance of %j %s', (server, name) => {
+])('the instance folder for %j is %s', (server, name) => {
   expect(clientInstanceDir(server)).toBe(join(home, 'VezorIvarive', name));
 });
 
@@ -342,6 +342,6 @@ it.each([
   ['shaderpack1.zip', 'shaderpacks'],
   ['BSL_Shaders.zip', 'resourcepacks'],
   ['notes.txt', 'resourcepacks'],
-])('puts %s of a manifest into %s', (name, folder) => {
+])('installs the file %s of a manifest in the folder %s', (name, folder) => {
   expect(cfManifestFileInstanceSubdir(name)).toBe(folder);
 });

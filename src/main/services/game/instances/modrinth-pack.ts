@@ -10,7 +10,7 @@ import type { RequiredModRow } from '#shared/types/server-record';
 import { modrinthGet } from '../../content/catalogues';
 import { getVezorIvariveDir } from './folders';
 import { explainDeletedFile, isCatalogueId } from './found-jars';
-import { type ClientPack, contentOfFolder, type PackFile } from './pack-kind';
+import { type ClientPack, contentOfFolder, type ListedPackFile } from './pack-kind';
 import type { PackRecord } from './pack-record';
 
 /** From the pack's index, which is not trusted. */
@@ -43,13 +43,13 @@ async function fetchFile(
   throw new FailureError('clientPackFileFailed', { path }, { cause });
 }
 
-function filesOf({ files }: PackRecord): readonly PackFile[] {
+function filesOf({ files }: PackRecord): readonly ListedPackFile[] {
   if (!Array.isArray(files)) throw new FailureError('packDamaged');
   return (files as readonly IndexFile[])
     .filter(({ env }) => env?.client !== 'unsupported')
     .map((file) => {
       const path = entryPath(String(file.path ?? ''));
-      const fetch: PackFile['fetch'] = (target, signal) => fetchFile(file, path, target, signal);
+      const fetch: ListedPackFile['fetch'] = (target, signal) => fetchFile(file, path, target, signal);
       return { path, size: file.fileSize, fetch };
     });
 }

@@ -1,7 +1,7 @@
 import type { PackRecord, PackRecordName } from './pack-record';
 
 /** A file that a pack lists but does not contain. */
-export interface PackFile {
+export interface ListedPackFile {
   /** The path in the instance. */
   readonly path: string;
   readonly size?: number;
@@ -27,7 +27,7 @@ export interface ClientPack {
   readonly fetchArchive: (target: string, signal: AbortSignal) => Promise<void>;
   /** Used instead of a list when the archive has none. */
   readonly record?: PackRecord;
-  readonly filesOf: (record: PackRecord, signal: AbortSignal) => Promise<readonly PackFile[]>;
+  readonly filesOf: (record: PackRecord, signal: AbortSignal) => Promise<readonly ListedPackFile[]>;
   /** Which of the archive's own files go into the instance, the most important first. */
   readonly overridesOf: (record: PackRecord) => readonly PathMapping[];
 }

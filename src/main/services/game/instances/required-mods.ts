@@ -12,7 +12,7 @@ import {
 import { installJars, type NeededJar } from './install-jars';
 
 /** Whether players need the mod, and not only the server. */
-const isForPlayers = ({ type, modScope }: RequiredModRow): boolean =>
+const isModForPlayers = ({ type, modScope }: RequiredModRow): boolean =>
   type !== 'modpack' && modScope !== 'server';
 
 /** The loader's API must match the game version: an older build would keep the game from starting. */
@@ -38,7 +38,7 @@ export async function prepareInstanceMods(
   kept: ReadonlySet<string>,
   signal: AbortSignal,
 ): Promise<void> {
-  const mods = rows.filter(isForPlayers).map((row) => fitting(row, wanted));
+  const mods = rows.filter(isModForPlayers).map((row) => fitting(row, wanted));
   let records: ReturnType<typeof fetchCfFiles> | undefined;
   const fetchRecords = () => {
     records ??= fetchCfFiles(mods.flatMap((row) => curseForgeFileId(row) ?? []));

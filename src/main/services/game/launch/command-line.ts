@@ -157,6 +157,7 @@ export function launcherArguments(command: GameCommand): readonly string[] {
     ...command.peerArguments,
     `-Xmx${command.maxMemoryMb}M`,
     `-Xms${command.minMemoryMb}M`,
+    // Some Forge mods change the game's classes in ways that Java's verification rejects.
     ...(loader === 'forge' ? ['-noverify'] : []),
   ];
   const version = [

@@ -33,7 +33,10 @@ function findOnLinux(folder: string): readonly number[] {
   });
 }
 
-/** The script gets the folder from the environment, so that the path is never run as code. */
+/**
+ * The script gets the folder from an environment variable, so that the path is never run as code. "Orvane" is another
+ * name of the product.
+ */
 const WINDOWS_SCRIPT = `$ErrorActionPreference = 'SilentlyContinue'
 $folder = $env:ORVANE_KILL_MC_INSTANCE.Replace('/', '\\').ToLowerInvariant()
 if ($folder -eq '') { exit }

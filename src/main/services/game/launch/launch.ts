@@ -163,6 +163,7 @@ async function readFriendAddresses(
  */
 async function prepareDirectConnection(launch: Launch, signal: AbortSignal): Promise<boolean> {
   const { options, instanceDir, wanted } = launch;
+  // The mod for direct connections supports only 1.21 and its updates.
   if (!/^1\.21(?:\.|$)/.test(wanted.gameVersion) || !canJoinPeers(wanted.loader)) return false;
   try {
     const addresses = await readFriendAddresses(options.supabaseServerId?.trim() || options.serverId, signal);

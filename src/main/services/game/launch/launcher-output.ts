@@ -2,8 +2,8 @@ import { StringDecoder } from 'node:string_decoder';
 import { stripVTControlCharacters } from 'node:util';
 
 /**
- * Tokens of Microsoft and of the game, which the launcher may have renewed, and the password for peer-to-
- * peer connections.
+ * Tokens of Microsoft and of the game, which the launcher may have renewed, and the password for direct connections to
+ * friends.
  */
 const SECRETS = /\beyJ[\w.-]*|(?<=remote_pwd(?:=|%3D))[\w+/%]*/g;
 

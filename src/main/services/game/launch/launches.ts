@@ -158,13 +158,13 @@ function reportFailure(
   const message = messageOf(error);
   report.failed(message);
   onStage(stageOf('launchFailed', { detail: message }));
-  const refusal = refusalOf(error, message);
+  const refusal = launchRefusalOf(error, message);
   // A page that has reloaded does not get the answer of the request, so this event is sent too.
   sendToRenderer(IPC_CHANNELS.CLIENT_LAUNCH_ENDED, { exitCode: null, refusal });
   return refusal;
 }
 
-function refusalOf(error: unknown, message: string): LaunchRefusal {
+function launchRefusalOf(error: unknown, message: string): LaunchRefusal {
   if (!(error instanceof AccessDenied)) return { success: false, message, failure: failureOf(error) };
   if (error.refusal === 'BANNED') return { success: false, banned: true, message };
   const { username, uuid } = error.player;

@@ -98,9 +98,10 @@ export async function readAccount(limit?: AbortSignal): Promise<void> {
   const account = await playitApiService.ask('agents_rundata', {}, signal);
   throwIfAborted(signal);
   setAgentId(account.agent_id || null);
-  const isPast = agentProcess.isConnected || accountFailure() !== undefined;
+  const isOldFailureOver = agentProcess.isConnected || accountFailure() !== undefined;
   const agentFailure =
-    accountFailureOf(account.account_status) ?? (isPast ? undefined : tunnelsSnapshot().meta.agentFailure);
+    accountFailureOf(account.account_status) ??
+    (isOldFailureOver ? undefined : tunnelsSnapshot().meta.agentFailure);
   setTunnelGlobalMeta({
     ...accountMetaOf(account),
     connectionState: agentProcess.isConnected && !agentFailure ? 'online' : disconnectedState(agentFailure),

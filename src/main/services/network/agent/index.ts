@@ -1,3 +1,7 @@
+/*
+ * Runs the agent, a program of the tunnel service Playit that connects this computer with its tunnels, and links it to
+ * the user's account there.
+ */
 import { FailureError } from '#node/failure';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle } from '../../../channels';

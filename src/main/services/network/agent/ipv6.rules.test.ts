@@ -8,6 +8,6 @@ it.each([
   [false, 'IPv6', false, 'fd00::123'],
   [false, 'IPv6', true, '2001:db8::1234'],
   [true, 'IPv6', false, '2001:db8::1234'],
-])('returns %s for %s (internal: %s) %s', (usable, family, internal, address) => {
+])('has a public IPv6 address: %s, for %s (internal: %s) %s', (usable, family, internal, address) => {
   expect(hasUsablePublicIpv6([{ family, internal, address }])).toBe(usable);
 });

@@ -138,8 +138,8 @@ export async function unlinkPlayitAccount(): Promise<AccountUnlink> {
   try {
     return await changes.run(async () => {
       const hasKey = (await agentKeys.read()) ?? (await agentKeys.readOld());
-      const knowsIt = tunnelsSnapshot().meta.accountStatus === 'unlinked';
-      if (!hasKey && knowsIt && (await agentKeys.isUnlinked()))
+      const isShownAsUnlinked = tunnelsSnapshot().meta.accountStatus === 'unlinked';
+      if (!hasKey && isShownAsUnlinked && (await agentKeys.isUnlinked()))
         return { success: true, alreadyUnlinked: true };
       await unlink(() => agentKeys.remove());
       return { success: true };

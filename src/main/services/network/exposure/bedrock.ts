@@ -79,9 +79,9 @@ export async function writePublicAddress(server: StoredServer, signal: AbortSign
   nextCheckAt = 0;
 }
 
-function tellOwner(serverId: string, outside: Failure): void {
-  setCachedServerStatus({ serverId, outside });
-  showWarningInConsole(serverId, outside);
+function tellOwner(serverId: string, advice: Failure): void {
+  setCachedServerStatus({ serverId, outside: advice });
+  showWarningInConsole(serverId, advice);
 }
 
 async function adviceFor(access: PublicAccess, properties: Properties): Promise<Failure> {
@@ -124,11 +124,11 @@ async function checkPublicAddress(server: StoredServer, lastAdvice: Failure): Pr
   if (isOfUser) return;
   const access = await findPublicAccess(LONG_SEARCH_MS);
   if (access.is === 'unknown') return;
-  const outside: Failure =
+  const advice: Failure =
     'address' in access && access.address !== present
       ? { code: 'bedrockAddressChanged', values: { address: access.address } }
       : await adviceFor(access, properties);
   // The server may have stopped or restarted in the meantime.
   const isCurrent = getCachedServerStatus(server.id)?.outside === lastAdvice;
-  if (isCurrent && !isDeepStrictEqual(outside, lastAdvice)) tellOwner(server.id, outside);
+  if (isCurrent && !isDeepStrictEqual(advice, lastAdvice)) tellOwner(server.id, advice);
 }

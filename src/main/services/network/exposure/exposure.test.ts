@@ -48,7 +48,7 @@ beforeEach(async () => {
   return host.leave;
 });
 afterEach(async () => {
-  await family.exposuresClosed();
+  await family.closeExposures();
   vi.restoreAllMocks();
 });
 

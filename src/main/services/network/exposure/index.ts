@@ -111,7 +111,7 @@ async function undefinedOnFailure<Opened>(
     return await opening;
   } catch (error) {
     if (signal.aborted) throw error;
-    console.log(`[P2P Manager] No ${name}:`, error);
+    console.log(`[P2P Manager] Could not set up the ${name}:`, error);
     return undefined;
   }
 }
@@ -290,7 +290,7 @@ export async function cleanupTunnelExposure(serverId: string): Promise<void> {
 }
 
 /** Closes every server to friends, and waits for it. */
-export async function exposuresClosed(): Promise<void> {
+export async function closeExposures(): Promise<void> {
   await Promise.all([...openServers.keys()].map(cleanupTunnelExposure));
   await Promise.all(closings.values());
 }

@@ -5,9 +5,9 @@ import { application } from '../../../application';
 /** What a run of the application has opened to friends for a server, and must close again. */
 export interface OpenServerRecord {
   readonly serverId: string;
-  /** The row that friends read, and the user who wrote it. */
-  /** The `cloudServerId`, under its stored name. */
+  /** The `cloudServerId` under its stored name: the id of the row that friends read. */
   readonly cloudId: string;
+  /** The user who wrote that row. */
   readonly userId: string;
   readonly port: number;
 }
@@ -28,11 +28,11 @@ const file = new JsonFile<readonly OpenServerRecord[]>(
 
 export const readOpenServerRecords = (): Promise<readonly OpenServerRecord[]> => file.read();
 
-const others = (notes: readonly OpenServerRecord[], { serverId, userId }: OpenServerRecord) =>
-  notes.filter((note) => note.serverId !== serverId || note.userId !== userId);
+const others = (records: readonly OpenServerRecord[], { serverId, userId }: OpenServerRecord) =>
+  records.filter((record) => record.serverId !== serverId || record.userId !== userId);
 
 export const addOpenServerRecord = (record: OpenServerRecord): Promise<unknown> =>
-  file.update((notes) => [...others(notes, record), record]);
+  file.update((records) => [...others(records, record), record]);
 
-export const removeOpenServerRecord = (note: OpenServerRecord): Promise<unknown> =>
-  file.update((notes) => others(notes, note));
+export const removeOpenServerRecord = (record: OpenServerRecord): Promise<unknown> =>
+  file.update((records) => others(records, record));

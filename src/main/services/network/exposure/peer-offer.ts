@@ -91,7 +91,7 @@ export async function createIceOffer(
   try {
     const description = gatherDescription(peer);
     peer.onDataChannel((channel) => bridges.push(setupRawBridge(channel, gamePort)));
-    peer.createDataChannel('initialization-only');
+    peer.createDataChannel('initialization-only'); // the library searches for addresses only with a channel
     const sdp = await abortable(description, timeLimit(GATHERING_MS, signal));
     const { ufrag, pwd } = parseSdpIceInfo(sdp);
     const candidate = chooseCandidate(sdp);

@@ -4,7 +4,10 @@ import type { NetherNetTunnel } from '#shared/types/control/geyser';
 import type { StoredServer } from '#shared/types/server-record';
 import { fetchAgentData, getTunnelInfo, isTunnelOfOriginal } from '../tunnels';
 
-/** The tunnel through which Bedrock players reach Geyser: null if there is none, undefined while it is unknown. */
+/**
+ * The tunnel through which Bedrock players reach Geyser: null if there is none, undefined while it is unknown.
+ * NetherNet is the peer-to-peer protocol of current Bedrock games.
+ */
 export function netherNetTunnelOf(server: StoredServer): NetherNetTunnel | null | undefined {
   const link = server.tunnels?.find(({ mainBedrock }) => mainBedrock);
   // With the key of the original server, a copy would take over its players.
@@ -16,7 +19,7 @@ export function netherNetTunnelOf(server: StoredServer): NetherNetTunnel | null 
 
 const PAUSE_MS = 750;
 
-/** Like `netherNetTunnelOf`, but asks the service up to `looks` times while the tunnel is not fully known. */
+/** Like `netherNetTunnelOf`, but asks the service up to `attempts` times while the tunnel is not fully known. */
 export async function askForNetherNetTunnel(
   server: StoredServer,
   attempts: number,

@@ -6,6 +6,7 @@ import { userAgent } from '#node/user-agent';
 const ANSWER_MS = 2000;
 
 export interface Probe {
+  /** The data centre that answered. */
   readonly dc: string;
   readonly dc_id: number;
   readonly region: string;

@@ -2,6 +2,7 @@ import { createSocket } from 'node:dgram';
 import { connect } from 'node:net';
 import type { PublicAddress } from './targets';
 
+/** Marks packets without a connection in RakNet, the protocol of Bedrock games. */
 const MAGIC = Buffer.from('00ffff00fefefefefdfdfdfd12345678', 'hex');
 const CLIENT_ID = 0x12345678n;
 

@@ -1,4 +1,4 @@
-import type { TunnelAllowance } from '#shared/types/tunnels';
+import type { TunnelQuota } from '#shared/types/tunnels';
 
 /*
  * The answers of the tunnel service, as far as this application reads them. The service is external: any field may
@@ -58,8 +58,8 @@ export interface ListedTunnel {
 
 export interface TunnelList {
   readonly tunnels?: Maybe<readonly ListedTunnel[]>;
-  readonly tcp_alloc?: Maybe<TunnelAllowance>;
-  readonly udp_alloc?: Maybe<TunnelAllowance>;
+  readonly tcp_alloc?: Maybe<TunnelQuota>;
+  readonly udp_alloc?: Maybe<TunnelQuota>;
 }
 
 /** A row of the newer list, which has other fields for the same tunnels. */

@@ -83,14 +83,14 @@ const OTHER_CODES = {
   AgentVersionTooOld: 'tunnelAgentNotReady',
 } as const;
 
-const TEXTS: Readonly<
+const FAILURE_CODES: Readonly<
   Record<string, (typeof CODES)[keyof typeof CODES] | (typeof OTHER_CODES)[keyof typeof OTHER_CODES]>
 > = { ...CODES, ...OTHER_CODES };
 
 /** The failure that the user sees for a code, or for a text without a known code. */
 export function playitFailure(code: string | undefined): Failure {
   if (!code) return { code: 'tunnelServiceUnclear', values: {} };
-  if (Object.hasOwn(TEXTS, code)) return { code: TEXTS[code], values: {} } as Failure;
+  if (Object.hasOwn(FAILURE_CODES, code)) return { code: FAILURE_CODES[code], values: {} } as Failure;
   return { code: 'tunnelServiceFailed', values: { detail: code } };
 }
 

@@ -1,3 +1,4 @@
+/* Calls Playit, the service whose tunnels let players join from the internet. */
 import { PlayitApiService } from './client';
 import { PlayitTaskQueue } from './queue';
 

@@ -3,9 +3,9 @@ import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { Failure } from '#shared/texts/failures';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type {
-  TunnelAllowance,
   TunnelGlobalMeta,
   TunnelInfo,
+  TunnelQuota,
   TunnelsSnapshot,
   TunnelType,
 } from '#shared/types/tunnels';
@@ -89,7 +89,7 @@ export function setAgentId(id: string | null): void {
   if (hadAnother && tunnels.size > 0) setTunnelsAuthoritative([]);
 }
 
-type TunnelChange = Partial<KnownTunnel> & Pick<KnownTunnel, 'tunnelId'>;
+type TunnelUpdate = Partial<KnownTunnel> & Pick<KnownTunnel, 'tunnelId'>;
 
 const UNKNOWN: Omit<KnownTunnel, 'tunnelId'> = {
   name: null,
@@ -113,7 +113,7 @@ const UNKNOWN: Omit<KnownTunnel, 'tunnelId'> = {
 const KEPT_ON_NULL = ['localPort', 'status', 'tunnelType', 'ipv4', 'portStart', 'domain'] as const;
 
 /** Merges a change into the known state of a tunnel. */
-export function upsertTunnel(change: TunnelChange): void {
+export function upsertTunnel(change: TunnelUpdate): void {
   if (!change.tunnelId) return;
   const known = tunnels.get(change.tunnelId) ?? UNKNOWN;
   const given = Object.fromEntries(
@@ -127,8 +127,8 @@ export function upsertTunnel(change: TunnelChange): void {
   notifyListeners();
 }
 
-const withoutOneClaimed = (allowance: TunnelAllowance | undefined): TunnelAllowance | undefined =>
-  allowance && allowance.claimed > 0 ? { ...allowance, claimed: allowance.claimed - 1 } : allowance;
+const withoutOneClaimed = (quota: TunnelQuota | undefined): TunnelQuota | undefined =>
+  quota && quota.claimed > 0 ? { ...quota, claimed: quota.claimed - 1 } : quota;
 
 function releaseTunnelQuota(tunnelType: TunnelType | undefined): void {
   const quota = (tunnelType && TUNNEL_KINDS[tunnelType]?.quota) ?? [];

@@ -24,7 +24,7 @@ import {
 } from './leftovers';
 import { sanitizeTunnelName } from './names';
 import { detailsOfTunnels } from './refresh';
-import { isReachable, tunnelInfoOf } from './service-records';
+import { isTunnelReady, tunnelInfoOf } from './service-records';
 
 interface NewTunnel {
   readonly tunnelType: TunnelType;
@@ -214,7 +214,7 @@ async function waitForAddress(
     if (listed.disabled_reason) {
       throw new FailureError('tunnelRefusedForLimit', { reason: listed.disabled_reason });
     }
-    if (!isReachable(listed, details, attempt >= TOKEN_OPTIONAL_FROM ? 'late' : 'needed')) continue;
+    if (!isTunnelReady(listed, details, attempt >= TOKEN_OPTIONAL_FROM ? 'late' : 'needed')) continue;
     const info = tunnelInfoOf(listed, details);
     const { name, status } = getTunnelInfo(tunnelId) ?? {};
     upsertTunnel({ ...info, localPort, name: info.name ?? name, status });

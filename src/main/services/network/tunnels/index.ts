@@ -27,5 +27,5 @@ export {
   portsBehindOtherTunnels,
   serverPortOf,
   setCompanionPort,
-  tunnelsClosed,
+  waitForClosedTunnels,
 } from './server-tunnels';

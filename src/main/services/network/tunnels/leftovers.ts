@@ -12,7 +12,7 @@ import { retryUntilSuccess } from './retry-until-success';
 import { resolveSharedTunnelType } from './service-records';
 
 /** The request for a new tunnel. */
-interface Request {
+interface TunnelRequest {
   readonly tunnelType: TunnelType;
   readonly localPort: number;
   /** Null when the service chooses the name. */
@@ -26,13 +26,13 @@ interface Entry {
 }
 
 /** A creation whose answer is missing, so that the tunnel's id is unknown. */
-interface Creation extends Entry, Request {
+interface UnansweredCreation extends Entry, TunnelRequest {
   /** The ids of the tunnels that existed before the creation. */
   readonly before: readonly string[];
   readonly tunnelId?: undefined;
 }
 
-interface KnownTunnel extends Entry {
+interface LeftoverTunnel extends Entry {
   readonly tunnelId: string;
 }
 
@@ -40,7 +40,7 @@ interface KnownTunnel extends Entry {
  * Tunnels that must be deleted unless a server gets them, because they count against the account's limit.
  * Stored on disk, so that a later run can delete them.
  */
-const file = new JsonFile<readonly (Creation | KnownTunnel)[]>(
+const file = new JsonFile<readonly (UnansweredCreation | LeftoverTunnel)[]>(
   join(application.userDataDir, 'tunnel-creations.json'),
   {
     parse: (read) => (Array.isArray(read) ? read : undefined),
@@ -52,7 +52,9 @@ const file = new JsonFile<readonly (Creation | KnownTunnel)[]>(
 const neededTunnels = new Set<string>();
 
 const change = (
-  next: (entries: readonly (Creation | KnownTunnel)[]) => readonly (Creation | KnownTunnel)[],
+  next: (
+    entries: readonly (UnansweredCreation | LeftoverTunnel)[],
+  ) => readonly (UnansweredCreation | LeftoverTunnel)[],
 ): Promise<unknown> =>
   file
     .update(next)
@@ -63,13 +65,13 @@ const change = (
  * deleted again unless `keepNewTunnel` is called. Call only from a task of the tunnel queue.
  */
 export async function createRecorded(
-  request: Request,
+  request: TunnelRequest,
   present: readonly ListedTunnel[],
   create: () => Promise<PlayitAnswer<{ readonly id: string }>>,
 ): Promise<string> {
   const id = randomUUID();
   const agentId = getAgentId();
-  const creation: Creation = { ...request, id, agentId, before: present.map((one) => one.id) };
+  const creation: UnansweredCreation = { ...request, id, agentId, before: present.map((one) => one.id) };
   await change((creations) => [...creations, creation]);
   const answer = await create();
   const tunnelId = answer.status === 'success' ? answer.data?.id : undefined;
@@ -106,7 +108,10 @@ export const listTunnels = async (): Promise<readonly ListedTunnel[]> =>
  * Whether a tunnel was created by a request whose answer was lost. Another computer of the account may have
  * created a similar one.
  */
-function isFrom({ before, agentId, tunnelType, localPort, name }: Creation, tunnel: ListedTunnel): boolean {
+function isFrom(
+  { before, agentId, tunnelType, localPort, name }: UnansweredCreation,
+  tunnel: ListedTunnel,
+): boolean {
   const origin = tunnel.origin?.data;
   return (
     !before.includes(tunnel.id) &&
@@ -133,7 +138,7 @@ export async function removeLeftovers(present: readonly ListedTunnel[]): Promise
   }
 }
 
-const readInterruptedCreations = async (): Promise<readonly (Creation | KnownTunnel)[]> =>
+const readInterruptedCreations = async (): Promise<readonly (UnansweredCreation | LeftoverTunnel)[]> =>
   (await file.read()).filter(
     ({ agentId, tunnelId }) =>
       (agentId === null || agentId === getAgentId()) && !(tunnelId && neededTunnels.has(tunnelId)),

@@ -6,7 +6,7 @@ import { isTunnelMissing, removeIfDeleted } from './deleted';
 import { retryUntilSuccess } from './retry-until-success';
 
 /** A requested change of a tunnel. Undefined fields stay as they are, or as another request sets them. */
-interface TunnelChange {
+interface RequestedChange {
   readonly enabled?: boolean;
   /** The port on this computer that the tunnel leads to. */
   readonly localPort?: number;
@@ -14,17 +14,17 @@ interface TunnelChange {
 }
 
 /** Requested changes that are not applied yet, by tunnel id, the latest last. */
-const pendingChanges = new Map<string, readonly TunnelChange[]>();
+const pendingChanges = new Map<string, readonly RequestedChange[]>();
 
 const getPendingChanges = (tunnelId: string) => pendingChanges.get(tunnelId) ?? [];
 
-function removeChanges(tunnelId: string, applied: readonly TunnelChange[]): void {
+function removeChanges(tunnelId: string, applied: readonly RequestedChange[]): void {
   const left = getPendingChanges(tunnelId).filter((change) => !applied.includes(change));
   if (left.length > 0) pendingChanges.set(tunnelId, left);
   else pendingChanges.delete(tunnelId);
 }
 
-const merge = (one: TunnelChange, later: TunnelChange): TunnelChange => ({
+const merge = (one: RequestedChange, later: RequestedChange): RequestedChange => ({
   enabled: later.enabled ?? one.enabled,
   localPort: later.localPort ?? one.localPort,
   tunnelType: later.tunnelType ?? one.tunnelType,
@@ -43,7 +43,7 @@ async function isEnabled(tunnelId: string): Promise<boolean> {
   return tunnel.active === true;
 }
 
-async function apply(tunnelId: string, { enabled, localPort, tunnelType }: TunnelChange): Promise<void> {
+async function apply(tunnelId: string, { enabled, localPort, tunnelType }: RequestedChange): Promise<void> {
   const isOn = enabled ?? (await isEnabled(tunnelId));
   if (localPort === undefined) {
     await playitApiService.ask('tunnels_enable', { tunnel_id: tunnelId, enabled: isOn });
@@ -74,7 +74,7 @@ const applyChanges = (tunnelId: string, options?: TaskOptions): Promise<void> =>
   }, options);
 
 /** Changes a tunnel. After a failure the change is dropped; other pending changes stay. */
-export async function changeTunnel(tunnelId: string, change: TunnelChange): Promise<void> {
+export async function changeTunnel(tunnelId: string, change: RequestedChange): Promise<void> {
   pendingChanges.set(tunnelId, [...getPendingChanges(tunnelId), change]);
   try {
     await applyChanges(tunnelId);
@@ -84,7 +84,7 @@ export async function changeTunnel(tunnelId: string, change: TunnelChange): Prom
 }
 
 /** Changes a tunnel, and keeps retrying after a failure. Resolves or throws after the first attempt. */
-export async function changeTunnelWithRetry(tunnelId: string, change: TunnelChange): Promise<void> {
+export async function changeTunnelWithRetry(tunnelId: string, change: RequestedChange): Promise<void> {
   pendingChanges.set(tunnelId, [...getPendingChanges(tunnelId), change]);
   const once = () => applyChanges(tunnelId, { retry: false });
   try {

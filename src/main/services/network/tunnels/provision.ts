@@ -125,12 +125,12 @@ async function provide(
 
 async function link(serverId: string, links: readonly ServerTunnelLink[]): Promise<void> {
   const isMain = (main: Kind['main']) => links.some((one) => one[main]);
-  const asSecond = (one: ServerTunnelLink): ServerTunnelLink => ({
+  const withoutTakenFlags = (one: ServerTunnelLink): ServerTunnelLink => ({
     ...one,
     ...(isMain('mainJava') && { mainJava: false }),
     ...(isMain('mainBedrock') && { mainBedrock: false }),
   });
   const tunnelIds = links.map(({ tunnelId }) => tunnelId);
-  await changeLinks(serverId, tunnelIds, (others) => [...links, ...others.map(asSecond)]);
+  await changeLinks(serverId, tunnelIds, (others) => [...links, ...others.map(withoutTakenFlags)]);
   for (const tunnelId of tunnelIds) await keepNewTunnel(tunnelId);
 }

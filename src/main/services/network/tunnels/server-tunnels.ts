@@ -15,7 +15,7 @@ import { clearLeftovers, deleteWhenPossible } from './leftovers';
 import { changeTunnelWithRetry } from './pending-changes';
 import { fetchAgentData } from './refresh';
 
-/** Only then: until a server is online, another program may use its port. */
+/** Tunnels are open only while this is true, because before that another program may use the server's port. */
 export const isServerOnline = (serverId: string): boolean =>
   getCachedServerStatus(serverId)?.status === 'online';
 
@@ -205,7 +205,7 @@ export async function deleteTunnelsOf({ tunnels = [] }: StoredServer): Promise<v
  * Resolves when the service knows that the tunnels of all stopped servers are closed. Called when the
  * application quits.
  */
-export async function tunnelsClosed(): Promise<void> {
+export async function waitForClosedTunnels(): Promise<void> {
   await Promise.all(closing);
 }
 

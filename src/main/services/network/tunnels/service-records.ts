@@ -19,7 +19,7 @@ export function resolveSharedTunnelType(
   return (tunnelType || 'minecraft-java') as TunnelType;
 }
 
-interface PublicAddress {
+interface AllocatedAddress {
   readonly ipv4: string | null;
   readonly portStart: number | null;
   readonly domain: string | null;
@@ -31,7 +31,7 @@ const allocationsOf = (details: TunnelDetails | undefined) =>
   (details?.public_allocations ?? []).filter(({ type }) => type === 'PortAllocation');
 
 /** The public address of a tunnel, from the service's two lists. */
-function addressOf(listed: ListedTunnel, details: TunnelDetails | undefined): PublicAddress {
+function addressOf(listed: ListedTunnel, details: TunnelDetails | undefined): AllocatedAddress {
   const allocation = isAllocated(listed) ? listed.alloc?.data : undefined;
   const v4 = allocationsOf(details).find(({ details: place }) => place?.ip?.includes(':') === false)?.details;
   const names = details?.connect_addresses ?? [];
@@ -53,7 +53,7 @@ function addressOf(listed: ListedTunnel, details: TunnelDetails | undefined): Pu
  * Whether players can join through the tunnel. Geyser cannot use a NetherNet tunnel without its token,
  * which may arrive late.
  */
-export function isReachable(
+export function isTunnelReady(
   listed: ListedTunnel,
   details: TunnelDetails | undefined,
   token: 'needed' | 'late',

@@ -322,7 +322,7 @@ it('switches off outdated tunnels for Bedrock players at each start', async () =
   await addServer('one', { serverType: 'fabric', required_mods: [geyser], tunnels: tunnelLinks });
   for (const _start of [1, 2]) {
     await tunnels.openTunnels('one');
-    await tunnels.tunnelsClosed();
+    await tunnels.waitForClosedTunnels();
     expect(atService(tunnelId)?.enabled).toBe(false);
     await tunnels.closeTunnels('one');
   }

@@ -10,7 +10,7 @@ import { abortable, throwIfAborted } from '#node/cancellation';
 import { download } from '#node/download';
 import { flushFile } from '#node/durable';
 import { FailureError } from '#node/failure';
-import { exchange, HttpError, openAnswer, request } from '#node/http';
+import { HttpError, openAnswer, request, runRequest } from '#node/http';
 import { reliableRetry } from '#node/retry';
 import { createContentHash } from '../world-files';
 import type { PackedFile } from './pack-file';
@@ -53,7 +53,7 @@ async function put(
   onSent: (bytes: number) => void,
 ): Promise<void> {
   const hasType = Object.keys(headers).some((name) => name.toLowerCase() === 'content-type');
-  await exchange(uploadUrl, signal, async (deadline) => {
+  await runRequest(uploadUrl, signal, async (deadline) => {
     const onPiece = (sent: number) => {
       deadline.setLimit(silenceMs);
       onSent(sent);
@@ -183,7 +183,7 @@ async function streamFile(
   smallSize: number,
 ): Promise<string | Buffer> {
   let content: string | Buffer = '';
-  await exchange(url, signal, async (deadline) => {
+  await runRequest(url, signal, async (deadline) => {
     deadline.setLimit(silenceMs);
     const { body, headers } = await openAnswer(
       url,

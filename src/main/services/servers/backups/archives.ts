@@ -33,9 +33,12 @@ import {
   stopExistingServer,
 } from '../running';
 
-const SETTLED_MS = 30_000;
+/** How long a backup waits for a server that is starting or stopping. */
+const MAX_SETTLE_MS = 30_000;
 
-export async function findServer(serverId: string): Promise<StoredServer & { readonly serverPath: string }> {
+export async function findServerWithFolder(
+  serverId: string,
+): Promise<StoredServer & { readonly serverPath: string }> {
   const server = await getServerRecord(serverId);
   if (!server?.serverPath) throw new FailureError('serverNotFound', { serverId });
   return { ...server, serverPath: server.serverPath };
@@ -46,7 +49,7 @@ export const backupsFolderOf = ({ backupPath, serverPath = '' }: StoredServer): 
 
 /** The backups of a server on disk, newest first. Empty if the backup folder does not exist. */
 export async function backupsOf(serverId: string): Promise<readonly BackupInfo[]> {
-  const folder = backupsFolderOf(await findServer(serverId));
+  const folder = backupsFolderOf(await findServerWithFolder(serverId));
   return withFolderTimeout(folder, async () => {
     try {
       await removeUnfinished(folder);
@@ -77,7 +80,7 @@ export async function performBackup(
   type: BackupType,
   keep?: number,
 ): Promise<BackupInfo & { readonly problem?: Failure }> {
-  const server = await findServer(serverId);
+  const server = await findServerWithFolder(serverId);
   return withFolderBackupLock(server, async () => {
     if (!(await exists(server.serverPath))) {
       throw new FailureError('serverFolderMissing', { server: server.name, folder: server.serverPath });
@@ -112,7 +115,7 @@ export function untilSettled(serverId: string): Promise<void> {
     const timer = setTimeout(() => {
       stop();
       done();
-    }, SETTLED_MS);
+    }, MAX_SETTLE_MS);
     look();
   });
 }
@@ -162,7 +165,7 @@ async function restoreUnlessCancelled(
   serverId: string,
   fullRestore: boolean,
 ): Promise<Failure | undefined> {
-  const server = await findServer(serverId);
+  const server = await findServerWithFolder(serverId);
   const backupsRoot = backupsFolderOf(server);
   const backupPath = resolve(path);
   if (!(await exists(backupPath))) throw new FailureError('backupNotThere', { path });
@@ -215,26 +218,30 @@ async function endRestore(
   restoreId: string,
   failure: Error | undefined,
 ): Promise<Failure | undefined> {
-  const server = await findServer(serverId); // the record may have changed during the restore
-  const later = (error: unknown) => {
-    console.error(`[RESTORE_BACKUP] The next start updates the record of ${server.name}:`, error);
+  const server = await findServerWithFolder(serverId); // the record may have changed during the restore
+  const leaveToNextStart = (error: unknown) => {
+    console.error(
+      `[RESTORE_BACKUP] The version and mods of ${server.name} were not updated and will be at its next start:`,
+      error,
+    );
     return undefined;
   };
+  // Without an HTTP response, the service itself has ended.
   const hasDied = failure && ![failure, failure.cause].some((error) => error instanceof McServerHttpError);
   if (hasDied) await stopMcServerForDir(server.serverPath); // a new service finishes or undoes the restore
-  const restored = await settleRestore(server).catch(later);
+  const restored = await settleRestore(server).catch(leaveToNextStart);
   if (failure && restored?.restoreId !== restoreId) throw failure;
-  return restored && followRestore(server, restored, { canAsk: true }).catch(later);
+  return restored && followRestore(server, restored, { canAsk: true }).catch(leaveToNextStart);
 }
 
 export async function deleteBackup(backupPath: string, serverId: string): Promise<void> {
-  const backupsRoot = backupsFolderOf(await findServer(serverId));
+  const backupsRoot = backupsFolderOf(await findServerWithFolder(serverId));
   const service = await getOrSpawnMcConnectionForServerId(serverId);
   await askService(service, 'DELETE /backups', { body: { backupPath, backupsRoot } });
 }
 
 export async function listBackups(serverId: string): Promise<readonly BackupInfo[]> {
-  const backupsRoot = backupsFolderOf(await findServer(serverId));
+  const backupsRoot = backupsFolderOf(await findServerWithFolder(serverId));
   const service = await getOrSpawnMcConnectionForServerId(serverId);
   return (await askService(service, 'POST /backups/list', { body: { backupsRoot } })).backups;
 }

@@ -149,7 +149,7 @@ it.each([
     (id: string) => ({ serverId: id, newPath: join(setup.folder, 'elsewhere') }),
   ],
   ['copied', 'copy-server', (id: string) => ({ serverId: id })],
-])('ends a restore that was cut short before its server is %s', async (id, channel, request) => {
+])('completes an interrupted restore before the server is %s', async (id, channel, request) => {
   stubTemporaryFolder(join(setup.folder, 'tmp')); // the real temporary folder is no allowed place for servers
   const folder = await setup.addServer(id);
   put(folder, 'house.txt', 'half old, half restored');
@@ -215,7 +215,7 @@ it.each<[string, boolean, string, (id: string, path: string) => Promise<unknown>
       await setup.runtime.startExistingServer(id);
     },
   ],
-])('a restore brings back the listed mods, and the version of %s', async (what, isNoted, version, run) => {
+])('a restore updates the record: its mods, and the version of %s', async (what, isNoted, version, run) => {
   const id = what.replace(/\W+/g, '-');
   const mod = { type: 'mod', source: 'modrinth', id: 'L', name: 'Lantern', fileName: 'l.jar' } as const;
   const required_mods = [mod];

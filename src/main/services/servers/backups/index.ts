@@ -76,6 +76,7 @@ async function createBackup(serverId: string, type: BackupType, keep?: number): 
 async function restore(path: string, serverId: string, fullRestore: boolean): Promise<Failure | undefined> {
   try {
     const question = await restoreBackup(path, serverId, fullRestore);
+    // The event has a field for the number of files, which is not counted.
     void analyticsService.track('backup_restored', { serverId, path, restoredItems: 0 });
     return question;
   } catch (error) {

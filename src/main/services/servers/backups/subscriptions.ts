@@ -5,7 +5,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handle, sendToWindow } from '../../../channels';
 import { onServerListChange } from '../list';
 import { WindowSubscriptions } from '../live';
-import { backupsFolderOf, backupsOf, findServer } from './archives';
+import { backupsFolderOf, backupsOf, findServerWithFolder } from './archives';
 
 const subscribers = new WindowSubscriptions();
 
@@ -13,7 +13,7 @@ const subscribers = new WindowSubscriptions();
 const places = new Map<string, string>();
 
 async function readBackups(serverId: string): Promise<readonly BackupInfo[]> {
-  places.set(serverId, backupsFolderOf(await findServer(serverId)));
+  places.set(serverId, backupsFolderOf(await findServerWithFolder(serverId)));
   return backupsOf(serverId);
 }
 
@@ -52,7 +52,7 @@ export function registerBackupsSubscriptionHandlers(): void {
       sendToWindow(window, IPC_CHANNELS.BACKUPS_UPDATED, { serverId, backups });
       return { success: true };
     } catch (error) {
-      console.error('[BackupsHub] hydrate failed:', messageOf(error));
+      console.error('[BackupsHub] subscribe failed:', messageOf(error));
       return refusalOf(error); // the window must not show an empty list after an error
     }
   });

@@ -5,7 +5,7 @@ import { isVezorivariveContentSupported } from '#shared/rules/content-mod';
 import type { StoredServer } from '#shared/types/server-record';
 import { fetchModSupportedVersionRows } from '../versions';
 
-/** The possible paths of the content mod. */
+/** The possible paths of the content mod, the product's own mod with items and blocks. */
 const PLACES = ['mods', 'plugins'].map((folder) => join(folder, 'vezorivarive-content-mod.jar'));
 
 async function hasContentMod(serverPath: string): Promise<boolean> {

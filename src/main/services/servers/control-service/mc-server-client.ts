@@ -52,6 +52,7 @@ export class McServerHttpError extends Error {
 export const authHeaders = (token: string | undefined): Readonly<Record<string, string>> =>
   token ? { authorization: `Bearer ${token}` } : {};
 
+/** An option that is forbidden, optional or required, depending on whether the route takes such a value. */
 type Field<Name extends string, Value> = undefined extends Value
   ? { readonly [Key in Name]?: undefined }
   : object extends Value

@@ -1,4 +1,4 @@
-/** The longest time to block other work of the program. */
+/** The longest time that messages from control services block other work of the host. */
 const SLICE_MS = 5;
 
 /**
@@ -20,7 +20,7 @@ export class PacedWork {
       try {
         this.#tasks[this.#next++]?.();
       } catch (error) {
-        console.error('[PacedWork] A task failed:', error);
+        console.error('[PacedWork] A message from a control service could not be processed:', error);
       }
     }
     this.#tasks = [];

@@ -12,7 +12,9 @@ import {
 /** Ends a process and its child processes, by force after a short wait. Never throws. */
 export async function killProcessTree(pid: number | undefined): Promise<void> {
   if (pid === undefined || pid <= 1 || !isAlive(pid)) return;
-  await endGroup(pid).catch((error) => console.error('[Processes]', error));
+  await endGroup(pid).catch((error) =>
+    console.error(`[Processes] Process ${pid} could not be ended:`, error),
+  );
 }
 
 /** On Windows, the command lines of other processes are available only through PowerShell. */

@@ -25,7 +25,7 @@ export function parseListing(text: string): ListedProcess[] {
 }
 
 /** Whether a command line contains this folder or a path in it, but not another folder whose name begins the same. */
-function names(commandLine: string, folder: string): boolean {
+function containsPath(commandLine: string, folder: string): boolean {
   const text = commandLine.toLowerCase();
   const path = folder.toLowerCase();
   for (let at = text.indexOf(path); at >= 0; at = text.indexOf(path, at + 1)) {
@@ -39,7 +39,7 @@ export const javaProcessesFor = (
   serverDir: string,
 ): readonly ListedProcess[] =>
   processes.filter(
-    ({ name, commandLine }) => /^javaw?(?:\.exe)?$/i.test(name) && names(commandLine, serverDir),
+    ({ name, commandLine }) => /^javaw?(?:\.exe)?$/i.test(name) && containsPath(commandLine, serverDir),
   );
 
 /** The name of the agent's control pipe on Windows. */
@@ -53,5 +53,5 @@ export const tunnelAgentsOf = (
   processes.filter(
     ({ name, commandLine }) =>
       /^playitd?(?:\.exe)?$/i.test(name) &&
-      (commandLine.includes(CONTROL_PIPE) || names(commandLine, resolve(userDataDir))),
+      (commandLine.includes(CONTROL_PIPE) || containsPath(commandLine, resolve(userDataDir))),
   );

@@ -38,7 +38,7 @@ export interface ServiceExit {
 
 const MAX_ERROR_LENGTH = 500;
 
-/** The process of one control service. */
+/** The process of one control service, which is killed when it no longer answers. */
 export class ServiceProcess {
   readonly token = randomUUID();
   readonly exited: Promise<ServiceExit>;

@@ -9,7 +9,11 @@ import { getOnlinePlayersForServer } from '../live';
 import { isServerActive, restartExistingServer, startExistingServer } from '../running';
 import { isPortTaken } from './creation-steps';
 
-interface CompanionsWanted {
+/*
+ * A server's companions are Geyser and the voice chat, which listen on ports of their own beside it.
+ */
+
+interface CompanionOptions {
   readonly region?: string;
   readonly signal?: AbortSignal;
   readonly onStage?: (stage: Stage) => void;
@@ -35,7 +39,7 @@ async function restart(serverId: string): Promise<StartResult> {
  */
 export async function connectCompanions(
   serverId: string,
-  { region, signal, onStage }: CompanionsWanted,
+  { region, signal, onStage }: CompanionOptions,
 ): Promise<unknown> {
   let missing: unknown;
   await provideVoiceTunnel(serverId, { region, signal }).catch((error) => {

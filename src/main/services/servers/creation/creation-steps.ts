@@ -27,7 +27,13 @@ import {
 } from '../running';
 import { fetchMinecraftVersions, getLog4jPatchInfo, placeLog4jSettings } from '../versions';
 import { classifyServerError } from './errors';
-import { buildMcCreateBody, isUsualMotd, nameProperties, withContent, withFilledVersion } from './new-server';
+import {
+  buildMcCreateBody,
+  isUsualMotd,
+  nameProperties,
+  withBedrockVersion,
+  withContent,
+} from './new-server';
 import { runMcCreateWithStream } from './preparation';
 import type { CreationProgress } from './progress';
 import { beginServerFolder, checkFolderIsBegun, discardServerFolder } from './server-folder';
@@ -111,7 +117,7 @@ export async function fillFolder(creation: Creation, signal: AbortSignal): Promi
     }
   };
   await withCurseForgeFiles(body, fill, say, signal);
-  creation.server = await withFilledVersion(server);
+  creation.server = await withBedrockVersion(server);
 }
 
 /** Protects versions with the Log4j vulnerability. */

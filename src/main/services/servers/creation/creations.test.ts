@@ -229,7 +229,7 @@ it.each<[when: string, config: Partial<WizardConfig>, moment: (id: string) => un
       });
     },
   ],
-])('leaves nothing of a server that is cancelled %s', async (when, config, moment) => {
+])('removes everything of a creation that is cancelled %s', async (when, config, moment) => {
   const id = when.replaceAll(' ', '-');
   setup.outside.java.requests.length = 0;
   const created = setup.create(setup.request(id, config));
@@ -311,7 +311,7 @@ it.each<[when: string, moment: (id: string, told: (text: string) => Promise<void
       await vi.waitFor(() => expect(existsSync(setup.place('servers', id, 'world'))).toBe(true), 20_000);
     },
   ],
-])('the next start removes what is left when the application is killed %s', async (when, moment) => {
+])('the next start removes a creation that was killed %s', async (when, moment) => {
   const id = `killed-${when.replaceAll(' ', '-')}`;
   setup.outside.minecraft.behave({ route: SERVER_JAR, bytesPerSecond: 20_000 });
   const host = await setup.createElsewhere(setup.request(id));

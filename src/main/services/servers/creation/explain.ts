@@ -17,13 +17,14 @@ import {
   ServerSetupErrors,
 } from './errors';
 
-interface Started {
+/** A creation or a start that has failed. */
+interface Attempt {
   readonly server: StoredServer;
 }
 
-const consoleOf = ({ server }: Started) => getLogCacheForServer(server.id).slice(-LOG_TAIL_LINES);
+const consoleOf = ({ server }: Attempt) => getLogCacheForServer(server.id).slice(-LOG_TAIL_LINES);
 
-const contextOf = ({ server }: Started) => ({
+const contextOf = ({ server }: Attempt) => ({
   serverId: server.id,
   serverType: server.serverType,
   version: server.version ?? '',
@@ -100,7 +101,7 @@ const ofKind = (kind: CauseKind, { info, failure }: Explanation) => ({
 });
 
 /** Why the files of a server could not be prepared. */
-export function explainPreparation(creation: Started, cause: unknown): AppError {
+export function explainPreparation(creation: Attempt, cause: unknown): AppError {
   const lines = consoleOf(creation);
   const explanation = explainKnown(cause) ?? { info: classifyPrepError(lines, messageOf(cause)) };
   const { error_info, failure } = ofKind('preparation', explanation);
@@ -114,7 +115,7 @@ export function explainPreparation(creation: Started, cause: unknown): AppError 
 }
 
 /** Why a prepared server did not start. If the console contains no known cause, the user sees the error itself. */
-export async function explainStart(creation: Started, cause: unknown): Promise<AppError> {
+export async function explainStart(creation: Attempt, cause: unknown): Promise<AppError> {
   const { server } = creation;
   const logLines = consoleOf(creation);
   const rawError = messageOf(cause);

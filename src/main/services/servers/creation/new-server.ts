@@ -37,7 +37,7 @@ const LOADER_VERSIONS: { readonly [Type in ServerType]?: (config: WizardConfig) 
 };
 
 const isFilled = (value: unknown) => (Array.isArray(value) ? value.length > 0 : Boolean(value));
-const isPackNamed = ({ modpackPath, modpackVersionId }: WizardConfig) =>
+const isPackChosen = ({ modpackPath, modpackVersionId }: WizardConfig) =>
   Boolean(modpackPath?.trim() || modpackVersionId?.trim());
 
 /** A modpack determines the loader. */
@@ -51,13 +51,13 @@ function checkContentIsSupported(config: WizardConfig): void {
   const { content, label: type } = SERVER_KINDS[typeOf(config)];
   const { additionalMods, curseForgeAdditionalMods, customJarFiles, selectedPlugins } = config;
   const hasExtras = [additionalMods, curseForgeAdditionalMods, customJarFiles].some(isFilled);
-  if ((hasExtras && !content) || (isPackNamed(config) && content !== 'mods')) {
+  if ((hasExtras && !content) || (isPackChosen(config) && content !== 'mods')) {
     throw new FailureError('newServerTakesNoMods', { type });
   }
   if (isFilled(selectedPlugins) && content !== 'plugins') {
     throw new FailureError('newServerTakesNoPlugins', { type });
   }
-  if (config.isModpack && !isPackNamed(config) && !hasExtras) throw new FailureError('newServerWithoutPack');
+  if (config.isModpack && !isPackChosen(config) && !hasExtras) throw new FailureError('newServerWithoutPack');
 }
 
 /**
@@ -126,7 +126,7 @@ function wantedContent({ serverType, version = '' }: ServerRecord, config: Wizar
       return {
         additionalMods,
         curseForgeAdditionalMods,
-        ...(isPackNamed(config) && {
+        ...(isPackChosen(config) && {
           isModrinth: config.isModrinth,
           modpackPath: config.modpackPath?.trim() || undefined,
           modpackName: config.modpackName,
@@ -168,6 +168,7 @@ export const buildMcCreateBody = (server: ServerRecord, config: WizardConfig): P
  */
 export function withContent<Server extends ServerRecord>(server: Server, request: PrepareRequest): Server {
   const { selectedPlugins } = request;
+  // The record names files only by their ids, because addresses expire.
   const mods = requiredModsOf(server.version ?? '', request).map(
     ({ fileUrl: _url, sha512: _digest, ...row }) => row,
   );
@@ -193,7 +194,7 @@ export function nameProperties(server: ServerRecord) {
 }
 
 /** Adds the version of a Bedrock server, which is known only after its download. */
-export async function withFilledVersion<Server extends ServerRecord & { readonly serverPath: string }>(
+export async function withBedrockVersion<Server extends ServerRecord & { readonly serverPath: string }>(
   server: Server,
 ): Promise<Server> {
   if (server.version || server.serverType !== 'bedrock') return server;

@@ -7,7 +7,10 @@ import type { AppError } from '#shared/types/result';
 import { sendToRenderer } from '../../app/broadcast';
 import { getLogCacheForServer } from '../live';
 
-/** The console shows a download only at each quarter; other progress is shown only briefly. */
+/**
+ * Whether a progress text is shown only until the next one. The console keeps a download only at each quarter, and one of
+ * unknown size, which ends in a number of megabytes, not at all.
+ */
 export function isIntermediateProgress(text: string): boolean {
   const percent = Number(/\b(\d{1,3})%\s*$/.exec(text)?.[1] ?? 0);
   return (percent < 100 && percent % 25 !== 0) || /\(\d+(?:\.\d+)?\s*MB\)\s*$/i.test(text);

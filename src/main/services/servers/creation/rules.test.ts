@@ -18,7 +18,7 @@ it.each([
   ['Downloading server (12 mb)', true],
   ['Downloading server (1.5 MB)', true],
   ['Downloading server', false],
-])('"%s" is news for a moment only: %s', (text, isIntermediate) => {
+])('the progress text "%s" is shown only until the next one: %s', (text, isIntermediate) => {
   expect(isIntermediateProgress(text)).toBe(isIntermediate);
 });
 
@@ -48,7 +48,7 @@ it.each([
 701 700 java -jar server.jar nogui
 `.replaceAll('\n', '\r\n'),
   ],
-])('finds the service of %s and its game', (folder, listing) => {
+])('finds the control service of %s and its game in a process list', (folder, listing) => {
   expect(leftoverServicesIn(listing, folder)).toEqual([700, 701]);
 });
 
@@ -186,7 +186,7 @@ it.each<[config: Partial<WizardConfig>, request: object, record: object]>([
     { isImportedWorld: true, worldPath: '/w', worldName: 'Old' },
     { isImportedWorld: true, worldName: 'Old', ram: undefined },
   ],
-])('%j becomes a request and a record', async (config, request, record) => {
+])('builds the request and the record for the choices %j', async (config, request, record) => {
   const whole = { ...PLAIN, selectedMinecraftVersion: '1.21.1', ...config };
   const server = await newServerRecord('1', whole, []);
   const body = buildMcCreateBody(server, whole);
@@ -200,7 +200,7 @@ it.each<[code: string, config: Partial<WizardConfig>]>([
   ['newServerTakesNoMods', { serverType: 'paper', modpackPath: '/caves.zip' }],
   ['newServerTakesNoPlugins', { serverType: 'fabric', selectedPlugins: [{} as SelectedPlugin] }],
   ['newServerWithoutPack', { serverType: 'fabric', isModpack: true }],
-])('refuses with %s what no such server can be: %j', async (code, config) => {
+])('refuses with %s choices that the server type does not support: %j', async (code, config) => {
   await expect(newServerRecord('1', { ...PLAIN, ...config }, [])).rejects.toMatchObject({
     failure: { code },
   });
@@ -210,7 +210,7 @@ it.each([
   ['1.19.4', false],
   ['1.20', true],
   ['26.1', true],
-])('the message of a new server for %s has colours: %s', async (version, hasColours) => {
+])('the description of a new server with version %s has colour codes: %s', async (version, hasColours) => {
   const server = await newServerRecord(
     '1',
     { ...PLAIN, selectedMinecraftVersion: version, serverName: 'Cove' },

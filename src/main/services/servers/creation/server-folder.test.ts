@@ -150,7 +150,7 @@ it.each([
   ['servers/a', 'belongs to another server'],
   ['servers/a/below', 'belongs to another server'],
   ['servers/begun', 'belongs to another server'],
-])('does not begin a server in "%s", which %s', async (path, reason) => {
+])('refuses to create a server in "%s", which %s', async (path, reason) => {
   make('mine');
   const { beginServerFolder } = await start({
     'servers.json': [{ id: 'a', name: 'a', serverPath: place('servers', 'a') }],
@@ -180,7 +180,7 @@ it('does not wait for a drive that never responds or a folder without write acce
   await silent;
   const begunAt = performance.now();
   await beginServerFolder(place('nearer'), []);
-  expect(performance.now() - begunAt).toBeLessThan(1500);
+  expect(performance.now() - begunAt).toBeLessThan(4500); // an unknown folder would be waited for longer
   await expect(beginServerFolder('/proc/none/new', [])).rejects.toThrow('write to /proc/none/new');
   expect(noted()).toEqual([place('near'), place('nearer')]);
 }, 30_000);

@@ -49,9 +49,9 @@ async function isEmpty(folder: string): Promise<boolean> {
 /** Unfinished deletions by folder; a drive may be temporarily unavailable. */
 const clearing = new Map<string, Promise<void>>();
 
-/** Deletes a folder after `come`, the work that creates it, has ended. */
-function clear(folder: string, come: Promise<unknown>): Promise<void> {
-  const cleared = come
+/** Deletes a folder after `creation`, the work that creates it, has ended. */
+function clear(folder: string, creation: Promise<unknown>): Promise<void> {
+  const cleared = creation
     .then(
       () => discardServerFolder(folder),
       () => {}, // no folder was created
@@ -92,6 +92,7 @@ const MAX_BEGIN_MS = 30_000;
 /** How long a cancelled creation waits for its cleanup, which continues in the background. */
 const MAX_CLEAR_WAIT_MS = 1000;
 
+/** Creates the folder with a marker file, which stays until the server is in the list. */
 async function markFolder(folder: string, signal?: AbortSignal): Promise<void> {
   const marked = folderJournal.begin(folder, 'creation');
   try {
@@ -149,6 +150,7 @@ export async function discardServerFolder(folder: string): Promise<void> {
     console.error(`[WizardCreation] ${folder} was not deleted:`, answer);
 }
 
+/** Stops the leftover processes in an unfinished folder. Throws if one of its worlds is still open. */
 async function endWorkers(folder: string): Promise<void> {
   for (const end of [endLeftoverServices, endGameIn]) {
     await end(folder).catch((error) =>

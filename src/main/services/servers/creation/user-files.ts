@@ -31,7 +31,7 @@ export async function checkUserFiles({ config }: Creation): Promise<void> {
   }
 }
 
-/** Copies the user's jars into the server. Updates never remove them. */
+/** Copies the user's jars into the server. They are not recorded as installed, so updates never remove them. */
 export async function addUserJars(creation: Creation): Promise<void> {
   const { config, server } = creation;
   const { serverPath, javaPath = 'java' } = server;

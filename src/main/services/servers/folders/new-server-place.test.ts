@@ -39,7 +39,7 @@ it.each([
   ['EACCES', 5000, 'folderNotWritable'],
   ['EPERM', 5000, 'folderNotWritable'],
   ['', 300, 'folderWithoutRoom'],
-])('refuses one without rights (%s) or with %i MB left', async (refusal, freeMb, code) => {
+])('refuses a folder after the error "%s" or with %i MB of free space', async (refusal, freeMb, code) => {
   Object.assign(drive, { refusal, freeMb });
   await expect(checkPlaceForServer(folder)).rejects.toMatchObject({ failure: { code } });
 });

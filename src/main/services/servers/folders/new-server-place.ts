@@ -11,14 +11,14 @@ import type { Failure, FailureCode } from '#shared/texts/failures';
 /** Enough for a small server with a new world. */
 const MIN_FREE_MB = 1024;
 
-const KINDS_OF_PLACE: { readonly [Reason in ForbiddenFolderReason]?: FailureCode } = {
+const FAILURE_CODES: { readonly [Reason in ForbiddenFolderReason]?: FailureCode } = {
   cloudSyncedFolder: 'folderInCloud',
   pathWithSpaces: 'folderWithSpaces',
 };
 
 /** The failure for a forbidden server folder. */
 export const forbiddenFolderFailure = (folder: string, reason: ForbiddenFolderReason): Failure =>
-  ({ code: KINDS_OF_PLACE[reason] ?? 'folderOfOthers', values: { folder } }) as Failure;
+  ({ code: FAILURE_CODES[reason] ?? 'folderOfOthers', values: { folder } }) as Failure;
 
 /** The folder itself, or its nearest existing parent. */
 async function nearestFolder(path: string): Promise<string> {

@@ -5,7 +5,10 @@ import type { IconVariant } from '../../app/seasonal-icon';
 /** The side length of a drawing in pixels, and its scale in the icon. */
 const SIDE = 16;
 const SCALE = 4;
+/** The row of the grass. The sky is above it, and the earth below. */
 const GROUND = 12;
+/** The width of a symbol, which stands in the middle of the grass. */
+const SYMBOL_WIDTH = 8;
 
 interface Season {
   /** Colours from top to bottom. */
@@ -37,6 +40,7 @@ const SEASONS: Readonly<Record<IconVariant, Season>> = {
   },
 };
 
+/** The colours of the letters in the symbols. */
 const COLOURS: Readonly<Record<string, string>> = {
   L: '#5b9a55',
   l: '#3f7a49',
@@ -80,10 +84,11 @@ const SYMBOLS: Readonly<Record<ServerType, readonly string[]>> = {
 
 const isSky = (y: number): boolean => y < GROUND;
 
-function colourAt(x: number, y: number, thing: readonly string[], season: Season): string {
-  const pixel = thing[y - GROUND + thing.length]?.[x - (SIDE - 8) / 2];
+function colourAt(x: number, y: number, symbol: readonly string[], season: Season): string {
+  const pixel = symbol[y - GROUND + symbol.length]?.[x - (SIDE - SYMBOL_WIDTH) / 2];
   if (isSky(y) && pixel && pixel !== '.') return COLOURS[pixel] ?? season.light;
   if (y === GROUND) return season.grass;
+  // Scatters the darker colour irregularly.
   if (y > GROUND) return season.earth[(x * 5 + y * 3) % 7 < 2 ? 1 : 0];
   if (x >= 13 && x <= 14 && y >= 1 && y <= 2) return season.light;
   return season.sky[y < 4 ? 0 : y < 8 ? 1 : 2];

@@ -107,7 +107,7 @@ describe('a server without a Java', () => {
     ['the download breaks off', () => vendor.behave({ route: 'GET /assets/:name', cutAfter: 0 })],
     ['the archive is another one', () => Object.assign(vendor.options, { describe: withOtherChecksum })],
     ['nothing can be written', () => writeFileSync(root, '')],
-  ])('is told so when %s, and nothing is left behind', async (_reason, spoil) => {
+  ])('gets an error message when %s, and no incomplete files stay', async (_reason, spoil) => {
     await spoil();
     const page = openWindow();
     const wanted = { javaPath: 'jdk-17', majorVersion: 17 };
@@ -192,7 +192,7 @@ describe('a server whose Java is missing', () => {
     ],
     ['java-8-openjdk-amd64/bin/java', ['jdk1.8.0_202/bin/java'], 'jdk1.8.0_202/bin/java'],
     ['some/bin/java', ['jdk-17/bin/java'], undefined],
-  ])('named %s, beside %j, runs with %s', async (gone, there, instead) => {
+  ])('with the path %s, and with %j on the computer, runs with %s', async (gone, there, instead) => {
     // The version in the parent folder's name must not count.
     const installed = (path: string) => join(others, 'java-99', path);
     for (const path of there) writeJava(installed(path), 'version "0"');
@@ -307,7 +307,7 @@ describe('the list of runtimes', () => {
       () => [dirname(dirname(writeJava(join(others, 'mine/bin/java'), 'version "16.0.2"')))],
       { success: true, path: join(others, 'mine/bin/java'), version: '16.0.2', majorVersion: 16 },
     ],
-  ])('takes in what the user picks, or says why not (%#)', async (pick, answer) => {
+  ])('accepts the selected runtime or says why not (%#)', async (pick, answer) => {
     const page = openWindow();
     await page.ask('java-list-subscribe');
     picked = pick();
@@ -331,7 +331,7 @@ it.each<[versionId: string, major: number, serverType: string | undefined, answe
   ['latest', 25, 'vanilla', { isCompatible: true, lowestCompatibleVersion: 21 }],
   ['1.99', 8, 'vanilla', { isCompatible: false, lowestCompatibleVersion: 21 }],
   ['1.21.4', 8, 'bedrock', { isCompatible: true }],
-])('%s runs with Java %i on %s: %j', async (versionId, javaMajorVersion, serverType, answer) => {
+])('version %s with Java %i on a %s server: %j', async (versionId, javaMajorVersion, serverType, answer) => {
   const checked = await openWindow().ask('check-java-compatibility', {
     versionId,
     javaMajorVersion,

@@ -14,6 +14,7 @@ function getMajorVersion(path: string): number {
   return 0;
 }
 
+/** The path from a runtime's folder to its executables on macOS. */
 const BUNDLE = join('Contents', 'Home', 'bin');
 
 /**

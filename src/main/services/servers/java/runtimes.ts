@@ -101,6 +101,7 @@ export class JavaRuntimes {
     const better = isUnfit ? await this.#provide(fitting, onStage) : undefined;
     if (better) return better;
     if (await (own === undefined ? isThere : isUsable)(javaPath)) return javaPath;
+    // The command "java" names no particular runtime, so any suitable one can replace it.
     if (own === undefined && javaPath === 'java' && fitting) return this.#provide(fitting, onStage);
     if (own === undefined) return findReplacement(javaPath);
     return this.#get({ javaPath, majorVersion: own }, onStage);

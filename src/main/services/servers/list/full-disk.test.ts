@@ -52,7 +52,7 @@ it.runIf(canMount)('removes a server from a full disk', async () => {
   expect(readdirSync(join(disk, 'servers'))).toEqual([]);
 });
 
-it.runIf(canMount)('moves a server off a full disk, and says that it cannot come back', async () => {
+it.runIf(canMount)('moves a server away from a full disk, and refuses to move it back', async () => {
   const { disk, list, relocation, fill, stored } = await fullDisk();
   const [away, serverPath] = [join(disk, '..', 'away'), join(disk, 'servers', 'a')];
   for (const name of ['world', 'logs']) await mkdir(join(serverPath, name), { recursive: true });
@@ -76,7 +76,7 @@ it.runIf(canMount)('moves a server off a full disk, and says that it cannot come
   expect(readdirSync(join(disk, 'servers'))).toEqual([]);
 });
 
-it.runIf(canMount)('deletes nothing where that makes no room for the list', async () => {
+it.runIf(canMount)('deletes nothing on another disk than the full one with the server list', async () => {
   const { disk, list, removal, fill, stored } = await fullDisk();
   const serverPath = join(disk, '..', 'elsewhere');
   await mkdir(serverPath);
@@ -88,7 +88,7 @@ it.runIf(canMount)('deletes nothing where that makes no room for the list', asyn
   expect(existsSync(join(serverPath, 'server.jar'))).toBe(true);
 });
 
-it.runIf(canMount)('says so when a server is deleted and the disk is still full', async () => {
+it.runIf(canMount)('reports a half-removed server if the disk is still full', async () => {
   const { disk, list, removal, fill, stored } = await fullDisk();
   const serverPath = join(disk, 'a');
   const [linked, linkedTo] = [join(disk, 'linked'), join(disk, 'of-others')];

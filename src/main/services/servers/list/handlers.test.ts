@@ -21,7 +21,7 @@ describe('edits', () => {
     [' ', undefined, 'Server name cannot be empty', 'serverNameMissing'],
     [7, undefined, 'Server name cannot be empty', 'serverNameMissing'],
     ['beta', undefined, 'A server with this name already exists.', 'serverNameTaken'],
-  ])('renames to %j', async (newName, name, error, code) => {
+  ])('handles the new name %j', async (newName, name, error, code) => {
     const renamed = await ask('rename-server', { serverId: 'a', newName });
     const updated = await ask('update-server', { serverId: 'a', updates: { name: newName, ram: 2 } });
     expect(renamed).toMatchObject(
@@ -94,7 +94,7 @@ describe('copies of the list', () => {
     ['nothing', () => [], 'Backup file is empty'],
     ['servers without folders', () => [gone('a'), server('b')], 'No servers found with valid paths'],
     ['half a list', () => '[{', 'failed: '],
-  ])('says why one with %s is of no use', async (_case, content, message) => {
+  ])('returns the reason why a copy with %s cannot be used', async (_case, content, message) => {
     const path = await put('servers_backup.json', content());
     for (const channel of ['preview-backup-content', 'recover-from-specific-backup']) {
       expect(await ask(channel, path)).toMatchObject({

@@ -37,6 +37,7 @@ list.onChange((servers) => {
   broadcastServerListUpdated(servers);
   safeUpdateTrayMenu();
 });
+// Writing a file for a server must not create its missing folder.
 reserveFolders((folder) =>
   list.snapshot.some(({ serverPath }) => serverPath !== undefined && resolve(serverPath) === folder),
 );
@@ -127,7 +128,7 @@ export const removeServerByIdMain = (serverId: string): Promise<RemovalAnswer> =
   removal().removeServer(serverId);
 export const deleteServerByPathMain = (path: string): Promise<RemovalAnswer> => removal().deleteFolder(path);
 
-/** Sets the source for public addresses; `refreshServerUrls` updates them. */
+/** Sets the function that looks up tunnels for the public addresses; `refreshServerUrls` updates the addresses. */
 export const followTunnels = (getTunnelInfo: TunnelLookup): void => list.followTunnels(getTunnelInfo);
 export async function refreshServerUrls(): Promise<void> {
   await list.change((servers) => servers);

@@ -7,13 +7,13 @@ import { renameWhenFree, replaceFile } from '#node/safe-file';
 import type { StoredServer } from '#shared/types/server-record';
 import { serverFromRow } from './rows';
 
-type Servers = readonly StoredServer[];
+type StoredServers = readonly StoredServer[];
 
 /** The backup copies of the list, newest first. */
 export const BACKUP_NAMES = ['servers_backup.json', 'servers_backup_2.json'] as const;
 
 interface ListOnDisk {
-  readonly servers: Servers;
+  readonly servers: StoredServers;
   /** "lost": the list was damaged and no backup copy could be used. */
   readonly source: 'list' | 'backup' | 'lost';
 }
@@ -71,13 +71,15 @@ export class ServerListFile {
     if (recovered.length > 0) return { servers: recovered, source: 'backup' };
     if (!isEmptyList) return { servers: [], source: 'lost' };
     if (text === undefined) {
-      await replaceFile(this.#path, '[]').catch((error) => console.warn('[ServerList]', messageOf(error)));
+      await replaceFile(this.#path, '[]').catch((error) =>
+        console.warn('[ServerList] servers.json was not created:', messageOf(error)),
+      );
     }
     return { servers: [], source: 'list' };
   }
 
   /** Saves the list. If this throws, the old list is unchanged. */
-  async write(servers: Servers): Promise<void> {
+  async write(servers: StoredServers): Promise<void> {
     if (this.#isDamaged) {
       const aside = `${this.#path}.damaged-${new Date().toISOString().replace(/[:.]/g, '-')}`;
       await copyFile(this.#path, aside);
@@ -92,7 +94,7 @@ export class ServerListFile {
     await this.#rotate();
   }
 
-  #serversOf(entries: readonly unknown[]): Servers {
+  #serversOf(entries: readonly unknown[]): StoredServers {
     const foreign = entries.filter((entry) => serverFromRow(entry) === undefined);
     if (foreign.length > 0) {
       console.warn(`[ServerList] ${foreign.length} entries of the list could not be read as servers`);
@@ -126,14 +128,16 @@ export class ServerListFile {
     }
   }
 
-  async #recover(): Promise<Servers> {
+  async #recover(): Promise<StoredServers> {
     if (await exists(this.#emptiedMarker)) return [];
     for (const [index, path] of this.#backups.entries()) {
       try {
         const servers = this.#serversOf(entriesOf(await readFile(path, 'utf8')) ?? []);
         if (servers.length === 0) continue;
         // If the disk is full, the recovered list is still usable, and the next change saves it.
-        await this.write(servers).catch((error) => console.warn('[ServerList]', messageOf(error)));
+        await this.write(servers).catch((error) =>
+          console.warn('[ServerList] The recovered list was not saved:', messageOf(error)),
+        );
         return servers;
       } catch (error) {
         if (codeOf(error) === 'ENOENT') continue;

@@ -168,8 +168,8 @@ it.each<[string, () => unknown, RegExp]>([
     () => setup.list.upsert(server('b', { serverPath: place('servers', 'a', 'b') })),
     /a is not the folder of this server alone/,
   ],
-  ['is no server', () => setup.list.change(() => []), /^refused: Server (with ID )?a not found$/],
-])('neither moves nor copies what %s', async (_case, arrange, refusal) => {
+  ['is not in the list', () => setup.list.change(() => []), /^refused: Server (with ID )?a not found$/],
+])('neither moves nor copies a server that %s', async (_case, arrange, refusal) => {
   await setup.addServer('a');
   await arrange();
   const before = await setup.stored();

@@ -54,7 +54,7 @@ it.each<[string, () => Partial<StoredServer>]>([
   ['the home folder, by another name', () => ({ serverPath: place('me') })],
   ['a folder without a place', () => ({ serverPath: 'servers' })],
   ['backups among those of others', () => ({ backupPath: place('servers', 'b-backups') })],
-])('leaves %s alone, and says so', async (_case, fields) => {
+])('does not delete %s, and reports that', async (_case, fields) => {
   await symlink(place('home'), place('me'));
   await setup.list.upsert(server('c', fields()));
   const before = left();

@@ -16,6 +16,7 @@ import type { ServerList } from './server-list';
 
 /** Windows keeps files of an ended process locked for a moment. */
 const FILE_RELEASE_MS = 1500;
+/** The same for the folder of an unfinished server. */
 const FILE_RELEASE_UNLISTED_MS = 500;
 
 const log = (what: string, error: unknown) => console.error(`[ServerList] ${what}:`, messageOf(error));
@@ -35,10 +36,15 @@ async function stopServerCompletely(server: StoredServer, runtime: ServerRuntime
   };
   for (let attempt = 0; attempt < 2 && runs(); attempt++) await stop();
   if (runs() && server.serverPath) {
-    await runtime.endServiceOfFolder(server.serverPath).catch((error) => log(server.name, error));
+    await runtime
+      .endServiceOfFolder(server.serverPath)
+      .catch((error) => log(`The control service of ${server.name} was not stopped`, error));
   }
   if (server.serverPath && !runs()) {
-    await endGameIn(server.serverPath).catch((error) => log(server.name, error)); // a game that was started outside the application
+    // The user may have started a game outside the application.
+    await endGameIn(server.serverPath).catch((error) =>
+      log(`A game in the folder of ${server.name} was not stopped`, error),
+    );
     // The search for leftover games may have found this one, and its cleanup may still be running.
     if (runs()) await stop();
   }
@@ -145,17 +151,22 @@ export class ServerRemoval {
     try {
       await store().catch((error) => this.#storeOnFullDisk(error, serverId, own, store));
     } catch (error) {
-      for (const folder of own) await this.journal.finish(folder).catch((error) => log(folder, error));
+      for (const folder of own) await this.#unmark(folder);
       throw error;
     }
     this.onRemoved(server);
     for (const folder of own) {
       const rest = await this.#delete(folder);
       // The user is told about this folder, so the next start must not delete it.
-      if (rest.length > 0) await this.journal.finish(folder).catch((error) => log(folder, error));
+      if (rest.length > 0) await this.#unmark(folder);
       left.push(...rest);
     }
     return left;
+  }
+
+  /** Unmarks a folder, so that the next start of the application does not delete it. */
+  #unmark(folder: string): Promise<void> {
+    return this.journal.finish(folder).catch((error) => log(`${folder} is still marked for deletion`, error));
   }
 
   /** On a full disk, the changed list can be saved only after some files of the server are deleted. */
@@ -175,7 +186,9 @@ export class ServerRemoval {
 
   async #stopProcesses(folder: string): Promise<void> {
     if (!(await exists(folder))) return;
-    await this.runtime.endServiceOfFolder(folder).catch((error) => log(folder, error));
+    await this.runtime
+      .endServiceOfFolder(folder)
+      .catch((error) => log(`The control service in ${folder} was not stopped`, error));
     await endGameIn(folder);
   }
 

@@ -71,12 +71,12 @@ it.each<[string, object, object]>([
     },
     { ram: 4096, tunnels: [{ tunnelId: 'c' }], nextAutoBackup: null },
   ],
-])('reads what other versions stored: %s', (_case, stored, server) => {
+])('reads the records of other versions: %s', (_case, stored, server) => {
   expect(read(stored)).toStrictEqual({ id: 'a', name: 'A', ...server });
 });
 
 it.each([null, 'server', [], { id: 'a' }, { id: '', name: 'A' }, { id: 'a', name: 5 }])(
-  'takes %j for no server',
+  'does not read %j as a server',
   (entry) => expect(serverFromRow(entry)).toBeUndefined(),
 );
 

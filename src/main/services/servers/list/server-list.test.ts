@@ -31,7 +31,7 @@ function heardFrom(list: ServerList): string[] {
   return heard;
 }
 
-describe('finds the list', () => {
+describe('reads a list file that is', () => {
   const whole = { read: 'a', heard: [] };
   const recovered = { read: 'a,b', heard: ['a,b'], stored: [A, B] };
   const lost = { read: '', heard: [], isComplete: false };

@@ -114,7 +114,7 @@ export class ServerList {
     return this.#listeners.add(listener);
   }
 
-  /** Sets the source for the public addresses of servers. */
+  /** Sets the function that looks up tunnels for the public addresses of servers. */
   followTunnels(getTunnelInfo: TunnelLookup): void {
     this.#getTunnelInfo = getTunnelInfo;
   }

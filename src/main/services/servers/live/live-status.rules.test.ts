@@ -52,7 +52,7 @@ it.each<[string, Partial<LiveStatusUpdate>[], object]>([
     { ...up, reachability: { java: true, bedrock: false } },
   ],
   ['a check that runs again', [up, { reachability: { java: undefined } }], { ...up, reachability: {} }],
-])('merges: %s', (_case, updates, expected) => {
+])('merges status updates: %s', (_case, updates, expected) => {
   const merged = updates.reduce<ReturnType<typeof mergeLiveStatus> | undefined>(
     (previous, update) => mergeLiveStatus(previous, { serverId: 's', ...update }),
     undefined,

@@ -22,7 +22,7 @@ it.each([
   ['USERNAME=ana\nPATH=x', 'USERNAME=[user]\nPATH=x'],
   ['--accessToken abc.def --version 1.20', '--accessToken [REDACTED] --version 1.20'],
   ['rcon.password=hunter2\nnext', 'rcon.password=[REDACTED]\nnext'],
-])('%s', async (log, redacted = log) => {
+])('redacts only personal data in: %s', async (log, redacted = log) => {
   expect(await redactLog(log)).toBe(redacted);
 });
 

@@ -5,9 +5,8 @@ const OCTET = '(?:25[0-5]|2[0-4]\\d|1?\\d?\\d)';
 const GROUP = '[\\da-f]{1,4}';
 
 /**
- * Patterns of personal data, such as IP addresses. Mod versions can look like an address with four numbers; they follow
- * a bar or the name of the mod, or begin a range, and must stay readable for support, like the version of the web
- * engine.
+ * Patterns of personal data, such as IP addresses. The first one leaves out versions with four numbers, which support
+ * has to read: those of mods, as in "jei |15.2.0.27 |" and "15.2.0.27 or later", and that of the web engine.
  */
 const PERSONAL: readonly (readonly [RegExp, replacement: string])[] = [
   [

@@ -76,7 +76,7 @@ it.each([
   ['new', { success: true, files: [] }],
   ['', { success: false, error: 'Server ID is required', files: [] }],
   ['nobody', { success: false, error: 'Server path not found', files: [] }],
-])('answers a list for the server "%s", too', async (id, answer) => {
+])('returns an empty list for the server "%s"', async (id, answer) => {
   expect(await page.ask('list-server-log-files', id)).toEqual(answer);
 });
 
@@ -114,7 +114,7 @@ it.each([
   [2, 'two\r\nthree'],
   [3, 'one\ntwo\r\nthree'],
   [9, 'one\ntwo\r\nthree'],
-])('hands over the last %i lines', async (wanted, content) => {
+])('returns only the last %i lines', async (wanted, content) => {
   expect(await page.ask('read-server-log-file', 'full', 'latest.log', 'log', wanted)).toEqual({
     success: true,
     truncated: false,

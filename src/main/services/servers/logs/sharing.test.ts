@@ -59,11 +59,14 @@ it.each([
     { customContent: 'a', extraLogs: { big: 'x'.repeat(25 * 1024 * 1024 + 1) } },
     "Log 'big' size (25.0 MB) exceeds the 25 MB limit",
   ],
-])('sends nothing of %s "%s" when there is nothing to share', async (id, name, options, error) => {
-  const before = service.requests.length;
-  expect(await share(id, name, 'log', options)).toMatchObject({ success: false, error });
-  expect(service.requests.length).toBe(before);
-});
+])(
+  'uploads nothing if the log of %s in "%s" is missing, empty or too large',
+  async (id, name, options, error) => {
+    const before = service.requests.length;
+    expect(await share(id, name, 'log', options)).toMatchObject({ success: false, error });
+    expect(service.requests.length).toBe(before);
+  },
+);
 
 it.each([
   [{ refuse: 429 }, 'Rate limit reached. Please wait a few minutes before sharing again.'],
@@ -72,7 +75,7 @@ it.each([
     'Log file exceeds maximum allowed size of 25 MB.',
   ],
   [{ refuse: 500 }, /^Upload failed: /],
-])('says why the service takes no log: %j', async (behaviour, error) => {
+])('returns the reason when the service refuses a log: %j', async (behaviour, error) => {
   service.behave(behaviour);
   expect(await share('cove', 'latest.log')).toMatchObject({
     success: false,

@@ -23,7 +23,7 @@ function checkedName(player: string): string {
 }
 
 /** Finds a server whose folder can be changed. */
-async function findServer(serverId: string): Promise<StoredServer> {
+async function findChangeableServer(serverId: string): Promise<StoredServer> {
   const server = await getServerRecord(serverId);
   if (!server?.serverPath) throw new Error('Server path not found');
   await checkFolderTakesChanges(server);
@@ -37,7 +37,7 @@ async function modifyPlayer(serverId: string, command: string, reason?: string):
   const parsed = parsePlayerCommand(command);
   if (!parsed?.playerName) throw new Error('Missing player name');
   checkedName(parsed.playerName);
-  const server = await findServer(serverId);
+  const server = await findChangeableServer(serverId);
   // These commands do not change a player list.
   if (parsed.cmd === 'kick' || parsed.cmd === 'ban-ip')
     throw new Error('Unsupported command for modification');
@@ -48,7 +48,7 @@ async function modifyPlayer(serverId: string, command: string, reason?: string):
 
 /** Adds a player to the whitelist. Throws if the id belongs to another player. */
 export async function addToWhitelist(serverId: string, player: string, playerId: string): Promise<void> {
-  const server = await findServer(serverId);
+  const server = await findChangeableServer(serverId);
   const command = `whitelist add ${nameInCommand(checkedName(player))}`;
   const service = await getOrSpawnMcConnectionForServerId(serverId);
   const body = { command, isBedrock: isBedrock(server), playerId };
@@ -58,7 +58,7 @@ export async function addToWhitelist(serverId: string, player: string, playerId:
 }
 
 async function deletePlayerData(serverId: string, playerId: string, playerName?: string) {
-  const server = await findServer(serverId);
+  const server = await findChangeableServer(serverId);
   if (!playerId) {
     throw new Error(`Could not resolve player ID (UUID/XUID)${playerName ? ` for '${playerName}'` : ''}`);
   }
@@ -112,16 +112,16 @@ async function sendCommands(
 }
 
 /** Kick commands for online players who are not on the whitelist. Operators may always join. */
-async function getKickCommandsForUninvited(serverId: string): Promise<readonly string[]> {
+async function getKickCommandsForNonWhitelisted(serverId: string): Promise<readonly string[]> {
   const service = await getMcConnectionForServerId(serverId);
   if (!service) return [];
-  const [online, invited, operators] = await Promise.all([
+  const [online, whitelisted, operators] = await Promise.all([
     askService(service, 'GET /players/online'),
     askService(service, 'GET /players/whitelist'),
     askService(service, 'GET /players/ops'),
   ]);
   const allowedNames = new Set(
-    [...invited.players, ...operators.players].map(({ name }) => name?.toLowerCase()),
+    [...whitelisted.players, ...operators.players].map(({ name }) => name?.toLowerCase()),
   );
   return online.players
     .filter((name) => isValidPlayerName(name) && !allowedNames.has(name.toLowerCase()))
@@ -162,6 +162,6 @@ export function registerPlayerHandlers(): void {
     sendCommands(serverId, 'ban players', () => banCommand(playerName, reason)),
   );
   handle(IPC_CHANNELS.KICK_NON_WHITELISTED, (_event, { serverId }) =>
-    sendCommands(serverId, 'kick players', () => getKickCommandsForUninvited(serverId)),
+    sendCommands(serverId, 'kick players', () => getKickCommandsForNonWhitelisted(serverId)),
   );
 }

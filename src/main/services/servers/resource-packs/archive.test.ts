@@ -41,7 +41,7 @@ it('reads the name and the picture of a pack', async () => {
 
 it.each([
   ['too large', Buffer.concat([PNG, Buffer.alloc(512 * 1024 - PNG.length + 1)])],
-  ['no picture', 'text'],
+  ['not a picture', 'text'],
   ['empty', ''],
 ])('leaves out a picture that is %s', async (_, picture) => {
   const answer = await check({ 'pack.mcmeta': MCMETA, 'pack.png': picture });
@@ -102,7 +102,7 @@ it.each([
   ['/etc/passwd', true],
   ['__MACOSX/a', true],
   ['a/._b', true],
-])('the entry "%s" is refused: %s', (name, isInvalid) => {
+])('the path "%s" in an archive is invalid: %s', (name, isInvalid) => {
   expect(hasInvalidEntryPath(name)).toBe(isInvalid);
 });
 
@@ -111,6 +111,6 @@ it.each([
   [['§r', { text: ' ' }], '.zip', '.zip'],
   [`  two\n lines `, 'x.zip', 'two lines'],
   ['🐉'.repeat(121), 'x.zip', '🐉'.repeat(120)],
-])('a pack that says %j is called so', (description, fileName, name) => {
+])('a pack with the description %j and the file name %s is named %s', (description, fileName, name) => {
   expect(extractPackName(description, fileName)).toBe(name);
 });

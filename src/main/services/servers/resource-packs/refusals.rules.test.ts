@@ -27,7 +27,10 @@ it.each([
   ['Part', 413, { error: 'toString' }, 0, 'The file is too large to upload (max 250 MiB).'],
   ['Part', 422, { message: 'No.' }, 0, 'Chunk upload failed: the archive was rejected as invalid. No.'],
   ['Delete', 500, 'no JSON', 0, 'Delete failed (HTTP 500).'],
-] as const)('%s refused with %i %j', (action, status, body, retryAfterMs, message) => {
-  const text = typeof body === 'string' ? body : JSON.stringify(body);
-  expect(refusalOfService(action, { status, body: text, retryAfterMs }).message).toBe(message);
-});
+] as const)(
+  'explains the refused request "%s" with status %i and %j',
+  (action, status, body, retryAfterMs, message) => {
+    const text = typeof body === 'string' ? body : JSON.stringify(body);
+    expect(refusalOfService(action, { status, body: text, retryAfterMs }).message).toBe(message);
+  },
+);

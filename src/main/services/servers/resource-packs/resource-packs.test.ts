@@ -134,7 +134,7 @@ it.each([
     'Resource packs are only supported on Minecraft Java servers.',
   ],
   ['no folder', { serverPath: undefined }, 'The server folder could not be found.'],
-] as const)('has nothing hosted for %s', async (_, fields, error) => {
+] as const)('does not upload a pack for a server that is or has %s', async (_, fields, error) => {
   const { id } = await addServer(fields);
   const before = service.requests.length;
   expect(await upload(id)).toMatchObject({ success: false, error });

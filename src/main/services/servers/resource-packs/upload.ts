@@ -75,7 +75,8 @@ async function sendParts(
   return parts;
 }
 
-async function host(archive: Archive, signal: AbortSignal, tell: Tell): Promise<HostedPack> {
+/** Uploads an archive to the pack service, and returns the hosted pack. */
+async function uploadArchive(archive: Archive, signal: AbortSignal, tell: Tell): Promise<HostedPack> {
   const { fileName, size } = archive;
   tell({ phase: 'preparing', loaded: 0 });
   const uploadId = await openUpload(fileName, size);
@@ -94,7 +95,7 @@ async function upload(serverId: string, path: string, signal: AbortSignal) {
   const { failure, fileName = '', size = 0, packName = '', iconDataUri } = await validatePackFile(path);
   if (failure) throw errorOf(failure);
   await serverForPack(serverId);
-  const { deleteToken, ...hosted } = await host({ path, fileName, size }, signal, (progress) =>
+  const { deleteToken, ...hosted } = await uploadArchive({ path, fileName, size }, signal, (progress) =>
     sendToRenderer('resource-pack-upload-progress', { serverId, total: size, ...progress }),
   );
   const record = {

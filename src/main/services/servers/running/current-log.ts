@@ -12,7 +12,7 @@ export async function ensureCleanLogs(serverPath: string, now = new Date()): Pro
   const latest = join(folder, 'latest.log');
   await makeFolder(folder);
   const found = await stat(latest).catch(() => undefined);
-  // On Windows, a folder has the size 0.
+  // Also moves a folder with this name, whose size on Windows is 0.
   if (found?.size || found?.isDirectory()) {
     await rename(latest, join(folder, `latest-${now.toISOString().replace(/[:.]/g, '-')}.log`));
   }

@@ -38,7 +38,7 @@ it.each([
   ['paper', ['geyser'], ['floodgate.jar'], false],
   ['fabric', ['geyser'], [], false],
   ['paper', [], [], false],
-] as const)('a %s server with the plugins %j and the mods %j: %s', (serverType, plugins, mods, expected) => {
+] as const)('%s with plugins %j and mods %j needs Floodgate: %s', (serverType, plugins, mods, expected) => {
   const server = {
     serverType,
     selectedPlugins: plugins.map((slug) => ({ slug }) as SelectedPlugin),

@@ -8,7 +8,7 @@ import type { StoredServer } from '#shared/types/server-record';
 import { askService, getOrSpawnMcConnectionForServerId } from '../control-service';
 import { followRestore } from './restored-record';
 import type { Run } from './run';
-import { findServer } from './starting';
+import { findServerWithFolder } from './starting';
 
 const isRestoreLeft = async (folder: string): Promise<boolean> =>
   (await isInterrupted(folder)) ||
@@ -45,5 +45,5 @@ export async function finishRestoreBeforeStart(run: Run): Promise<void> {
   if (!restored) return;
   const question = await followRestore(run.record, restored, { canAsk: !run.isUnattended });
   if (question) throw errorOf(question);
-  run.server = await findServer(run.serverId);
+  run.server = await findServerWithFolder(run.serverId);
 }

@@ -61,7 +61,7 @@ it.each([
   ['not-affected', { ...updated, status: 'external' }, {}],
   ['unverified', { status: 'failed', major: 17, version: '1'.repeat(500) }, { news: 1 }],
   ['unverified', { status: 'updated', major: 7 }, {}],
-])('tells of a start that is %s', async (javaSecurityStatus, managedJavaUpdate, expected) => {
+])('reports the Java security of a start: %s', async (javaSecurityStatus, managedJavaUpdate, expected) => {
   answers = [{ json: { started: true, pid: 7, javaSecurityStatus, managedJavaUpdate } }];
   expect(await start()).toMatchObject({ pid: 7 });
   expect({
@@ -149,7 +149,7 @@ it.each([
   [{ status: 428, json: { ...held, code: 'OTHER' } }],
   [{ status: 428, json: { ...held, reason: 'other' } }],
   [{ status: 409, json: held }],
-])('takes any other refusal as it is: %j', async (answer) => {
+])('asks no question after another refusal of the control service: %j', async (answer) => {
   answers = [answer];
   await expect(start()).rejects.toMatchObject({ status: answer.status });
   expect(pending()).toEqual([]);

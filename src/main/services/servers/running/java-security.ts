@@ -20,6 +20,11 @@ import { sendToRenderer } from '../../app/broadcast';
 import { askService, type McServerConnection, McServerHttpError } from '../control-service';
 import { nameOfJava, probeJava } from '../java';
 
+/*
+ * Java has a flaw on some processors, against which the control service adds a start option. If the service cannot verify
+ * that the option works, the user decides whether to start anyway.
+ */
+
 /** The control service ends after a minute without requests, but the user may take longer to decide. */
 const KEEP_ALIVE_MS = 20_000;
 
@@ -116,7 +121,7 @@ function askForApproval(
   });
 }
 
-/** Reports updates of the Java runtime, and failed ones, to the window, each only once per start. */
+/** Creates a function that reports updates of the Java runtime, and failed ones, to the window, each once per start. */
 function runtimeNotices(serverId: string): (update: ManagedJavaUpdateResult | undefined) => void {
   const reported = new Set<string>();
   return (update) => {

@@ -31,7 +31,7 @@ it.each([
   ['minecraft-bedrock', false],
   ['mc-simple-voice-chat', false],
   [undefined, true],
-])('a port that is taken over TCP is no port for %s: %s', async (tunnelType, isPassedOver) => {
+])('skips a port in use over TCP for a tunnel of type %s: %s', async (tunnelType, isPassedOver) => {
   const found = await getAvailablePort({ preferredPort: port, tunnelType });
   expect(found > port).toBe(isPassedOver);
 });

@@ -28,6 +28,7 @@ const claims = new Map<string, readonly PortRange[]>();
 const COMPANIONS = {
   geyser: SERVER_KINDS.bedrock.protocols,
   voiceChat: ['udp'],
+  /** Friends' direct access. */
   friends: ['tcp'],
 } as const satisfies Readonly<Record<string, readonly Protocol[]>>;
 
@@ -257,7 +258,7 @@ export const claimFreePort = ({ id, serverType }: StoredServer): Promise<number>
     reserved: portsOfOtherServers(id),
   });
 
-/** The protocols of each tunnel type. Other types, such as for NetherNet servers, use both. */
+/** The protocols of each tunnel type. Other types use both, such as for NetherNet, Bedrock's newer connections. */
 const PROTOCOLS: Readonly<Record<string, readonly Protocol[]>> = {
   'minecraft-java': ['tcp'],
   'minecraft-bedrock': ['udp'],

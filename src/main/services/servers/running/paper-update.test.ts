@@ -51,7 +51,7 @@ it.each<readonly [string, Partial<StoredServer> | undefined, string]>([
     { serverType: 'paper', version: '1.21.2' },
     'No Paper builds found for version 1.21.2',
   ],
-])('says why there is nothing to update for %s', async (id, server, error) => {
+])('returns the reason why %s cannot be updated', async (id, server, error) => {
   if (server) await setup.addServer(id, server);
   expect(await update(server ? id : '')).toMatchObject({ success: false, error });
 });

@@ -162,9 +162,9 @@ it('sends settings to the game that newer versions read as game rules', async ()
 
 it.each([
   ['at once', 'early', () => {}],
-  ['while it is made ready', 'midway', () => hasService('midway')],
+  ['while its folder is prepared', 'midway', () => hasService('midway')],
   ['while it loads', 'late', () => says('late', 'Preparing level')],
-])('a start that is cancelled %s ends nothing but itself', async (_when, id, moment) => {
+])('cancelling a start %s does not affect the next start', async (_when, id, moment) => {
   await setup.addServer(id, {}, { startMs: 1000 });
   const first = setup.runtime.startExistingServer(id);
   await moment();

@@ -16,7 +16,7 @@ import { endGame, followGame } from './game';
 import { hasLostListenPort, releaseListenPort } from './listen-port';
 import { Run, type StartReason } from './run';
 import { refusal, startResultOfEndedRun } from './run-end';
-import { checkRestart, findServer, GameIsRunning } from './starting';
+import { checkRestart, findServerWithFolder, GameIsRunning } from './starting';
 import {
   admitCrashRestart,
   isStartingUp,
@@ -201,7 +201,7 @@ export class ServerRunner {
     let warnings: readonly Failure[] = [];
     let wasRunning = false;
     try {
-      run.server ??= await findServer(serverId);
+      run.server ??= await findServerWithFolder(serverId);
       this.#publishStatus();
       const { reason, signal } = run;
       const stepWarnings = await runSteps(`Start, ${run.name}`, this.workflows.start, {

@@ -29,9 +29,10 @@ import { syncFolder, trackFailedUpdates } from './settings';
 import { syncWarnings } from './sync-warnings';
 
 const DEFAULT_JAVA = 'java';
+/** The pause between the end of a start and the message in the game that reports it. */
 const GREETING_MS = 750;
 
-export async function findServer(serverId: string): Promise<StoredServer> {
+export async function findServerWithFolder(serverId: string): Promise<StoredServer> {
   const server = await getServerRecord(serverId);
   if (!server?.serverPath) throw new FailureError('serverNotFound', { serverId });
   return server;
@@ -40,6 +41,7 @@ export async function findServer(serverId: string): Promise<StoredServer> {
 /** Thrown to skip the remaining start steps when the game is already running. */
 export class GameIsRunning extends Error {}
 
+/** Throws if the folder cannot be used, and `GameIsRunning` if its game is already running. */
 export async function checkFolder(run: Run): Promise<void> {
   const { serverPath = '' } = run.record;
   await checkFolderTakesChanges(run.record);
@@ -194,7 +196,7 @@ export async function launchGame(run: Run, signal: AbortSignal): Promise<void> {
  * server can keep running.
  */
 export async function checkRestart({ service }: Run, next: Run, signal: AbortSignal): Promise<void> {
-  next.server = await findServer(next.serverId);
+  next.server = await findServerWithFolder(next.serverId);
   if (!service || next.server.serverType === 'bedrock') return;
   await provideJava(next, signal);
   await agreeToRestart(service, startBody(next.record), securityContext(next, signal));

@@ -26,7 +26,7 @@ it.each([
   ['found start cleaned', 'preparing'],
   ['start found', 'preparing'],
   ['stop cleaned', 'offline'],
-])('%s: %s', (events, state) => {
+])('the events "%s" lead to the state %s', (events, state) => {
   expect(after(events)).toBe(state);
 });
 

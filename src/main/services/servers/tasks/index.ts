@@ -36,6 +36,7 @@ const reload = (serverId: string): Promise<void> =>
     .reload()
     .catch((error) => console.error(`[Scheduler] The tasks of ${serverId} were not read:`, messageOf(error)));
 
+/** The ending has at least one character, even if the random number is 0. */
 const createTaskId = (): string =>
   `task-${Date.now()}-${Math.random().toString(36).slice(2, 11).padEnd(1, '0')}`;
 

@@ -5,8 +5,8 @@ import type { PlainResult } from '#shared/types/result';
 import { handle } from '../../../channels';
 import { fetchGeyserCompatibility, findGeyserMods } from './geyser';
 import type { KnownLists } from './known-lists';
-import { LOADER_CATALOGUES } from './loaders';
-import { PaperCatalogue } from './paper';
+import { LOADER_VERSION_LISTS } from './loaders';
+import { PaperVersions } from './paper';
 
 /** The answer of a service, or a failure for the user. */
 async function answerFromService<Data extends object>(
@@ -16,7 +16,7 @@ async function answerFromService<Data extends object>(
   try {
     return { success: true, ...(await ask()) };
   } catch (error) {
-    console.warn(`[Catalogues] ${service}:`, messageOf(error));
+    console.warn(`[Versions] ${service} did not provide its list:`, messageOf(error));
     const failure = knownFailureOf(error) ?? { code: 'serviceSilent', values: { service } };
     return { success: false, error: messageOf(error), failure };
   }
@@ -24,16 +24,16 @@ async function answerFromService<Data extends object>(
 
 const LABELS = { FABRIC: 'Fabric', QUILT: 'Quilt', FORGE: 'Forge', NEOFORGE: 'NeoForge' } as const;
 
-export function registerProgramCatalogues(lists: KnownLists): void {
-  for (const [request, fetch] of Object.entries(LOADER_CATALOGUES)) {
-    const key = request as keyof typeof LOADER_CATALOGUES;
+export function registerVersionLists(lists: KnownLists): void {
+  for (const [request, fetch] of Object.entries(LOADER_VERSION_LISTS)) {
+    const key = request as keyof typeof LOADER_VERSION_LISTS;
     const service = LABELS[key.split('_')[1] as keyof typeof LABELS];
     handle(IPC_CHANNELS[key], () =>
       answerFromService(service, async () => ({ data: await lists.get(key, fetch) })),
     );
   }
 
-  const paper = new PaperCatalogue(lists);
+  const paper = new PaperVersions(lists);
   handle(IPC_CHANNELS.GET_PAPER_VERSIONS, () =>
     answerFromService('Paper', async () => {
       const versions = await paper.versions();

@@ -5,9 +5,9 @@ import type { Log4jPatchInfo, VersionManifest } from '#shared/types/contract/ser
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { application } from '../../../application';
 import { handle } from '../../../channels';
-import { registerProgramCatalogues } from './handlers';
+import { registerVersionLists } from './handlers';
 import { KnownLists } from './known-lists';
-import { LOADER_CATALOGUES } from './loaders';
+import { LOADER_VERSION_LISTS } from './loaders';
 import { log4jPatchFor } from './log4j';
 import { MinecraftVersions } from './minecraft-versions';
 import { fetchModSupportedVersionRows } from './mod-supported-versions';
@@ -22,7 +22,7 @@ const lists = new KnownLists(join(application.userDataDir, 'version-catalogues.j
 /** The available versions of Forge or NeoForge. Throws if the list is unreachable and was never loaded. */
 export async function fetchLoaderVersions(loader: 'forge' | 'neoforge'): Promise<readonly string[]> {
   const key = loader === 'forge' ? 'GET_FORGE_LOADER_VERSIONS' : 'GET_NEOFORGE_LOADER_VERSIONS';
-  return (await lists.get(key, LOADER_CATALOGUES[key])).map(({ version }) => version);
+  return (await lists.get(key, LOADER_VERSION_LISTS[key])).map(({ version }) => version);
 }
 
 /** The supported game versions. Throws if the list is unreachable and was never loaded. */
@@ -46,9 +46,9 @@ export const isLog4jVulnerable = async (versionId: string): Promise<boolean> =>
 
 export function registerMinecraftVersionHandlers(): void {
   const unknown = (error: unknown) =>
-    console.warn('[Catalogues] The Log4j status of the version is unknown:', messageOf(error));
+    console.warn('[Versions] The Log4j status of the version is unknown:', messageOf(error));
 
-  registerProgramCatalogues(lists);
+  registerVersionLists(lists);
   handle(IPC_CHANNELS.GET_MINECRAFT_VERSIONS, () => withoutWaitingForNetwork(fetchMinecraftVersions));
   handle(IPC_CHANNELS.GET_MOD_SUPPORTED_VERSIONS, fetchModSupportedVersionRows);
   handle(IPC_CHANNELS.GET_VERSION_DETAILS, (_event, url) => versions.details(url));

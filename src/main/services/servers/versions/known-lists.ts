@@ -44,7 +44,7 @@ export class KnownLists {
       this.#fresh.set(name, { list, at: performance.now() });
       await this.#file
         .update((lists) => ({ ...lists, [name]: list }))
-        .catch((error) => console.warn(`[Catalogues] ${name} was not saved:`, messageOf(error)));
+        .catch((error) => console.warn(`[Versions] The list for ${name} was not saved:`, messageOf(error)));
       return list;
     });
     return (await withFallback(fetched, earlier)) as readonly Entry[];

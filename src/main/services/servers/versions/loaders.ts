@@ -7,7 +7,7 @@ import {
   neoForgeLoaderVersionToMinecraftVersion,
   type VersionChoice,
 } from '#shared/rules/loader-versions';
-import type { CatalogueRequests } from '#shared/types/contract/servers/versions';
+import type { VersionRequests } from '#shared/types/contract/servers/versions';
 
 /** Few retries, because the user is waiting and can try again. */
 const RETRIES = { maxRetries: 2 };
@@ -67,13 +67,13 @@ async function fetchNeoForge(): Promise<readonly VersionChoice[]> {
 }
 
 type ListRequest = {
-  [Key in keyof CatalogueRequests]: Key extends `GET_${string}_${'GAME' | 'LOADER' | 'INSTALLER'}_VERSIONS`
+  [Key in keyof VersionRequests]: Key extends `GET_${string}_${'GAME' | 'LOADER' | 'INSTALLER'}_VERSIONS`
     ? Key
     : never;
-}[keyof CatalogueRequests];
+}[keyof VersionRequests];
 
 /** The source of each version list, sorted from newest to oldest. */
-export const LOADER_CATALOGUES: Readonly<Record<ListRequest, () => Promise<readonly VersionChoice[]>>> = {
+export const LOADER_VERSION_LISTS: Readonly<Record<ListRequest, () => Promise<readonly VersionChoice[]>>> = {
   GET_FABRIC_GAME_VERSIONS: () => fetchGames(`${services().fabricMeta}/v2/versions/game`),
   GET_FABRIC_LOADER_VERSIONS: () => fetchPrograms(`${services().fabricMeta}/v2/versions/loader`),
   GET_FABRIC_INSTALLER_VERSIONS: () => fetchPrograms(`${services().fabricMeta}/v2/versions/installer`),

@@ -107,7 +107,7 @@ export class MinecraftVersions {
   #saveJavaMajor(versionId: string, major: number): Promise<unknown> {
     return this.#javas
       .update((majors) => ({ ...majors, [versionId]: major }))
-      .catch((error) => console.warn('[Catalogues] The Java version was not saved:', messageOf(error)));
+      .catch((error) => console.warn('[Versions] The Java version was not saved:', messageOf(error)));
   }
 
   async #fetch(): Promise<VersionManifest> {
@@ -118,7 +118,7 @@ export class MinecraftVersions {
     this.#fetched = { latest, versions: offered };
     await this.#file
       .write(this.#fetched)
-      .catch((error) => console.warn('[Catalogues] The list of versions was not saved:', messageOf(error)));
+      .catch((error) => console.warn('[Versions] The list of versions was not saved:', messageOf(error)));
     return this.#fetched;
   }
 }

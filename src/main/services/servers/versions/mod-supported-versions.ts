@@ -43,7 +43,7 @@ export async function fetchModSupportedVersionRows(): Promise<ModSupportedVersio
     known = { rows, at };
     return { success: true, rows, isPublished };
   } catch (error) {
-    console.warn('[modSupportedVersions]', messageOf(error));
+    console.warn('[modSupportedVersions] Supabase error:', messageOf(error));
     return { success: false, rows: known?.rows ?? [], isPublished, error: messageOf(error) };
   }
 }

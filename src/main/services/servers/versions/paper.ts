@@ -11,6 +11,7 @@ const VERSIONS_TO_CHECK = 4;
 const projectUrl = () => `${services().paper}/projects/paper`;
 const fetchJson = (url: string) => reliableRetry(() => requestJson(url), { maxRetries: 2 });
 
+/** The game versions with Paper builds, without release candidates. */
 async function fetchVersions(): Promise<readonly string[]> {
   const { versions } = ((await fetchJson(projectUrl())) ?? {}) as { readonly versions?: unknown };
   const listed = Object.values({ ...(versions as object | undefined) }).flat();
@@ -39,7 +40,7 @@ export async function fetchPaperBuilds(version: string): Promise<readonly PaperB
 }
 
 /** The available versions and builds of Paper. */
-export class PaperCatalogue {
+export class PaperVersions {
   constructor(private readonly lists: KnownLists) {}
 
   versions(): Promise<readonly string[]> {

@@ -66,7 +66,7 @@ it.each([
       '1.20.1-47.1.5',
     ],
   ],
-])('%s answers the newest first, and which of them are finished', async (channel, versions) => {
+])('%s returns the newest version first, and marks the stable ones', async (channel, versions) => {
   const ask = await startRun();
   expect(versionsIn(await ask(channel))).toEqual(versions);
 });

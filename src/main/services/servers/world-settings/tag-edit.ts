@@ -31,6 +31,7 @@ function valueBytes(type: number, value: number | string, isLittle: boolean): Bu
 
 /** Creates a missing tag with its missing parent compounds. */
 function newTag([name = '', ...inner]: readonly string[], value: number | string, isLittle: boolean): Buffer {
+  // The game stores true and false as bytes.
   const type = typeof value === 'string' ? STRING : value === 0 || value === 1 ? BYTE : INT;
   const content =
     inner.length > 0

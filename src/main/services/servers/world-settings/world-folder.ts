@@ -13,6 +13,7 @@ export function worldFolderIn(worlds: string, properties: ParsedServerProperties
 /** Values of game rules by their names in `server.properties`. */
 export type GameRules = Readonly<Record<string, string>>;
 
+/** The settings in `server.properties` that newer games store as game rules of the world. */
 export const GAME_RULES: readonly string[] = ['pvp', 'enable-command-block'];
 
 /** The rules that the game got from the application, each with the time. */

@@ -91,7 +91,7 @@ it.each([
   ['the server itself', 'level-name=.\ndifficulty=hard', 'level.dat', false],
   ['no settings', '', 'world/level.dat', false],
   ['a damaged file', 'difficulty=hard', 'world/level.dat', 'worldSettingsNotTaken'],
-])('leaves %s alone', async (_, properties, file, outcome) => {
+])('does not change %s', async (_, properties, file, outcome) => {
   const damaged = gzipSync(javaLevel().subarray(0, 30));
   putFiles(serverPath, { 'server.properties': properties, [file]: damaged });
   const answer = await java().catch((error) => error.failure.code);
@@ -99,7 +99,7 @@ it.each([
   expect(readFileSync(join(serverPath, file)).equals(damaged)).toBe(true);
 });
 
-it.runIf(process.platform === 'linux')('writes into no world that a game has open', async () => {
+it.runIf(process.platform === 'linux')('does not write to a world that a game has open', async () => {
   const level = gzipSync(javaLevel());
   putFiles(serverPath, {
     'server.properties': 'difficulty=hard',

@@ -113,7 +113,7 @@ describe('the list of worlds', () => {
   });
 
   it.runIf(process.platform === 'linux')(
-    'answers whatever lies in a world in place of its files',
+    'is complete even if a world contains pipes, devices or huge files',
     async () => {
       const saves = place('.minecraft/saves');
       for (const name of ['endless', 'silent', 'large'])
@@ -313,7 +313,7 @@ describe('a world of the Bedrock Edition', () => {
   });
 });
 
-it.runIf(process.platform === 'linux')('says that a world lies where the user may not look', async () => {
+it.runIf(process.platform === 'linux')('reports a world in a folder that the user may not read', async () => {
   const world = putFiles(place('private', 'Alpha'), javaWorldFiles());
   chmodSync(place('private'), 0o000);
   const isRoot = process.getuid?.() === 0;
@@ -326,7 +326,7 @@ it.runIf(process.platform === 'linux')('says that a world lies where the user ma
   }
 });
 
-it.runIf(process.platform === 'linux')('no world comes along while a game plays in it', async () => {
+it.runIf(process.platform === 'linux')('refuses a world that a game has open', async () => {
   const java = putFiles(place('Alpha'), javaWorldFiles());
   const bedrock = putFiles(place('x1y2='), { ...bedrockWorldFiles({ name: 'Castle' }), 'db/LOCK': '' });
   for (const [importWorld, world, lock, name] of [

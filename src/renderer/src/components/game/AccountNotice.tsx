@@ -6,7 +6,7 @@ interface Props {
   readonly isTitle?: boolean;
 }
 
-/** The player is still signed in, but the sign-in expires soon. */
+/** The player is signed in, but only until the application closes. */
 export const isStillSignedIn = (problem: unknown): boolean =>
   failureIn(problem).code === 'minecraftSignInNotKept';
 

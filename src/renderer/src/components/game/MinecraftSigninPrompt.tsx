@@ -29,7 +29,7 @@ export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
   const { options, signedOut } = useAccountQuestion();
   const rows = useSupabaseCacheStore(({ snapshot }) => snapshot.servers);
   const properties = useServerPropertiesStore(({ byServer }) => byServer.get(options.serverId ?? ''));
-  const isSigningIn = useMinecraftAccountsStore((state) => state.isBusy);
+  const isBusy = useMinecraftAccountsStore((state) => state.isBusy);
   const isRequired = isSignInRequiredForServer(options, { rows, properties });
 
   const playAsGuest = () => {
@@ -63,7 +63,7 @@ export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
           ) : (
             <Button onClick={playAsGuest}>{t('mcSigninPrompt.continueAsGuest')}</Button>
           )}
-          <Button variant="main" loading={isSigningIn} onClick={() => void signIn()}>
+          <Button variant="main" loading={isBusy} onClick={() => void signIn()}>
             <MicrosoftLogo />
             {t('mcSigninPrompt.signIn')}
           </Button>

@@ -15,5 +15,5 @@ export const useAccountQuestion = create<Question>()(() => ({ options: {} }));
 /** Asks a player without a Minecraft account how to join. */
 export function askForMinecraftAccount(question: Question): void {
   useAccountQuestion.setState(question, true);
-  openDialog('who-plays');
+  openDialog('minecraft-sign-in');
 }

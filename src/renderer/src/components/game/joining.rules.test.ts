@@ -133,6 +133,6 @@ it.each([
   [{ versionId: 'AbCd1234', modVersion: '2.1.0' }, '2.1.0'],
   [{ versionId: 'AbCd1234', modVersion: 'AbCd1234' }, 'lantern-2.1.0.jar'],
   [{ fileName: 'Lantern' }, undefined],
-])('of a mod %o, players read the version %s', (row, text) => {
+])('the version of the mod %o is shown as %s', (row, text) => {
   expect(versionTextOf({ ...lantern, fileName: 'lantern-2.1.0.jar', ...row })).toBe(text);
 });

@@ -19,8 +19,8 @@ interface MinecraftAccounts {
   /** The accounts as last sent by the host. */
   readonly snapshot: McAccountsState;
   /**
-   * A sign-in or switch is running. The sign-in buttons stay enabled, because they bring Microsoft's page to
-   * the front.
+   * An account is being switched or signed out. A sign-in does not count, because its button then brings
+   * Microsoft's page to the front.
    */
   readonly isBusy: boolean;
 }
@@ -52,7 +52,7 @@ export function onMinecraftAccounts(snapshot: McAccountsState): void {
 }
 
 /** Resolves with true on success. After a failure, the user has already seen the reason. */
-async function attempt(work: () => Promise<unknown>): Promise<boolean> {
+async function runAndShowFailure(work: () => Promise<unknown>): Promise<boolean> {
   try {
     await work();
     return true;
@@ -65,14 +65,14 @@ async function attempt(work: () => Promise<unknown>): Promise<boolean> {
 
 async function change(work: () => Promise<unknown>): Promise<boolean> {
   useMinecraftAccountsStore.setState({ isBusy: true });
-  const hasWorked = await attempt(work);
+  const hasWorked = await runAndShowFailure(work);
   useMinecraftAccountsStore.setState({ isBusy: false });
   return hasWorked;
 }
 
 /** Lets the user sign in on Microsoft's page. The new account becomes the active one. */
 export const openAuth = (): Promise<boolean> =>
-  attempt(async () => {
+  runAndShowFailure(async () => {
     const answer = await host().ipc.invoke(IPC_CHANNELS.MC_AUTH_NEW);
     if (!answer.success) throw answer;
   });

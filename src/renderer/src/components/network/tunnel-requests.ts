@@ -14,7 +14,7 @@ const textOf = (problem: unknown) => (problem instanceof Error ? problem.message
 const refusal = (problem: unknown) =>
   ({ success: false, message: textOf(problem), failure: failureIn(problem) }) as const;
 
-/** Makes the host read everything again. The stores are up to date when it resolves. */
+/** Makes the host read the account and its tunnels again. The stores are up to date when it resolves. */
 export const fetchAgentData = (): Promise<{ readonly success: true }> =>
   host().ipc.invoke(IPC_CHANNELS.GET_AGENT_DATA);
 

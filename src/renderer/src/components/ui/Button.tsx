@@ -59,7 +59,7 @@ export function Button({
     <button
       type="button"
       {...rest}
-      // These handlers would open a menu.
+      // A disabled button must not open its menu.
       {...(isOff && { onKeyDown: undefined, onPointerDown: undefined })}
       onClick={click}
       onFocus={(event: FocusEvent<HTMLButtonElement>) => {

@@ -30,6 +30,7 @@ export function CopyableAddress({ address, port, label, labelClass, className }:
       <span className="flex min-w-0 items-center gap-1 font-mono">
         <button
           type="button"
+          // Without a port, the icon copies the same text, so the Tab key skips this button.
           tabIndex={port === undefined ? -1 : undefined}
           title={address}
           onClick={() => copy(address)}

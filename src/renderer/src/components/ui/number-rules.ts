@@ -20,7 +20,8 @@ export function readWholeNumber(text: string): number | undefined {
 
 /**
  * The value that a typed text sets, and the text that the field shows. While the user types 4096, the first 4
- * may be below the minimum, which is fine; a number above what the games support can only get worse.
+ * may be below the minimum, which is fine; a number that no game supports only grows with more digits, so it is
+ * replaced at once.
  */
 export function parseTypedNumber(
   text: string,

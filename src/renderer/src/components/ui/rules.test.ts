@@ -58,7 +58,7 @@ describe('a number field', () => {
     ['1', 50, { shown: '1' }],
     ['500', 50, { shown: '500' }],
     ['-', 50, { shown: '-' }],
-  ])('makes of %j, with at most %i, %j', (text, max, taken) => {
+  ])('typing %j with a maximum of %i results in %j', (text, max, taken) => {
     expect(parseTypedNumber(text, { min: 2, max })).toEqual(taken);
   });
 
@@ -88,8 +88,8 @@ it.each([
   ['typing goes on', '12', '12x3', false, '123'],
   ['a full code takes no more', '123456', '1234567', false, '123456'],
   ['typing replaces a refused code', '123456', '1234567', true, '7'],
-  ['so does a pasted one', '123456', '123456 987 654', true, '987654'],
-  ['a refused code can be corrected, too', '123456', '12345', true, '12345'],
+  ['a pasted code replaces a refused code', '123456', '123456 987 654', true, '987654'],
+  ['a refused code can be corrected', '123456', '12345', true, '12345'],
 ])('a code from an e-mail: %s', (_case, value, text, isWrong, code) => {
   expect(enteredCode(text, { value, length: 6, isWrong })).toBe(code);
 });
@@ -105,10 +105,10 @@ describe('a picture of another user', () => {
     ['a small PNG', 'image/png', png(64, 64), true],
     ['a PNG of a gigabyte', 'image/png', png(64, 4_000_000), false],
     ['a PNG that ends early', 'image/png', png(1, 1).subarray(0, 20), false],
-    ['a photograph, whose size can stand anywhere', 'image/jpeg', Buffer.from('ffd8ffff', 'hex'), false],
-    ['another format under a wrong name', 'image/png', Buffer.from('RIFF....WEBPVP8L'), false],
-    ['a drawing', 'image/svg+xml', Buffer.from('<svg/>'), false],
-  ])('of this kind is shown or not: %s', (_what, type, bytes, isShown) => {
+    ['a JPEG, whose size is not at a fixed position', 'image/jpeg', Buffer.from('ffd8ffff', 'hex'), false],
+    ['a WebP declared as PNG', 'image/png', Buffer.from('RIFF....WEBPVP8L'), false],
+    ['an SVG', 'image/svg+xml', Buffer.from('<svg/>'), false],
+  ])('is shown only if it is a small PNG: %s', (_what, type, bytes, isShown) => {
     expect(isSafePicture(`data:${type};base64,${bytes.toString('base64')}`)).toBe(isShown);
   });
 });

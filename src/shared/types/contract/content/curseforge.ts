@@ -34,7 +34,7 @@ export interface CfFileRecord {
   readonly serverPackFileId?: number | null;
 }
 
-/** A file in the format of lists. */
+/** A file as the lists in the window use it, made from a `CfFileRecord`. */
 export interface CfMappedFile {
   readonly id: number;
   readonly modId?: number;
@@ -207,6 +207,9 @@ export interface CurseForgeRequests {
   >;
   CLEAR_CF_CACHE: Request<[], PlainResult>;
   DELETE_CF_CACHED_FILE: Request<[{ readonly fileName: string }], PlainResult>;
+  /**
+   * Installs a modpack on an existing server. `usedPlainExtractFallback`: that failed, and the archive was only unpacked.
+   */
   CF_EXTRACT_PACK_TO_SERVER: Request<
     [{ readonly serverId: string; readonly zipPath: string }],
     PlainResult<{ readonly usedPlainExtractFallback?: true }>

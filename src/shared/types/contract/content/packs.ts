@@ -66,6 +66,7 @@ export interface PackRequests {
   >;
 }
 
+/** A request whose channel has no key in `IPC_CHANNELS`. */
 export interface PackPlainRequests {
   /**
    * The user selects a ".mrpack" or ".zip" file in a dialog, unless the pack is already known. The file is not

@@ -5,7 +5,7 @@ import type { Request } from '../request';
 /** A Microsoft account that owns the game. Its tokens stay in the host. */
 export interface McAccount {
   readonly accountId: string;
-  /** Equal to `id`. */
+  /** Equal to `accountId`. */
   readonly uuid: string;
   readonly name: string;
   /** Milliseconds since the epoch. */

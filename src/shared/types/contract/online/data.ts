@@ -21,8 +21,6 @@ export interface SupabaseQuery {
 
 export interface BackendFetch {
   readonly query: SupabaseQuery;
-  readonly cacheKey?: string;
-  readonly queryIdentifier?: string;
 }
 
 export interface FetchedRows {

@@ -19,8 +19,9 @@ export interface BackupRequests {
   /** Without a number, the server's own setting limits the automatic backups. */
   CREATE_BACKUP: Request<[serverId: string, type?: BackupType, maxBackupsToKeep?: number], string>;
   /**
-   * Stops a running server first and restarts it afterwards in the background. With a `question`, the server stays
-   * offline until the player decides.
+   * Stops a running server first and restarts it afterwards in the background. `fullRestore` also brings back settings and
+   * player lists that are missing on the server. With a `question`, the server stays
+   * offline until the user decides.
    */
   RESTORE_BACKUP: Request<
     [backupPath: string, serverId: string, fullRestore?: boolean],

@@ -19,7 +19,10 @@ export interface ServerFilesRequests {
         readonly baseContent?: string;
       },
     ],
-    /** The written text, which may differ: line breaks are kept, and older games need codes for letters. */
+    /**
+     * The written text. It may differ: the file keeps its line breaks, and older games read special letters only as codes
+     * such as "\u00e9".
+     */
     Result<{ readonly success: true; readonly content: string }>
   >;
 
@@ -36,6 +39,7 @@ export interface ServerFilesRequests {
   >;
 }
 
+/** An event whose channel has no key in `IPC_CHANNELS`. */
 export interface ServerFilesPlainEvents {
   /** All current properties of a server. */
   SERVER_PROPERTIES_UPDATED: [

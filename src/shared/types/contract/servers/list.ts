@@ -49,6 +49,7 @@ export interface ServerRuntimeRequests {
   DELETE_SERVER_BY_PATH: Request<[serverPath: string], RemovalAnswer>;
   CHECK_PATH_EXISTS: Request<[path: string], { readonly exists: boolean; readonly error?: string }>;
 
+  /** In this and the next four requests, a backup is an earlier copy of the server list, not of a server. */
   CHECK_FOR_BACKUP_FILES: Request<[], { readonly hasBackups: boolean; readonly backupCount: number }>;
   GET_AVAILABLE_BACKUPS: Request<[], readonly ServerListBackup[]>;
   PREVIEW_BACKUP_CONTENT: Request<[path: string], ServerListBackupAnswer>;
@@ -60,11 +61,13 @@ export interface ServerRuntimeRequests {
     [path: string],
     { readonly ok: true } | { readonly ok: false; readonly label: string; readonly failure?: Failure }
   >;
+  /** The names of all subfolders, which a new server in this folder cannot use. */
   GET_EXISTING_SERVERS: Request<[folder: string], readonly string[]>;
   OPEN_FOLDER: Request<[folder: string], { readonly success: true }>;
   JOIN_PATH: Request<string[], string>;
 }
 
 export interface ServerRuntimeEvents {
+  /** "NONE" tells the window that the list was read and is empty. */
   SERVER_LIST_UPDATED: [servers: Servers | 'NONE'];
 }

@@ -87,14 +87,17 @@ export interface ServerLiveRequests {
   REFRESH_ONLINE_PLAYERS: Request<[serverId: string], OnlinePlayersAnswer>;
   SUBSCRIBE_PLAYER_DATA: Request<[serverId: string], PlainResult>;
   UNSUBSCRIBE_PLAYER_DATA: Request<[serverId: string], PlainResult>;
+  /** `scale` is the period up to now: "5m", "30m", "1h" or "4h". */
   REQUEST_SERVER_HISTORY: Request<
     [serverId: string, scale?: string],
     PlainResult<{ readonly data: readonly PerformancePoint[] }>
   >;
+  /** Subscribes the window to measurements of the server. `count` is the number of subscribed windows. */
   MONITOR_SERVER_PERFORMANCE: Request<
     [serverId: string],
     { readonly success: true; readonly count: number } | { readonly success: false }
   >;
+  /** `remaining` is the number of windows that are still subscribed. */
   STOP_MONITOR_SERVER_PERFORMANCE: Request<
     [serverId: string],
     { readonly success: true; readonly remaining: number }

@@ -6,7 +6,6 @@ interface Player {
   readonly playerName: string;
 }
 
-/** Requests that only send a command to a running game leave the player lists to it. */
 export interface PlayerRequests {
   /**
    * A command such as "whitelist add Steve", which also works while the server is offline. `reason` is the reason for
@@ -24,6 +23,7 @@ export interface PlayerRequests {
     [{ readonly serverId: string; readonly serverPath: string }],
     PlainResult
   >;
+  /** This and the following requests need a running game, which updates its player lists itself. */
   ADD_WHITELIST_PLAYER: Request<[Player], PlainResult>;
   REMOVE_WHITELIST_PLAYER: Request<[Player], PlainResult>;
   KICK_NON_WHITELISTED: Request<[{ readonly serverId: string }], PlainResult>;

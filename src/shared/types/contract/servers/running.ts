@@ -21,7 +21,10 @@ export type StartResult =
       readonly correlationId?: string;
     };
 
-/** A start that waits for the user's decision, because the protection of its Java cannot be verified. */
+/**
+ * A start that waits for the user's decision. Java has a flaw on some processors, and the application could not verify
+ * that the start option against it works.
+ */
 export interface JavaSecurityAdvisory {
   readonly id: string;
   readonly serverId: string;
@@ -34,6 +37,7 @@ export interface JavaSecurityAdvisory {
   readonly canOpenFiles: boolean;
 }
 
+/** "files" opens the server's folder, and "blog" an article about the flaw. */
 export type JavaSecurityAction = 'cancel' | 'files' | 'blog' | 'request-start' | 'back' | 'confirm-start';
 
 export interface ServerRunRequests {
@@ -53,7 +57,10 @@ export interface ServerRunRequests {
     ],
     StartResult
   >;
-  /** `force` ends the game at once without saving. */
+  /**
+   * `force` ends the game at once without saving. With `waitForFullState`, returns only after the cleanup that follows the
+   * end of the game.
+   */
   STOP_EXISTING_SERVER: Request<
     [server: ServerTarget<{ waitForFullState?: boolean; force?: boolean }>],
     PlainResult
@@ -84,6 +91,7 @@ export interface ServerRunEvents {
     update: { readonly serverId: string; readonly status: string; readonly phrase?: Stage },
   ];
   JAVA_SECURITY_UPDATED: [pending: readonly JavaSecurityAdvisory[]];
+  /** The server was started with the option against the flaw of its Java. */
   JAVA_SECURITY_MITIGATED: [{ readonly serverId: string }];
   JAVA_RUNTIME_UPDATE: [
     update: {

@@ -18,11 +18,13 @@ export interface TaskRequests {
   TOGGLE_TASK_ENABLED: Request<[OneTask], void>;
 }
 
+/** An event whose channel has no key in `IPC_CHANNELS`. */
 export interface TaskPlainEvents {
   /** All tasks of a server, sent after each change and to each new subscriber. */
   SCHEDULER_TASKS_UPDATED: [update: { readonly serverId: string; readonly tasks: readonly ScheduledTask[] }];
 }
 
+/** Messages whose channels have no keys in `IPC_CHANNELS`. */
 export interface TaskPlainMessages {
   SUBSCRIBE_SCHEDULER: [server: { readonly serverId: string }];
   UNSUBSCRIBE_SCHEDULER: [server: { readonly serverId: string }];

@@ -35,7 +35,7 @@ export interface Log4jPatchInfo {
   readonly requiredFiles?: readonly { readonly name: string; readonly url: string }[];
 }
 
-/** The game versions for which the content mod supports a type of server. */
+/** The game versions for which the content mod, the product's own mod, supports a type of server. */
 export interface ModSupportedVersions {
   readonly loader: string;
   readonly min: string;
@@ -44,7 +44,7 @@ export interface ModSupportedVersions {
 
 export type ModSupportedVersionsAnswer = {
   readonly rows: readonly ModSupportedVersions[];
-  /** False when the application has no download address for the content. */
+  /** False when the application has no download address for the content mod. */
   readonly isPublished: boolean;
 } & ({ readonly success: true } | { readonly success: false; readonly error: string });
 
@@ -55,7 +55,7 @@ export interface PaperBuild {
   readonly build: number;
   /** "RECOMMENDED", "STABLE", "BETA", "ALPHA" and others. */
   readonly channel: string;
-  /** Recommended by its authors. */
+  /** Stable, unlike a beta or an alpha. */
   readonly promoted: boolean;
 }
 
@@ -68,7 +68,7 @@ export interface GeyserCompatibility {
   readonly java: { readonly supported?: string };
 }
 
-export interface CatalogueRequests {
+export interface VersionRequests {
   GET_MINECRAFT_VERSIONS: Request<[], VersionManifest>;
   /** `url` must be an address of the vendor's list. */
   GET_VERSION_DETAILS: Request<[url: string], VersionDetails>;

@@ -5,14 +5,14 @@ import { redactPii } from './redact-pii';
 export const LOG_TAIL_LINES = 50;
 
 /** Texts that must occur in one line in this order. */
-interface Phrase {
+interface TextSequence {
   readonly texts: readonly string[];
   /** Words later in the line that indicate another cause. */
   readonly unless?: RegExp;
 }
 
 /** A pattern that indicates a cause. " … " matches any text; upper and lower case are equal. */
-type Sign = string | RegExp | Phrase;
+type Sign = string | RegExp | TextSequence;
 
 /** Causes with their patterns. If a line matches several, the first cause counts more. */
 export type Patterns<Category extends string> = readonly (readonly [Category, readonly Sign[]])[];
@@ -27,16 +27,16 @@ interface Cause<Category extends string> {
   readonly line?: string;
 }
 
-const phrase = (text: string): Phrase => ({ texts: text.toLowerCase().split(' … ') });
+const sequenceOf = (text: string): TextSequence => ({ texts: text.toLowerCase().split(' … ') });
 
 /** Matches the text unless one of the words follows in the same line. */
-export const without = (text: string, ...words: readonly string[]): Phrase => ({
-  ...phrase(text),
+export const without = (text: string, ...words: readonly string[]): TextSequence => ({
+  ...sequenceOf(text),
   unless: new RegExp(`\\b(?:${words.join('|')})\\b`, 'i'),
 });
 
 /** A single pass over the line, because a regular expression would be slow for very long lines. */
-function matchesPhrase({ texts, unless }: Phrase, line: string): boolean {
+function matchesSequence({ texts, unless }: TextSequence, line: string): boolean {
   let end = 0;
   for (const text of texts) {
     const start = line.indexOf(text, end);
@@ -53,14 +53,14 @@ export function classifierFor<Category extends string>(
 ): (messages: readonly string[]) => readonly Cause<Category>[] {
   const rows = patterns.map(([category, signs]) => ({
     category,
-    signs: signs.map((sign) => (typeof sign === 'string' ? phrase(sign) : sign)),
+    signs: signs.map((sign) => (typeof sign === 'string' ? sequenceOf(sign) : sign)),
   }));
   return (messages) => {
     const found = new Map<Category, string>();
     for (const message of messages) {
       const lines = message.toLowerCase().split('\n');
-      const isShown = (sign: RegExp | Phrase) =>
-        sign instanceof RegExp ? sign.test(message) : lines.some((line) => matchesPhrase(sign, line));
+      const isShown = (sign: RegExp | TextSequence) =>
+        sign instanceof RegExp ? sign.test(message) : lines.some((line) => matchesSequence(sign, line));
       for (const { category, signs } of rows) {
         if (!found.has(category) && signs.some(isShown)) found.set(category, redactPii(message.trim()));
       }

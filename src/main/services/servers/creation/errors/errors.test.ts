@@ -84,7 +84,7 @@ describe('a failed start', () => {
     ],
     ['unknown', '[12:34:56] [Server thread/INFO]: Preparing spawn area: 83%', 'EACCESS_LEVEL=3'],
     ['unknown'],
-  ])('shows %s', (category, ...lines) => {
+  ])('has the cause %s', (category, ...lines) => {
     const info = classifyServerError(lines);
     expect(info).toMatchObject({ primaryCategory: category, title: info.descriptions[0]?.title });
     expect(info.matchedLines).toHaveLength(category === 'unknown' ? 0 : info.categories.length);
@@ -168,7 +168,7 @@ describe('a failed preparation', () => {
     [['download_error'], "The file's sha1 is 0a1b instead of 2c3d"],
     [['mc_server_error'], 'mc_server exited (code 1) before ready.'],
     [['disk_full', 'missing_file'], 'ENOENT: gone', 'No space left on device'],
-  ])('shows %j in %j', (categories, rawError, ...lines) => {
+  ])('has the causes %j with the error %j', (categories, rawError, ...lines) => {
     const info = classifyPrepError(lines, rawError);
     expect(info.categories).toEqual(categories);
     expect(info.matchedLines).toHaveLength(categories[0] === 'unknown' ? 0 : categories.length);
@@ -186,7 +186,7 @@ it.each([
   ],
   ['Player connected: A, xuid: 2535412345678901', 'Player connected: A, xuid: [REDACTED_XUID]'],
   ['xuid: 123456789', 'xuid: 123456789'],
-])('%s is handed on as %s', (line, redacted) => {
+])('redacts the console line %s to %s', (line, redacted) => {
   expect(redactPii(line)).toBe(redacted);
 });
 
@@ -261,7 +261,7 @@ describe('the message for the user', () => {
       'Failed to download server JAR for server version 1.21',
       /internet connection/,
     ],
-  ])('says it when little is known', (error, message, userMessage) => {
+  ])('is complete even without details', (error, message, userMessage) => {
     expect(error.message).toBe(message);
     expect(error.userMessage).toMatch(userMessage);
   });

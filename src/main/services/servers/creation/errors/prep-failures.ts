@@ -99,7 +99,7 @@ const PREP_PATTERNS: Patterns<PrepFailure> = [
 
 const findCauses = classifierFor(PREP_PATTERNS);
 
-/** File errors that are only a consequence of these causes are ignored. */
+/** Each cause with the ones that are only its consequences, and are ignored beside it. */
 const CONSEQUENCES: Partial<Record<PrepFailure, readonly PrepFailure[]>> = {
   disk_full: ['mc_server_error'],
   mc_server_error: ['permission_denied', 'missing_file'],

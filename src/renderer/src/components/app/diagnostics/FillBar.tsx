@@ -6,7 +6,7 @@ const TONES = { accent: 'bg-accent', warning: 'bg-starting', danger: 'bg-danger'
 
 interface Props {
   readonly label: string;
-  /** Shown beside the label. */
+  /** Shown beside the label. A long path loses its beginning, because its end says more. */
   readonly note: string;
   /** In percent; without it there is no bar. */
   readonly used?: number;

@@ -23,7 +23,7 @@ export function Buttons() {
   return (
     <Section
       title="Buttons"
-      note="One main button in a region; a loading one keeps its words, its width and its focus."
+      note="One main button for each region. A loading button keeps its text, width and focus."
     >
       <Line label="Variants">
         {VARIANTS.map(([variant, text]) => (
@@ -47,7 +47,7 @@ export function Buttons() {
         ))}
       </Line>
       <Line label="Disabled for a reason">
-        <ButtonWithReason reason="Somebody else is playing on this world">Download</ButtonWithReason>
+        <ButtonWithReason reason="Another member is hosting this world">Download</ButtonWithReason>
       </Line>
       <Line label="With icon">
         <Button variant="main">

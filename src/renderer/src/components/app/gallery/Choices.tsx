@@ -52,7 +52,7 @@ export function Choices() {
           low
           changed
           label="View Distance"
-          explanation="How far players see. A question mark holds what few need to read."
+          explanation="How far players see. Explanations that few users need are behind a question mark."
         >
           <NumberField value={distance} onValueChange={setDistance} min={3} max={32} className="max-w-20" />
         </SettingRow>
@@ -103,7 +103,7 @@ export function Choices() {
             icon: <Sparkles />,
             label: 'Never close',
             disabled: true,
-            reason: 'A disabled card says why in sight: nothing lasts for ever.',
+            reason: 'The reason of a disabled option replaces its description.',
           },
         ]}
       />

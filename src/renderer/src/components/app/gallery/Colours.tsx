@@ -1,7 +1,7 @@
 import { cx } from '../../../lib/cx';
 import { Section } from './Section';
 
-const GROUNDS = {
+const BACKGROUNDS = {
   background: 'bg-background',
   surface: 'bg-surface',
   card: 'bg-card',
@@ -27,14 +27,14 @@ export function Colours() {
   return (
     <Section
       title="Colours"
-      note="Four steps of tone, one accent, and four colours that speak only of state."
+      note="Four background tones, one accent colour, and four colours that are used only for states."
     >
       <div className="grid grid-cols-5 gap-2">
-        {Object.entries(GROUNDS).map(([ground, groundClass]) => (
-          <div key={ground} className={cx('flex flex-col rounded-lg border p-3', groundClass)}>
-            <span className="mb-1 font-semibold">{ground}</span>
+        {Object.entries(BACKGROUNDS).map(([background, backgroundClass]) => (
+          <div key={background} className={cx('flex flex-col rounded-lg border p-3', backgroundClass)}>
+            <span className="mb-1 font-semibold">{background}</span>
             {Object.entries(TEXTS)
-              .filter(([text]) => ground !== 'accent-soft' || CHOSEN.includes(text))
+              .filter(([text]) => background !== 'accent-soft' || CHOSEN.includes(text))
               .map(([text, textClass]) => (
                 <span key={text} className={cx('text-xs/5', textClass)}>
                   {text}
@@ -44,14 +44,13 @@ export function Colours() {
         ))}
       </div>
       <div>
-        <p className="text-3xl font-semibold">28 An empty screen</p>
-        <p className="text-xl font-semibold">20 The title of a page</p>
-        <p className="text-base font-semibold">15 A name</p>
+        <p className="text-3xl font-semibold">28 px: the title of an empty screen</p>
+        <p className="text-xl font-semibold">20 px: the title of a page</p>
+        <p className="text-base font-semibold">15 px: a name</p>
         <p>
-          13 Nearly everything; figures that change keep their width:{' '}
-          <span className="tabular-nums">1,111 of 8,888</span>
+          13 px: most texts; digits have the same width: <span className="tabular-nums">1,111 of 8,888</span>
         </p>
-        <p className="text-xs text-muted">12 What is secondary</p>
+        <p className="text-xs text-muted">12 px: secondary texts</p>
         <p className="font-mono text-xs text-muted">amber-fox.joinplay.example:19132</p>
       </div>
     </Section>

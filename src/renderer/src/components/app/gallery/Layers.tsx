@@ -24,7 +24,9 @@ const PORTS = Array.from({ length: 200 }, (_, index) => String(25500 + index)).m
 
 export function Layers() {
   const [isPinned, setIsPinned] = useState(true);
-  const [openDialog, setOpenDialog] = useState<'question' | 'long' | 'index' | 'sign-in' | 'two' | 'close'>();
+  const [openDialog, setOpenDialog] = useState<
+    'question' | 'long' | 'index' | 'sign-in' | 'nested' | 'close'
+  >();
   const [port, setPort] = useState('25565');
   const [code, setCode] = useState('');
   const close = () => setOpenDialog(undefined);
@@ -74,10 +76,10 @@ export function Layers() {
             type="button"
             className="h-8 rounded-lg border border-dashed border-line-strong px-3 text-muted"
           >
-            Click here with the other button
+            Right-click here
           </button>
         </ContextMenu>
-        <Tooltip text="It says what an icon cannot.">
+        <Tooltip text="Names the action of an icon.">
           <Button>
             <Pin /> Tooltip
           </Button>
@@ -138,12 +140,12 @@ export function Layers() {
         ))}
       </Dialog>
       <Dialog
-        open={openDialog === 'index' || openDialog === 'two'}
+        open={openDialog === 'index' || openDialog === 'nested'}
         onOpenChange={close}
         width="wide"
         height={674}
         title="Application Settings"
-        description="The title, the index and the buttons stand still."
+        description="The title, the index and the buttons stay in place while the content scrolls."
         side={['App Behavior', 'Automatic Updates', 'Theme'].map((name) => (
           <Button key={name} variant="quiet" className="w-full justify-start!">
             {name}
@@ -159,7 +161,7 @@ export function Layers() {
             <Button variant="quiet" onClick={close}>
               Discard Changes
             </Button>
-            <Button variant="main" onClick={() => setOpenDialog('two')}>
+            <Button variant="main" onClick={() => setOpenDialog('nested')}>
               Save Settings
             </Button>
           </>
@@ -177,7 +179,7 @@ export function Layers() {
         />
       </Dialog>
       <Dialog
-        open={openDialog === 'two'}
+        open={openDialog === 'nested'}
         onOpenChange={() => setOpenDialog('index')}
         width="small"
         title="Save them now?"

@@ -6,7 +6,10 @@ import { Section } from './Section';
 
 export function Notices() {
   return (
-    <Section title="Notices" note="Beside what they are about, with the way out.">
+    <Section
+      title="Notices"
+      note="Placed beside the element that they are about, with a button that solves the problem."
+    >
       <div className="-mx-4 -mt-4 overflow-hidden rounded-t-xl">
         <Notice
           form="strip"

@@ -38,7 +38,7 @@ export function Projects() {
     </IconButton>
   );
   return (
-    <Section title="Projects" note="Installed, found and chosen ones look alike.">
+    <Section title="Projects" note="Installed, found and chosen projects look alike.">
       <div className="grid grid-cols-2 gap-3">
         <ProjectCard
           name="Waystones of the Forgotten Kingdoms and their Neighbours"

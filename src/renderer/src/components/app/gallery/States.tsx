@@ -8,7 +8,7 @@ import { Section } from './Section';
 
 export function States() {
   return (
-    <Section title="States of a screen" note="What it is, in a sentence, and the way on.">
+    <Section title="States of a screen" note="One sentence about the state, and a button for the next step.">
       <div className="grid grid-cols-2 gap-4">
         <EmptyState
           title="No backups yet"

@@ -98,7 +98,7 @@ const ServiceMessage = ({ icon, title, action, children }: ServiceMessageProps) 
 
 function Incident({ incident }: { readonly incident: ServiceIncident }) {
   const { t } = useTranslation('common');
-  const [isWhole, setIsWhole] = useState(false);
+  const [isExpanded, setIsExpanded] = useState(false);
   const { id, title, description } = incident;
   const openPage = () => openProductPage('status', id && `/incidents/${encodeURIComponent(id)}`);
   return (
@@ -114,12 +114,18 @@ function Incident({ incident }: { readonly incident: ServiceIncident }) {
     >
       {description && (
         <>
-          <p className={cx('selectable text-xs whitespace-pre-line text-muted', !isWhole && 'line-clamp-2')}>
+          <p
+            className={cx('selectable text-xs whitespace-pre-line text-muted', !isExpanded && 'line-clamp-2')}
+          >
             {withoutMarks(description)}
           </p>
           <div className="mt-1 flex gap-4 text-xs font-medium">
-            <button type="button" className="rounded-sm hover:underline" onClick={() => setIsWhole(!isWhole)}>
-              {t(isWhole ? 'common.help.showLess' : 'common.help.readMore')}
+            <button
+              type="button"
+              className="rounded-sm hover:underline"
+              onClick={() => setIsExpanded(!isExpanded)}
+            >
+              {t(isExpanded ? 'common.help.showLess' : 'common.help.readMore')}
             </button>
             <button type="button" className="rounded-sm hover:underline" onClick={openPage}>
               {t('common.help.officialUpdates')}

@@ -41,14 +41,14 @@ const GUIDES = {
 
 type GuideName = keyof typeof GUIDES;
 
-const OF_DASHBOARD: Readonly<Record<string, readonly GuideName[]>> = {
+const GUIDES_BY_TAB: Readonly<Record<string, readonly GuideName[]>> = {
   tunnels: ['linkingPlayit', 'transferringTunnels', 'portForwarding', 'notReachable'],
   mods: ['installingPlugins', 'geyserCrossplay', 'simpleVoiceChat', 'backups'],
 };
 
 function namesFor(path: string, tab: string | null): readonly GuideName[] {
   if (path.startsWith(ROUTES.dashboard)) {
-    return OF_DASHBOARD[tab ?? ''] ?? ['readingLogs', 'serverSettings', 'portForwarding', 'backups'];
+    return GUIDES_BY_TAB[tab ?? ''] ?? ['readingLogs', 'serverSettings', 'portForwarding', 'backups'];
   }
   if (path.startsWith(ROUTES.setup) || path.startsWith(ROUTES.serverStartup)) {
     return ['howQuorlWorks', 'javaVersions', 'playitProvisioning'];

@@ -14,22 +14,22 @@ import { twoIslands } from './two-islands';
 
 const tell = (event: AdEventMessage): void => host().ipc.send(IPC_CHANNELS.ENGAGEMENT_AD_EVENT, event);
 
-/** The part of the slot that must be visible and uncovered. */
-const SEEN_SHARE = 0.5;
-const SHARES = [0, 0.25, SEEN_SHARE, 0.75, 1];
+/** The promotion counts as seen while at least this part of its slot is visible and uncovered. */
+const MIN_VISIBLE_PART = 0.5;
+const THRESHOLDS = [0, 0.25, MIN_VISIBLE_PART, 0.75, 1];
 
 /** With these options, the browser also reports whether another element covers the slot. */
 type CoverAwareInit = IntersectionObserverInit & { readonly trackVisibility: true; readonly delay: number };
 type CoverAwareEntry = IntersectionObserverEntry & { readonly isVisible?: boolean };
 
 /** Tells the host whether the slot is visible. The returned function stops that. */
-function followSight(slot: Element): () => void {
+function followVisibility(slot: Element): () => void {
   let wasVisible: boolean | undefined;
-  const options: CoverAwareInit = { threshold: SHARES, trackVisibility: true, delay: 100 };
+  const options: CoverAwareInit = { threshold: THRESHOLDS, trackVisibility: true, delay: 100 };
   const observer = new IntersectionObserver((entries) => {
     const latest: CoverAwareEntry | undefined = entries.at(-1);
     if (!latest) return;
-    const visible = latest.intersectionRatio >= SEEN_SHARE && latest.isVisible !== false;
+    const visible = latest.intersectionRatio >= MIN_VISIBLE_PART && latest.isVisible !== false;
     if (visible !== wasVisible) tell({ type: 'slot_visibility', visible });
     wasVisible = visible;
   }, options);
@@ -45,7 +45,7 @@ interface Props {
 
 /**
  * A promotion for sharing a world with friends. It is the first element to be hidden when space is short, and
- * then does not count as shown.
+ * then does not count as shown. In the usage statistics, it is a "creative" in a "slot".
  */
 export const AdComponent = (props: Props) =>
   useMediaQuery('(height >= 44rem)') ? <Slot {...props} /> : null;
@@ -53,17 +53,17 @@ export const AdComponent = (props: Props) =>
 function Slot({ placement, className }: Props) {
   const { t } = useTranslation('common');
   const slot = useRef<HTMLButtonElement>(null);
-  const isStill = useMediaQuery('(prefers-reduced-motion: reduce)');
-  const [isPlaying, setIsPlaying] = useState(!isStill);
-  const adKind = isPlaying && !isStill ? 'video' : 'image';
+  const hasReducedMotion = useMediaQuery('(prefers-reduced-motion: reduce)');
+  const [isPlaying, setIsPlaying] = useState(!hasReducedMotion);
+  const adKind = isPlaying && !hasReducedMotion ? 'video' : 'image';
   useEffect(() => {
     const creative = { adId: 'multihost', adKind, clickable: true, userIsPremium: false } as const;
     tell({ type: 'creative_shown', placement, ...creative });
   }, [placement, adKind]);
   useEffect(() => {
-    const endSight = slot.current ? followSight(slot.current) : undefined;
+    const stopFollowing = slot.current ? followVisibility(slot.current) : undefined;
     return () => {
-      endSight?.();
+      stopFollowing?.();
       tell({ type: 'creative_hidden' });
     };
   }, []);
@@ -86,7 +86,7 @@ function Slot({ placement, className }: Props) {
     >
       <span className="relative block">
         <BlockPicture {...twoIslands()} className="w-full" />
-        {!isStill && <Clip isPlaying={isPlaying} onChange={setIsPlaying} />}
+        {!hasReducedMotion && <Clip isPlaying={isPlaying} onChange={setIsPlaying} />}
       </span>
       <span className="flex h-8 items-center justify-between px-2.5">
         {t('common.ad.freeMultihost')}

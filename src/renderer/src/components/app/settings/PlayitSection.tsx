@@ -9,8 +9,8 @@ import { isAccountLinked, useTunnelsStore } from '../../../stores/useTunnelsStor
 import { useUserPreferencesSelector } from '../../../stores/useUserPreferencesGlobalStore';
 import { PlayitAccountDialog } from '../../network/account/PlayitAccountDialog';
 import { PlayitPingButton } from '../../network/latency/PlayitPingButton';
-import { AllowanceBadges } from '../../network/limits/AllowanceBadges';
 import { usePlayitLimits } from '../../network/limits/playit-limits';
+import { QuotaBadges } from '../../network/limits/QuotaBadges';
 import { PlayitUpgradeButton } from '../../network/regions/PlayitUpgradeButton';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
@@ -69,7 +69,7 @@ export function PlayitSection() {
           {isLinked && (
             <p className="flex items-center gap-2 text-xs text-muted">
               {t('playit.freeAllocations')}
-              <AllowanceBadges limits={limits} />
+              <QuotaBadges limits={limits} />
             </p>
           )}
           <div className="flex flex-wrap gap-2">

@@ -58,7 +58,7 @@ const ENTRIES = [
 
 export type SettingsSection = (typeof ENTRIES)[number]['section'];
 
-const offsetOf = (list: HTMLElement, section: string) =>
+const elementOf = (list: HTMLElement, section: string) =>
   list.querySelector<HTMLElement>(`[data-section="${section}"]`);
 
 /** The section at this distance below the upper edge counts as the current one. */
@@ -87,8 +87,8 @@ export function SettingsIndex({ draft, list }: Props) {
       clickedOffset.current = undefined;
       const top = element.getBoundingClientRect().top + READING_LINE;
       const passed = ENTRIES.filter(({ section }) => {
-        const place = offsetOf(element, section);
-        return place && place.getBoundingClientRect().top <= top;
+        const target = elementOf(element, section);
+        return target && target.getBoundingClientRect().top <= top;
       });
       const isAtEnd = element.scrollTop + element.clientHeight >= element.scrollHeight - 1;
       setCurrent((isAtEnd ? ENTRIES : passed).at(-1)?.section ?? 'behavior');
@@ -100,7 +100,7 @@ export function SettingsIndex({ draft, list }: Props) {
   const go = (section: SettingsSection) => {
     const element = list.current;
     if (!element) return;
-    offsetOf(element, section)?.scrollIntoView({ block: 'start' });
+    elementOf(element, section)?.scrollIntoView({ block: 'start' });
     clickedOffset.current = element.scrollTop;
     setCurrent(section);
   };

@@ -13,7 +13,7 @@ export interface KeyPress {
   readonly focus: Focus;
   /** A dialog or a menu is open. */
   readonly isCovered: boolean;
-  /** The user has not accepted the terms yet, so nothing may cover that dialog. */
+  /** The user has not accepted the terms yet, so no shortcut may open something above that dialog. */
   readonly hasPendingTerms: boolean;
 }
 
@@ -30,7 +30,7 @@ interface Rule {
   /** The first of these actions that has a handler runs. */
   readonly actionIds: readonly string[];
   /** Where the shortcut applies. Elsewhere the focused element receives the key. */
-  readonly holds?: Test;
+  readonly applies?: Test;
   /** Where the key does nothing at all: the browser's own action is prevented too. */
   readonly isSuppressed?: Test;
 }
@@ -61,7 +61,7 @@ const TAB_RULES: readonly Rule[] = Array.from({ length: 10 }, (_, digit) => ({
     (types(press, String(digit), `Digit${digit}`) || press.code === `Numpad${digit}`),
   actionIds: [`dashboard.tab-${digit}`],
   // On Windows, users type "§" as Alt+21 on the number pad.
-  holds: ({ focus, alt, code }) => !(focus === 'text' && alt && code.startsWith('Numpad')),
+  applies: ({ focus, alt, code }) => !(focus === 'text' && alt && code.startsWith('Numpad')),
 }));
 
 const RULES: readonly Rule[] = [
@@ -74,37 +74,38 @@ const RULES: readonly Rule[] = [
   {
     keys: primary('n', 'KeyN'),
     actionIds: ['global.new-server'],
-    holds: isOutsideText,
+    applies: isOutsideText,
     isSuppressed: isHeld,
   },
   { keys: primary('f', 'KeyF'), actionIds: ['console.search', 'server-list.search'] },
   {
     keys: alone('ArrowUp'),
     actionIds: ['server-list.navigate-up'],
-    holds: (press) => isOnScreen(press) && press.focus !== 'choice',
+    applies: (press) => isOnScreen(press) && press.focus !== 'choice',
   },
   {
     keys: alone('ArrowDown'),
     actionIds: ['server-list.navigate-down'],
-    holds: (press) => isOnScreen(press) && press.focus !== 'choice',
+    applies: (press) => isOnScreen(press) && press.focus !== 'choice',
   },
   {
     keys: alone('Enter'),
     actionIds: ['server-list.open'],
-    holds: (press) => isOnScreen(press) && press.focus === 'none',
+    applies: (press) => isOnScreen(press) && press.focus === 'none',
   },
   ...TAB_RULES,
   {
+    // On a Spanish keyboard, the backquote is a dead key to the right of P.
     keys: (press) => primary('`', 'Backquote')(press) || primary('dead', 'BracketLeft')(press),
     actionIds: ['dashboard.jump-console'],
   },
   {
     keys: primary('enter', 'Enter'),
     actionIds: ['dashboard.start'],
-    holds: isOnScreen,
+    applies: isOnScreen,
     isSuppressed: isHeld,
   },
-  { keys: primary('.', 'Period'), actionIds: ['dashboard.stop'], holds: isOnScreen, isSuppressed: isHeld },
+  { keys: primary('.', 'Period'), actionIds: ['dashboard.stop'], applies: isOnScreen, isSuppressed: isHeld },
   {
     keys: primary('r', 'KeyR'),
     actionIds: ['dashboard.restart'],
@@ -129,9 +130,9 @@ export function shortcutOf(
   press: KeyPress,
   hasHandler: (actionId: string) => boolean,
 ): { readonly actionId: string } | 'suppressed' | undefined {
-  for (const { keys, actionIds, holds, isSuppressed } of RULES) {
+  for (const { keys, actionIds, applies, isSuppressed } of RULES) {
     const actionId = actionIds.find(hasHandler);
-    if (!actionId || !keys(press) || holds?.(press) === false) continue;
+    if (!actionId || !keys(press) || applies?.(press) === false) continue;
     return press.hasPendingTerms || isSuppressed?.(press) ? 'suppressed' : { actionId };
   }
   return undefined;

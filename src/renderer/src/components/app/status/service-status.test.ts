@@ -11,11 +11,11 @@ const WELL = { name: 'Operational', isOperationalState: true };
 const incident = (severity: string) => ({ _id: 'i1', title: 'Slow', incidentSeverity: { name: severity } });
 
 it.each<[string, unknown, ProductStatus['quorlStatus'], boolean]>([
-  ['nothing', {}, 'operational', false],
-  ['all is well', { overallStatus: WELL }, 'operational', false],
-  ['a name', { overallStatus: { name: 'Partially Degraded' } }, 'degraded', false],
-  ['a rank', { overallStatus: { name: 'Slow', priority: 2 } }, 'degraded', false],
-  ['another rank', { overallStatus: { name: 'Maintenance', priority: 3 } }, 'offline', true],
+  ['no data', {}, 'operational', false],
+  ['everything operational', { overallStatus: WELL }, 'operational', false],
+  ['a name that means degraded', { overallStatus: { name: 'Partially Degraded' } }, 'degraded', false],
+  ['the priority of a degraded service', { overallStatus: { name: 'Slow', priority: 2 } }, 'degraded', false],
+  ['any other priority', { overallStatus: { name: 'Maintenance', priority: 3 } }, 'offline', true],
   [
     'a part that is offline now',
     { overallStatus: WELL, monitorStatusTimelines: [{ endsAt: null, monitorStatus: { name: 'Offline' } }] },
@@ -30,8 +30,8 @@ it.each<[string, unknown, ProductStatus['quorlStatus'], boolean]>([
   ],
   ['an outage', { overallStatus: WELL, activeIncidents: [incident('Major Outage')] }, 'operational', true],
   ['a small incident', { overallStatus: WELL, activeIncidents: [incident('Minor')] }, 'operational', false],
-  ['something else', { overallStatus: 7, activeIncidents: [null, 'text'] }, 'offline', true],
-])('reads a status page with %s', (_told, overview, quorlStatus, isQuorlDown) => {
+  ['values of other types', { overallStatus: 7, activeIncidents: [null, 'text'] }, 'offline', true],
+])('reads a status page with %s', (_case, overview, quorlStatus, isQuorlDown) => {
   expect(readProductStatus(overview, BEFORE)).toMatchObject({ quorlStatus, isQuorlDown });
 });
 
@@ -51,14 +51,24 @@ it.each([
 });
 
 it.each<[string, unknown, boolean, readonly string[]]>([
-  ['all is well', { status: 'online', networks: [{ name: 'A', status: 'ONLINE' }] }, false, []],
-  ['a detour', { status: 'online', networks: [{ name: 'A', status: 'degraded' }] }, false, ['A']],
-  ['a place that is down', { status: 'online', networks: [{ name: 'A', status: 'Down' }] }, true, ['A']],
+  ['everything online', { status: 'online', networks: [{ name: 'A', status: 'ONLINE' }] }, false, []],
+  [
+    'a rerouted data centre',
+    { status: 'online', networks: [{ name: 'A', status: 'degraded' }] },
+    false,
+    ['A'],
+  ],
+  [
+    'a data centre that is down',
+    { status: 'online', networks: [{ name: 'A', status: 'Down' }] },
+    true,
+    ['A'],
+  ],
   ['a service that is down', { status: 'online', services: [{ status: 'OFFLINE' }] }, true, []],
-  ['the whole', { status: 'down' }, true, []],
-  ['another word for the whole', { status: 'Down' }, false, []],
-  ['nonsense', { networks: 'none', services: 3, announcements: [] }, false, []],
-])('reads a status feed of the tunnel service with %s', (_told, feed, isDown, rerouted) => {
+  ['an overall status of "down"', { status: 'down' }, true, []],
+  ['an unknown overall status', { status: 'Down' }, false, []],
+  ['values of other types', { networks: 'none', services: 3, announcements: [] }, false, []],
+])('reads a status feed of the tunnel service with %s', (_case, feed, isDown, rerouted) => {
   const status = readPlayitStatus(feed);
   expect(status.isDown).toBe(isDown);
   expect(status.reroutedNetworks.map(({ name }) => name)).toEqual(rerouted);

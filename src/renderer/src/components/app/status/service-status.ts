@@ -62,6 +62,7 @@ const incidentOf = (incident: unknown): ServiceIncident => ({
 
 function stateOf(overall: unknown): 'operational' | 'degraded' | 'offline' {
   if (field(overall, 'isOperationalState') === true) return 'operational';
+  // Priority 2 is the status page's number for a degraded service.
   const isDegraded = /degrade/i.test(text(overall, 'name')) || field(overall, 'priority') === 2;
   return isDegraded ? 'degraded' : 'offline';
 }
@@ -74,6 +75,7 @@ export function readProductStatus(overview: unknown, before: ProductStatus): Pro
   const overall = field(overview, 'overallStatus');
   const quorlStatus = overall ? stateOf(overall) : 'operational';
   const activeIncidents = list(overview, 'activeIncidents')?.map(incidentOf) ?? before.activeIncidents;
+  // A period without an end is the current one.
   const isPartDown = list(overview, 'monitorStatusTimelines')?.some(
     (period) => field(period, 'endsAt') === null && /offline/i.test(text(period, 'monitorStatus', 'name')),
   );
@@ -113,7 +115,7 @@ export function readPlayitStatus(feed: unknown): PlayitServiceStatus {
         datacenterIpv4: text(network, 'ipv4', 'datacenter') || undefined,
       })),
     isDown:
-      // The overall status must match exactly.
+      // Unlike in the parts below, "Down" with a capital letter does not count here.
       status === 'offline' ||
       status === 'down' ||
       [...networks, ...services].some((part) => isDownStatus(text(part, 'status'))),

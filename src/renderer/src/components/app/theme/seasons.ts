@@ -34,7 +34,7 @@ export const seasonOfTheme = (theme: string): Season | undefined =>
 export const getSeasonalIconVariant = (theme: Theme): 'default' | Season['icon'] =>
   seasonOfTheme(theme)?.icon ?? 'default';
 
-/** The theme to use on a date. Outside its month, a seasonal theme is replaced by the similar plain theme. */
+/** The stored theme, or the similar plain theme for a seasonal one outside its month. */
 export function resolveSeasonalTheme(stored: string, now: Date): Theme {
   const season = seasonOfTheme(stored);
   if (season && season.month !== now.getMonth()) return stored === season.light ? 'light' : 'dark';
@@ -49,8 +49,8 @@ function seasonalCounterpart({ light, dark }: Season, theme: Theme, prefersDark:
 }
 
 /**
- * The theme for a date. The seasonal theme is applied automatically once a year; a user who switches back
- * keeps that choice until the next year.
+ * The theme to use on a date. In its month, the seasonal theme replaces the stored one automatically, once a
+ * year; a user who switches back keeps that choice until the next year.
  */
 export function themeOfDay(stored: string, now: Date, prefersDark: boolean): Theme {
   const theme = resolveSeasonalTheme(stored, now);

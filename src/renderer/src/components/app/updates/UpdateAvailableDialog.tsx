@@ -79,8 +79,8 @@ interface UpdateMethodProps {
 }
 
 function updateMethodFor({ detectedManager, platform, updateCommand }: UpdateInfo) {
-  // With a command, the application found the update itself, but the user has to install it.
-  if (detectedManager === 'direct') return updateCommand ? DownloadedUpdate : DirectUpdate;
+  // Only an installation that can update itself comes without a command.
+  if (detectedManager === 'direct') return updateCommand ? ManualDownload : DirectUpdate;
   return platform === 'darwin' ? MacUpdate : PackageUpdate;
 }
 
@@ -117,7 +117,7 @@ function DirectUpdate({ info, onStarted }: UpdateMethodProps) {
 }
 
 /** For an installation that cannot replace its own files. */
-const DownloadedUpdate = ({ info }: UpdateMethodProps) => {
+const ManualDownload = ({ info }: UpdateMethodProps) => {
   const { t } = useTranslation('common');
   return <Download info={info} text={t('update.direct')} />;
 };

@@ -44,7 +44,7 @@ function searchModrinth(search: PackSearch): ResultStream {
         pictures: [],
         links: [],
       })),
-      // Results beyond this limit are not shown. Hidden modpacks still leave gaps.
+      // A full answer fills all pages. The host removes blocked modpacks, so an answer may not be full.
       remaining: hits.length >= MAX_PACKS ? 0 : Math.max(0, total_hits - offset),
       total: total_hits,
     };
@@ -84,6 +84,7 @@ async function hasServerPack(row: CfProjectRow): Promise<boolean> {
   return !answer.success || serverPacksAmong(answer.data, project).length > 0;
 }
 
+/** CurseForge's number for sorting by downloads. */
 const DOWNLOADS = 6;
 const CF_BATCH = 50;
 const MAX_CF_ROWS = 1200;

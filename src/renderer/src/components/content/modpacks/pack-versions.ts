@@ -43,6 +43,7 @@ function packVersion(
     digests: { sha1: serverPack?.sha1 },
     versionName: first.displayName.trim() || first.fileName,
     gameVersions: games ?? [],
+    // Modpacks that name no loader at all are from the time when there was only Forge.
     loaders: named ?? (usual.length > 0 ? usual.slice(0, 1) : ['forge']),
   };
 }

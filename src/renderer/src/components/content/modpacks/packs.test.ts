@@ -18,9 +18,9 @@ const file = (id: number, more: Partial<CfMappedFile> = {}): CfMappedFile => ({
 });
 
 it.each<[what: string, files: readonly CfMappedFile[], expected: readonly object[]]>([
-  ['nothing where players alone are served', [file(1)], []],
+  ['nothing if there are only files for players', [file(1)], []],
   [
-    'the pack that the file for players names, in its words',
+    'the server pack that the file for players refers to, with the name of that file',
     [file(1, { serverPackFileId: 9 })],
     [
       {
@@ -33,12 +33,12 @@ it.each<[what: string, files: readonly CfMappedFile[], expected: readonly object
     ],
   ],
   [
-    'with its address where it is listed itself',
+    'the download address of a server pack that is listed itself',
     [file(1, { serverPackFileId: 9 }), file(9, { isServerPack: true, downloadUrl: 'https://a.b/9' })],
     [{ versionId: '9', clientFileId: '1', url: 'https://a.b/9' }],
   ],
   [
-    'packs without a reference if there are no others, and a side is not a loader',
+    'server packs without a file for players, and does not take "Server" for a loader',
     [file(9, { isServerPack: true, gameVersions: ['Server', 'Java 17'] })],
     [{ versionId: '9', clientFileId: undefined, loaders: ['neoforge'], gameVersions: [] }],
   ],

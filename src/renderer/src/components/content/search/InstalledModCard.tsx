@@ -70,7 +70,7 @@ export function InstalledModCard(props: Props) {
   const more = versions.length - SHOWN_VERSIONS;
   const shownVersions = [...versions.slice(0, SHOWN_VERSIONS), ...(more > 0 ? [`+${more}`] : [])].join(' ');
   // "1.21" includes all versions of that line.
-  const isForOthers =
+  const isForOtherVersions =
     versions.length > 0 &&
     !versions.some(
       (version) =>
@@ -84,7 +84,7 @@ export function InstalledModCard(props: Props) {
       </strong>
     ),
     isModpack && t('dashboard.mods.installedModCard.modpackBadge'),
-    isForOthers ? (
+    isForOtherVersions ? (
       <span
         key="versions"
         title={t('dashboard.mods.installedModCard.otherVersion')}

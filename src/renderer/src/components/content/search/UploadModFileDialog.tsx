@@ -2,6 +2,7 @@ import { FileUp, X } from 'lucide-react';
 import { useState } from 'react';
 import { toast } from 'sonner';
 import { useBusy } from '../../../hooks/useBusy';
+import { useStableCallback } from '../../../hooks/useStableCallback';
 import { cx } from '../../../lib/cx';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -34,18 +35,23 @@ export function UploadModFileDialog({ open, onOpenChange, onUpload, isPlugin = f
       description: t('dashboard.mods.uploadModFileDialog.jarOnly'),
     });
   };
-  const { isOver, place } = useFileDrop(take);
+  const { isOver, dropTarget } = useFileDrop(take);
   const change = (next: boolean) => {
     if (isRunning) return;
     if (!next) setFiles([]);
     onOpenChange(next);
   };
+  /** Files that the user has added meanwhile stay in the list. */
+  const finish = useStableCallback((uploaded: readonly File[]) => {
+    const rest = files.filter((file) => !uploaded.includes(file));
+    setFiles(rest);
+    if (rest.length === 0) onOpenChange(false);
+  });
   const upload = () =>
     during(
       async () => {
         await onUpload(files);
-        setFiles([]);
-        onOpenChange(false);
+        finish(files);
       },
       t('dashboard.mods.uploadModFileDialog.failedToUpload', { entityType }),
     );
@@ -81,7 +87,7 @@ export function UploadModFileDialog({ open, onOpenChange, onUpload, isPlugin = f
       }
     >
       <div className="flex flex-col gap-4 pt-3">
-        <div {...place}>
+        <div {...dropTarget}>
           <JarPicker onFiles={take}>
             <button
               type="button"

@@ -54,6 +54,7 @@ function searchModrinth(search: ContentSearch, signal: AbortSignal): ResultStrea
   });
 }
 
+/** CurseForge's number for sorting by downloads. */
 const DOWNLOADS = 6;
 const CF_BATCH = 50;
 /** Most results do not match the requirements. Beyond this limit, the results are hardly ever downloaded. */

@@ -19,7 +19,8 @@ export function useFileDrop(onFiles: (files: readonly File[]) => void) {
   const [isOver, setIsOver] = useState(false);
   return {
     isOver,
-    place: {
+    /** The properties of the element. */
+    dropTarget: {
       onDragOver(event: DragEvent) {
         if (!event.dataTransfer.types.includes('Files')) return;
         event.preventDefault();

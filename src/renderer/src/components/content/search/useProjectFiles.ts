@@ -62,7 +62,7 @@ async function loadFromCurseForge(
   }
 }
 
-const LOADERS = { modrinth: loadFromModrinth, curseforge: loadFromCurseForge } as const;
+const READERS = { modrinth: loadFromModrinth, curseforge: loadFromCurseForge } as const;
 
 /** The files of a project that fit a server. */
 export function useProjectFiles(
@@ -83,7 +83,7 @@ export function useProjectFiles(
       setState({ files: [...filesById.values()], isLoading: true, ...progress });
     };
     setState({ files: [], isLoading: true });
-    LOADERS[source](id, fit, report).then(
+    READERS[source](id, fit, report).then(
       (files) => isWanted && setState({ files: fitting(files), isLoading: false }),
       (problem) => {
         const files = filesById.size > 0 ? [...filesById.values()] : fitting(latestFiles ?? []);

@@ -15,7 +15,7 @@ const mostDownloaded = (one: ResultStream, other: ResultStream) =>
  * those of a slow catalogue are added at the end.
  */
 export class SearchResults {
-  readonly #row: FoundProject[] = [];
+  readonly #merged: FoundProject[] = [];
   #reading: Promise<void> = Promise.resolve();
 
   constructor(
@@ -28,7 +28,7 @@ export class SearchResults {
     // Reads run one after the other, so that no result is taken twice.
     this.#reading = this.#reading.then(() => this.#readUntil(page * this.pageSize));
     await this.#reading;
-    return this.#row.slice((page - 1) * this.pageSize, page * this.pageSize);
+    return this.#merged.slice((page - 1) * this.pageSize, page * this.pageSize);
   }
 
   /** Reads on until the number of pages is certain. */
@@ -38,7 +38,7 @@ export class SearchResults {
 
   get pageCount(): number {
     const rest = this.streams.reduce((sum, { length }) => sum + length, 0);
-    return Math.min(MAX_PAGES, Math.max(1, Math.ceil((this.#row.length + rest) / this.pageSize)));
+    return Math.min(MAX_PAGES, Math.max(1, Math.ceil((this.#merged.length + rest) / this.pageSize)));
   }
 
   get problems(): readonly unknown[] {
@@ -47,13 +47,13 @@ export class SearchResults {
 
   async #readUntil(length: number): Promise<void> {
     const waitLimit = new Promise((resolve) => setTimeout(resolve, MAX_WAIT_MS));
-    while (this.#row.length < length) {
+    while (this.#merged.length < length) {
       const waiting = this.streams.filter((stream) => !stream.next && !stream.isAtEnd);
       const reading = waiting.map((stream) => stream.read());
       if (reading.length > 0) await Promise.race([Promise.all(reading), waitLimit]);
       const [best] = this.streams.filter(({ next }) => next).sort(mostDownloaded);
       const taken = best?.take();
-      if (taken) this.#row.push(taken);
+      if (taken) this.#merged.push(taken);
       else if (this.streams.every(({ isAtEnd }) => isAtEnd)) return;
       else if (reading.length > 0) await Promise.race(reading);
     }

@@ -58,6 +58,6 @@ test.each([
   [['1.20.1', '1.21.10'], '1.20.1', '1.20.1 +1'],
   [['1.21'], '1.21.8', '1.21'],
   [[], undefined, ''],
-])('the versions %j are called, where %s is looked for, %s', (versions, wanted, text) => {
+])('the game versions %j, after a search for %s, are shown as "%s"', (versions, wanted, text) => {
   expect(gameVersionsText(versions, wanted)).toBe(text);
 });

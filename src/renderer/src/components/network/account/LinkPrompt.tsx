@@ -32,11 +32,11 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
   const { isBusy: isConfirming, during } = useBusy();
   const [isWaiting, setIsWaiting] = useState(false);
   /** Changes when the dialog closes, so that late answers are ignored. */
-  const page = useRef(0);
+  const opening = useRef(0);
 
   const link = async (accountSetupCode?: string) => {
-    const ownPage = page.current;
-    const isCancelled = () => page.current !== ownPage;
+    const begun = opening.current;
+    const isCancelled = () => opening.current !== begun;
     try {
       const answer = await host().ipc.invoke(IPC_CHANNELS.LINK_PLAYIT_ACCOUNT, { accountSetupCode });
       if (answer.agent_over_limit) {
@@ -72,13 +72,13 @@ export function LinkPrompt({ open, onClose, onOverLimit }: Props) {
   };
   const linkInBrowser = async () => {
     setIsWaiting(true);
-    const ownPage = page.current;
+    const begun = opening.current;
     await link();
-    if (page.current === ownPage) setIsWaiting(false);
+    if (opening.current === begun) setIsWaiting(false);
   };
   /** A confirmation in the browser after closing has no effect. */
   const close = () => {
-    page.current += 1;
+    opening.current += 1;
     setIsWaiting(false);
     void host().ipc.invoke(IPC_CHANNELS.CANCEL_PLAYIT_LINK);
     onClose();

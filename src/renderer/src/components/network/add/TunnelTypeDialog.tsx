@@ -17,8 +17,8 @@ import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { ScrollArea } from '../../ui/ScrollArea';
 import { TabPanel, Tabs } from '../../ui/Tabs';
-import { AllowanceBadges } from '../limits/AllowanceBadges';
 import { usePlayitLimits } from '../limits/playit-limits';
+import { QuotaBadges } from '../limits/QuotaBadges';
 import { TunnelPicker } from '../links/TunnelPicker';
 import { tunnelHasPublicAddress } from '../links/tunnel-address';
 import { PlayitRegionChoices } from '../regions/PlayitRegionChoices';
@@ -139,7 +139,7 @@ export function TunnelTypeDialog(props: Props) {
   const firstStep = {
     title: t(fixedType ? 'tunnels.typeDialog.chooseTitle' : 'tunnels.typeDialog.addTitle'),
     description: t(fixedType ? 'tunnels.typeDialog.chooseDesc' : 'tunnels.typeDialog.addDesc'),
-    footerNote: <AllowanceBadges limits={limits} />,
+    footerNote: <QuotaBadges limits={limits} />,
     footer: (
       <>
         <Button variant="quiet" onClick={onClose}>

@@ -14,6 +14,7 @@ const limitsOf = (tcp: string, udp: string, hasPremium = false) => {
   return computePlayitLimits([], { hasPremium, tcpAlloc: read(tcp), udpAlloc: read(udp) });
 };
 
+// A letter for each of KINDS: the first one of its obstacle, or "-" for none.
 it.each([
   ['room for everything', limitsOf('0/4', '0/4', true), false, '------', 'minecraft-java'],
   ['no paid plan', limitsOf('0/4', '0/4'), false, '-p--pp', 'minecraft-java'],
@@ -47,7 +48,7 @@ it.each([
   expect(candidates.map(({ tunnelId }) => tunnelId)).toEqual(expected);
 });
 
-it('finds the tunnel for the other players of the same server', () => {
+it('finds the tunnel of the same server for players of the other edition', () => {
   const server = (id: string, ...ids: readonly string[]) =>
     ({ id, tunnels: ids.map((tunnelId) => ({ tunnelId })) }) as unknown as ServerRecord;
   const servers = [server('a'), server('b', 'gone', 'java', 'voice', 'bedrock')];

@@ -47,7 +47,7 @@ export function useGeyserConfigHealth(server: ServerRecord) {
       const answer = await host().ipc.invoke(IPC_CHANNELS.CHECK_GEYSER_CONFIG_HEALTH, { serverId });
       if (answer.success && check === lastCheck.current) setChecked({ serverId, health: answer.health });
     } catch (error) {
-      console.error('[Window] The settings of Geyser were not checked:', error);
+      console.error('[Window] Could not check the settings of Geyser:', error);
     }
   }, [serverId]);
 
@@ -61,6 +61,7 @@ export function useGeyserConfigHealth(server: ServerRecord) {
 
   const health = isGeyserServer && checked?.serverId === serverId ? checked.health : null;
 
+  /** Writes Geyser's settings again. */
   const repatchConfig = async (): Promise<void> => {
     await during(async () => {
       const answer = await host().ipc.invoke(IPC_CHANNELS.REPATCH_GEYSER_CONFIG, {

@@ -13,7 +13,7 @@ import { ScrollArea } from '../../ui/ScrollArea';
 import { SignalBars } from '../../ui/SignalBars';
 import { type Column, Table } from '../../ui/Table';
 import { Tooltip } from '../../ui/Tooltip';
-import { dataCentreOf, pop } from './data-centres';
+import { answeringLocation, dataCentreOf } from './data-centres';
 import { getSortedPingTargets, latencyIn, latencyOfMeasurement } from './latencies';
 import { ipText, ms, pingReport } from './ping-report';
 import { cancelFullTest, refreshFullTest, runFullTest, usePlayitPingStore } from './usePlayitPingStore';
@@ -114,7 +114,7 @@ function AnycastResult({ isAdvanced }: { readonly isAdvanced: boolean }) {
         )}
         {result && (
           <p className="selectable text-xs text-muted tabular-nums">
-            {pop(result)} · {t('playitPing.avg')}: {ms(result.latencyAvg)} ms
+            {answeringLocation(result)} · {t('playitPing.avg')}: {ms(result.latencyAvg)} ms
             {isAdvanced &&
               ` · ${t('playitPing.minMax')}: ${ms(result.latencyMin)} / ${ms(result.latencyMax)} ms · ${t('playitPing.jitter')}: ±${ms(result.latencyJitter)} ms`}
           </p>

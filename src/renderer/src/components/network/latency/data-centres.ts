@@ -1,6 +1,6 @@
 import type { PlayitPingSummary } from '#shared/types/contract/network/latency';
 
-/** By the id of the tunnel service, because some answers contain only that. */
+/** The names of the data centres by the tunnel service's ids, because some answers contain only the id. */
 const NAMES: Readonly<Record<number, string>> = {
   2: 'FremontCa',
   7: 'Atlanta',
@@ -32,4 +32,5 @@ type Answer = Pick<PlayitPingSummary, 'dc' | 'dc_id' | 'region'>;
 export const dataCentreOf = ({ dc, dc_id }: Omit<Answer, 'region'>): string => dc || NAMES[dc_id] || '';
 
 /** The location that answered: "Frankfurt2 / Germany". */
-export const pop = (summary: Answer): string => `${dataCentreOf(summary) || '—'} / ${summary.region || '—'}`;
+export const answeringLocation = (summary: Answer): string =>
+  `${dataCentreOf(summary) || '—'} / ${summary.region || '—'}`;

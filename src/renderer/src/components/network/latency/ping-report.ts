@@ -1,7 +1,7 @@
 import { getBestTargetId, PING_TARGET_IDS } from '#shared/rules/playit-ping';
 import type { PlayitPingResults, PlayitPingSummary } from '#shared/types/contract/network/latency';
 import type { Lookup } from '../../../locales/keys';
-import { pop } from './data-centres';
+import { answeringLocation } from './data-centres';
 
 /** Milliseconds, always with one decimal place. */
 export const ms = (value: number): string => value.toFixed(1);
@@ -24,7 +24,7 @@ export function pingReport(results: PlayitPingResults, isAdvanced: boolean, t: L
     if (!result) return `${region}: ${t('playitPing.waiting')}`;
     if (result.error) return `${region}: ${t('playitPing.unreachable')} (${result.error})`;
     const parts = [
-      pop(result),
+      answeringLocation(result),
       `${t('playitPing.avg')}: ${ms(result.latencyAvg)} ms`,
       ...(isAdvanced
         ? [

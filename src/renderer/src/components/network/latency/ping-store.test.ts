@@ -97,6 +97,14 @@ it('keeps a finished test for half an hour, and none that was cancelled', async 
   expect(asked).toHaveLength(1);
   store.cancelFullTest();
   expect(state()).toMatchObject({ fullTestStatus: 'idle', targets: { GlobalAnycast: undefined } });
+  void store.runTargetTest('GlobalAnycast');
+  last().answer(summary(30));
+  await vi.advanceTimersByTimeAsync(60_000);
+  store.refreshFullTest();
+  store.cancelFullTest();
+  void store.runTargetTest('GlobalAnycast');
+  expect(last().what).toBe('GlobalAnycast'); // the old result does not count as a new one
+
   store.refreshFullTest();
   last().answer({ Europe: summary(20) });
   await vi.advanceTimersByTimeAsync(30 * 60_000 - 1);

@@ -37,10 +37,10 @@ const FULL_TEST_FRESH_MS = 30 * 60_000;
 const note = (id: PingTargetId, measurement: Measurement | undefined) =>
   setState(({ targets }) => ({ targets: { ...targets, [id]: measurement } }));
 
-const measured = (result: PlayitPingSummary): Measurement => ({
+const measured = (result: PlayitPingSummary, testedAt = Date.now()): Measurement => ({
   status: result.error ? 'error' : 'complete',
   result,
-  testedAt: Date.now(),
+  testedAt,
 });
 
 function beginMeasurement(id: PingTargetId): Measurement {
@@ -59,7 +59,10 @@ export async function runTargetTest(id: PingTargetId): Promise<void> {
   const begun = beginMeasurement(id);
   const outcome = await host()
     .testPlayitTarget(id)
-    .then(measured, (): Measurement => ({ status: 'error', testedAt: Date.now() }));
+    .then(
+      (result) => measured(result),
+      (): Measurement => ({ status: 'error', testedAt: Date.now() }),
+    );
   // A test of all locations that started meanwhile has replaced this measurement.
   if (getState().targets[id] === begun) note(id, outcome);
 }
@@ -76,7 +79,8 @@ function noteProgress(id: PingTargetId, summary: PlayitPingSummary): void {
 /** Stops the measurement of the global location, and restores its last result. */
 function endAnycast(): void {
   const { GlobalAnycast: before } = getState().targets;
-  if (before?.status === 'testing') note('GlobalAnycast', before.result && measured(before.result));
+  if (before?.status === 'testing')
+    note('GlobalAnycast', before.result && measured(before.result, before.testedAt));
 }
 
 /** Measures all locations. A running test of all locations is replaced. */

@@ -37,7 +37,7 @@ export function TunnelLimitPrompt(props: Props) {
   const { open, onOpenChange, onTunnelSelected, mode = 'single' } = props;
   const { javaLimitReached, bedrockLimitReached } = props;
   const { t } = useTranslation('setup');
-  const ofAccount = useTunnelsStore((state) => state.tunnels);
+  const accountTunnels = useTunnelsStore((state) => state.tunnels);
   const [choice, setChoice] = useState<Tunnels | typeof WITHOUT_TUNNEL>({});
   /** A tunnel of another server, which the user has to confirm. */
   const [asked, setAsked] = useState<{ readonly tunnel: TunnelInfo; readonly serverName: string }>();
@@ -47,9 +47,11 @@ export function TunnelLimitPrompt(props: Props) {
     setChoice({});
     setIsAsking(false);
   });
-  const isPair = mode === 'geyser';
+  const needsBothEditions = mode === 'geyser';
   // Geyser does not support plain UDP tunnels.
-  const all = isPair ? ofAccount.filter(({ tunnelType }) => tunnelType !== 'minecraft-bedrock') : ofAccount;
+  const all = needsBothEditions
+    ? accountTunnels.filter(({ tunnelType }) => tunnelType !== 'minecraft-bedrock')
+    : accountTunnels;
   const isFull = { java: javaLimitReached === true, bedrock: bedrockLimitReached === true };
   const chosen: Tunnels = choice === WITHOUT_TUNNEL ? {} : choice;
 
@@ -58,7 +60,7 @@ export function TunnelLimitPrompt(props: Props) {
     if (!kind) return;
     const other = kind === 'java' ? 'bedrock' : 'java';
     const companion =
-      isPair && isFull[other] && !chosen[other]
+      needsBothEditions && isFull[other] && !chosen[other]
         ? findCompanionTunnelForSameServer(tunnel.tunnelId, other, useServerListStore.getState().servers, all)
         : undefined;
     setChoice({
@@ -84,7 +86,7 @@ export function TunnelLimitPrompt(props: Props) {
     onOpenChange(false);
   };
 
-  const sections = isPair
+  const sections = needsBothEditions
     ? [
         isFull.java && {
           kind: 'java' as const,
@@ -117,7 +119,7 @@ export function TunnelLimitPrompt(props: Props) {
   const mainLabel =
     choice === WITHOUT_TUNNEL
       ? 'tunnelLimit.startWithoutTunnelShort'
-      : isPair
+      : needsBothEditions
         ? 'tunnelLimit.useSelectedTunnels'
         : 'tunnelLimit.useSelectedTunnel';
 
@@ -128,7 +130,7 @@ export function TunnelLimitPrompt(props: Props) {
         onOpenChange={onOpenChange}
         width="medium"
         title={t('tunnelLimit.title')}
-        description={t(isPair ? 'tunnelLimit.descGeyser' : 'tunnelLimit.desc')}
+        description={t(needsBothEditions ? 'tunnelLimit.descGeyser' : 'tunnelLimit.desc')}
         footer={
           <>
             <Button variant="quiet" onClick={() => onOpenChange(false)}>

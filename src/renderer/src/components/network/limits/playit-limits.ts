@@ -1,26 +1,29 @@
 import { useMemo } from 'react';
 import type { Protocol } from '#shared/rules/server-kinds';
 import { isTunnelType, TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
-import type { TunnelAllowance, TunnelGlobalMeta, TunnelInfo } from '#shared/types/tunnels';
+import type { TunnelGlobalMeta, TunnelInfo, TunnelQuota } from '#shared/types/tunnels';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 
 /** The free plan's limit for each protocol, used until the service has sent the real one. */
 const FALLBACK_PLAYIT_TUNNEL_LIMIT = 4;
 
-interface Allowance {
+interface QuotaUse {
   readonly used: number;
   readonly max: number;
   readonly atLimit: boolean;
 }
 
 export interface PlayitLimits {
-  readonly tcp: Allowance;
-  readonly udp: Allowance;
+  readonly tcp: QuotaUse;
+  readonly udp: QuotaUse;
   /** The number of tunnels in the TCP quota. */
   readonly javaCount: number;
   readonly bedrockCount: number;
   readonly voiceChatCount: number;
-  /** A paid plan, or an account with plain ports. For regions, check `hasPremium` of the account instead. */
+  /**
+   * A paid plan, recognised by its quotas too. To know whether the account can choose regions, check
+   * `meta.hasPremium` instead.
+   */
   readonly hasPremium: boolean;
   readonly bothAtLimit: boolean;
   /** Whether there is no room for one more tunnel of this type. */
@@ -28,9 +31,9 @@ export interface PlayitLimits {
 }
 
 /** The service also counts tunnels that it does not list yet. */
-function allowanceOf(listed: number, allowance: TunnelAllowance | undefined): Allowance {
-  const max = allowance?.allowed ?? FALLBACK_PLAYIT_TUNNEL_LIMIT;
-  const used = Math.max(listed, allowance?.claimed ?? 0);
+function quotaUseOf(listed: number, quota: TunnelQuota | undefined): QuotaUse {
+  const max = quota?.allowed ?? FALLBACK_PLAYIT_TUNNEL_LIMIT;
+  const used = Math.max(listed, quota?.claimed ?? 0);
   return { used, max, atLimit: used >= max };
 }
 
@@ -42,9 +45,9 @@ export function computePlayitLimits(
   const countOf = (protocol: Protocol) =>
     kinds.filter((kind) => TUNNEL_KINDS[kind].quota.includes(protocol)).length;
   const voiceChatCount = kinds.filter((kind) => kind === 'mc-simple-voice-chat').length;
-  const tcp = allowanceOf(countOf('tcp'), meta.tcpAlloc);
-  const udp = allowanceOf(countOf('udp'), meta.udpAlloc);
-  const allowances = { tcp, udp };
+  const tcp = quotaUseOf(countOf('tcp'), meta.tcpAlloc);
+  const udp = quotaUseOf(countOf('udp'), meta.udpAlloc);
+  const quotas = { tcp, udp };
   return {
     tcp,
     udp,
@@ -55,7 +58,7 @@ export function computePlayitLimits(
     bothAtLimit: tcp.atLimit && udp.atLimit,
     isAtLimit: (kind) =>
       (isTunnelType(kind) ? TUNNEL_KINDS[kind].quota : (['udp'] as const)).some(
-        (protocol) => allowances[protocol].atLimit,
+        (protocol) => quotas[protocol].atLimit,
       ),
   };
 }

@@ -4,7 +4,7 @@ import type { ServerRecord, ServerTunnelLink } from '#shared/types/server-record
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { legacyLinks } from './link-rules';
 import { addressText, publicAddressOf, tunnelHasPublicAddress } from './tunnel-address';
-import { doPortsMatch, userOfTunnel } from './tunnel-use';
+import { currentServerOfTunnel, doPortsMatch } from './tunnel-use';
 
 const tunnel = (more: Partial<TunnelInfo>): TunnelInfo => ({
   tunnelId: 't',
@@ -62,8 +62,8 @@ it('finds the server that receives the players of a shared tunnel', () => {
   const servers = ['original', 'copy'].map(
     (id) => ({ id, tunnels: [{ tunnelId: 't' }] }) as unknown as ServerRecord,
   );
-  expect(userOfTunnel(servers, 't', 'copy')?.id).toBe('copy');
-  expect(userOfTunnel(servers, 't', undefined)?.id).toBe('original');
+  expect(currentServerOfTunnel(servers, 't', 'copy')?.id).toBe('copy');
+  expect(currentServerOfTunnel(servers, 't', undefined)?.id).toBe('original');
 });
 
 it('finds main Bedrock tunnels that Geyser no longer supports', () => {

@@ -5,7 +5,7 @@ type Place = Pick<TunnelInfo, 'tunnelType' | 'domain' | 'ipv4' | 'portStart'>;
 
 export interface PublicAddress {
   readonly host: string;
-  /** Undefined when the port is not a separate field for players. */
+  /** Undefined when players need no port, or when it is part of `host`. */
   readonly port?: number;
 }
 

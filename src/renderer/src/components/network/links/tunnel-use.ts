@@ -15,7 +15,7 @@ export const serverOfTunnel = (
   servers.find(({ tunnels }) => tunnels?.some((link) => link.tunnelId === tunnelId));
 
 /** The server that currently receives the tunnel's players, or else the first one with this tunnel. */
-export const userOfTunnel = (
+export const currentServerOfTunnel = (
   servers: readonly ServerRecord[],
   tunnelId: string,
   openFor: string | undefined,
@@ -49,7 +49,7 @@ export interface TunnelUse {
 export function useTunnelStatus(tunnelId: string, serverId?: string): TunnelUse {
   const tunnel = useTunnelsStore(({ tunnels }) => tunnels.find((each) => each.tunnelId === tunnelId));
   const server = useServerListStore(({ servers }) =>
-    userOfTunnel(servers, tunnelId, serverId ?? tunnel?.openFor),
+    currentServerOfTunnel(servers, tunnelId, serverId ?? tunnel?.openFor),
   );
   const live = useServerStatusStore(({ statuses }) => server && statuses.get(server.id));
   const saved = useServerPropertiesStore(

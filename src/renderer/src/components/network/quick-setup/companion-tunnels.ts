@@ -9,7 +9,8 @@ import { addTunnel, moveTunnel } from '../tab/tunnel-work';
 import { fetchAgentData } from '../tunnel-requests';
 
 /**
- * The extra tunnels of a Java server, with the field that marks each as the main one in the server's record.
+ * The tunnels for the companions of a Java server, Geyser and the voice chat, with the field that marks each as
+ * the main one in the server's record.
  */
 const MAIN_FLAGS = { nethernet: 'mainBedrock', 'mc-simple-voice-chat': 'mainVoiceChat' } as const;
 
@@ -29,7 +30,7 @@ export function hasCompanionTunnel(serverId: string, kind: CompanionTunnelType):
 const ACCOUNT_MS = 5000;
 
 /** Reads the account's quotas. Right after the application's start, it first waits for the account data. */
-export async function readAllowances(): Promise<void> {
+export async function readQuotas(): Promise<void> {
   const isKnown = () => {
     const { hasPremium, accountStatus, agentFailure } = useTunnelsStore.getState().meta;
     return hasPremium !== undefined || accountStatus === 'unlinked' || Boolean(agentFailure);

@@ -12,10 +12,11 @@ import { Tooltip } from '../../ui/Tooltip';
 import { useBedrockLanAddress, usePublicJoinAddresses } from './join-addresses';
 import { PublicStatusIndicator } from './PublicStatusIndicator';
 
+/** When the header is too narrow, this box shrinks before everything else in it. */
 const BOX =
   'flex h-8 min-w-40 shrink-[99999] items-center gap-1.5 rounded-lg border border-line-strong bg-card pr-1 pl-2';
 
-/** The addresses for players: the first is always visible, the others are in a list. */
+/** The addresses for players: the first one, and a button that lists all of them. */
 export function JoinAddresses({ server }: { readonly server: ServerRecord }) {
   const { t } = useTranslation('dashboard');
   const isOnline = useLiveStatus(server.id, ({ status }) => status) === 'online';

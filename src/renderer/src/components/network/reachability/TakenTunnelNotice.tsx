@@ -20,10 +20,10 @@ interface Props {
 export function TakenTunnelNotice({ server, openTunnels }: Props) {
   const { t } = useTranslation('dashboard');
   const { failureText } = useHostTexts();
-  const isWithout = useHostsWithoutTunnel(server, useNow());
+  const isHostWithoutTunnel = useHostsWithoutTunnel(server, useNow());
   const taken = useTakenTunnel(server);
   const outage = useTunnelOutage(server);
-  const reason = isWithout
+  const reason = isHostWithoutTunnel
     ? failureText({ code: 'hostWithoutTunnel', values: {} })
     : (taken ?? (openTunnels && outage)); // the tunnels tab shows the outage itself
   if (!reason) return null;

@@ -10,7 +10,7 @@ interface Known {
   readonly isLate: boolean;
 }
 
-/** The status to show. It is "unreachable" only after a check has confirmed it. */
+/** The status to show. For a tunnel in use, it is "offline" only after a check has confirmed it. */
 export function publicStatusOf({ isChecking, isInUse, isReachable, isLate }: Known): PublicStatus {
   if (isChecking) return 'checking';
   if (!isInUse) return 'offline';

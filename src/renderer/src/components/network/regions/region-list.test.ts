@@ -17,7 +17,7 @@ it.each([
       ['kind', 16],
     ],
   ],
-])('with the paid plan, tunnels of the kinds %o can choose', (kinds, expected) => {
+])('counts the regions that tunnels of the types %o can choose with the paid plan', (kinds, expected) => {
   expect(regionGroups(kinds, true, {}).map(({ obstacle, regions }) => [obstacle, regions.length])).toEqual(
     expected,
   );

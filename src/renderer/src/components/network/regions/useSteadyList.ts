@@ -33,7 +33,7 @@ interface SteadyList<Ranking> {
 export function useSteadyList<Ranking>(latest: Ranking, choice: string): SteadyList<Ranking> {
   const ref = useRef<HTMLDivElement>(null);
   const [held, setHeld] = useState<{ readonly ranking: Ranking }>();
-  const look = () => {
+  const holdOrRelease = () => {
     const isInUse = ref.current?.matches(':hover, :has(:focus-visible)');
     setHeld((before) => (isInUse ? (before ?? { ranking: latest }) : undefined));
   };
@@ -47,11 +47,11 @@ export function useSteadyList<Ranking>(latest: Ranking, choice: string): SteadyL
     ranking,
     props: {
       ref,
-      onPointerEnter: look,
-      onPointerLeave: look,
-      onFocus: look,
+      onPointerEnter: holdOrRelease,
+      onPointerLeave: holdOrRelease,
+      onFocus: holdOrRelease,
       // The next element receives the focus only after this event.
-      onBlur: () => setTimeout(look),
+      onBlur: () => setTimeout(holdOrRelease),
     },
   };
 }

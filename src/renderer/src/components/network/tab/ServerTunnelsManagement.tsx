@@ -28,9 +28,9 @@ import { TunnelTypeDialog } from '../add/TunnelTypeDialog';
 import { GeyserConfigBanner, GeyserConfigPanel } from '../geyser/GeyserConfigPanel';
 import { useGeyserConfigHealth } from '../geyser/useGeyserConfigHealth';
 import { PlayitPingButton } from '../latency/PlayitPingButton';
-import { AllowanceBadges } from '../limits/AllowanceBadges';
 import { PlayitUpgradeDialog, type Quota } from '../limits/PlayitUpgradeDialog';
 import { usePlayitLimits } from '../limits/playit-limits';
+import { QuotaBadges } from '../limits/QuotaBadges';
 import { legacyLinks } from '../links/link-rules';
 import { isRunning } from '../links/tunnel-use';
 import { PlayitRegionChangeButton } from '../regions/PlayitRegionChangeButton';
@@ -58,23 +58,23 @@ function useLegacyTunnels(
   isGeyserServer: boolean,
 ): boolean {
   const handled = useRef(new Set<string>());
-  const [hasRetired, setHasRetired] = useState(false);
+  const [hasTurnedOff, setHasTurnedOff] = useState(false);
   useEffect(() => {
     const ids = new Set(legacyLinks(server, tunnels).map(({ tunnelId }) => tunnelId));
     const found = tunnels.filter(({ tunnelId }) => ids.has(tunnelId) && !handled.current.has(tunnelId));
     if (found.length === 0) return;
     for (const { tunnelId } of found) handled.current.add(tunnelId);
-    setHasRetired(true);
+    setHasTurnedOff(true);
     void disableLegacyTunnels(server.id, found);
   }, [server, tunnels]);
-  const isLeft = server.tunnels?.some(
+  const hasPlainUdpTunnel = server.tunnels?.some(
     (link) =>
       link.mainVoiceChat !== true &&
       tunnels.some(
         ({ tunnelId, tunnelType }) => tunnelId === link.tunnelId && tunnelType === 'minecraft-bedrock',
       ),
   );
-  return Boolean(isLeft) && !isBedrockServer(server) && (isGeyserServer || hasRetired);
+  return Boolean(hasPlainUdpTunnel) && !isBedrockServer(server) && (isGeyserServer || hasTurnedOff);
 }
 
 type OpenDialog =
@@ -111,7 +111,8 @@ export function ServerTunnelsManagement({ server }: TabProps) {
   const [chosen, setChosen] = useState<TunnelInfo>();
   const [kind, setKind] = useState<TunnelType>('minecraft-java');
   const [quota, setQuota] = useState<Quota>('tcp');
-  const [holder, setHolder] = useState('');
+  /** The running server that uses the chosen tunnel. */
+  const [usingServerName, setUsingServerName] = useState('');
   const { isBusy: isRefreshing, during } = useBusy();
   const close = () => setOpen(undefined);
   /** Closing one dialog late must not close another that was opened since. */
@@ -144,9 +145,9 @@ export function ServerTunnelsManagement({ server }: TabProps) {
       });
     }
     const { statuses } = useServerStatusStore.getState();
-    const user = servers.find((each) => has(each) && isRunning(statuses.get(each.id)?.status));
-    if (!user) return void moveTunnel(server, tunnel);
-    setHolder(user.name);
+    const usingServer = servers.find((each) => has(each) && isRunning(statuses.get(each.id)?.status));
+    if (!usingServer) return void moveTunnel(server, tunnel);
+    setUsingServerName(usingServer.name);
     setChosen(tunnel);
     setOpen('take');
   };
@@ -162,7 +163,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
       {t('tunnels.addTunnel')}
     </Button>
   );
-  const badges = isLinked && <AllowanceBadges limits={limits} onAsk={explain} />;
+  const badges = isLinked && <QuotaBadges limits={limits} onAsk={explain} />;
 
   return (
     <div className="@container h-full">
@@ -298,7 +299,7 @@ export function ServerTunnelsManagement({ server }: TabProps) {
           <TunnelChangeConfirm
             open={open === 'take'}
             onClose={close}
-            serverName={holder}
+            serverName={usingServerName}
             additionalMessage={t('tunnels.unlinkConfirmMessage')}
             onConfirm={() => void moveTunnel(server, chosen)}
           />

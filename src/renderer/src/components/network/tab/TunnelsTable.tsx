@@ -1,5 +1,6 @@
 import { Ellipsis, Globe, Link, Mic, Trash2, Unlink, X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import { mainFlagOf } from '#shared/rules/tunnel-links';
 import type { ServerRecord } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
@@ -79,7 +80,8 @@ export function TunnelsTable({ server, rows, unused, onAsk, onLink }: Props) {
             icon: <Globe aria-hidden />,
             onSelect: () => onAsk('region', tunnel),
           },
-          ...(tunnel.tunnelType === 'minecraft-bedrock' && tunnel.localPort === 24454
+          ...(tunnel.tunnelType === 'minecraft-bedrock' &&
+          tunnel.localPort === TUNNEL_KINDS['mc-simple-voice-chat'].usualPort
             ? [
                 {
                   kind: 'action',

@@ -2,7 +2,7 @@ import type { ServerRecord, ServerTunnelLink } from '#shared/types/server-record
 import type { TunnelInfo, TunnelType } from '#shared/types/tunnels';
 import { tunnelHasPublicAddress } from '../links/tunnel-address';
 import { serverOfTunnel } from '../links/tunnel-use';
-import type { TunnelCreation } from './tunnel-work';
+import type { PendingTunnel } from './tunnel-work';
 
 /** A tunnel of the server. `tunnel` is undefined until the tunnel has an address. */
 export interface TunnelRow {
@@ -19,7 +19,7 @@ const hasAnyAddress = ({ ipv4, portStart, domain }: TunnelInfo) => Boolean(ipv4 
 export function rowsOf(
   { id, tunnels: links = [] }: Pick<ServerRecord, 'id' | 'tunnels'>,
   tunnels: readonly TunnelInfo[],
-  creations: readonly TunnelCreation[],
+  creations: readonly PendingTunnel[],
 ): readonly TunnelRow[] {
   return [
     ...links.map((link): TunnelRow => {
@@ -37,11 +37,14 @@ export function rowsOf(
   ];
 }
 
-/** The tunnels without a server, except one that is in creation for a server. */
+/**
+ * The tunnels without a server. While a tunnel is being created for a server, those of the same type are hidden,
+ * because the new one appears here before the server has it.
+ */
 export const unusedTunnels = (
   tunnels: readonly TunnelInfo[],
   servers: readonly ServerRecord[],
-  creations: readonly TunnelCreation[],
+  creations: readonly PendingTunnel[],
 ): readonly TunnelInfo[] =>
   tunnels.filter(
     (tunnel) =>

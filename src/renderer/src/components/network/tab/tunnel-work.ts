@@ -26,14 +26,14 @@ import {
 const VOICE = 'mc-simple-voice-chat';
 
 /** A tunnel in creation, with a temporary id until the service assigns one. */
-export interface TunnelCreation {
+export interface PendingTunnel {
   readonly tunnelId: string;
   readonly tunnelType: TunnelType;
   readonly serverId: string;
 }
 
 /** Creations continue when the user leaves the tab. Removing one from this list cancels it. */
-export const useTunnelCreations = create<readonly TunnelCreation[]>()(() => []);
+export const useTunnelCreations = create<readonly PendingTunnel[]>()(() => []);
 
 const isWanted = (id: string) => useTunnelCreations.getState().some(({ tunnelId }) => tunnelId === id);
 
@@ -185,7 +185,7 @@ export async function convertToVoice(
   return true;
 }
 
-/** Turns off tunnels that no longer work. Whatever fails here is done before the server's next start. */
+/** Turns off tunnels that no longer work. The host repeats what fails here before the server's next start. */
 export async function disableLegacyTunnels(serverId: string, tunnels: readonly TunnelInfo[]): Promise<void> {
   for (const { tunnelId, status } of tunnels) {
     if (status === 'enabled') await toggleTunnel(tunnelId, false);

@@ -34,7 +34,7 @@ export function LoginForm({ mailedTo, onMailedToChange }: Props) {
   const [code, setCode] = useState('');
   const [running, setRunning] = useState<Work>();
   const [failure, setFailure] = useState<{ readonly work: Work; readonly text: string }>();
-  /** The address of Google's page, if no browser could be opened. */
+  /** The address of Google's page, for the user to copy if no browser could be opened. */
   const [unopened, setUnopened] = useState<string>();
   const errorOf = (work: Work) => (failure?.work === work ? failure.text : undefined);
 

@@ -65,7 +65,7 @@ export function MultihostLinkServerFlow({ selectOpen, onSelectOpenChange, onLink
         </>
       }
     >
-      {/* Some users come from the promotion and want to know what sharing means. */}
+      {/* The promotion on the home screen opens this dialog, so it explains what sharing means. */}
       <p className="mb-3">{t('multiHost.dashboardSubtitle')}</p>
       {servers.length === 0 && <p className="text-muted">{t('account.selectServer.empty')}</p>}
       <ul className="flex flex-col gap-1">

@@ -33,11 +33,11 @@ async function readSettings(userId: string): Promise<NotificationSettings | unde
 
 /** The user's e-mail notifications. */
 export function NotificationsTab({ userId }: { readonly userId: string }) {
-  const [stored, setStored] = useState<NotificationSettings | 'unread'>();
+  const [stored, setStored] = useState<NotificationSettings | 'failed'>();
   useEffect(() => {
     if (stored) return undefined;
     let isWanted = true;
-    const take = (found?: NotificationSettings) => isWanted && setStored(found ?? 'unread');
+    const take = (found?: NotificationSettings) => isWanted && setStored(found ?? 'failed');
     readSettings(userId).then(take, () => take());
     return () => {
       isWanted = false;
@@ -45,7 +45,7 @@ export function NotificationsTab({ userId }: { readonly userId: string }) {
   }, [userId, stored]);
 
   if (!stored) return <LoadingState />;
-  if (stored === 'unread') return <OfflineState onRetry={() => setStored(undefined)} />;
+  if (stored === 'failed') return <OfflineState onRetry={() => setStored(undefined)} />;
   return <SettingsForm stored={stored} onSaved={setStored} />;
 }
 

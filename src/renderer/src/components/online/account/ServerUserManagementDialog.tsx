@@ -30,7 +30,7 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
   const snapshot = useSupabaseCacheStore((state) => state.snapshot);
   const [written, setWritten] = useState('');
   const { isBusy: isAdding, during } = useBusy();
-  const [leaving, setLeaving] = useState('');
+  const [memberToRemove, setMemberToRemove] = useState('');
   const [isAsking, setIsAsking] = useState(false);
   useSupabaseRealtime({
     table: 'multihost_server_users',
@@ -58,8 +58,8 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
     });
   };
   const remove = async () => {
-    const username = usernameOf(leaving, snapshot) || leaving;
-    if (!(await removeMember(t('account.serverUsers.failedToRemove'), serverId, leaving))) return;
+    const username = usernameOf(memberToRemove, snapshot) || memberToRemove;
+    if (!(await removeMember(t('account.serverUsers.failedToRemove'), serverId, memberToRemove))) return;
     toast.success(t('account.serverUsers.removedSuccess'), {
       description: t('account.serverUsers.removedSuccessDesc', { username }),
     });
@@ -126,7 +126,7 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
                 username: usernameOf(user_id, snapshot) || user_id,
               })}
               onClick={() => {
-                setLeaving(user_id);
+                setMemberToRemove(user_id);
                 setIsAsking(true);
               }}
             >
@@ -137,12 +137,12 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
       </ul>
       <RemoveMemberDialog
         cloudServerId={serverId}
-        userId={leaving}
+        userId={memberToRemove}
         open={isAsking}
         onOpenChange={setIsAsking}
         onConfirm={() => void remove()}
       >
-        <div className="flex items-center gap-2.5">{person(leaving)}</div>
+        <div className="flex items-center gap-2.5">{person(memberToRemove)}</div>
       </RemoveMemberDialog>
     </Dialog>
   );

@@ -34,7 +34,8 @@ export function ServersTab() {
   const [chosen, setChosen] = useState<CloudServerRow>();
   const [open, setOpen] = useState<Question>();
 
-  const own = useMemo(
+  /** Whether the user owns each of their shared servers, by server id. */
+  const ownership = useMemo(
     () =>
       new Map(
         memberships.flatMap((row) =>
@@ -44,14 +45,14 @@ export function ServersTab() {
     [memberships, user?.id],
   );
   useSupabaseRealtime({ table: 'multihost_server_users', options: { postSubscribeFetch: true } });
-  useCloudServers([...own.keys()], SERVER_LIST_COLUMNS);
+  useCloudServers([...ownership.keys()], SERVER_LIST_COLUMNS);
 
   const groups = [
     { title: t('account.servers.groupOwned'), isOwner: true },
     { title: t('account.servers.groupMember'), isOwner: false },
   ]
-    .map((group) => ({ ...group, members: servers.filter(({ id }) => own.get(id) === group.isOwner) }))
-    .filter(({ members }) => members.length > 0);
+    .map((group) => ({ ...group, rows: servers.filter(({ id }) => ownership.get(id) === group.isOwner) }))
+    .filter(({ rows }) => rows.length > 0);
   const nameOf = (server: CloudServerRow | undefined) =>
     server?.server_name || t('account.selectServer.defaultName');
   const copyOf = (cloudServerId: string) =>
@@ -90,11 +91,11 @@ export function ServersTab() {
           <p className="text-muted">{t('account.servers.emptyDescription')}</p>
         </div>
       )}
-      {groups.map(({ title, isOwner, members }) => (
+      {groups.map(({ title, isOwner, rows }) => (
         <section key={title} aria-label={title} className="flex flex-col gap-2">
           <h4 className="text-xs text-muted">{title}</h4>
           <ul className="rounded-xl border">
-            {members.map((server) => (
+            {rows.map((server) => (
               <li key={server.id} className="flex items-center gap-3 border-b p-2.5 last:border-b-0">
                 <ServerIcon
                   server={copyOf(server.id) ?? { id: server.id, name: nameOf(server) }}

@@ -60,7 +60,7 @@ export function UserAccountDialog({ open, onOpenChange, tab }: Props) {
   );
 }
 
-/** Shown when the user is signed in, but the account could not be loaded since the start. */
+/** Shown when the user is signed in, but the profile has not been loaded since the application started. */
 function AwaitedAccount() {
   const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   return isOutOfReach ? <OfflineState onRetry={retryBackend} /> : <LoadingState />;

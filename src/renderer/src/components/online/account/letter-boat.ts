@@ -1,7 +1,7 @@
 import type { Block } from '../../ui/pictures/BlockPicture';
 import { sea } from '../../ui/pictures/sea';
 
-/** For a sent e-mail: a letter on a boat. */
+/** The picture of the login dialog: a letter on a boat. */
 export const LETTER_BOAT: {
   readonly width: number;
   readonly height: number;

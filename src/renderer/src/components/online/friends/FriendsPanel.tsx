@@ -43,8 +43,8 @@ export function FriendsPanel(props: FriendsViewProps) {
   const isFriends = tab === 'friends';
   const listState = useListState(tab);
   const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
-  const asked = isFriends ? notifications.filter(({ type }) => type === 'friends') : notifications;
-  const { shown: cards, placeOf } = useKeepRemovedRows(asked, ({ id }) => id, tab);
+  const items = isFriends ? notifications.filter(({ type }) => type === 'friends') : notifications;
+  const { shown: cards, placeOf } = useKeepRemovedRows(items, ({ id }) => id, tab);
   const { drawn, end } = useIncrementalRows(cards);
 
   const shown = cards.length + (isFriends ? friends.length : 0);

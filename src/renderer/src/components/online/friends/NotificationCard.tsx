@@ -12,11 +12,11 @@ import { usePrivacyNotice } from './usePrivacyNotice';
 
 type Answer = 'accept' | 'reject';
 
-/** The notifications that the user can answer: the request for the answer, and the message afterwards. */
+/** The notifications that the user can answer: the host's functions that take the answer, and the texts. */
 const QUESTIONS = {
   friends: {
     title: 'friendsSidebar.friendRequest',
-    takers: () => ({ accept: host().friends.acceptRequest, reject: host().friends.rejectRequest }),
+    answers: () => ({ accept: host().friends.acceptRequest, reject: host().friends.rejectRequest }),
     declined: 'friendsSidebar.friendRequestDeclined',
     failed: {
       accept: 'friendsSidebar.failedToAcceptRequest',
@@ -25,13 +25,13 @@ const QUESTIONS = {
   },
   server_invites: {
     title: 'friendsSidebar.serverInvite',
-    takers: () => host().serverInvites,
+    answers: () => host().serverInvites,
     declined: 'friendsSidebar.serverInviteDeclined',
     failed: { accept: 'friendsSidebar.failedToAcceptInvite', reject: 'friendsSidebar.failedToDeclineInvite' },
   },
   whitelist_requests: {
     title: 'friendsSidebar.whitelistRequest',
-    takers: () => host().whitelistRequests,
+    answers: () => host().whitelistRequests,
     declined: 'friendsSidebar.whitelistRequestDeclined',
     failed: {
       accept: 'friendsSidebar.failedToAcceptWhitelistRequest',
@@ -62,7 +62,7 @@ export function NotificationCard({ item, isGone, place }: Props) {
     if (!question || running) return;
     setRunning(answer);
     const isTaken = await attempt(t(question.failed[answer]), () =>
-      question.takers()[answer]({ notificationId: id }),
+      question.answers()[answer]({ notificationId: id }),
     );
     setRunning(undefined);
     if (!isTaken) return;

@@ -15,7 +15,7 @@ const REPEAT_INTERVAL_MS = 10 * 60_000;
 /** The sender's name arrives a moment after the notification. */
 const NAME_MS = 2000;
 
-function announce({ type }: NotificationRow, name: string | null | undefined): void {
+function showNotificationToast({ type }: NotificationRow, name: string | null | undefined): void {
   const sender = name || t('dashboard:friendsSidebar.someone');
   const texts = {
     friends: () => t('dashboard:friendsSidebar.friendRequestSentBy', { sender }),
@@ -33,7 +33,7 @@ function announce({ type }: NotificationRow, name: string | null | undefined): v
 const contentOf = ({ type, sender_id, server_id, meta_data }: NotificationRow): string =>
   [type, sender_id, server_id ?? meta_data?.server_id].join(' ');
 
-/** Returns a function that announces each new notification once. */
+/** Returns a function that shows a toast for each new notification, once. */
 export function notificationAnnouncer(now = Date.now) {
   let known: ReadonlySet<string> = new Set();
   /**
@@ -59,14 +59,14 @@ export function notificationAnnouncer(now = Date.now) {
       const content = contentOf(notification);
       if (announcedAt.has(content)) continue;
       const name = users.find((user) => user.id === sender_id)?.username;
-      const showToast = () => {
+      const announceNow = () => {
         clearTimeout(waiting.get(id));
         waiting.delete(id);
         announcedAt.set(content, now());
-        announce(notification, name);
+        showNotificationToast(notification, name);
       };
-      if (name) showToast();
-      else if (isNew) waiting.set(id, setTimeout(showToast, NAME_MS));
+      if (name) announceNow();
+      else if (isNew) waiting.set(id, setTimeout(announceNow, NAME_MS));
     }
     known = ids;
   };

@@ -15,7 +15,7 @@ export interface FriendEntry {
 const UNKNOWN = 'Unknown';
 
 /** The name of a user, or a placeholder until the profile has loaded. */
-export const usernameOf = (users: CacheSnapshot['users'], userId: string): string =>
+export const nameOrPlaceholder = (users: CacheSnapshot['users'], userId: string): string =>
   users.find(({ id }) => id === userId)?.username || UNKNOWN;
 
 /** The friends, those who are online first. */

@@ -1,6 +1,6 @@
 import type { CacheSnapshot, NotificationRow } from '#shared/types/backend-rows';
 import type { Lookup } from '../../../locales/keys';
-import { usernameOf } from './friend-entries';
+import { nameOrPlaceholder } from './friend-entries';
 
 /** 'other' stands for types that newer versions of the backend may send, and that cannot be answered here. */
 type NotificationType = NotificationRow['type'] | 'other';
@@ -33,7 +33,7 @@ export const notificationItems = ({
     id,
     type: normalizeNotificationType(type),
     senderId: sender_id,
-    sender: usernameOf(users, sender_id),
+    sender: nameOrPlaceholder(users, sender_id),
     serverName: _server_name || undefined,
     minecraftName: meta_data?.minecraft_username || undefined,
   }));

@@ -29,8 +29,8 @@ export function usePrivacyNotice(): PrivacyNotice {
   const { t } = useTranslation('dashboard');
   const [pending, setPending] = useState<Friendship>();
   const [isOpen, setIsOpen] = useState(false);
-  const [isLast, setIsLast] = useState(false);
-  useOnOpen(isOpen, () => setIsLast(false));
+  const [hidesNextTime, setHidesNextTime] = useState(false);
+  useOnOpen(isOpen, () => setHidesNextTime(false));
 
   const agree = async (friendship: Friendship) => {
     if (readLocal(STORAGE_KEY) === 'true') return friendship.proceed();
@@ -38,7 +38,7 @@ export function usePrivacyNotice(): PrivacyNotice {
     setIsOpen(true);
   };
   const proceed = () => {
-    if (isLast) writeLocal(STORAGE_KEY, 'true');
+    if (hidesNextTime) writeLocal(STORAGE_KEY, 'true');
     setIsOpen(false);
     void pending?.proceed();
   };
@@ -61,7 +61,7 @@ export function usePrivacyNotice(): PrivacyNotice {
       <p className="mt-1 mb-4 wrap-anywhere text-muted">
         {t('friendsSidebar.privacyDesc', { username: pending?.username ?? '' })}
       </p>
-      <Checkbox checked={isLast} onCheckedChange={setIsLast}>
+      <Checkbox checked={hidesNextTime} onCheckedChange={setHidesNextTime}>
         {t('friendsSidebar.dontShowAgain')}
       </Checkbox>
     </Dialog>

@@ -172,7 +172,7 @@ export function GeneralServersSection() {
   );
 }
 
-/** Calls `onSeen` when the user scrolls near it, or at once if it is already visible. */
+/** Calls `onSeen` when the user scrolls near it, or at once if it is already visible. A new key checks that again. */
 function EndOfList({ onSeen }: { readonly onSeen: () => void }) {
   const watch = useCallback(
     (end: HTMLElement | null) => {

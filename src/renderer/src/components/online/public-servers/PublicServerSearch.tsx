@@ -5,16 +5,20 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { useTheme } from '../../app/theme/ThemeProvider';
 import { Input } from '../../ui/Input';
 
+/** Typing this word switches to a hidden theme. */
 const HIDDEN_THEME_WORD = 'tavelk';
 
 interface Props {
-  /** Receives the text when the user has stopped typing. */
+  /** Receives the text when the user presses Enter or leaves the field. */
   readonly onSearch: (text: string) => void;
   /** Moves the focus to the results. */
   readonly onLeave: () => void;
 }
 
-/** Searches servers by name and owner. A click on the search icon also removes the focus from the field. */
+/**
+ * Searches servers by name and owner. A click on the search icon also searches, because it takes the focus from the
+ * field for a moment.
+ */
 export function PublicServerSearch({ onSearch, onLeave }: Props) {
   const { t } = useTranslation('dashboard');
   const { setTheme } = useTheme();

@@ -30,10 +30,10 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
   const isRunning = useLiveStatus(server.id, ({ status }) => status === 'starting' || status === 'online');
   const [open, setOpen] = useState<'unsynced' | 'conflict' | 'name' | 'restore' | 'delete'>();
   const [choice, setChoice] = useState<EntryChoice>({ cloudOnly: false, whileRunning: false });
-  const [chosen, setChosen] = useState<CloudBackupEntry>();
+  const [selected, setSelected] = useState<CloudBackupEntry>();
   const { isBusy, during } = useBusy();
   const obstacle = backupObstacle(worldState);
-  const place = { cloudServerId, serverId: server.id };
+  const serverIds = { cloudServerId, serverId: server.id };
 
   const close = () => setOpen(undefined);
   const askName = (next: Partial<EntryChoice> = {}) => {
@@ -58,7 +58,7 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
     if (isDone) askName();
   };
   const ask = (question: 'restore' | 'delete', entry: CloudBackupEntry) => {
-    setChosen(entry);
+    setSelected(entry);
     setOpen(question);
   };
 
@@ -96,11 +96,16 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
         onUpload={() => void upload()}
         onBackupCloudState={() => askName({ cloudOnly: true })}
       />
-      <NameBackupDialog open={open === 'name'} onOpenChange={close} place={place} choice={choice} />
-      {chosen && (
+      <NameBackupDialog open={open === 'name'} onOpenChange={close} serverIds={serverIds} choice={choice} />
+      {selected && (
         <>
-          <RestoreBackupDialog entry={chosen} open={open === 'restore'} onOpenChange={close} place={place} />
-          <DeleteBackupDialog entry={chosen} open={open === 'delete'} onOpenChange={close} />
+          <RestoreBackupDialog
+            entry={selected}
+            open={open === 'restore'}
+            onOpenChange={close}
+            serverIds={serverIds}
+          />
+          <DeleteBackupDialog entry={selected} open={open === 'delete'} onOpenChange={close} />
         </>
       )}
     </Card>
@@ -122,7 +127,7 @@ function EntryTable({ entries, noRestore, onAsk }: TableProps) {
     const creator = creatorOf(entry, snapshot);
     return creator && `${t('multiHost.backups.thCreatedBy')} ${creator.name}`;
   };
-  // Some backends do not store who created a backup.
+  // The creator of older backups is unknown.
   const hasCreators = entries.some((entry) => creatorText(entry) !== undefined);
   const when = ({ timestamp }: CloudBackupEntry) => dates.format(Date.parse(timestamp));
 

@@ -14,7 +14,7 @@ import { MultiHostUsers } from './MultiHostUsers';
 import { StatusActionPanel } from './StatusActionPanel';
 import { useSharedWorld } from './useSharedWorld';
 
-/** Lets a group host the same world in turns, each member on their own computer. */
+/** The dashboard tab for sharing a world: a group hosts it in turns, each member on their own computer. */
 export function MultiHostLogin({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
   const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);

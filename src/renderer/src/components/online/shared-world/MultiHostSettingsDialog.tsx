@@ -27,7 +27,7 @@ type UploadSettings = Pick<MultihostServerRow, 'auto_upload_while_hosting' | 'au
 export function MultiHostSettingsDialog(props: Props) {
   const { open, onOpenChange, cloudServerId, localServerId, multihostServerRow: row } = props;
   const { t } = useTranslation('dashboard');
-  /** Only the user's changes. All other settings follow those of the other members. */
+  /** Only the user's changes. All other settings show what is saved, also by other members. */
   const [changes, setChanges] = useState<UploadSettings>({});
   const { isBusy: isSaving, during } = useBusy();
   useOnOpen(open, () => setChanges({}));
@@ -44,7 +44,7 @@ export function MultiHostSettingsDialog(props: Props) {
   const isChanged =
     edited.auto_upload_while_hosting !== saved.auto_upload_while_hosting ||
     edited.auto_upload_on_stop !== saved.auto_upload_on_stop;
-  // A saved or reverted change follows the other members again.
+  // Forgets a saved or reverted change, so that the setting shows later changes by other members.
   if (!isChanged && Object.keys(changes).length > 0) setChanges({});
 
   const save = async () => {

@@ -20,11 +20,11 @@ export function MultiHostUsers({ world }: { readonly world: SharedWorld }) {
   const { t } = useTranslation('dashboard');
   const { cloudServerId, members, isOwner, worldState } = world;
   const [isAdding, setIsAdding] = useState(false);
-  const [leaving, setLeaving] = useState('');
+  const [memberToRemove, setMemberToRemove] = useState('');
   const [isAsking, setIsAsking] = useState(false);
 
   const remove = async () => {
-    if (await removeMember(t('multiHost.toast.failedToRemoveUser'), cloudServerId, leaving)) {
+    if (await removeMember(t('multiHost.toast.failedToRemoveUser'), cloudServerId, memberToRemove)) {
       toast.success(t('multiHost.toast.userRemovedTitle'), {
         description: t('multiHost.toast.userRemovedDesc'),
       });
@@ -53,7 +53,7 @@ export function MultiHostUsers({ world }: { readonly world: SharedWorld }) {
                 onRemove={
                   isOwner && !member.is_owner
                     ? () => {
-                        setLeaving(member.user_id);
+                        setMemberToRemove(member.user_id);
                         setIsAsking(true);
                       }
                     : undefined
@@ -71,12 +71,12 @@ export function MultiHostUsers({ world }: { readonly world: SharedWorld }) {
       <AddUsersDialog cloudServerId={cloudServerId} open={isAdding} onOpenChange={setIsAdding} />
       <RemoveMemberDialog
         cloudServerId={cloudServerId}
-        userId={leaving}
+        userId={memberToRemove}
         open={isAsking}
         onOpenChange={setIsAsking}
         onConfirm={() => void remove()}
       >
-        <MemberName userId={leaving} />
+        <MemberName userId={memberToRemove} />
       </RemoveMemberDialog>
     </Card>
   );

@@ -6,24 +6,29 @@ import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { Field } from '../../ui/Field';
 import { Input } from '../../ui/Input';
-import { createBackupEntry, DEFAULT_ENTRY_NAME, type EntryChoice } from './backup-entries';
+import {
+  createBackupEntry,
+  DEFAULT_ENTRY_NAME,
+  type EntryChoice,
+  type SharedServerIds,
+} from './backup-entries';
 
 interface Props {
   readonly open: boolean;
   readonly onOpenChange: (open: boolean) => void;
-  readonly place: { readonly cloudServerId: string; readonly serverId: string };
-  /** Stays the same until the dialog closes, also after a failed attempt. */
+  readonly serverIds: SharedServerIds;
+  /** What the backup will contain. */
   readonly choice: EntryChoice;
 }
 
-export function NameBackupDialog({ open, onOpenChange, place, choice }: Props) {
+export function NameBackupDialog({ open, onOpenChange, serverIds, choice }: Props) {
   const { t } = useTranslation('dashboard');
   const [name, setName] = useState(DEFAULT_ENTRY_NAME);
   const { isBusy: isCreating, during, close } = useDialogWork({ open, onClose: () => onOpenChange(false) });
   useOnOpen(open, () => setName(DEFAULT_ENTRY_NAME));
   const create = async () => {
     if (isCreating) return;
-    const isMade = await during(() => createBackupEntry(place, name, choice));
+    const isMade = await during(() => createBackupEntry(serverIds, name, choice));
     if (isMade) close();
   };
   const submit = (event: FormEvent) => {

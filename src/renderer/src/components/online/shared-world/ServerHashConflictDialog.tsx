@@ -19,7 +19,7 @@ export function ServerHashConflictDialog({ open, onOpenChange }: Props) {
   const serverId = question?.serverId ?? null;
   const serverName = useServerInfo(serverId, ({ name }) => name);
   const isUp = useLiveStatus(serverId, ({ status }) => status !== 'offline') ?? false;
-  // A start by other means has answered the question.
+  // The server was started in another way, so the question is answered.
   useEffect(() => {
     if (open && isUp) onOpenChange(false);
   }, [open, isUp, onOpenChange]);

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { DEFAULT_NEW_SERVER_BACKUP } from '#shared/rules/wizard-config';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
+import type { WizardConfig } from '#shared/types/wizard-config';
 import { toastFailure } from '../../../lib/failure-text';
 import { host } from '../../../lib/host';
 import { useTranslation } from '../../../locales/useTranslation';
@@ -41,7 +42,7 @@ interface Props {
 /** The local settings of a shared server. Its files are downloaded at the first start. */
 export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
   const { t } = useTranslation('setup');
-  /** Kept when the user cancels, for the next opening. */
+  /** The Cancel button keeps these for the next opening; closing the dialog in another way discards them. */
   const [form, setForm] = useState<Form>({});
   const [isJavaFitting, setIsJavaFitting] = useState(false);
   const [isPlacing, setIsPlacing] = useState(false);
@@ -51,7 +52,11 @@ export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
 
   const { serverType, kind, isModpack } = setupTypeOf(server);
   const isBedrock = serverType === 'bedrock';
-  const needs = { serverType: serverType as 'vanilla', isModpack, isModded: kind?.content === 'mods' };
+  const needs = {
+    serverType: serverType as WizardConfig['serverType'],
+    isModpack,
+    isModded: kind?.content === 'mods',
+  };
   const hostRam = server.ramMb && server.ramMb >= MIN_RAM ? Math.min(server.ramMb, MAX_RAM) : undefined;
   const ram = form.ram ?? hostRam ?? recommendedRam(needs);
   const folder = form.folder ?? usualFolder ?? '';
@@ -121,7 +126,7 @@ export function ServerSetupDialog({ server, open, onOpenChange }: Props) {
         {!isBedrock && (
           <>
             <Java
-              // A modpack needs the memory of its mod loader.
+              // Which Java fits a modpack depends on its mod loader.
               serverType={isModpack ? (server.loaderType ?? 'fabric') : serverType}
               version={server.version}
               java={form.java}

@@ -6,7 +6,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Button } from '../../ui/Button';
 import { Spinner } from '../../ui/Spinner';
 
-/** The texts for the steps that the host waits for. */
+/** The titles that the host sends in English, with the keys of their translations. */
 const HEADERS: Readonly<
   Record<string, 'account.signOutWait.defaultHeader' | 'account.signOutWait.closingApp'>
 > = {

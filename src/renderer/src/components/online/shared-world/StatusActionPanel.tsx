@@ -127,9 +127,9 @@ function Copies({ world: { server, row, worldState } }: { readonly world: Shared
   const isSame = relation === 'synced' && !isAhead;
   const isCloudNewer = relation === 'cloud_ahead';
   const isHereNewer = !isSame && !isCloudNewer && !waitsForOwner;
-  const uploaded = parseMeaningfulLastUploadedMs(row?.last_uploaded);
-  const fetched = parseMeaningfulLastUploadedMs(server.lastUploaded);
-  const localTime = isAhead ? Math.max(fetched ?? 0, server.lastActive ?? 0) || null : fetched;
+  const uploadedAt = parseMeaningfulLastUploadedMs(row?.last_uploaded);
+  const syncedAt = parseMeaningfulLastUploadedMs(server.lastUploaded);
+  const localTime = isAhead ? Math.max(syncedAt ?? 0, server.lastActive ?? 0) || null : syncedAt;
   const Sign = isSame ? Equal : isHereNewer ? ArrowRight : ArrowLeft;
   return (
     <div className="mt-4 flex items-center gap-2">
@@ -143,7 +143,7 @@ function Copies({ world: { server, row, worldState } }: { readonly world: Shared
       <CopyBox
         icon={Cloud}
         title={t('multiHost.statusAction.lastUploaded')}
-        time={uploaded}
+        time={uploadedAt}
         never={t('multiHost.statusAction.noUpload')}
         look={isSame ? 'same' : isCloudNewer ? 'newer' : 'older'}
       />

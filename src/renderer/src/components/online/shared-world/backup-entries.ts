@@ -26,7 +26,8 @@ export const entriesOf = (
     .filter(({ server_id }) => server_id === cloudServerId)
     .sort((one, other) => Date.parse(other.timestamp) - Date.parse(one.timestamp));
 
-const ID = /^[\da-f-]{8,}$/i;
+/** Matches a user id. The id of an unknown user is not shown as a name. */
+const USER_ID = /^[\da-f-]{8,}$/i;
 
 /** Older backups store a user id, others a name. Undefined if the creator is unknown. */
 export function creatorOf(
@@ -41,16 +42,17 @@ export function creatorOf(
     const name = usernameOf(text, snapshot).trim();
     return { userId: text, name: name || t('dashboard:multiHost.backups.youLabel') };
   }
-  return ID.test(text) ? undefined : { name: text };
+  return USER_ID.test(text) ? undefined : { name: text };
 }
 
-interface BackupOwner {
+/** The ids of one shared server: in the backend, and on this computer. */
+export interface SharedServerIds {
   readonly cloudServerId: string;
   readonly serverId: string;
 }
 
 export async function createBackupEntry(
-  { cloudServerId, serverId }: BackupOwner,
+  { cloudServerId, serverId }: SharedServerIds,
   written: string,
   { cloudOnly, whileRunning }: EntryChoice,
 ): Promise<boolean> {
@@ -70,7 +72,7 @@ export async function createBackupEntry(
 
 /** Resolves when the backup is restored, and the server runs again if it did before. */
 export function restoreBackupEntry(
-  { cloudServerId, serverId }: BackupOwner,
+  { cloudServerId, serverId }: SharedServerIds,
   { timestamp, name }: CloudBackupEntry,
   fullRestore: boolean,
 ): Promise<boolean> {

@@ -54,9 +54,13 @@ export function onCloudTransferProgress(event: CloudTransferProgressEvent): void
     event;
   if (notes) {
     // The notes replace a failure that is already shown, because they say more.
-    const place = phase === 'failed' ? failureNotice(supabaseServerId, direction) : {};
+    const notice = phase === 'failed' ? failureNotice(supabaseServerId, direction) : {};
     for (const note of notes) {
-      toast.warning(serverName, { ...place, description: failureText({ failure: note }), duration: NOTE_MS });
+      toast.warning(serverName, {
+        ...notice,
+        description: failureText({ failure: note }),
+        duration: NOTE_MS,
+      });
     }
     return;
   }
@@ -89,7 +93,7 @@ export function onCloudTransferProgress(event: CloudTransferProgressEvent): void
 type Copy = Pick<ServerRecord, 'id' | 'serverPath'>;
 
 /**
- * Uploads the changes. The toasts above show the progress. Resolves with true when everything is in the
+ * Uploads the changes. `onCloudTransferProgress` shows the progress. Resolves with true when everything is in the
  * cloud.
  */
 export async function handleBackupWorld(
@@ -134,5 +138,6 @@ export async function isSameAsCloud(
   const folder = { serverId: id, serverPath, serverType };
   const answer = await host().ipc.invoke(IPC_CHANNELS.COMPUTE_FOLDER_HASH, folder);
   if (!answer.success) throw answer;
+  // `hashSyncDriftPending` means that files of the last upload are missing here.
   return !answer.hashSyncDriftPending && answer.hash === cloudHash;
 }

@@ -7,7 +7,7 @@ import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
 import { Dialog } from '../../ui/Dialog';
 import { Notice } from '../../ui/Notice';
-import { deleteBackupEntry, restoreBackupEntry } from './backup-entries';
+import { deleteBackupEntry, restoreBackupEntry, type SharedServerIds } from './backup-entries';
 
 interface Props {
   readonly entry: CloudBackupEntry;
@@ -16,7 +16,7 @@ interface Props {
 }
 
 interface RestoreProps extends Props {
-  readonly place: { readonly cloudServerId: string; readonly serverId: string };
+  readonly serverIds: SharedServerIds;
 }
 
 function EntryFacts({ entry: { name, timestamp, size } }: Pick<Props, 'entry'>) {
@@ -33,8 +33,9 @@ function EntryFacts({ entry: { name, timestamp, size } }: Pick<Props, 'entry'>) 
 }
 
 /** Restores a backup for all members. The restore continues when the dialog is closed. */
-export function RestoreBackupDialog({ entry, open, onOpenChange, place }: RestoreProps) {
+export function RestoreBackupDialog({ entry, open, onOpenChange, serverIds }: RestoreProps) {
   const { t } = useTranslation('dashboard');
+  /** Also restores the server's configuration and the players' data, not only the world. */
   const [isFull, setIsFull] = useState(false);
   const {
     isBusy: isRestoring,
@@ -42,7 +43,7 @@ export function RestoreBackupDialog({ entry, open, onOpenChange, place }: Restor
     close,
   } = useDialogWork({ item: entry.id, open, onClose: () => onOpenChange(false) });
   const restore = async () => {
-    const isDone = await during(() => restoreBackupEntry(place, entry, isFull));
+    const isDone = await during(() => restoreBackupEntry(serverIds, entry, isFull));
     if (isDone) close();
   };
   return (
@@ -78,6 +79,7 @@ export function RestoreBackupDialog({ entry, open, onOpenChange, place }: Restor
   );
 }
 
+/** Asks before a backup is deleted in the cloud, for all members. */
 export function DeleteBackupDialog({ entry, open, onOpenChange }: Props) {
   const { t } = useTranslation('dashboard');
   const {

@@ -77,7 +77,7 @@ describe('shared servers that are not on this computer', () => {
     ['Better MC', 'forge', [], 'forge', true],
     ['Unknown', undefined, [], 'fabric', true],
     ['quilt', undefined, [{ type: 'Modpack' }], 'quilt', true],
-  ])('are prepared by their type: %s', (serverType, loaderType, requiredMods, type, isModpack) => {
+  ])('are set up with a known server type: %s', (serverType, loaderType, requiredMods, type, isModpack) => {
     expect(setupTypeOf({ serverType, loaderType, requiredMods })).toMatchObject({
       serverType: type,
       isModpack,

@@ -7,7 +7,7 @@ import {
   uploadObstacle,
 } from './shared-world-state';
 
-const by = (isCurrentUser: boolean, action = 'hosting') => ({ id: 'mara', isCurrentUser, action });
+const heldBy = (isCurrentUser: boolean, action = 'hosting') => ({ id: 'mara', isCurrentUser, action });
 
 describe('a shared world', () => {
   it.each<[string, Partial<SharedWorldState>, status: string, mayDo: string]>([
@@ -27,12 +27,12 @@ describe('a shared world', () => {
       'waitingForHost',
       '',
     ],
-    ['is played on here', { holder: by(true) }, 'claimed', 'upload backup'],
-    ['is being uploaded from here', { holder: by(true, 'uploading') }, 'claimed', 'backup'],
-    ['is hosted by another member', { holder: by(false) }, 'claimed', ''],
+    ['is played on here', { holder: heldBy(true) }, 'claimed', 'upload backup'],
+    ['is being uploaded from here', { holder: heldBy(true, 'uploading') }, 'claimed', 'backup'],
+    ['is hosted by another member', { holder: heldBy(false) }, 'claimed', ''],
     [
       'is played on before its owner has uploaded it',
-      { holder: by(false), waitsForOwner: true },
+      { holder: heldBy(false), waitsForOwner: true },
       'claimed',
       '',
     ],

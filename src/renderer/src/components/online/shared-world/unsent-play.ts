@@ -7,7 +7,10 @@ interface Question {
   readonly start: (world: 'cloud' | 'local') => void;
 }
 
-/** The server whose copies differ, with the pending question. */
+/**
+ * "Unsent play" is what was played here in a shared world and is not uploaded yet. This is the pending question which
+ * copy of such a world to continue.
+ */
 export const useUnsentPlay = create<{ readonly question: Question | null }>()(() => ({ question: null }));
 
 /** Called when a start finds unsent local changes and a newer world in the cloud. */

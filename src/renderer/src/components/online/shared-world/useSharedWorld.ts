@@ -84,7 +84,7 @@ export function useHostingMember(
   return isInUse && id ? { id, name } : undefined;
 }
 
-/** The time that a server has to get its first tunnel. */
+/** A server may take this long to get its first tunnel before the user is warned. */
 const TUNNEL_MS = 60_000;
 
 /**
@@ -121,8 +121,9 @@ function useSyncState(server: ServerRecord, row: MultihostServerRow | undefined)
       }),
     [serverId],
   );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asks again when one of the inputs changes.
   useEffect(() => {
-    let isNewest = inputs !== undefined;
+    let isNewest = true;
     host()
       .ipc.invoke(IPC_CHANNELS.GET_MULTIHOST_SYNC_STATE, { serverId })
       .then(

@@ -48,6 +48,7 @@ export function ExternalServerDetailDialog(props: Props) {
     snapshot.users.find(({ id }) => id === server?.owner),
   );
   const reading = useCloudServers(open ? [serverId] : NO_IDS);
+  // Lists are loaded without the mods. If the mods cannot be read, all other data is still shown.
   const isAwaited =
     server?.required_mods === undefined && (server ? reading === 'reading' : reading !== 'read');
   useProfiles(open && server ? [server.owner] : NO_IDS);
@@ -127,7 +128,7 @@ export function ExternalServerDetailDialog(props: Props) {
         }
       >
         {isAwaited ? (
-          <Awaited isFailed={reading === 'failed'} />
+          <DetailsPlaceholder isFailed={reading === 'failed'} />
         ) : (
           <>
             <dl className="flex flex-col gap-4">
@@ -175,7 +176,7 @@ export function ExternalServerDetailDialog(props: Props) {
 }
 
 /** Shown until the server's data has loaded. */
-function Awaited({ isFailed }: { readonly isFailed: boolean }) {
+function DetailsPlaceholder({ isFailed }: { readonly isFailed: boolean }) {
   const { t } = useTranslation('dashboard');
   if (!isFailed) return <Skeleton className="h-28 rounded-xl" />;
   return (

@@ -32,8 +32,8 @@ function useReading(key: string, read: () => Promise<boolean>): Reading {
 }
 
 /**
- * Reads servers at once, and again after the subscription has started, because changes may be missed in
- * between.
+ * Subscribes to servers. Reads them once the subscription has started, because changes may have been missed since
+ * the caller read them.
  */
 function useServers(filter: BackendFilter, enabled: boolean, select?: readonly string[]): void {
   useSupabaseRealtime({
@@ -50,14 +50,14 @@ export function useCloudServers(ids: readonly string[], columns?: readonly strin
   const value = [...new Set(ids)].sort();
   const key = value.join();
   useServers({ column: 'id', operator: 'in', value }, value.length > 0, columns);
-  return useReading(key, () => mergeCloudServersByIds(value, `servers_shown_${key}`, columns));
+  return useReading(key, () => mergeCloudServersByIds(value, columns));
 }
 
 /** The same for all servers of one user that the signed-in user may see. */
 export function useCloudServersOf(ownerId: string, enabled: boolean): Reading {
   useServers({ column: 'owner', operator: 'eq', value: ownerId }, enabled);
   const owner = enabled ? ownerId : '';
-  return useReading(owner, () => mergeCloudServersByOwner(owner, `servers_owner_${owner}`));
+  return useReading(owner, () => mergeCloudServersByOwner(owner));
 }
 
 /** Loads the names and pictures of these users, unless they are already loaded. */
@@ -66,5 +66,5 @@ export function useProfiles(userIds: readonly string[]): void {
   const known = new Set(users.flatMap(({ id, profile_icon }) => (profile_icon === undefined ? [] : id)));
   const missing = [...new Set(userIds)].filter((id) => id && !known.has(id)).sort();
   const key = missing.join();
-  useReading(key, () => mergeProfiles(missing, `users_shown_${key}`));
+  useReading(key, () => mergeProfiles(missing));
 }

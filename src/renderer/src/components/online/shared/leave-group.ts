@@ -4,10 +4,11 @@ import { BUTTON_BELOW, toastFailure } from '../../../lib/failure-text';
 import { t } from '../../../locales/i18n';
 import { failureIn } from '../../../locales/useHostTexts';
 
-const QUESTION = 'leave all the same';
+const QUESTION_TOAST_ID = 'leave all the same';
 
 interface Leaving {
   readonly failureTitle: string;
+  /** With `keepsLastPlay`, the user leaves although unsent changes then exist only on this computer. */
   readonly leave: (keepsLastPlay: boolean) => Promise<PlainResult>;
   readonly onLeft: () => void;
 }
@@ -17,7 +18,7 @@ interface Leaving {
  * is asked whether to leave anyway.
  */
 export async function leaveGroup(leaving: Leaving, keepsLastPlay = false): Promise<boolean> {
-  toast.dismiss(QUESTION); // from the previous attempt
+  toast.dismiss(QUESTION_TOAST_ID); // from the previous attempt
   try {
     const answer = await leaving.leave(keepsLastPlay);
     if (!answer.success) throw answer;
@@ -29,7 +30,7 @@ export async function leaveGroup(leaving: Leaving, keepsLastPlay = false): Promi
     };
     toastFailure(leaving.failureTitle, problem, {
       ...(isQuestion && {
-        id: QUESTION,
+        id: QUESTION_TOAST_ID,
         action: leaveAnyway,
         duration: Number.POSITIVE_INFINITY,
         classNames: BUTTON_BELOW,

@@ -22,7 +22,6 @@ export function useIsWhitelisted(server: CloudServerRow | undefined, isShown: bo
     host()
       .supabase.fetchWithCache({
         query: { table: 'server_whitelist', select: 'minecraft_id', filters },
-        queryIdentifier: `whitelist_${serverId}_${playerId}`,
       })
       .then(
         (answer) => isWanted && answer.success && setIsListed(answer.data.fetchedEntries.length > 0),

@@ -19,14 +19,14 @@ export function useQuickplayPins() {
   const pinned = user ? (user.pinned_servers ?? NONE) : guestPins;
 
   const toggle = async ({ id, server_name: serverName }: CloudServerRow) => {
-    const isPinned = !pinned.includes(id);
+    const shouldPin = !pinned.includes(id);
     setChanging(id);
     try {
       if (user) {
-        const answer = await host().externalServers.pin({ serverId: id, pinned: isPinned });
+        const answer = await host().externalServers.pin({ serverId: id, pinned: shouldPin });
         if (!answer.success) throw answer;
       } else toggleGuestPinned(id);
-      if (isPinned) {
+      if (shouldPin) {
         toast.success(t('externalServerDetail.serverPinned'), {
           description: t('externalServerDetail.addedToQuickplay', { serverName }),
         });

@@ -9,6 +9,7 @@ export interface UserIdentity {
 
 const plain = (text: string | null | undefined): string => text?.trim().toLowerCase() ?? '';
 
+/** Undefined until the picture has loaded; null if the user has none. */
 export function pictureOf(
   { userId, username, email }: UserIdentity,
   { user, users }: Pick<CacheSnapshot, 'user' | 'users'>,
@@ -29,6 +30,6 @@ export function nameOf(
   user: CacheSnapshot['user'],
 ): string | undefined {
   if (username?.trim()) return username;
-  const isOneself = userId ? userId === user?.id : !email || plain(email) === plain(user?.email);
-  return (isOneself ? user?.username || email || user?.email : email) || undefined;
+  const isSignedInUser = userId ? userId === user?.id : !email || plain(email) === plain(user?.email);
+  return (isSignedInUser ? user?.username || email || user?.email : email) || undefined;
 }

@@ -24,7 +24,7 @@ interface Props {
   readonly onComplete: () => void;
 }
 
-/** The addresses of the finished server, and the buttons to open or join it. */
+/** The addresses of the finished server, and the button that opens its dashboard. */
 export function ServerAddress({ server, port, onComplete }: Props) {
   const { t } = useTranslation(['setup', 'dashboard']);
   const { failureText } = useHostTexts();
@@ -70,7 +70,7 @@ interface AddressProps {
   readonly label: string;
   readonly host: string;
   readonly port?: number;
-  /** Buttons beside the address. */
+  /** How players join with this address. */
   readonly children?: ReactNode;
 }
 

@@ -40,7 +40,7 @@ export const StatusMessage = memo(function StatusMessage(props: Props) {
           <div className="h-7 text-xs text-muted">
             <p className="flex gap-3">
               <span className="min-w-0 flex-1 truncate" title={text}>
-                {text.replace(/\.{3}$/, '') /* the progress begins with them */}
+                {text.replace(/\.{3}$/, '') /* the progress text begins with these dots */}
                 {t('serverStartup.stepProgress', { current, total })}
               </span>
               {details?.percent !== undefined && (

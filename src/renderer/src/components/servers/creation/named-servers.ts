@@ -9,7 +9,7 @@ interface NamedServer {
   readonly name: string;
 }
 
-const join = (
+const combine = (
   servers: readonly ServerRecord[],
   installations: ReadonlyMap<string, InstallState>,
 ): readonly NamedServer[] => [
@@ -21,10 +21,10 @@ const join = (
 
 /** All servers whose names are taken, including those in creation. */
 export const getNamedServers = (): readonly NamedServer[] =>
-  join(useServerListStore.getState().servers, useServerStartupStore.getState().installations);
+  combine(useServerListStore.getState().servers, useServerStartupStore.getState().installations);
 
 export function useNamedServers(): readonly NamedServer[] {
   const servers = useServerListStore((state) => state.servers);
   const installations = useServerStartupStore((state) => state.installations);
-  return useMemo(() => join(servers, installations), [servers, installations]);
+  return useMemo(() => combine(servers, installations), [servers, installations]);
 }

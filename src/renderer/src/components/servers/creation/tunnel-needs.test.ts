@@ -9,14 +9,17 @@ const crossplay = { ...paper, ...withGeyserPlugins(paper) };
 
 it.each([
   ['a Java server', paper, [true, false]],
-  ['one that Bedrock players join, too,', crossplay, [true, true]],
-])('%s has no room only where its own players come in', (_name, config, expected) => {
-  const full = { allowed: 4, claimed: 4 };
-  const asks = [{ tcpAlloc: full }, { udpAlloc: full }].map((meta) =>
-    needsTunnelLimitPrompt(tunnelNeedsOf(config), computePlayitLimits([], meta)),
-  );
-  expect(asks).toEqual(expected);
-});
+  ['a server for Java and Bedrock players', crossplay, [true, true]],
+])(
+  'for %s, the user is asked only if the account has no room for one of its tunnels',
+  (_name, config, expected) => {
+    const full = { allowed: 4, claimed: 4 };
+    const asks = [{ tcpAlloc: full }, { udpAlloc: full }].map((meta) =>
+      needsTunnelLimitPrompt(tunnelNeedsOf(config), computePlayitLimits([], meta)),
+    );
+    expect(asks).toEqual(expected);
+  },
+);
 
 it.each([
   [[], 'serverStartup.onlyInYourNetwork'],

@@ -19,7 +19,8 @@ function freeName(wanted: string, taken: readonly string[]): string {
 }
 
 /**
- * A free folder for a new server inside `parent`: it neither exists nor belongs to a creation in progress.
+ * A free folder for a new server inside `baseDirectory`: it neither exists nor belongs to a creation in
+ * progress.
  */
 export async function generateUniqueServerPath(
   baseDirectory: string,

@@ -1,6 +1,7 @@
 import { type ReactNode, useState } from 'react';
 import { toast } from 'sonner';
 import type { TunnelSelection } from '#shared/types/tunnels';
+import { useIsShown } from '../../../hooks/useIsShown';
 import { useTranslation } from '../../../locales/useTranslation';
 import { useTunnelsStore } from '../../../stores/useTunnelsStore';
 import { computePlayitLimits, usePlayitLimits } from '../../network/limits/playit-limits';
@@ -20,12 +21,12 @@ interface Question {
 }
 
 /**
- * The creation does not wait longer for a slow service. If there is no room after all, the user learns it at
- * the end.
+ * How long a creation waits for the tunnel service. If the account has no room for a new tunnel after all,
+ * the user learns that when the server is ready.
  */
 const LIMIT_MS = 1500;
 
-async function refreshAllowances(): Promise<void> {
+async function refreshQuotas(): Promise<void> {
   const limit = new Promise((resolve) => setTimeout(resolve, LIMIT_MS));
   await Promise.race([fetchAgentData().catch(() => {}), limit]);
 }
@@ -39,11 +40,13 @@ export function useTunnelChoice(): {
   const { tcp, udp } = usePlayitLimits();
   const [asked, setAsked] = useState<Question>();
   const [isOpen, setIsOpen] = useState(false);
+  const isShown = useIsShown();
 
   const choose = async (needs: TunnelNeeds): Promise<TunnelChoice | undefined> => {
-    await refreshAllowances();
+    await refreshQuotas();
     const { tunnels, meta } = useTunnelsStore.getState();
-    if (!needsTunnelLimitPrompt(needs, computePlayitLimits(tunnels, meta))) return {};
+    // A user who has left the screen could not answer.
+    if (!isShown.current || !needsTunnelLimitPrompt(needs, computePlayitLimits(tunnels, meta))) return {};
     return new Promise((answer) => {
       setAsked({ needs, answer });
       setIsOpen(true);

@@ -25,7 +25,7 @@ export function ServerHeader({ server, onBack }: Props) {
   const { t } = useTranslation('dashboard');
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
   useSharedWorldRows();
-  const host = useHostingMember(server);
+  const hostingMember = useHostingMember(server);
   const menu = useServerMenu(server);
   const kind = [modpackNameOf(server), formatServerTypeLabel(server.serverType), useVersionNow(server)];
   return (
@@ -52,15 +52,15 @@ export function ServerHeader({ server, onBack }: Props) {
           <h1 title={server.name} className="truncate text-xl font-semibold max-[56rem]:text-base">
             {server.name || t('serverHeader.defaultServerName')}
           </h1>
-          <ServerStatusBadge status={status} isHosted={host !== undefined} />
+          <ServerStatusBadge status={status} isHosted={hostingMember !== undefined} />
         </div>
         <p className="truncate text-xs text-muted">{kind.filter(Boolean).join(' · ')}</p>
       </div>
       {/* While another member hosts the world, the addresses of this computer do not work. */}
-      {host ? (
+      {hostingMember ? (
         <p className="flex min-w-0 items-center gap-2">
-          <MemberFace userId={host.id} name={host.name} size="small" />
-          <span className="truncate">{host.name}</span>
+          <MemberFace userId={hostingMember.id} name={hostingMember.name} size="small" />
+          <span className="truncate">{hostingMember.name}</span>
         </p>
       ) : (
         <JoinAddresses server={server} />

@@ -4,16 +4,20 @@ import { modpackNameOf } from './modpack-name';
 
 it.each<[string, readonly object[], string | undefined]>([
   [
-    'a pack by its name',
+    'a modpack has its name in the usual field',
     [
       { type: 'mod', name: 'Sodium' },
       { type: 'ModPack', name: ' Sky ' },
     ],
     'Sky',
   ],
-  ['a pack that an earlier version named elsewhere', [{ type: 'modpack', modName: 'Sky' }], 'Sky'],
-  ['the first pack that has a name', [{ type: 'modpack' }, { type: 'modpack', name: 'Sky' }], 'Sky'],
-  ['rows without a type', [{ id: 'sodium' }], undefined],
-])('finds %s', (_, rows, name) => {
+  [
+    'an earlier version of the application stored the name in another field',
+    [{ type: 'modpack', modName: 'Sky' }],
+    'Sky',
+  ],
+  ['the first modpack has no name', [{ type: 'modpack' }, { type: 'modpack', name: 'Sky' }], 'Sky'],
+  ['there are only mods', [{ id: 'sodium' }], undefined],
+])('reads the name of the modpack when %s', (_, rows, name) => {
   expect(modpackNameOf({ required_mods: rows as readonly RequiredModRow[] })).toBe(name);
 });

@@ -11,7 +11,7 @@ import { DIRT } from './dirt';
 import { gameText, MotdLine } from './MotdLine';
 import { MAX_LINES, parseMotdToLines, supportsCustomColours, widthOf } from './motd-text';
 
-/** Wider lines are truncated on some screens. */
+/** Wider lines are truncated on some screens. The editor already warns at `LINE_WIDTH`. */
 const LONG = 270;
 /** Truncates long lines. Spaces that centre a line are kept, with their width in the game. */
 const LINE = 'overflow-hidden text-ellipsis whitespace-pre [word-spacing:0.245em]';
@@ -27,8 +27,8 @@ interface Props {
 /** The server as players see it in the game's server list. */
 export function MinecraftServerPreview({ server, motd, maxPlayers, onEdit }: Props) {
   const { t } = useTranslation('dashboard');
-  const hasOwnColours = supportsCustomColours(server);
-  const lines = useMemo(() => parseMotdToLines(motd, hasOwnColours), [motd, hasOwnColours]);
+  const hasCustomColours = supportsCustomColours(server);
+  const lines = useMemo(() => parseMotdToLines(motd, hasCustomColours), [motd, hasCustomColours]);
   const [first = [], second = []] = lines;
   const extra = Math.max(0, lines.length - MAX_LINES);
   const isLong = [first, second].some((line) => widthOf(line) > LONG);

@@ -98,7 +98,7 @@ function Editor({ server, maxPlayers, initialMotd, onChange }: EditorProps) {
     <div className="flex flex-col gap-4">
       <MinecraftServerPreview server={server} motd={messageFor(server, motd)} maxPlayers={maxPlayers} />
       <MotdToolbar
-        hasOwnColours={supportsCustomColours(server)}
+        hasCustomColours={supportsCustomColours(server)}
         onCode={(code) => editor.current?.insertCode(code)}
         onPreset={(preset) =>
           editor.current?.replace(formatMotdWithVariables(preset, { serverName, serverType }))

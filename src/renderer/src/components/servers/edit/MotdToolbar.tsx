@@ -31,14 +31,14 @@ const FORMATS = [
 ] as const;
 
 interface Props {
-  readonly hasOwnColours: boolean;
+  readonly hasCustomColours: boolean;
   readonly onCode: (code: string) => void;
   readonly onPreset: (motd: string) => void;
   readonly onClear: () => void;
 }
 
 /** Buttons for colours, styles and message templates. */
-export function MotdToolbar({ hasOwnColours, onCode, onPreset, onClear }: Props) {
+export function MotdToolbar({ hasCustomColours, onCode, onPreset, onClear }: Props) {
   const { t } = useTranslation('dashboard');
   return (
     <div className="flex flex-col gap-2">
@@ -57,7 +57,7 @@ export function MotdToolbar({ hasOwnColours, onCode, onPreset, onClear }: Props)
             </Tooltip>
           );
         })}
-        {hasOwnColours && <OwnColour onCode={onCode} />}
+        {hasCustomColours && <CustomColour onCode={onCode} />}
       </div>
       <div className="flex flex-wrap items-center gap-1">
         {FORMATS.map(({ code, name, tooltip, icon: Icon }) => (
@@ -118,7 +118,7 @@ function Presets({ onPreset }: Pick<Props, 'onPreset'>) {
   );
 }
 
-function OwnColour({ onCode }: Pick<Props, 'onCode'>) {
+function CustomColour({ onCode }: Pick<Props, 'onCode'>) {
   const { t } = useTranslation('dashboard');
   const around = useLayer();
   const [isOpen, setIsOpen] = useState(false);

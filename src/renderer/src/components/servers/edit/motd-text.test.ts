@@ -17,18 +17,22 @@ const shown = (motd: string, isPaper = false) =>
   );
 
 it.each([
-  ['nothing', '', ['']],
+  ['an empty message', '', ['']],
   ['codes alone', '§a', ['']],
-  ['a colour ends the styles', '§lBold §aGreen', ['#AAAAAA:Bold +bold | #55FF55:Green']],
-  ['a style goes on in the next line', '§a§lHi\nthere', ['#55FF55:Hi+bold', '#55FF55:there+bold']],
+  ['a colour, which ends earlier styles', '§lBold §aGreen', ['#AAAAAA:Bold +bold | #55FF55:Green']],
+  ['a style, which continues in the next line', '§a§lHi\nthere', ['#55FF55:Hi+bold', '#55FF55:there+bold']],
   [
     'codes with &, which only plugins support',
     '&aJoin Tom&Emma &#00459b',
     ['#AAAAAA:&aJoin Tom&Emma &#00459b'],
   ],
-  ['what is no code', '§zHi§', ['#AAAAAA:Hi']],
-  ['the form of the file', '\\u00A7aHi\\nyou§r\\!', ['#55FF55:Hi', '#55FF55:you | #AAAAAA:!']],
-  ['a break at the end', 'a\n', ['#AAAAAA:a', '']],
+  ['unknown codes', '§zHi§', ['#AAAAAA:Hi']],
+  [
+    'the escaped characters of server.properties',
+    '\\u00A7aHi\\nyou§r\\!',
+    ['#55FF55:Hi', '#55FF55:you | #AAAAAA:!'],
+  ],
+  ['a line break at the end', 'a\n', ['#AAAAAA:a', '']],
 ])('reads %s', (_, motd, expected) => {
   expect(shown(motd)).toEqual(expected);
 });

@@ -51,7 +51,10 @@ export const shadowOf = (hex: string): string =>
       .padStart(2, '0'),
   );
 
-/** Unknown codes are hidden too, as in the game. */
+/**
+ * Unknown codes are hidden too, as in the game. The group makes `split` return the codes at the odd
+ * positions.
+ */
 export const MOTD_CODES = /(§x(?:§[\da-f]){6}|§.?)/gi;
 
 /**
@@ -62,8 +65,8 @@ export const supportsCustomColours = ({ serverType }: Pick<ServerRecord, 'server
   serverType === 'paper';
 
 /** The style that applies after a code. */
-function styleAfter(style: MotdStyle, code: string, hasOwnColours: boolean): MotdStyle {
-  if (code.length > 2 && hasOwnColours) return { color: `#${code.slice(2).replaceAll('§', '')}` };
+function styleAfter(style: MotdStyle, code: string, hasCustomColours: boolean): MotdStyle {
+  if (code.length > 2 && hasCustomColours) return { color: `#${code.slice(2).replaceAll('§', '')}` };
   const letter = code.slice(-1).toLowerCase();
   if (letter === 'r') return DEFAULT_STYLE;
   const colour = MINECRAFT_COLORS.find((one) => one.code === letter);
@@ -80,14 +83,17 @@ export const normalizeMotdFromProperties = (raw: string): string =>
     // The game escapes these characters with a backslash when it saves the file.
     .replace(/\\(?=[:=#!])/g, '');
 
-export function parseMotdToLines(motd: string, hasOwnColours = false): readonly (readonly MotdSegment[])[] {
+export function parseMotdToLines(
+  motd: string,
+  hasCustomColours = false,
+): readonly (readonly MotdSegment[])[] {
   let style = DEFAULT_STYLE;
   return normalizeMotdFromProperties(motd)
     .split('\n')
     .map((line) =>
       line.split(MOTD_CODES).flatMap((part, index): readonly MotdSegment[] => {
         if (index % 2 === 0) return part ? [{ ...style, text: part }] : [];
-        style = styleAfter(style, part, hasOwnColours);
+        style = styleAfter(style, part, hasCustomColours);
         return [];
       }),
     );
@@ -114,7 +120,7 @@ export const centered = (motd: string): string =>
 export const hexToMinecraftColorCode = (hex: string): string | undefined =>
   /^#[\da-f]{6}$/i.test(hex) ? `§x${hex.slice(1).toLowerCase().replace(/./g, '§$&')}` : undefined;
 
-interface Written {
+interface TextWithSelection {
   readonly text: string;
   /** The selection, or the cursor when both values are equal. */
   readonly start: number;
@@ -122,7 +128,7 @@ interface Written {
 }
 
 /** Inserts a code at the cursor, or around the selection. */
-export function withCode({ text, start, end }: Written, code: string): Written {
+export function withCode({ text, start, end }: TextWithSelection, code: string): TextWithSelection {
   const chosen = text.slice(start, end);
   const reset = chosen ? '§r' : '';
   return {

@@ -12,6 +12,6 @@ it.each([
   ['Welcome to Friday-Harbour!', 'Friday-Harbour', 'Sunday-Bay', 'Welcome to Sunday-Bay!'],
   ['Hello', '', 'New', 'Hello'],
   [usual('Other'), 'Friday', 'Sunday', usual('Sunday')],
-])('"%s" of "%s" for "%s"', (motd, from, to, expected) => {
+])('updates the message "%s" when the server "%s" is renamed to "%s"', (motd, from, to, expected) => {
   expect(renamedMotd(motd, from, to)).toBe(expected);
 });

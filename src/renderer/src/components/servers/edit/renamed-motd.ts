@@ -16,6 +16,7 @@ export function renamedMotd(motd: string, from: string, to: string): string {
   const parts = motd.split(MOTD_CODES);
   const renamed = parts.map((part, index) => (index % 2 === 0 && from ? part.replace(name, () => to) : part));
   if (renamed.some((part, index) => part !== parts[index])) return renamed.join('');
+  // Only the default message names the product's website.
   if (!motd.includes(services.webDomain)) return motd;
   return formatMotdWithVariables(DEFAULT_MOTD_TEMPLATE, { serverName: to });
 }

@@ -40,7 +40,7 @@ async function saveIcon({ serverPath }: ServerRecord, icon: string): Promise<str
 }
 
 interface ServerCardChange {
-  /** The stored name. */
+  /** The new name, in the form in which it is stored. */
   readonly name: string;
   /** Undefined if the icon does not change. */
   readonly icon?: string;

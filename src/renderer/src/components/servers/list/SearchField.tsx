@@ -9,6 +9,7 @@ import { useTheme } from '../../app/theme/ThemeProvider';
 import { IconButton } from '../../ui/IconButton';
 import { Input } from '../../ui/Input';
 
+/** Typing this word switches to a hidden theme. */
 const HIDDEN_THEME_WORD = 'tavelk';
 
 /** Searches servers by name. `onLeave` moves the focus down to the cards. */

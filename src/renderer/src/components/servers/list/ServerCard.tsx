@@ -49,8 +49,8 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
   const players = useLiveStatus(server.id, (live) => live.onlinePlayers.length) ?? 0;
   const playerCount = usePlayerCount(server.id, players);
   const obstacle = useStartObstacle(server);
-  const host = useHostingMember(server);
-  const isHosted = host !== undefined;
+  const hostingMember = useHostingMember(server);
+  const isHosted = hostingMember !== undefined;
   const isOffline = status === 'offline';
   const isLocked = isOffline && obstacle === 'dashboard:serverCard.signInToAccess';
   const menu = useServerMenu(server);
@@ -118,9 +118,18 @@ export const ServerCard = memo(function ServerCard({ server, now }: Props) {
               {lastActive && <span title={lastActive}>{` · ${lastActive}`}</span>}
             </Row>
           )}
-          {isOffline && host?.name && (
-            <Row about={<MemberFace userId={host.id} name={host.name} size="small" className="size-4!" />}>
-              {host.name}
+          {isOffline && hostingMember?.name && (
+            <Row
+              about={
+                <MemberFace
+                  userId={hostingMember.id}
+                  name={hostingMember.name}
+                  size="small"
+                  className="size-4!"
+                />
+              }
+            >
+              {hostingMember.name}
             </Row>
           )}
           {!(isOffline && (isLocked || isHosted || failure)) && (

@@ -43,7 +43,7 @@ const SORTS = {
 interface Props {
   /** The versions of all servers, the oldest first. */
   readonly versions: readonly string[];
-  /** A filter is active, or the order is not the default one. */
+  /** A filter is active, or the order is not the initial one. */
   readonly canReset: boolean;
 }
 

@@ -16,7 +16,7 @@ export function ServerFiltersPopover({ versions }: { readonly versions: readonly
   const active = [
     filtersStatuses(statusFilters),
     filtersVersions(versionRange, versions),
-    sortBy !== 'status',
+    sortBy !== 'status', // the initial order
   ].filter(Boolean).length;
 
   return (

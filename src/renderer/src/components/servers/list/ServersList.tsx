@@ -80,7 +80,7 @@ function AwaitedList() {
     return () => clearTimeout(timer);
   }, [isLate]);
   const askAgain = () => {
-    host().ipc.send('GLOBAL_LISTENERS_READY');
+    host().ipc.send('GLOBAL_LISTENERS_READY'); // makes the host send the list again
     setIsLate(false);
   };
   if (!isLate) return <LoadingState className="h-full" />;

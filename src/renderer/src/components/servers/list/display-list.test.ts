@@ -21,7 +21,7 @@ const SERVERS = [
   server('animo', { version: '1.8.9', createdAt: '2025-01-01' }),
 ];
 const at = (status: ServerStatus, lastActive: number): ServerActivity => ({ status, lastActive });
-const STANDINGS = new Map([
+const ACTIVITIES = new Map([
   ['Server 10', at('offline', 5 * DAY)],
   ['server 2', at('stopping', 1 * DAY)],
   ['Zeta', at('online', 2 * DAY)],
@@ -37,49 +37,57 @@ const VIEW: ListView = {
 
 it.each<[what: string, view: Partial<ListView>, shown: readonly string[]]>([
   ['the order of the host', {}, ['Server 10', 'server 2', 'Zeta', 'Ánimo', 'animo']],
-  ['who runs, then who ran last', { sortBy: 'status' }, ['Zeta', 'server 2', 'animo', 'Server 10', 'Ánimo']],
-  ['names as people sort them', { sortBy: 'name-asc' }, ['Ánimo', 'animo', 'server 2', 'Server 10', 'Zeta']],
   [
-    'names the other way, equal ones as before',
+    'running servers first, then the last active ones',
+    { sortBy: 'status' },
+    ['Zeta', 'server 2', 'animo', 'Server 10', 'Ánimo'],
+  ],
+  [
+    'names in alphabetical order, whatever their letter case and accents',
+    { sortBy: 'name-asc' },
+    ['Ánimo', 'animo', 'server 2', 'Server 10', 'Zeta'],
+  ],
+  [
+    'names in reverse order, equal ones as the host sent them',
     { sortBy: 'name-desc' },
     ['Zeta', 'Server 10', 'server 2', 'Ánimo', 'animo'],
   ],
   ['the last active first', { sortBy: 'last-active' }, ['animo', 'Server 10', 'Zeta', 'server 2', 'Ánimo']],
-  ['the last active last', { sortBy: 'least-active' }, ['Ánimo', 'server 2', 'Zeta', 'Server 10', 'animo']],
+  ['the least active first', { sortBy: 'least-active' }, ['Ánimo', 'server 2', 'Zeta', 'Server 10', 'animo']],
   [
-    'the newest first, by activity where the date is none',
+    'the newest first, by last activity if the creation date is invalid',
     { sortBy: 'newest-first' },
     ['Ánimo', 'Server 10', 'Zeta', 'server 2', 'animo'],
   ],
   [
-    'pinned ones before all others, in the chosen order',
+    'pinned servers before all others, in the chosen order',
     { sortBy: 'name-asc', pinnedServerIds: ['Zeta', 'Server 10', 'gone'] },
     ['Server 10', 'Zeta', 'Ánimo', 'animo', 'server 2'],
   ],
   [
-    'pinned ones by status where the others keep their order',
+    'pinned servers by status, the others in the order of the host',
     { pinnedServerIds: ['animo', 'Server 10', 'Zeta'] },
     ['Zeta', 'animo', 'Server 10', 'server 2', 'Ánimo'],
   ],
-  ['a part of the name', { searchQuery: 'SERVER' }, ['Server 10', 'server 2']],
-  ['a blank that no name ends with', { searchQuery: 'zeta ' }, []],
-  ['one that stops among those that start', { statusFilters: ['starting'] }, ['server 2']],
+  ['servers whose names contain the search', { searchQuery: 'SERVER' }, ['Server 10', 'server 2']],
+  ['no server for a search with a blank that no name has', { searchQuery: 'zeta ' }, []],
+  ['a stopping server when only starting ones are selected', { statusFilters: ['starting'] }, ['server 2']],
   [
-    'everything for all chips',
+    'all servers when every status is selected',
     { statusFilters: ['offline', 'starting', 'online'] },
     ['Server 10', 'server 2', 'Zeta', 'Ánimo', 'animo'],
   ],
   [
-    'versions between the bounds, equal ones written otherwise too',
+    'servers in the version range, "1.20.0" being equal to "1.20"',
     { versionRange: [1, 1] },
     ['Server 10', 'server 2'],
   ],
-  ['a range that was chosen when there were more versions', { versionRange: [3, 9] }, ['Zeta']],
+  ['the newest version for a range from a longer list of versions', { versionRange: [3, 9] }, ['Zeta']],
   [
-    'servers without a version while the range spans everything',
+    'servers without a version too when the range covers all versions',
     { versionRange: [0, 9] },
     ['Server 10', 'server 2', 'Zeta', 'Ánimo', 'animo'],
   ],
 ])('shows %s', (_what, view, shown) => {
-  expect(displayList(SERVERS, STANDINGS, { ...VIEW, ...view }).map(({ name }) => name)).toEqual(shown);
+  expect(displayList(SERVERS, ACTIVITIES, { ...VIEW, ...view }).map(({ name }) => name)).toEqual(shown);
 });

@@ -20,7 +20,7 @@ export interface ListView {
 /** The lowest and the highest index in the list of all versions. */
 type VersionRange = readonly [low: number, high: number];
 
-const CHIP_OF: Readonly<Record<ServerStatus, StatusFilter>> = {
+const FILTER_OF: Readonly<Record<ServerStatus, StatusFilter>> = {
   online: 'online',
   starting: 'starting',
   stopping: 'starting',
@@ -72,7 +72,7 @@ export function displayList(
   const tests: ((server: ServerRecord) => boolean)[] = [];
   if (query) tests.push(({ name }) => name.toLowerCase().includes(query));
   if (filtersStatuses(view.statusFilters)) {
-    tests.push((server) => view.statusFilters.includes(CHIP_OF[activityOf(server).status]));
+    tests.push((server) => view.statusFilters.includes(FILTER_OF[activityOf(server).status]));
   }
   if (filtersVersions(view.versionRange, versions)) {
     tests.push((server) => {
@@ -85,7 +85,7 @@ export function displayList(
   const byStatus: Compare = (a, b) =>
     RANK_OF[activityOf(a).status] - RANK_OF[activityOf(b).status] || byActivity(a, b);
   const orders: Readonly<Record<ServerListSort, Compare>> = {
-    default: () => 0,
+    default: () => 0, // the order of the host's list
     status: byStatus,
     'name-asc': (a, b) => names.compare(a.name, b.name),
     'name-desc': (a, b) => names.compare(b.name, a.name),
@@ -96,6 +96,7 @@ export function displayList(
   };
   const pin = new Map(view.pinnedServerIds.map((id, place) => [id, place]));
   const order = orders[view.sortBy];
+  // Under the default order too, pinned servers are sorted by status.
   const isByStatus = view.sortBy === 'status' || view.sortBy === 'default';
 
   return servers

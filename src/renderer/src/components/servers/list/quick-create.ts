@@ -9,6 +9,7 @@ import { getNamedServers } from '../creation/named-servers';
 import { getTemplateRam } from '../creation/template-rules';
 import { generateUniqueServerPath } from '../creation/unique-server-path';
 
+/** In megabytes. */
 const RAM = 4096;
 const DEFAULT_JAVA = 21;
 
@@ -24,7 +25,7 @@ async function chooseCrossplay(config: WizardConfig): Promise<WizardConfigChange
   const [paper, geyser] = await Promise.all([host().getPaperVersions(), host().getGeyserCompatibility()]);
   if (!paper.success) throw paper;
   const supported = geyser.success ? geyser.data.java.supported : undefined;
-  // Newer versions than these are experimental.
+  // The newest version is the first. Those above the newest stable one are experimental.
   const finished = paper.versions
     .slice(Math.max(0, paper.versions.indexOf(paper.newestStable ?? '')))
     .filter((version) => !version.includes('-'));
@@ -36,7 +37,7 @@ async function chooseCrossplay(config: WizardConfig): Promise<WizardConfigChange
     ...withGeyserPlugins(config),
     selectedMinecraftVersion: version,
     selectedPaperBuild: (answer.builds.find(({ promoted }) => promoted) ?? answer.builds[0])?.build,
-    tunnelType: 'nethernet',
+    tunnelType: 'nethernet', // the tunnel for Bedrock players
   };
 }
 

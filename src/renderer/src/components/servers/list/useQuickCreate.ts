@@ -1,6 +1,7 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useNavigate } from 'react-router';
 import { toast } from 'sonner';
+import { useIsShown } from '../../../hooks/useIsShown';
 import { announce } from '../../../lib/announce';
 import { toastFailure } from '../../../lib/failure-text';
 import { isScreenCovered } from '../../../lib/open-layer';
@@ -36,13 +37,7 @@ export function useQuickCreate(): QuickCreate {
   const navigate = useNavigate();
   const { choose, question } = useTunnelChoice();
   const [isPreparing, setIsPreparing] = useState(false);
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
 
   const create = async (kind: TemplateKind, version?: string) => {
     if (isPreparing || requiresAgreement(() => void create(kind, version))) return;
@@ -73,8 +68,8 @@ export function useQuickCreate(): QuickCreate {
       const serverId = await finished;
       const install = serverId && useServerStartupStore.getState().installations.get(serverId);
       const isAlone = getInstallingServers().every((other) => other.serverId === serverId);
-      // The user stays here after leaving the home screen, with several creations, or after cancelling this
-      // one.
+      // The result opens only if the user is still on the home screen, has not cancelled this creation, and
+      // has no other one.
       if (!install || !isShown.current || !wasAlone || !isAlone) return;
       const open = () => navigate(`${ROUTES.serverStartup}?${new URLSearchParams({ serverId })}`);
       if (!isUserBusy()) return open();

@@ -32,7 +32,7 @@ function useAdvisories(): readonly JavaSecurityAdvisory[] {
   return advisories;
 }
 
-/** Tells the user about Java updates made when a server started. */
+/** Tells the user when a server start was protected from a Java vulnerability, or has updated Java. */
 function showJavaToasts(): () => void {
   const { ipc } = host();
   const ends = [

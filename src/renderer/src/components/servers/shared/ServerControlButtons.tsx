@@ -13,9 +13,7 @@ import { Menu } from '../../ui/Menu';
 import type { MenuEntry } from '../../ui/menu-entries';
 import { pressMainButton, usePendingControl } from './server-controls';
 
-/**
- * The action of the main button for each status. It is always the same element, so that it keeps the focus.
- */
+/** The main button's action for each status. All use the same element, so that the button keeps the focus. */
 const MAIN = {
   offline: {
     control: 'start',

@@ -4,7 +4,7 @@ import { StatusDot } from '../../ui/StatusDot';
 
 interface Props {
   readonly status: ServerStatus;
-  /** Another member hosts this shared world. */
+  /** Another member hosts this shared world. The badge then has the colour of a starting server. */
   readonly isHosted?: boolean;
   readonly className?: string;
 }

@@ -39,7 +39,7 @@ const THINGS: readonly (readonly Block[])[] = [
   ],
 ];
 
-/** A random number generator with the text as its seed. */
+/** The random number generator Mulberry32. Its seed is the FNV-1a hash of the text. */
 function seededRandom(text: string): (limit: number) => number {
   let state = 0x811c9dc5;
   for (const char of text) state = Math.imul(state ^ (char.codePointAt(0) ?? 0), 0x01000193);

@@ -151,6 +151,7 @@ export async function controlServer(
     toast(t('serverControl.restarting'), { description: t('serverControl.restartingDesc') });
   }
   if (control === 'kill') {
+    // In red, because the game ends without saving.
     toast.error(t('serverControl.killing'), { description: t('serverControl.killingDesc') });
   }
 

@@ -10,10 +10,10 @@ export const isRunningOrStarting = (serverId: string): boolean =>
 
 /** Stops a server, and waits until no process uses its folder any more. Throws when that fails. */
 export async function stopCompletely(serverId: string): Promise<void> {
-  const server = { serverId, waitForFullState: true };
+  const request = { serverId, waitForFullState: true };
   const isStarting = useServerStatusStore.getState().statuses.get(serverId)?.status === 'starting';
-  if (isStarting && (await host().ipc.invoke(IPC_CHANNELS.CANCEL_SERVER_START, server)).success) return;
-  const stopped = await host().ipc.invoke(IPC_CHANNELS.STOP_EXISTING_SERVER, server);
+  if (isStarting && (await host().ipc.invoke(IPC_CHANNELS.CANCEL_SERVER_START, request)).success) return;
+  const stopped = await host().ipc.invoke(IPC_CHANNELS.STOP_EXISTING_SERVER, request);
   // A cancelled start leaves nothing to stop.
   if (!stopped.success && failureIn(stopped).code !== 'serverNotActive') throw stopped;
 }

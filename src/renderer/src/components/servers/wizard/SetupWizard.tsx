@@ -35,8 +35,8 @@ function useWizardState(): WizardState {
 }
 
 /**
- * Runs when the wizard closes. A started creation has its own copy of the choices; without one, prepared
- * files are deleted.
+ * Runs when the wizard closes. A started creation has its own copy of the choices. Without one, files already
+ * downloaded are deleted; if the user continues later, the host downloads them again.
  */
 function endVisit(): void {
   closeDownloadPages();

@@ -10,7 +10,7 @@ import { Checkbox } from '../../../ui/Checkbox';
 import { Dialog } from '../../../ui/Dialog';
 import { Notice } from '../../../ui/Notice';
 import { BackupFacts } from './BackupFacts';
-import { cancelRestore, restore, useBackupWork } from './backup-work';
+import { cancelRestore, restore, useBackupWork, useIsRestoring } from './backup-work';
 
 interface Props {
   readonly server: ServerRecord;
@@ -25,7 +25,7 @@ export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
   const [isCancelling, setIsCancelling] = useState(false);
   const { close } = useDialogWork({ item: backup.path, open, onClose });
   const work = useBackupWork(server.id);
-  const isRestoring = work === 'restore';
+  const isRestoring = useIsRestoring(server.id, backup);
   const isRunningNow = useLiveStatus(server.id, ({ status }) => status !== 'offline') ?? false;
   // The restore stops the server, but the text must stay as it was when the dialog opened.
   const [isRunning, setIsRunning] = useState(isRunningNow);
@@ -41,7 +41,7 @@ export function RestoreBackupDialog({ server, backup, open, onClose }: Props) {
         <>
           <Button
             variant="quiet"
-            loading={isCancelling}
+            loading={isCancelling && isRestoring}
             onClick={() => {
               if (!isRestoring) return onClose();
               setIsCancelling(true);

@@ -16,19 +16,28 @@ import { isRunningOrStarting, stopCompletely } from '../../shared/stop-completel
 /** 'choose' is the time in which the user picks a folder for a move. */
 type BackupWork = 'backup' | 'choose' | 'move' | 'restore';
 
+interface RunningWork {
+  readonly work: BackupWork;
+  /** The path of the backup that is being restored. */
+  readonly backup?: string;
+}
+
 /** The running work for each server. It continues when the user leaves the tab. */
-const useBackupsStore = create<ReadonlyMap<string, BackupWork>>()(() => new Map());
+const useBackupsStore = create<ReadonlyMap<string, RunningWork>>()(() => new Map());
 
 export const useBackupWork = (serverId: string): BackupWork | undefined =>
-  useBackupsStore((works) => works.get(serverId));
+  useBackupsStore((works) => works.get(serverId)?.work);
 
-const mark = (serverId: string, work: BackupWork) =>
-  useBackupsStore.setState(new Map(useBackupsStore.getState()).set(serverId, work), true);
+export const useIsRestoring = (serverId: string, { path }: BackupInfo): boolean =>
+  useBackupsStore((works) => works.get(serverId)?.backup === path);
+
+const mark = (serverId: string, running: RunningWork) =>
+  useBackupsStore.setState(new Map(useBackupsStore.getState()).set(serverId, running), true);
 
 /** Runs one work at a time for each server, because each needs exclusive access to the backups. */
-async function during(serverId: string, work: BackupWork, run: () => Promise<unknown>): Promise<void> {
+async function during(serverId: string, running: RunningWork, run: () => Promise<unknown>): Promise<void> {
   if (useBackupsStore.getState().has(serverId)) return;
-  mark(serverId, work);
+  mark(serverId, running);
   try {
     await run();
   } finally {
@@ -39,7 +48,7 @@ async function during(serverId: string, work: BackupWork, run: () => Promise<unk
 }
 
 export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<void> =>
-  during(id, 'backup', async () => {
+  during(id, { work: 'backup' }, async () => {
     try {
       const created = JSON.parse(await host().createBackup(id, 'manual', maxBackupsToKeep)) as CreatedBackup;
       if ('skipped' in created) {
@@ -95,7 +104,7 @@ export const restore = (
   fullRestore: boolean,
   onEnd: () => void,
 ): Promise<void> =>
-  during(serverId, 'restore', async () => {
+  during(serverId, { work: 'restore', backup: path }, async () => {
     const id = `restore ${serverId}`;
     const questionId = `${id} question`;
     toast.dismiss(questionId); // from the previous restore
@@ -171,6 +180,7 @@ export const restore = (
 export async function deleteBackup(serverId: string, { path, name }: BackupInfo): Promise<boolean> {
   try {
     await host().deleteBackup(path, serverId);
+    // In red, because a deleted backup is gone for good.
     toast.error(t('dashboard:backups.backupDeleted'), {
       description: t('dashboard:backups.backupDeletedDesc', { name }),
     });
@@ -183,7 +193,7 @@ export async function deleteBackup(serverId: string, { path, name }: BackupInfo)
 
 /** Lets the user choose a folder and moves the backups there. */
 export const moveBackups = (serverId: string, location: string): Promise<void> =>
-  during(serverId, 'choose', async () => {
+  during(serverId, { work: 'choose' }, async () => {
     let path: string | null | undefined;
     try {
       path = await host().pickDirectory({ directory: location.replace(/[/\\][^/\\]*$/, '') });
@@ -191,7 +201,7 @@ export const moveBackups = (serverId: string, location: string): Promise<void> =
       return toastFailure(t('dashboard:backups.errorSelectingLocation'), error);
     }
     if (!path) return;
-    mark(serverId, 'move');
+    mark(serverId, { work: 'move' });
     const id = toast.loading(t('dashboard:backups.movingBackups'), {
       description: t('dashboard:backups.transferringBackups', { path }),
     });
@@ -220,7 +230,7 @@ export async function openBackupsFolder(path: string): Promise<void> {
   }
 }
 
-/** The fields show the record, which the host updates. */
+/** Changes the automatic backups. The tab shows the new values when the host has stored them. */
 export async function changeSchedule(serverId: string, updates: BackupSchedule): Promise<void> {
   try {
     await host().autoBackups.update({ serverId, updates });

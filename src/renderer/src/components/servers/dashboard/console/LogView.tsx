@@ -26,6 +26,7 @@ interface Props {
   readonly isBehind: boolean;
 }
 
+/** As many rows as are visible now, but at the end of the log. */
 const rangeAtEnd = (range: Range): number[] => {
   const endIndex = range.count - 1;
   return defaultRangeExtractor({

@@ -128,7 +128,7 @@ export class ConsoleSession {
 
   /** Adds a message of the application itself. */
   note(text: string): void {
-    this.#hold([text]);
+    this.#addLines([text]);
   }
 
   #beginReading(): symbol {
@@ -239,13 +239,13 @@ export class ConsoleSession {
     const texts = this.#pending;
     if (!texts.length) return;
     this.#pending = [];
-    this.#hold(texts);
+    this.#addLines(texts);
     this.#linesSinceAnalysis += texts.length;
     if (this.#linesSinceAnalysis >= ANALYSIS_LINE_THRESHOLD) this.#analyze();
     else this.#analysisTimer ??= setTimeout(() => this.#analyze(), ANALYSIS_DEBOUNCE_MS);
   }
 
-  #hold(texts: readonly string[]): void {
+  #addLines(texts: readonly string[]): void {
     const first = this.#nextIndex;
     this.#nextIndex += texts.length;
     const skipped = Math.max(0, texts.length - MAX_LOG_LINES);

@@ -1,4 +1,4 @@
-/** A crash report of the game or of Java that a log line mentions. */
+/** A crash report that a log line mentions: one of the game, or Java's own "hs_err_pid….log". */
 export interface CrashReportRef {
   readonly filePath: string;
   readonly fileName: string;
@@ -22,8 +22,8 @@ const withoutQuotes = (text: string): string =>
     .trim();
 
 /**
- * The first path in a text that leads to such a file. It is matched as long as possible, because folders may
- * contain spaces.
+ * The first path in a text that leads to a ".txt" or ".log" file. It is matched as long as possible, because
+ * folders may contain spaces.
  */
 function findPath(text: string): string | undefined {
   for (const part of text.split(/["'<>\r\n]/)) {

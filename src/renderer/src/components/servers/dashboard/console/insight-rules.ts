@@ -148,6 +148,7 @@ export const ANALYSIS_RULES: readonly AnalysisRule[] = [
       /currently, .*not installed/,
       // Quilt
       /requires .*version .*of .+, which is missing/,
+      // Fabric
       'net.fabricmc.loader.impl.FormattedException: Some of your mods are incompatible with the ',
     ],
     action: { type: 'open-mods', label: 'viewMods' },

@@ -97,9 +97,9 @@ it('never links to a missing place', () => {
 });
 
 it('stays fast with very long lines', () => {
-  const begun = performance.now();
+  const begun = process.cpuUsage();
   expect(
     analyze(['mod requires ', 'plugin ', '/', 'crash-', 'saved to: '].map((part) => part.repeat(100_000))),
   ).toEqual([]);
-  expect(performance.now() - begun).toBeLessThan(500);
+  expect(process.cpuUsage(begun).user).toBeLessThan(1_000_000); // microseconds, on a busy computer too
 });

@@ -59,7 +59,7 @@ it('keeps an uncaught exception as a separate entry', () => {
 
 it('stays fast with very long lines', () => {
   const lines = ['[12:34:56] [', 'a.b.', '/', '-', '[', 'Error '].map((part) => part.repeat(100_000));
-  const begun = performance.now();
+  const begun = process.cpuUsage();
   expect(grouped(lines)).toHaveLength(lines.length);
-  expect(performance.now() - begun).toBeLessThan(500);
+  expect(process.cpuUsage(begun).user).toBeLessThan(1_000_000); // microseconds, on a busy computer too
 });

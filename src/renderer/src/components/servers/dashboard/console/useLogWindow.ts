@@ -74,13 +74,14 @@ function rowsOf(
 
 /** The displayed part of a log, shared by all views of it. Resets for each file. */
 export function useLogWindow({ file, isLive, isFollowing, entries, cutBy }: Log) {
-  const [of, setOf] = useState(file);
+  const [shownFile, setShownFile] = useState(file);
   const [shown, setShown] = useState(INITIAL);
-  if (of !== file) {
-    setOf(file);
+  if (shownFile !== file) {
+    setShownFile(file);
     setShown(INITIAL);
   }
 
+  // While the user reads older lines, the limit grows with each new entry, so that no line disappears above.
   const [countWhenLeft, setCountWhenLeft] = useState<number>();
   if (isFollowing !== (countWhenLeft === undefined))
     setCountWhenLeft(isFollowing ? undefined : entries.length);

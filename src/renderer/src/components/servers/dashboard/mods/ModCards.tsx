@@ -10,6 +10,7 @@ import { BlockPicture } from '../../../ui/pictures/BlockPicture';
 import { GEYSER } from './quick-setup-pictures';
 import type { ModRemoval } from './useModRemoval';
 
+/** The number of placeholders while the mods load. */
 const INSTALLED_MOD_GHOST_COUNT = 6;
 
 interface Props {

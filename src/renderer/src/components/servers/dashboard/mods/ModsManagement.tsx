@@ -80,7 +80,7 @@ export function ModsManagement({ server }: TabProps) {
   const [isSearching, setIsSearching] = useState(false);
   const { isScanning, packJars } = useFolderScan(server.id);
   const installing = useInstallingMods(server.id);
-  const { isOver, place } = useFileDrop((files) => void importFiles(server, files));
+  const { isOver, dropTarget } = useFileDrop((files) => void importFiles(server, files));
   const { toggle, question } = useModSwitch(server);
   const content = useMemo(() => contentOf(server), [server]);
   const owner = useMemo(() => contentOwnerOf(server, side), [server, side]);
@@ -92,7 +92,7 @@ export function ModsManagement({ server }: TabProps) {
   // The dialogs are outside the drop area, because they accept dropped files themselves.
   return (
     <>
-      <div className="relative h-full" {...(kind && place)}>
+      <div className="relative h-full" {...(kind && dropTarget)}>
         <TabPage
           fills
           title={t(

@@ -10,7 +10,7 @@ import { TunnelTypeDialog } from '../../../network/add/TunnelTypeDialog';
 import {
   hasCompanionTunnel,
   makeCompanionTunnel,
-  readAllowances,
+  readQuotas,
   shouldPromptForQuickSetupTunnel,
   takeCompanionTunnel,
 } from '../../../network/quick-setup/companion-tunnels';
@@ -52,7 +52,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
       if (failure) throw { failure };
       // The tunnel is chosen before anything is installed. A service that does not answer must not block the
       // installation.
-      await readAllowances();
+      await readQuotas();
       const hasTunnel = hasCompanionTunnel(server.id, tunnelType);
       const askForTunnel = () => {
         if (!shouldPromptForQuickSetupTunnel(tunnelType)) return false;
@@ -64,7 +64,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
       if (!isInstalled(server)) await install(server);
       if (hasTunnel || (await makeCompanionTunnel(server, tunnelType))) return connect(server.id);
       // Another server may have taken the last free tunnel meanwhile.
-      await readAllowances();
+      await readQuotas();
       askForTunnel();
     });
 
@@ -96,7 +96,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
   const reason = supported
     ? t('mods.management.geyserNotSupportedWithLabel', { label: supported })
     : t('mods.management.geyserNotSupported');
-  const hasGeyser = canHaveGeyser(serverType, version);
+  const isGeyserOffered = canHaveGeyser(serverType, version);
   const buttonOf = (kind: QuickSetupKind, obstacle?: string) => {
     const { picture, label } = LOOKS[kind];
     return (
@@ -111,7 +111,9 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
             onClick={() => void setUp(kind)}
           >
             <BlockPicture {...picture} className="size-4 rounded-sm" />
-            <span className={hasGeyser ? '@max-[27.5rem]:hidden' : '@max-[13rem]:hidden'}>{t(label)}</span>
+            <span className={isGeyserOffered ? '@max-[27.5rem]:hidden' : '@max-[13rem]:hidden'}>
+              {t(label)}
+            </span>
           </Button>
         </span>
       </Tooltip>
@@ -120,7 +122,7 @@ export function QuickSetup({ server }: { readonly server: ServerRecord }) {
   return (
     // The labels are shown only if they fit beside the tabs.
     <div className="@container flex min-w-20 flex-1 justify-end">
-      {hasGeyser && buttonOf('geyser', fitsGeyser ? undefined : reason)}
+      {isGeyserOffered && buttonOf('geyser', fitsGeyser ? undefined : reason)}
       {buttonOf('voicechat')}
       <TunnelTypeDialog
         fixedType

@@ -35,7 +35,7 @@ async function installGeyser({ id: serverId }: ServerRecord): Promise<void> {
   toast.success(t(`${TEXTS}.geyserInstalledTitle`));
 }
 
-/** Plugin and mods are versions of the same project. */
+/** The plugin and the mods of Simple Voice Chat are versions of one project on Modrinth. */
 async function installVoiceChat(server: ServerRecord): Promise<void> {
   const { slug, name } = VOICE_CHAT;
   const { add, loader } = contentOwnerOf(server, 'server');
@@ -102,7 +102,7 @@ interface Setup {
 /** The steps of each quick setup: the content, its tunnel, and the settings that connect both. */
 export const QUICK_SETUPS: Readonly<Record<QuickSetupKind, Setup>> = {
   geyser: {
-    tunnelType: 'nethernet',
+    tunnelType: 'nethernet', // for Bedrock players
     isInstalled: isGeyserServer,
     install: installGeyser,
     obstacleOf: geyserObstacle,

@@ -23,6 +23,7 @@ import { modsOfSide } from './shown-mods';
 
 const TEXTS = 'dashboard:mods.management';
 
+/** Only Paper servers have plugins. */
 export const isPaper = ({ serverType }: Pick<ServerRecord, 'serverType'>): boolean =>
   serverKindOf(serverType)?.content === 'plugins';
 

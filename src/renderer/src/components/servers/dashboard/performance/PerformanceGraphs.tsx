@@ -15,8 +15,8 @@ import { formatUptime, TIME_SCALES, type TimeScale } from './samples';
 import { useServerPerformance } from './useServerPerformance';
 
 const DEFAULT_RAM = 2048;
-/** Megabytes; with a smaller maximum, the bar would always look full. */
-const MIN_RAM = 256;
+/** In megabytes. With a smaller maximum, the bar would always look full. */
+const MIN_BAR_MAXIMUM = 256;
 
 const SCALES = (Object.keys(TIME_SCALES) as TimeScale[]).map((value) => ({ value, label: value }));
 
@@ -25,7 +25,7 @@ export function PerformanceGraphs({ server }: TabProps) {
   const { t } = useTranslation(['dashboard', 'common']);
   const status = useLiveStatus(server.id, (live) => live.status) ?? 'offline';
   const isOnline = status === 'online';
-  const host = useHostingMember(server);
+  const hostingMember = useHostingMember(server);
   const [scale, setScale] = useState<TimeScale>('1m');
   const { samples, latest } = useServerPerformance(server.id, scale, isOnline);
   const { cpu = 0, memory = 0, uptime = 0 } = latest ?? {};
@@ -57,12 +57,12 @@ export function PerformanceGraphs({ server }: TabProps) {
           >
             <Progress
               label={t('performanceGraphs.ramUsage')}
-              value={(memory / Math.max(MIN_RAM, server.ram ?? DEFAULT_RAM)) * 100}
+              value={(memory / Math.max(MIN_BAR_MAXIMUM, server.ram ?? DEFAULT_RAM)) * 100}
             />
           </Tile>
           <Tile icon={<Clock />} label={t('performanceGraphs.serverUptime')} value={formatUptime(uptime)}>
             <p className={cx('text-xs', isOnline ? 'text-online' : 'text-muted')}>
-              {host
+              {hostingMember
                 ? t('common:status.hosted')
                 : t(isOnline ? 'performanceGraphs.online' : 'performanceGraphs.offline')}
             </p>
@@ -79,9 +79,9 @@ export function PerformanceGraphs({ server }: TabProps) {
             <div className="grid h-64 place-content-center text-center">
               <p className="font-medium">{t('performanceGraphs.noData')}</p>
               <p className="text-muted">
-                {host
+                {hostingMember
                   ? t('performanceGraphs.noDataHosted', {
-                      username: host.name || t('multiHost.statusAction.anotherUser'),
+                      username: hostingMember.name || t('multiHost.statusAction.anotherUser'),
                     })
                   : t(isOnline ? 'performanceGraphs.noDataYet' : 'performanceGraphs.noDataDesc')}
               </p>

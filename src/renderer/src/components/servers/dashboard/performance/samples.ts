@@ -11,7 +11,10 @@ export interface PerformanceSample {
   readonly uptime: number;
 }
 
-/** The selectable time ranges: the host's name, the length, and the distance between samples. */
+/**
+ * The selectable time ranges: the history to request from the host, the length of the range, and the seconds
+ * between two samples.
+ */
 export const TIME_SCALES = {
   '1m': { history: '5m', seconds: 60, step: 1 },
   '5m': { history: '5m', seconds: 300, step: 1 },

@@ -6,7 +6,12 @@ const GUEST = { id: '1', name: 'Mara', isOp: false, isWhitelisted: false, isBann
 
 it.each([
   ['an online player', GUEST, JAVA, 'kick op ban banip delete'],
-  ['the same with a whitelist', GUEST, { ...JAVA, hasWhitelist: true }, 'kick whitelist op ban banip delete'],
+  [
+    'an online player of a server with a whitelist',
+    GUEST,
+    { ...JAVA, hasWhitelist: true },
+    'kick whitelist op ban banip delete',
+  ],
   ['a Bedrock player', GUEST, { ...JAVA, isBedrock: true }, 'kick op delete'],
   ['a player without a known id', { ...GUEST, id: '' }, JAVA, 'kick op ban banip'],
   [
@@ -19,9 +24,9 @@ it.each([
     'a player in a world that another member hosts',
     { ...GUEST, isBanned: true },
     { ...JAVA, hasWhitelist: true, isHostedElsewhere: true },
-    'whitelist op',
+    'whitelist op unban',
   ],
-])('offers for %s what makes sense', (_, player, place, expected) => {
+])('offers the possible actions for %s', (_, player, place, expected) => {
   expect(
     actionsFor(player, place)
       .map(({ id }) => id)

@@ -32,6 +32,7 @@ type ActionId = 'kick' | 'whitelist' | 'op' | 'ban' | 'unban' | 'deop' | 'unwhit
 export interface PlayerAction {
   readonly id: ActionId;
   readonly icon: LucideIcon;
+  /** The colour of a starting server (amber), of an online one (green), or red. */
   readonly tone?: 'starting' | 'online' | 'danger';
   /** A severe action, confirmed with a red button. */
   readonly isDangerous?: boolean;
@@ -72,7 +73,6 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     icon: Ban,
     tone: 'danger',
     isDangerous: true,
-    isForHost: true,
     takesReason: true,
     isOffered: ({ isBanned }, { isBedrock }) => !isBedrock && !isBanned,
     run: ({ id }, { name }, reason) =>
@@ -82,7 +82,6 @@ const PLAYER_ACTIONS: readonly PlayerAction[] = [
     id: 'unban',
     icon: Undo2,
     tone: 'online',
-    isForHost: true,
     isOffered: ({ isBanned }) => isBanned,
     run: ({ id }, { name }) => changeList(id, 'unban', name),
   },

@@ -36,7 +36,7 @@ export function useOnlineNames(serverId: string): ReadonlySet<string> {
 
 const isOn = (value: PropertyValue | undefined): boolean => String(value) === 'true';
 
-/** Whether only players on the whitelist can join. Bedrock calls it the allow-list. */
+/** Whether one of the server's whitelist settings is on. Bedrock calls the whitelist an allow-list. */
 export function useHasWhitelist(serverId: string): boolean {
   const names = ['white-list', 'allow-list', 'enforce-whitelist'] as const;
   return [

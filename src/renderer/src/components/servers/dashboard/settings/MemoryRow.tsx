@@ -23,7 +23,7 @@ export function MemoryRow() {
     >
       <div className="relative flex flex-col">
         <strong className="absolute -top-6.5 right-0 font-semibold tabular-nums">{ram} MB</strong>
-        {/* The longest text takes three lines in a narrow card. */}
+        {/* The note below the slider has space for its longest text: three lines in a narrow card. */}
         <RamSlider
           ram={ram}
           assessment={assessment}

@@ -40,8 +40,9 @@ export function PropertiesFileDialog({ server, isShort }: Props) {
   const [content, setContent] = useState<Content>({ state: 'loading' });
   /** The edited text. A ref, because state would render the dialog again with each key press. */
   const typed = useRef('');
-  /** The last known content of the file: as the editor shows it, and exactly as it is stored. */
+  /** The last known content of the file, as the editor shows it. */
   const stored = useRef('');
+  /** The same content exactly as it is in the file. */
   const base = useRef('');
   const readings = useRef(0);
   /**

@@ -222,7 +222,7 @@ function DropZone({ pack, error, choose, clear }: ReturnType<typeof useChosenPac
   const { t } = useTranslation('dashboard');
   const input = useRef<HTMLInputElement>(null);
   const take = ([file]: readonly File[]) => void (file && choose(file));
-  const { isOver, place } = useFileDrop(take);
+  const { isOver, dropTarget } = useFileDrop(take);
   const isLooking = pack !== undefined && !pack.found;
   return (
     <>
@@ -239,7 +239,7 @@ function DropZone({ pack, error, choose, clear }: ReturnType<typeof useChosenPac
       />
       <button
         type="button"
-        {...place}
+        {...dropTarget}
         onClick={() => input.current?.click()}
         className={cx(
           'flex min-h-34 w-full flex-col items-center justify-center gap-1 rounded-xl border border-dashed px-4 text-center transition-colors',

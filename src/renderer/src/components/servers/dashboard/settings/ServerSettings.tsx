@@ -27,7 +27,7 @@ import { createSettingsSession, type SettingsSession } from './settings-session'
 import { showSettingsSaved } from './show-settings-saved';
 import { settingsOf } from './stored-settings';
 import { useGuardedSave } from './useGuardedSave';
-import { useIsAtLeast } from './useIsAtLeast';
+import { useHasMinWidth } from './useHasMinWidth';
 import { VersionCard } from './VersionCard';
 import { writeSettings } from './write-settings';
 
@@ -95,7 +95,7 @@ export function ServerSettings({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
   const session = useSettingsSession(server);
   const page = useRef<HTMLDivElement>(null);
-  const isWide = useIsAtLeast(768, page);
+  const isWide = useHasMinWidth(768, page);
   const [question, setQuestion] = useState<{ readonly key: string; readonly value: string }>();
   const [isAsking, setIsAsking] = useState(false);
   const edition = server.serverType === 'bedrock' ? 'bedrock' : 'java';

@@ -12,6 +12,6 @@ it.each([
   ['1.21.4-rc1', '1.21.4', true],
   ['1.21.4', '1.21.4', false],
   ['1.21.4', 'a modified game', false],
-])('%s after %s: %s', (version, played, expected) => {
+])('whether version %s is too old for a world played with %s: %s', (version, played, expected) => {
   expect(isOlderVersion(version, played, versions)).toBe(expected);
 });

@@ -31,7 +31,7 @@ export interface PropertyField {
 }
 
 const SWITCH: Control = { type: 'switch' };
-const distance = { type: 'number', min: 2, max: 16 } as const;
+const FROM_2_TO_16 = { type: 'number', min: 2, max: 16 } as const;
 
 const CHOICES = {
   survival: 'choice.survival',
@@ -107,14 +107,14 @@ export const PROPERTY_FIELDS: readonly PropertyField[] = [
   {
     key: 'view-distance',
     label: 'property.viewDistance',
-    control: distance,
+    control: FROM_2_TO_16,
     usual: '10',
     group: 'performance',
   },
   {
     key: 'simulation-distance',
     label: 'property.simulationDistance',
-    control: distance,
+    control: FROM_2_TO_16,
     usual: '8',
     group: 'performance',
     edition: 'java',
@@ -130,7 +130,7 @@ export const PROPERTY_FIELDS: readonly PropertyField[] = [
   {
     key: 'max-threads',
     label: 'property.maxThreads',
-    control: distance,
+    control: FROM_2_TO_16,
     usual: '8',
     group: 'performance',
     edition: 'bedrock',

@@ -75,7 +75,7 @@ async function play(steps: readonly Step[]): Promise<Outcome> {
 const EVERYTHING = { set: { ram: 4096, pvp: 'false', program: { version: '1.21.4' }, jvmText: '-Xss4M' } };
 
 it.each<readonly [string, readonly Step[], Outcome]>([
-  ['nothing to save', ['save'], { saves: [true] }],
+  ['succeeds without any changes', ['save'], { saves: [true] }],
   [
     'writes the file, the record, the memory and the version',
     [EVERYTHING, 'save', 'written', 'written', 'written', 'written'],
@@ -85,7 +85,7 @@ it.each<readonly [string, readonly Step[], Outcome]>([
     },
   ],
   [
-    'begins with nothing else when the file is refused',
+    'writes nothing else when the file cannot be written',
     [EVERYTHING, 'save', 'refused'],
     {
       sent: ['properties: pvp', 'told: no properties'],
@@ -94,7 +94,7 @@ it.each<readonly [string, readonly Step[], Outcome]>([
     },
   ],
   [
-    'writes the rest after a failure half-way, and only that',
+    'writes only the remaining changes after a failure',
     [EVERYTHING, 'save', 'written', 'refused', 'save', 'written', 'written', 'written'],
     {
       sent: [
@@ -105,7 +105,7 @@ it.each<readonly [string, readonly Step[], Outcome]>([
     },
   ],
   [
-    'keeps what is changed while it saves',
+    'keeps changes that the user makes during the save',
     [
       { set: { motd: 'One', pvp: 'false' } },
       'save',
@@ -126,18 +126,22 @@ it.each<readonly [string, readonly Step[], Outcome]>([
     { sent: ['properties: pvp', 'told: saved'], left: ['pvp'], saves: [true] },
   ],
   [
-    'gives a second wish to save the result of the first',
+    'gives a second save during the first one the same result',
     [{ set: { ram: 512 } }, 'save', 'save', 'refused'],
     { sent: ['memory: ram', 'told: no memory'], left: ['ram'], saves: [false, false] },
   ],
   [
-    'forgets what is changed back',
+    'forgets a change back to the stored value',
     [{ set: { ram: 512 } }, { set: { ram: 2048 } }, 'save'],
     { saves: [true] },
   ],
-  ['keeps a line that the file lacks', [{ set: { hardcore: 'false' } }], { left: ['hardcore'] }],
   [
-    'drops a change that was also made elsewhere',
+    'keeps a property that the file does not contain',
+    [{ set: { hardcore: 'false' } }],
+    { left: ['hardcore'] },
+  ],
+  [
+    'drops a change that another program has also made',
     [{ set: { pvp: 'false', motd: 'New' } }, { updateStored: { pvp: 'false', motd: 'Other' } }],
     { left: ['motd'] },
   ],

@@ -8,8 +8,8 @@ import { host } from '../../../../lib/host';
 type Support = Pick<ModSupportedVersionsAnswer, 'rows' | 'isPublished'>;
 
 /**
- * Whether the content mod supports a server's version; undefined while loading. If the catalogue does not answer, a
- * general rule decides.
+ * Whether the application's own content mod, with its item shop, supports a server's version; undefined while
+ * loading. If the catalogue does not answer, a general rule decides.
  */
 export function useIsContentOffered({
   serverType,

@@ -88,12 +88,12 @@ export function TaskCreationForm({ serverId, task, onClose }: Props) {
           intervalUnit: 'hours',
         },
   );
-  const [begun] = useState(draft);
+  const [initialDraft] = useState(draft);
   const [problems, setProblems] = useState<Problems>({});
   const [isSaving, setIsSaving] = useState(false);
   const [isDone, setIsDone] = useState(false);
   const saving = useRef<Promise<boolean>>(undefined);
-  const isUnsaved = !isDone && !isSameData(draft, begun);
+  const isUnsaved = !isDone && !isSameData(draft, initialDraft);
   // Delayed, so that a pending navigation can run while the form is still mounted.
   useEffect(() => {
     if (isDone) onClose();

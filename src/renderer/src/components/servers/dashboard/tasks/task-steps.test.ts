@@ -24,17 +24,22 @@ it.each([
 const command = (text: string) => newStep({ kind: 'command', command: text });
 
 it.each([
-  ['nothing to do', [command(' / ')], 'once', 'commandsRequired'],
-  ['waits alone', [newStep({ kind: 'wait' }), command('')], 'once', 'nonWaitStepRequired'],
-  ['a wait that was typed', [command('wait 5')], 'once', 'nonWaitStepRequired'],
-  ['half a command', [command('say a;b')], 'once', 'invalidCommandPattern'],
+  ['an empty task', [command(' / ')], 'once', 'commandsRequired'],
+  ['a task that only waits', [newStep({ kind: 'wait' }), command('')], 'once', 'nonWaitStepRequired'],
+  ['a wait typed as a command', [command('wait 5')], 'once', 'nonWaitStepRequired'],
+  ['a second command without its slash', [command('say a;b')], 'once', 'invalidCommandPattern'],
   ['two commands in one field', [command('say a; /say b')], 'once', undefined],
-  ['a command left empty', [newStep({ kind: 'restart' }), command(' / ')], 'once', 'emptyCommand'],
-  ['a restart at each end', [newStep({ kind: 'restart' })], 'on_stop', 'onStopConflict'],
-  ['a restart that was typed', [command('restart')], 'on_stop', 'onStopConflict'],
-  ['a restart at each start', [newStep({ kind: 'restart' })], 'on_start', 'onStartConflict'],
-  ['a restart now and then', [newStep({ kind: 'restart' })], 'interval', undefined],
-] as const)('judges %s', (_, steps, repeatType, problem) => {
+  [
+    'an empty command after another step',
+    [newStep({ kind: 'restart' }), command(' / ')],
+    'once',
+    'emptyCommand',
+  ],
+  ['a restart whenever the server stops', [newStep({ kind: 'restart' })], 'on_stop', 'onStopConflict'],
+  ['a restart typed as a command', [command('restart')], 'on_stop', 'onStopConflict'],
+  ['a restart whenever the server starts', [newStep({ kind: 'restart' })], 'on_start', 'onStartConflict'],
+  ['a restart at an interval', [newStep({ kind: 'restart' })], 'interval', undefined],
+] as const)('accepts or refuses %s', (_, steps, repeatType, problem) => {
   expect(stepsProblem(steps, repeatType)).toBe(problem && `scheduler.validation.${problem}`);
 });
 

@@ -39,7 +39,7 @@ export function WizardModlikeSelectionStep() {
   const underWay = useRunningAdditions(({ all }) => all);
   const [isSearching, setIsSearching] = useState(false);
   const takeFiles = (files: readonly File[]) => void addFiles?.(files);
-  const { isOver, place } = useFileDrop(takeFiles);
+  const { isOver, dropTarget } = useFileDrop(takeFiles);
   const isEmpty = [additionalMods, curseForgeAdditionalMods, customJarFiles, underWay].every(
     ({ length }) => length === 0,
   );
@@ -66,7 +66,7 @@ export function WizardModlikeSelectionStep() {
       />
       <RunningAdditionsNotice />
       <div
-        {...place}
+        {...dropTarget}
         className={cx(
           'relative flex flex-1 flex-col rounded-xl transition-colors',
           (isEmpty || isOver) && 'border border-dashed',

@@ -70,7 +70,7 @@ it('never adds the same mod from both catalogues', () => {
 test.each([
   ['paper', ['Vault']],
   ['fabric', ['Vault', 'Floodgate']],
-] as const)('for %s, %j are needed', (serverType, expected) => {
+] as const)('a new %s server still needs the dependencies %j', (serverType, expected) => {
   const needed = missingDependencies(start(serverType), [content('Vault'), content('Floodgate')]);
   expect(needed.map(({ name }) => name)).toEqual(expected);
 });

@@ -3,7 +3,10 @@ import type { ChosenPack } from '#shared/types/contract/content/packs';
 import type { LoaderType } from '#shared/types/server-record';
 import type { WizardConfig, WizardConfigChange } from '#shared/types/wizard-config';
 
-/** Clears the data of the previous modpack. */
+/**
+ * Clears the data of the previous modpack. The new server still runs a modpack; until its loader is known,
+ * the type is Fabric.
+ */
 const NO_PACK = {
   isModpack: true,
   isModded: true,
@@ -38,7 +41,8 @@ export function choosingLoaderVersion({
   minecraftVersion,
 }: Pick<ChosenPack, 'loader' | 'loaderVersion' | 'minecraftVersion'>): WizardConfigChange {
   if (!loaderVersion) return {};
-  const isWhole = loaderVersion.startsWith(`${minecraftVersion}-`);
+  // The catalogue's versions of Forge begin with the game version, but modpacks often leave it out.
+  const hasGameVersion = loaderVersion.startsWith(`${minecraftVersion}-`);
   switch (loader) {
     case 'fabric':
       return { selectedFabricLoaderVersion: loaderVersion };
@@ -48,7 +52,7 @@ export function choosingLoaderVersion({
       return { selectedNeoForgeLoaderVersion: loaderVersion };
     case 'forge':
       return {
-        selectedForgeLoaderVersion: isWhole ? loaderVersion : `${minecraftVersion}-${loaderVersion}`,
+        selectedForgeLoaderVersion: hasGameVersion ? loaderVersion : `${minecraftVersion}-${loaderVersion}`,
       };
     default:
       return {};

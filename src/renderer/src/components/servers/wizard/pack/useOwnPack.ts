@@ -1,4 +1,5 @@
-import { useEffect, useRef, useState } from 'react';
+import { useState } from 'react';
+import { useIsShown } from '../../../../hooks/useIsShown';
 import { host } from '../../../../lib/host';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
 import { choosingPack } from './choosing-pack';
@@ -7,13 +8,7 @@ import { choosingPack } from './choosing-pack';
 export function useOwnPack() {
   const [isReading, setIsReading] = useState(false);
   const [problem, setProblem] = useState<unknown>();
-  const isShown = useRef(true);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
 
   /** Without a path, the user picks a file in a dialog. */
   const choose = async (path?: string) => {

@@ -40,7 +40,7 @@ const SERVICES: readonly Service[] = [
   },
 ];
 
-/** Whether the content mod supports the new server. Otherwise the question is not shown. */
+/** Whether the application's own content mod supports the new server. Otherwise the question is not shown. */
 function useIsContentForNewServer(): boolean {
   const { config, updateConfig } = useServerConfigStore();
   const { serverType, selectedMinecraftVersion: version, enableQuorlContent } = config;

@@ -10,7 +10,7 @@ import { MIN_RAM, recommendedRam } from './ram-rules';
 import { SaveLocation } from './SaveLocation';
 import { ServerNameField } from './ServerNameField';
 
-/** The step for the server's name, folder and memory. */
+/** The step for the server's name, folder, memory and optional services. */
 export function PerformanceStep() {
   const { t } = useTranslation('setup');
   const { config, updateConfig } = useServerConfigStore();

@@ -32,7 +32,7 @@ export function RamAllocation({ ram, systemInfo, onRamChange, ...server }: Props
           className="max-w-24"
         />
       </div>
-      {/* The longest text takes two lines. */}
+      {/* The note below the slider has space for its longest text, which takes two lines. */}
       <RamSlider
         label={t('setup.performance.ramLabel')}
         ram={ram}

@@ -28,10 +28,10 @@ it.each<[serverType: ServerType, ram: number, available: number, rating: RamRati
 
 it.each<[what: string, available: number, zones: string]>([
   ['enough memory', 13000, 'fair 8192, good 12288, fair 13000, bad 16384'],
-  ['part of what is best', 10240, 'fair 8192, good 10240, bad 16384'],
+  ['less free memory than the best amount', 10240, 'fair 8192, good 10240, bad 16384'],
   ['too little memory', 6000, 'fair 6000, bad 16384'],
   ['nothing else running', 16384, 'fair 8192, good 12288, fair 16384'],
-])('marks what a modded server can have with %s', (_what, available, zones) => {
+])('divides the slider of a modded server into zones on a computer with %s', (_what, available, zones) => {
   const found = assessRam(8192, server('fabric', true), computer(available)).zones;
   expect(found.map(({ tone, to }) => `${tone} ${to}`).join(', ')).toBe(zones);
 });

@@ -29,6 +29,10 @@ export function recommendedRam(server: Server): number {
   return Math.round((min + max) / 2);
 }
 
+/**
+ * "insufficient": this computer has less free memory than recommended. "exceeds": the amount is more than
+ * what is free. The others compare the amount with the recommended range.
+ */
 export type RamRating = 'insufficient' | 'exceeds' | 'optimal' | 'below' | 'above';
 
 export interface RamAssessment {

@@ -1,8 +1,9 @@
-import { type ReactNode, useEffect, useRef } from 'react';
+import { type ReactNode, useRef } from 'react';
 import { useNavigate } from 'react-router';
 import { wantsTunnel } from '#shared/rules/wizard-config';
 import type { WizardConfig } from '#shared/types/wizard-config';
 import { useBusy } from '../../../../hooks/useBusy';
+import { useIsShown } from '../../../../hooks/useIsShown';
 import { ROUTES } from '../../../../lib/routes';
 import { requiresAgreement } from '../../../../stores/useNoticeStore';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
@@ -34,13 +35,7 @@ export function useLaunch(): Launch {
   const isBegun = useRef(false);
   const { isBusy: isLaunching, during } = useBusy();
   /** After the user has gone back, a running launch is dropped. */
-  const isShown = useRef(false);
-  useEffect(() => {
-    isShown.current = true;
-    return () => {
-      isShown.current = false;
-    };
-  }, []);
+  const isShown = useIsShown();
 
   const begin = async () => {
     const current = () => useServerConfigStore.getState().config;

@@ -4,7 +4,7 @@ import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { BlockPicture } from '../../../ui/pictures/BlockPicture';
 import { SCENE_SIZE, SCENES } from './scenes';
-import { contentOf, PERFORMANCE_LABELS } from './server-types';
+import { contentKindOf, PERFORMANCE_LABELS } from './server-types';
 
 interface Props {
   readonly type: WizardServerType;
@@ -17,7 +17,7 @@ interface Props {
 
 export function ServerTypeCard({ type, performance, isSelected, refusal, onSelect }: Props) {
   const { t } = useTranslation('setup');
-  const content = contentOf(type);
+  const content = contentKindOf(type);
   const level = PERFORMANCE_LABELS[performance - 1] ?? 'Good';
   // Cards beside the selected one are dimmed as a whole, where muted text would be unreadable.
   const mutedText = isSelected && 'text-muted';

@@ -38,7 +38,7 @@ const patches: readonly Block[] = Array.from({ length: 12 }, (_, index): Block =
   return [colour, 28 + column * 5, 8 + row * 5, 5, 5];
 });
 
-/** The pictures of the cards: a different boat for each kind of server. */
+/** The pictures of the cards: a different scene for each kind of server. */
 export const SCENES: Readonly<Record<WizardServerType, readonly Block[]>> = {
   paper: [['glow', 61, 12, 4, 4], ...paperBoat, ...WATER],
   vanilla: [

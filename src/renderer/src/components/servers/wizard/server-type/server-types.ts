@@ -22,7 +22,7 @@ export const SERVER_TYPES: readonly ServerTypeEntry[] = [
 ];
 
 /** The kind of content that the server type supports. */
-export const contentOf = (type: WizardServerType) =>
+export const contentKindOf = (type: WizardServerType) =>
   type === 'modpack' ? 'mods' : SERVER_KINDS[type].content;
 
 /** The next type that can be chosen. After the last one, it starts again with the first. */

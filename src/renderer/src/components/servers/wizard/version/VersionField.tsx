@@ -3,14 +3,14 @@ import type { VersionFilter } from '#shared/rules/content-compatibility';
 import { isGeyserCompatible } from '#shared/rules/geyser-compatibility';
 import type { VersionChoice } from '#shared/rules/loader-versions';
 import type { ServerType } from '#shared/types/server-record';
-import type { ProgramVersions as ChosenPrograms } from '#shared/types/wizard-config';
+import type { ProgramVersions } from '#shared/types/wizard-config';
 import { failureText } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { useVersionSelectorStore } from '../../../../stores/useVersionSelectorStore';
 import { Badge } from '../../../ui/Badge';
 import { Checkbox } from '../../../ui/Checkbox';
 import { Picker } from '../../../ui/Picker';
-import { ProgramVersions } from './ProgramVersions';
+import { ProgramVersionPicker } from './ProgramVersionPicker';
 import { type ProgramSource, type ProgramVersion, VERSION_SOURCES } from './sources';
 import { useGeyserVersions, type VersionLists } from './useVersionLists';
 
@@ -19,7 +19,7 @@ interface Props {
   readonly lists: VersionLists;
   readonly game: string | undefined;
   readonly onGameChange: (game: string) => void;
-  readonly programs: ChosenPrograms;
+  readonly programs: ProgramVersions;
   readonly onProgramChange: (field: ProgramSource['field'], value: ProgramVersion['value']) => void;
   readonly allows?: VersionFilter;
   /** Shown beside the chosen version. */
@@ -75,7 +75,7 @@ export function VersionField(props: Props) {
   }, [entries, allows, showSnapshots, game, serverType, geyserVersions, unfinished, geyser, t]);
 
   const sections = lists.programs.map((program) => (
-    <ProgramVersions
+    <ProgramVersionPicker
       key={program.field}
       program={program}
       value={programs[program.field]}

@@ -35,7 +35,7 @@ function settled(config: WizardConfig, lists: VersionLists, allows: (version: st
     if (!change) return now;
     now = changeWizardConfig(now, change);
   }
-  throw new Error('It never ends');
+  throw new Error('The choices never settle');
 }
 const start = (type: ServerType, choices: WizardConfigChange = {}): WizardConfig => ({
   ...getInitialServerConfig(),
@@ -56,11 +56,11 @@ test.each(['vanilla', 'paper', 'fabric', 'quilt', 'forge', 'neoforge'] as const)
 );
 
 test.each<[string, string | undefined, (version: string) => boolean, string | undefined]>([
-  ['a snapshot of the user stays', '26.1-snapshot-1', anything, '26.1-snapshot-1'],
-  ['a world names the line only', '1.21', anything, '1.21.4'],
-  ['nothing of the line is there', '1.21.2', anything, '1.21.2'],
-  ['the mods want an older one', '1.21.4', (version) => version.startsWith('1.20'), '1.20.6'],
-  ['the mods go with nothing', undefined, () => false, undefined],
+  ['a snapshot that the user chose stays', '26.1-snapshot-1', anything, '26.1-snapshot-1'],
+  ['"1.21" from a world becomes the newest version of that line', '1.21', anything, '1.21.4'],
+  ['a version that is not in the list stays', '1.21.2', anything, '1.21.2'],
+  ['mods that need an older version get it', '1.21.4', (version) => version.startsWith('1.20'), '1.20.6'],
+  ['without a version that all mods support, none is chosen', undefined, () => false, undefined],
 ])('%s', (_case, selectedMinecraftVersion, allows, version) => {
   const config = settled(start('vanilla', { selectedMinecraftVersion }), listsOf('vanilla'), allows);
   expect(config.selectedMinecraftVersion).toBe(version);
@@ -91,22 +91,22 @@ test('choices stay while the lists cannot be loaded, and the reason is known', (
 });
 
 test.each<[string, ServerType, VersionLists, boolean]>([
-  ['it is among those that there are', 'vanilla', listsOf('vanilla'), true],
-  ['a world comes from a version without a server', 'vanilla', listsOf('vanilla', []), false],
-  ['no loader was made for it', 'forge', withoutPrograms(listsOf('forge')), false],
-  ['the answer is on its way', 'vanilla', { games: {}, programs: [] }, false],
+  ['its version is in the list', 'vanilla', listsOf('vanilla'), true],
+  ['no server program exists for the version of its world', 'vanilla', listsOf('vanilla', []), false],
+  ['no loader supports its version', 'forge', withoutPrograms(listsOf('forge')), false],
+  ['the list is still loading', 'vanilla', { games: {}, programs: [] }, false],
   ['the list cannot be loaded', 'vanilla', { games: { problem: 'offline' }, programs: [] }, true],
-  ['there is no choice', 'bedrock', { games: {}, programs: [] }, true],
+  ['its type has only one version', 'bedrock', { games: {}, programs: [] }, true],
 ])('whether a server can be created when %s', (_case, type, lists, can) => {
   expect(hasServerFor(type, lists, '1.21.4')).toBe(can);
 });
 
 test.each<[string, ServerType, string[], string | undefined, boolean]>([
-  ['some versions let Bedrock players in', 'paper', ['1.20.4', '1.21.4'], '1.21.4', true],
-  ['the content leaves only an old one', 'paper', ['1.20.4'], undefined, false],
-  ['Geyser was not made for the only one yet', 'paper', ['26.1-snapshot-1'], '1.21.4', false],
-  ['the kind of server never does', 'forge', ['1.21.4'], undefined, false],
-])('cross-play is offered only when %s', (_case, type, allowed, supported, isOffered) => {
+  ['Geyser supports some of the versions', 'paper', ['1.20.4', '1.21.4'], '1.21.4', true],
+  ['the mods allow only a version that is too old for Geyser', 'paper', ['1.20.4'], undefined, false],
+  ['the only version is too new for Geyser', 'paper', ['26.1-snapshot-1'], '1.21.4', false],
+  ['Geyser does not support the server type', 'forge', ['1.21.4'], undefined, false],
+])('whether cross-play is offered when %s', (_case, type, allowed, supported, isOffered) => {
   const games = [...GAMES, { version: '1.20.4', stable: true }];
   const allows = (version: string) => allowed.includes(version);
   expect(offersGeyser(type, listsOf(type, games), allows, supported)).toBe(isOffered);

@@ -15,15 +15,21 @@ const foreign = (majorVersion: number): OfferedJava => ({
 
 test.each<[string, OfferedJava[], number | undefined, string, string[]]>([
   [
-    'one that is there is not fetched',
+    'an installed Java is not offered for download',
     [foreign(25), own(17), own(21)],
     21,
     '',
     ['/app/jdk-21/bin/java', '/app/jdk-17/bin/java', '/usr/25/java'],
   ],
-  ['one of the system is no substitute', [foreign(21)], 21, '', ['jdk-21', '/usr/21/java']],
-  ['the chosen one stays in sight', [], 21, 'jdk-17', ['jdk-21', 'jdk-17']],
-  ['nothing is known yet', [], undefined, '', []],
+  [
+    'the needed Java is offered although the system has the same version',
+    [foreign(21)],
+    21,
+    '',
+    ['jdk-21', '/usr/21/java'],
+  ],
+  ['the chosen Java stays in the list', [], 21, 'jdk-17', ['jdk-21', 'jdk-17']],
+  ['without any known Java, the list is empty', [], undefined, '', []],
 ])('%s', (_case, installed, needed, chosen, paths) => {
   expect(offeredJavas(installed, needed, chosen).map(({ path }) => path)).toEqual(paths);
 });
@@ -32,9 +38,9 @@ test.each<[string, string, { fits: boolean; isByHand?: boolean }, string | undef
   ['none is chosen', '', { fits: false }, '/app/jdk-17/bin/java'],
   ['the application chose one that no longer fits', own(21).path, { fits: false }, '/app/jdk-17/bin/java'],
   ['the user chose it', own(21).path, { fits: false, isByHand: true }, undefined],
-  ['it runs the version', own(21).path, { fits: true }, undefined],
-  ['one of the system was chosen for the server before', foreign(8).path, { fits: false }, own(17).path],
-  ['it has been fetched in the meantime', 'jdk-21', { fits: true, isByHand: true }, own(21).path],
+  ['it fits', own(21).path, { fits: true }, undefined],
+  ['the user chose it for an earlier server', foreign(8).path, { fits: false }, own(17).path],
+  ['it was downloaded meanwhile', 'jdk-21', { fits: true, isByHand: true }, own(21).path],
 ])('replaces the chosen Java or keeps it when %s', (_case, javaPath, state, path) => {
   const offered = offeredJavas([own(17), own(21), foreign(8)], 17, javaPath);
   const javaMajorVersion = offered.find((java) => java.path === javaPath)?.majorVersion ?? 21;
@@ -47,12 +53,12 @@ test.each<[string, string, { fits: boolean; isByHand?: boolean }, string | undef
 });
 
 test.each([
-  ['runs the version', own(21).path, own(21).path],
+  ['fits', own(21).path, own(21).path],
   ['is older than the version needs', own(17).path, own(21).path],
-  ['was chosen before it was fetched', 'jdk-21', own(21).path],
-  ['is one of the system', foreign(8).path, foreign(8).path],
-  ['was never chosen', '', ''],
-])('the next start uses a compatible Java when the chosen one %s', (_case, javaPath, path) => {
+  ['was chosen before it was downloaded', 'jdk-21', own(21).path],
+  ['belongs to the system', foreign(8).path, foreign(8).path],
+  ['is missing', '', ''],
+])('which Java the next start uses when the chosen one %s', (_case, javaPath, path) => {
   const needs = { lowestCompatibleVersion: 21, highestCompatibleVersion: 25 };
   const offered = offeredJavas([own(25), own(17), own(21), foreign(8)], 21, javaPath);
   expect(javaOfNextStart(javaPath, offered, needs)).toBe(path);

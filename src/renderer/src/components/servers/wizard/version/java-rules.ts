@@ -1,7 +1,7 @@
 import type { CachedJavaEntry, JavaCompatibility } from '#shared/types/contract/servers/java';
 import type { WizardConfig } from '#shared/types/wizard-config';
 
-/** A runtime to choose from. One that is not downloaded yet has only a name and no path. */
+/** A runtime to choose from. One that is not downloaded yet has a name such as "jdk-21" as its path. */
 export type OfferedJava = Pick<
   CachedJavaEntry,
   'path' | 'version' | 'majorVersion' | 'isQuorlJava' | 'is32Bit'

@@ -38,7 +38,8 @@ interface VersionSource {
   readonly unfinished: { readonly badge: TextKey<'setup'>; readonly show: TextKey<'setup'> };
 }
 
-async function entriesOf<Answer extends { readonly success: boolean }>(
+/** The answer to a request. Throws the host's refusal. */
+async function successOf<Answer extends { readonly success: boolean }>(
   asked: Promise<Answer>,
 ): Promise<Extract<Answer, { readonly success: true }>> {
   const answer = await asked;
@@ -46,10 +47,10 @@ async function entriesOf<Answer extends { readonly success: boolean }>(
   return answer as Extract<Answer, { readonly success: true }>;
 }
 
-const gamesFrom = (ask: () => Promise<VersionChoices>) => async () => (await entriesOf(ask())).data;
+const gamesFrom = (ask: () => Promise<VersionChoices>) => async () => (await successOf(ask())).data;
 
 const programsFrom = (ask: () => Promise<VersionChoices>) => async () =>
-  (await entriesOf(ask())).data.map(({ version, stable }) => ({ value: version, label: version, stable }));
+  (await successOf(ask())).data.map(({ version, stable }) => ({ value: version, label: version, stable }));
 
 const SNAPSHOTS = { badge: 'setup.version.snapshot', show: 'setup.version.showSnapshots' } as const;
 const UNSTABLE = { badge: 'setup.version.unstable', show: 'setup.version.unstable' } as const;
@@ -60,7 +61,7 @@ const withoutGame = (version: string, game: string) =>
 
 /** Forge and NeoForge provide one list with the loaders for all game versions. */
 const loadersOf = (type: 'forge' | 'neoforge', ask: () => Promise<VersionChoices>) => async (game: string) =>
-  (await entriesOf(ask())).data
+  (await successOf(ask())).data
     .filter(({ version }) => SERVER_KINDS[type].gameVersionOf?.(version) === game)
     .map(({ version, stable }) => ({ value: version, label: withoutGame(version, game), stable }));
 
@@ -79,7 +80,7 @@ export const VERSION_SOURCES: {
   },
   paper: {
     games: async () => {
-      const { versions, newestStable } = await entriesOf(host().getPaperVersions());
+      const { versions, newestStable } = await successOf(host().getPaperVersions());
       // Newer versions than the newest stable one are experimental.
       const usual = newestStable === undefined ? 0 : versions.indexOf(newestStable);
       return versions.map((version, index) => ({
@@ -94,7 +95,7 @@ export const VERSION_SOURCES: {
         numberLabel: 'setup.version.paperBuildNumber',
         perGame: true,
         load: async (game) =>
-          (await entriesOf(host().getPaperBuilds(game))).builds.map(({ build, promoted }) => ({
+          (await successOf(host().getPaperBuilds(game))).builds.map(({ build, promoted }) => ({
             value: build,
             label: String(build),
             stable: promoted,

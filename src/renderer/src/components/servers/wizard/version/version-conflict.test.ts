@@ -29,23 +29,23 @@ const curseForge = (modName: string, mcVersion: string) => ({
 test.each<[string, Partial<WizardConfig>, ReturnType<typeof findVersionConflict>]>([
   ['nothing was added', {}, undefined],
   [
-    'they share a version',
+    'two mods share a version',
     { additionalMods: [modrinth('A', '1.20.1', '1.21.1'), modrinth('B', '1.20.1')] },
     undefined,
   ],
   [
-    'one is for all of a line',
+    'one mod names only "1.21", which includes 1.21.4',
     { additionalMods: [modrinth('A', '1.21'), modrinth('B', '1.21.4')] },
     undefined,
   ],
-  ['one says nothing of versions', { additionalMods: [modrinth('A'), modrinth('B', '1.21.4')] }, undefined],
+  ['one mod names no versions', { additionalMods: [modrinth('A'), modrinth('B', '1.21.4')] }, undefined],
   [
-    'two exclude each other',
+    'two mods share no version',
     { additionalMods: [modrinth('A', '1.20.1'), modrinth('B', '1.21.1')] },
     { version: '1.21.1', isOfWorld: false, fitting: ['B'], others: ['A'] },
   ],
   [
-    'one of the other catalogue is too new for the rest',
+    'a mod from CurseForge is too new for the others',
     {
       additionalMods: [modrinth('A', '1.20.1'), modrinth('B', '1.20.1', '1.20.2')],
       curseForgeAdditionalMods: [curseForge('C', '1.21.1')],
@@ -53,7 +53,7 @@ test.each<[string, Partial<WizardConfig>, ReturnType<typeof findVersionConflict>
     { version: '1.20.1', isOfWorld: false, fitting: ['A', 'B'], others: ['C'] },
   ],
   [
-    'a world comes from a version that one does not run',
+    'one mod does not support the version of the imported world',
     {
       importedWorld: true,
       selectedMinecraftVersion: '1.21.4',
@@ -61,7 +61,7 @@ test.each<[string, Partial<WizardConfig>, ReturnType<typeof findVersionConflict>
     },
     { version: '1.21.4', isOfWorld: true, fitting: ['B'], others: ['A'] },
   ],
-])('where %s', (_case, change, conflict) => {
+])('knows whether there is a conflict when %s', (_case, change, conflict) => {
   expect(findVersionConflict({ ...getInitialServerConfig(), serverType: 'fabric', ...change })).toEqual(
     conflict,
   );

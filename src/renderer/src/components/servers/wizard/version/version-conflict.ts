@@ -25,16 +25,16 @@ export const versionOfWorld = ({
 /** The conflict in the chosen content; undefined when one version supports all of it. */
 export function findVersionConflict(config: WizardConfig): VersionConflict | undefined {
   const { additionalMods = [], curseForgeAdditionalMods = [] } = config;
-  const alone = { ...config, additionalMods: [], curseForgeAdditionalMods: [] };
+  const withoutContent = { ...config, additionalMods: [], curseForgeAdditionalMods: [] };
   const added = [
     ...additionalMods.map((mod) => ({
       ...mod,
-      allows: versionsAllowedBy({ ...alone, additionalMods: [mod] }),
+      allows: versionsAllowedBy({ ...withoutContent, additionalMods: [mod] }),
     })),
     ...curseForgeAdditionalMods.map((mod) => ({
       ...mod,
       name: mod.modName,
-      allows: versionsAllowedBy({ ...alone, curseForgeAdditionalMods: [mod] }),
+      allows: versionsAllowedBy({ ...withoutContent, curseForgeAdditionalMods: [mod] }),
     })),
   ];
   const worldVersion = versionOfWorld(config);

@@ -5,8 +5,8 @@ import { useWorldSetupStore } from '../../../../stores/useWorldSetupStore';
 import { Card } from '../../../ui/Card';
 import { TabPanel, Tabs } from '../../../ui/Tabs';
 import { StepHeading } from '../StepHeading';
+import { GameVersionChoice } from '../version/GameVersionChoice';
 import { JavaChoice } from '../version/JavaChoice';
-import { VersionChoice } from '../version/VersionChoice';
 import { ManualWorldImportCard } from './ManualWorldImportCard';
 import { MinecraftWorldSelector } from './MinecraftWorldSelector';
 import { NewWorldFields } from './NewWorldFields';
@@ -56,13 +56,13 @@ export function WorldSetupStep() {
           </Card>
         ) : (
           <div className="flex min-w-0 flex-col gap-4">
-            <VersionChoice />
+            <GameVersionChoice />
             <NewWorldFields />
           </div>
         )}
         <div className="flex min-w-0 flex-col gap-3">
           {isImport && <WorldImportWarnings problem={worldImport.problem} />}
-          {isImport && <VersionChoice />}
+          {isImport && <GameVersionChoice />}
           <JavaChoice />
         </div>
       </TabPanel>

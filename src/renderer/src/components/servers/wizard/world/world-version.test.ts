@@ -14,7 +14,7 @@ beforeEach(() => {
   useWorldSetupStore.getState().reset();
 });
 
-it('a slow check of a world does not affect the next new server', () => {
+it('a world whose check ends after the switch to a new world does not change its version', () => {
   useServerConfigStore.getState().updateConfig({ selectedMinecraftVersion: '1.21.4' });
   changeTab('import');
   changeTab('create');

@@ -44,7 +44,7 @@ const bringIntoSight = (question: HTMLElement | null) => question?.scrollIntoVie
  * The game version of the wizard's server, with all dependent choices. An imported world proposes its own
  * version, so the user has to choose the world first.
  */
-export function VersionChoice() {
+export function GameVersionChoice() {
   const { t } = useTranslation('setup');
   const { updateConfig } = useServerConfigStore();
   const { config, lists, allows } = useDefaultChoices();

@@ -3,7 +3,7 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { Badge } from '../../ui/Badge';
 import type { PlayitLimits } from './playit-limits';
 
-const ALLOWANCES = [
+const QUOTAS = [
   ['tcp', 'tunnels.quotaJava'],
   ['udp', 'tunnels.quotaUdp'],
 ] as const;
@@ -16,11 +16,11 @@ interface Props {
 }
 
 /** The number of tunnels in each quota, and the limit. */
-export function AllowanceBadges({ limits, onAsk, className }: Props) {
+export function QuotaBadges({ limits, onAsk, className }: Props) {
   const { t } = useTranslation('dashboard');
   return (
     <span className={cx('flex gap-1', className)}>
-      {ALLOWANCES.map(([protocol, text]) => {
+      {QUOTAS.map(([protocol, text]) => {
         const { used, max, atLimit } = limits[protocol];
         const badge = (
           <Badge key={protocol} tone={atLimit ? 'starting' : 'plain'} className="tabular-nums">

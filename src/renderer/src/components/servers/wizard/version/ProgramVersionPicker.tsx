@@ -21,7 +21,7 @@ const SHOWN_COUNT = 40;
 const PLACEHOLDERS = Array.from({ length: 10 }, (_, index) => index);
 
 /** The builds, loaders or installers for the chosen version. The first is nearly always the right one. */
-export function ProgramVersions({ program, value, onValueChange, rows }: Props) {
+export function ProgramVersionPicker({ program, value, onValueChange, rows }: Props) {
   const { t } = useTranslation('setup');
   const name = useId();
   const { label, numberLabel, list } = program;

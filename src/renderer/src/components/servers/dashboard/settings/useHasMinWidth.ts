@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect, useState } from 'react';
 
 /** Whether an element is at least this many pixels wide. */
-export function useIsAtLeast(width: number, element: RefObject<HTMLElement | null>): boolean {
+export function useHasMinWidth(width: number, element: RefObject<HTMLElement | null>): boolean {
   const [isWide, setIsWide] = useState(true);
   useLayoutEffect(() => {
     const { current } = element;

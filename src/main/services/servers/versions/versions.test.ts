@@ -26,15 +26,15 @@ const standIns = [vendor, backend, connectivity()];
 async function startRun() {
   vi.resetModules();
   const { receiveFromPage } = await import('../../../channels');
-  const catalogues = await import('.');
-  catalogues.registerMinecraftVersionHandlers();
+  const versions = await import('.');
+  versions.registerMinecraftVersionHandlers();
   const page = new WatchingWindow(receiveFromPage);
   const ask = page.ask.bind(page);
   const ids = async () => {
     const answer = (await ask('get-minecraft-versions')) as VersionManifest | string;
     return typeof answer === 'string' ? answer : answer.versions.map(({ id }) => id);
   };
-  return { ...catalogues, ask, ids };
+  return { ...versions, ask, ids };
 }
 
 beforeAll(async () => {
@@ -109,7 +109,7 @@ describe('the Log4j vulnerability of old servers', () => {
     ['1.18.1', { jvmArgs: [] }],
     ['1.6.4', { jvmArgs: [] }],
     [undefined, { jvmArgs: [] }],
-  ])('is closed in %s', async (versionId, patch) => {
+  ])('has the right fix for version %s', async (versionId, patch) => {
     const { ask } = await startRun();
     expect(await ask('get-log4j-patch-info', { versionId })).toEqual(patch);
     expect(await ask('is-log4j-vulnerable', versionId)).toBe(patch.jvmArgs.length > 0);
