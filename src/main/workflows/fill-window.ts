@@ -8,7 +8,7 @@ import { sendClientLaunch } from '../services/game/launch';
 import { broadcastTunnels, closeStaleTunnels } from '../services/network/tunnels';
 import { broadcastSnapshot } from '../services/online/mirror';
 import { showUploadWait } from '../services/online/shared-worlds';
-import { sendPendingNotes } from '../services/online/world-transfer';
+import { sendPendingMessages } from '../services/online/world-transfer';
 import { followBackupSchedules } from '../services/servers/backups';
 import { broadcastRunningCreations } from '../services/servers/creation';
 import {
@@ -36,7 +36,7 @@ export const pageSteps: readonly Step[] = [
   { name: 'running creations', run: broadcastRunningCreations, after: ['server list'] },
   { name: 'tunnels', run: broadcastTunnels },
   { name: 'account and friends', run: broadcastSnapshot },
-  { name: 'shared world notes', run: sendPendingNotes },
+  { name: 'messages about shared worlds', run: sendPendingMessages },
   { name: 'game accounts', run: sendMinecraftAccounts, limitMs: MAX_WAIT_MS },
   { name: 'running game launch', run: sendClientLaunch },
   { name: 'pending uploads', run: showUploadWait },

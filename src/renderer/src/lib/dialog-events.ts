@@ -43,17 +43,17 @@ export const OPEN_DIALOG = 'OPEN_DIALOG';
 export const OPEN_SHARE_SERVER_LATEST_LOG = 'OPEN_SHARE_SERVER_LATEST_LOG';
 export const OPEN_MULTIHOST_LINK_SERVER = 'OPEN_MULTIHOST_LINK_SERVER';
 
-const ask = (event: string, detail?: unknown): void => {
+const sendEvent = (event: string, detail?: unknown): void => {
   dispatchEvent(new CustomEvent(event, { detail }));
 };
 
 export const openDialog = (
   dialog: DialogName | `my-account:${AccountTab}` | LogUploadRequest | AccountRequest,
-): void => ask(OPEN_DIALOG, dialog);
+): void => sendEvent(OPEN_DIALOG, dialog);
 
 /** Offers to share the server's log since its last start. */
 export const openLatestLogShare = (request: LatestLogRequest): void =>
-  ask(OPEN_SHARE_SERVER_LATEST_LOG, request);
+  sendEvent(OPEN_SHARE_SERVER_LATEST_LOG, request);
 
 /** Lets the user choose a server that a group will host in turns. */
-export const openServerLinking = (): void => ask(OPEN_MULTIHOST_LINK_SERVER);
+export const openServerLinking = (): void => sendEvent(OPEN_MULTIHOST_LINK_SERVER);

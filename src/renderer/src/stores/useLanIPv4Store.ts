@@ -11,7 +11,7 @@ interface LanIPv4State {
 
 export const useLanIPv4Store = create<LanIPv4State>()(() => ({}));
 
-async function ask(): Promise<void> {
+async function readAddress(): Promise<void> {
   try {
     useLanIPv4Store.setState({ address: await host().ipc.invoke('get-lan-ipv4') });
   } catch (error) {
@@ -31,11 +31,11 @@ const SETTLE_MS = 2000;
 export function followLanIPv4(): () => void {
   let settling: ReturnType<typeof setTimeout> | undefined;
   const updateNowAndLater = () => {
-    void ask();
+    void readAddress();
     clearTimeout(settling);
-    settling = setTimeout(ask, SETTLE_MS);
+    settling = setTimeout(readAddress, SETTLE_MS);
   };
-  void ask();
+  void readAddress();
   for (const occasion of OCCASIONS) addEventListener(occasion, updateNowAndLater);
   return () => {
     clearTimeout(settling);

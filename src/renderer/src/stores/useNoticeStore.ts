@@ -72,13 +72,13 @@ let latestFetch = 0;
 
 export async function fetchNotices(): Promise<void> {
   latestFetch += 1;
-  const own = latestFetch;
+  const thisFetch = latestFetch;
   const [banners, policyUpdates] = await Promise.all([
     readActive<AppBanner>('app_banners', 'priority'),
     readActive<PolicyUpdate>('policy_updates', 'published_at'),
   ]);
   rules ??= await import('./notice-rules');
-  if (own !== latestFetch) return;
+  if (thisFetch !== latestFetch) return;
   setState({ ...(banners && { banners }), ...(policyUpdates && { policyUpdates }) });
   // The terms shown now may have been withdrawn or changed.
   if (policyUpdates && getState().activePolicyModal) continueOrAskAgain();

@@ -39,9 +39,9 @@ export const useServerConfigStore = create<ServerConfigState>()((set, get) => ({
   attempt: 0,
   updateConfig: (change) => {
     const { config, attempt } = get();
-    const isOther = changesServerType(config, change);
-    if (isOther) resetVersionAndWorldChoice();
-    set({ config: changeWizardConfig(config, change), attempt: isOther ? attempt + 1 : attempt });
+    const isOtherKind = changesServerType(config, change);
+    if (isOtherKind) resetVersionAndWorldChoice();
+    set({ config: changeWizardConfig(config, change), attempt: isOtherKind ? attempt + 1 : attempt });
   },
   setStep: (currentStep) => set({ currentStep }),
   reset: () => {

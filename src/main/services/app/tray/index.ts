@@ -97,8 +97,13 @@ export async function createTray(parts: TrayParts): Promise<void> {
   }
   const created = tray;
   setAppTrayForIconService(created);
-  created.setTooltip(text('main.tray.tooltip'));
-  rebuild = () => created.setMenu(trayMenu(parts.servers(), actions, { iconPath, platform }));
+  let tooltip = '';
+  rebuild = () => {
+    const current = text('main.tray.tooltip'); // in the language of the moment
+    if (current !== tooltip) created.setTooltip(current);
+    tooltip = current;
+    created.setMenu(trayMenu(parts.servers(), actions, { iconPath, platform }));
+  };
   safeUpdateTrayMenu();
   listen('TRAY_UPDATE_REQUESTED', safeUpdateTrayMenu);
   const timer = setInterval(() => {

@@ -64,12 +64,14 @@ export function discardNewTunnel(tunnelId: string): void {
 export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<CreatedTunnel> {
   const limit = new Deadline(signal);
   let hasTurn = false;
+  let agent = getAgentId();
   let refusal: unknown;
   const accepted = playitQueue.add(
     () => {
       // The limit starts here, because earlier tasks in the queue may take long.
       if (!hasTurn) limit.setLimit(ACCEPTED_MS, 'Playit.gg did not accept the tunnel in time');
       hasTurn = true;
+      agent = getAgentId();
       return requestTunnel(wanted).catch((error) => {
         refusal = error;
         const failure = tunnelFailureOf(error);
@@ -92,7 +94,7 @@ export async function createTunnel({ signal, ...wanted }: NewTunnel): Promise<Cr
   }
   try {
     if (wanted.tunnelType.startsWith('raw-')) await setLocalPort(tunnelId, wanted.localPort);
-    return await waitForAddress(tunnelId, wanted, signal);
+    return await waitForAddress(tunnelId, wanted, agent, signal);
   } catch (error) {
     discardNewTunnel(tunnelId);
     throw error;
@@ -193,13 +195,17 @@ const setLocalPort = (tunnelId: string, localPort: number): Promise<unknown> =>
     }),
   );
 
-/** Polls outside the queue, so that other tunnel changes can continue. A failed poll is repeated. */
+/**
+ * Polls outside the queue, so that other tunnel changes can continue. A failed poll is repeated. `creator`: the agent that
+ * has created the tunnel.
+ */
 async function waitForAddress(
   tunnelId: string,
   { tunnelType, localPort }: Wanted,
+  creator: string | null,
   signal: AbortSignal | undefined,
 ): Promise<CreatedTunnel> {
-  let agent = getAgentId();
+  let agent = creator;
   for (const [attempt, waitMs] of POLL_DELAYS_MS.entries()) {
     await abortableSleep(waitMs, signal);
     agent ??= getAgentId(); // right after an outage, the account may not have been read yet

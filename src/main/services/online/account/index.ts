@@ -47,9 +47,9 @@ export function replacesAccount({ proof, linkUserId }: SignIn): boolean {
 export async function openSignedInAccount({ user, previous }: SignIn): Promise<void> {
   if (!user) throw new Error('No user in session');
   await followSession();
-  const leaving = currentAccount();
-  if (previous && leaving && leaving.user.id === previous.user.id && leaving.user.id !== user.id) {
-    publishOffline(leaving, previous).catch((error) =>
+  const current = currentAccount();
+  if (previous && current && current.user.id === previous.user.id && current.user.id !== user.id) {
+    publishOffline(current, previous).catch((error) =>
       console.warn('[Account] Could not show the previous user as offline:', messageOf(error)),
     );
   }
@@ -58,9 +58,9 @@ export async function openSignedInAccount({ user, previous }: SignIn): Promise<v
 }
 
 /** Shows the previous user as offline at once after another user has signed in. */
-async function publishOffline({ presence }: Account, former: StoredSession): Promise<void> {
-  await presence.end(await clientOf(former.access_token));
-  await endPreviousSession(former);
+async function publishOffline({ presence }: Account, previous: StoredSession): Promise<void> {
+  await presence.end(await clientOf(previous.access_token));
+  await endPreviousSession(previous);
 }
 
 export function sendSignedIn({ user }: SignIn): void {

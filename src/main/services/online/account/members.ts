@@ -2,7 +2,7 @@ import type { SupabaseClient } from '@supabase/supabase-js';
 import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { MultihostMembershipRow } from '#shared/types/backend-rows';
-import { accountService, askWebApi, withSupabaseRetry } from '../backend';
+import { askWebApi, requireBackendClient, withSupabaseRetry } from '../backend';
 import { getSupabaseCache, updateTableCache } from '../mirror';
 import { ownId } from './profile';
 
@@ -18,7 +18,7 @@ async function isFriend(client: SupabaseClient, id: string): Promise<boolean> {
 
 /** The id of a user who can be added to a server. The name is case-sensitive. */
 export async function findUser(username: string, serverId: string | undefined): Promise<string> {
-  const client = await accountService();
+  const client = await requireBackendClient();
   const { data } = await withSupabaseRetry(() =>
     client
       .from('users')
@@ -42,11 +42,12 @@ export async function addMembers(
   userIds: readonly string[] | undefined,
 ): Promise<readonly MultihostMembershipRow[]> {
   if (!userIds?.length) throw new FailureError('usersMissing');
-  const client = await accountService();
+  const client = await requireBackendClient();
   const rows = userIds.map((user_id) => ({ server_id, user_id }));
   const { data } = await withSupabaseRetry(() =>
     client.from(TABLE).insert(rows).select().overrideTypes<MultihostMembershipRow[], { merge: false }>(),
   ).catch((error) => {
+    // The backend refuses users who are neither friends nor guests.
     throw codeOf(error) === '42501' ? new FailureError('memberNotAsked', undefined, { cause: error }) : error;
   });
   return data ?? [];
@@ -58,7 +59,7 @@ export async function addMembers(
  * checked.
  */
 export async function removeMember(server_id: string, user_id: string): Promise<void> {
-  const client = await accountService();
+  const client = await requireBackendClient();
   const { data: deleted } = await withSupabaseRetry(() =>
     client.from(TABLE).delete().match({ server_id, user_id }).select('user_id'),
   );

@@ -12,7 +12,7 @@ const ALIVE_MS = 35_000;
 /** After a longer pause the backend may have marked this computer's servers as offline. */
 const RETURN_AFTER_MS = 2 * HEARTBEAT_MS;
 
-export interface Instance {
+export interface Installation {
   readonly install_id: string;
   readonly last_seen: string;
 }
@@ -22,14 +22,14 @@ export interface Instance {
  * computer's clock may be wrong.
  */
 export function isLastInstallation(
-  instances: readonly Instance[],
+  installations: readonly Installation[],
   installId: string,
   sinceOwnBeatMs: number,
 ): boolean {
-  const own = instances.find(({ install_id }) => install_id === installId);
+  const own = installations.find(({ install_id }) => install_id === installId);
   if (!own) return false;
   const now = Date.parse(own.last_seen) + sinceOwnBeatMs;
-  return !instances.some(
+  return !installations.some(
     ({ install_id, last_seen }) => install_id !== installId && now - Date.parse(last_seen) <= ALIVE_MS,
   );
 }

@@ -4,7 +4,7 @@ import { isPng } from '#shared/rules/pictures';
 import { usernameFaults } from '#shared/rules/usernames';
 import type { CacheUser } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
-import { accountService, askWebApi, withSupabaseRetry } from '../backend';
+import { askWebApi, requireBackendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { setUserInCache } from '../mirror';
 
@@ -12,7 +12,7 @@ const MAX_PICTURE_LENGTH = 200_000;
 
 /** The id of the signed-in user. */
 export async function ownId(): Promise<string> {
-  const { auth } = await accountService();
+  const { auth } = await requireBackendClient();
   const { data, error } = await auth.getSession();
   if (error) throw error;
   if (!data.session) throw new FailureError('notAuthenticated');
@@ -22,7 +22,7 @@ export async function ownId(): Promise<string> {
 type Profile = Partial<Pick<CacheUser, 'username' | 'profile_icon' | 'equipped_variants'>>;
 
 async function changeProfile(change: Profile): Promise<BackendRow> {
-  const [client, id] = await Promise.all([accountService(), ownId()]);
+  const [client, id] = await Promise.all([requireBackendClient(), ownId()]);
   const { data } = await withSupabaseRetry(() =>
     client.from('users').update(change).eq('id', id).select().maybeSingle<BackendRow>(),
   );

@@ -4,8 +4,8 @@ import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { SignedIn } from '#shared/types/contract/online/account';
 import {
-  accountService,
   backendSilentError,
+  requireBackendClient,
   type StoredSession,
   storedSession,
   withEachSignInSecret,
@@ -14,8 +14,11 @@ import { followVerification, type LinkContent, readSignInLink, SIGN_IN_RETURN } 
 
 /** One attempt to sign in. */
 export class SignIn {
+  /** What the sign-in link contains. Undefined for a code that the user typed. */
   content: LinkContent | undefined;
+  /** The session, which may still arrive after the user has seen the sign-in fail. */
   opening: Promise<Session> | undefined;
+  /** Undefined until the session is open. */
   user: SignedIn['user'] | undefined;
   /** The user of the tokens in a link, known before the tokens are used here. */
   linkUserId: string | undefined;
@@ -57,13 +60,13 @@ async function throwOnError<Answer extends AuthAnswer>(answering: Promise<Answer
 /** Sends the user an e-mail with a code and a link. */
 export async function sendMagicLink(email: string, redirectTo = SIGN_IN_RETURN): Promise<void> {
   if (!email) throw new FailureError('emailMissing');
-  const { auth } = await accountService();
+  const { auth } = await requireBackendClient();
   await throwOnError(auth.signInWithOtp({ email, options: { emailRedirectTo: redirectTo } }));
 }
 
 /** Returns the address of the page where the user signs in with Google. */
 export async function beginGoogleSignIn(): Promise<string | null> {
-  const { auth } = await accountService();
+  const { auth } = await requireBackendClient();
   const options = { redirectTo: SIGN_IN_RETURN, skipBrowserRedirect: true };
   const { data } = await throwOnError(auth.signInWithOAuth({ provider: 'google', options }));
   return data.url;
@@ -93,15 +96,15 @@ export async function confirmSignIn(signIn: SignIn, signal: AbortSignal): Promis
   signIn.content = content;
   signIn.linkUserId = known?.userId;
   if (content.kind === 'code' || proof.isAgreed) return;
-  const { auth } = await accountService();
+  const { auth } = await requireBackendClient();
   const { data } = await throwOnError(auth.getUser(content.access_token));
   pendingConfirmation = { url: proof.url, content, userId: data.user?.id };
   throw new FailureError('signInLinkUnasked', { email: data.user?.email ?? '?' });
 }
 
 async function open({ proof, content }: SignIn): Promise<Session> {
-  const { auth } = await accountService();
-  const begin = () => {
+  const { auth } = await requireBackendClient();
+  const exchangeProof = () => {
     if (proof.kind === 'mail')
       return auth.verifyOtp({ email: proof.email, token: proof.token, type: 'email' });
     if (content?.kind === 'code') {
@@ -115,7 +118,7 @@ async function open({ proof, content }: SignIn): Promise<Session> {
     throw new FailureError('signInLinkEmpty');
   };
   const { data } = await throwOnError<AuthAnswer & { readonly data: { readonly session: Session | null } }>(
-    begin(),
+    exchangeProof(),
   );
   if (!data.session) throw new FailureError('signInWithoutSession');
   return data.session;
@@ -129,7 +132,7 @@ export async function openSession(signIn: SignIn): Promise<void> {
 
 /** Ends the session of the previous user on this computer. */
 export async function endPreviousSession({ access_token }: StoredSession): Promise<void> {
-  const { auth } = await accountService();
+  const { auth } = await requireBackendClient();
   await throwOnError(auth.admin.signOut(access_token, 'local'));
 }
 
@@ -138,7 +141,7 @@ const INITIALIZE_TIMEOUT_MS = 1000;
 
 /** Signs out on this computer only; the user's other computers stay signed in. */
 export async function endSession(): Promise<void> {
-  const { auth } = await accountService();
+  const { auth } = await requireBackendClient();
   // While the service is offline the client would wait 30 seconds, and then end any newer session too.
   await abortable(auth.initialize(), timeLimit(INITIALIZE_TIMEOUT_MS));
   await throwOnError(auth.signOut({ scope: 'local' }));

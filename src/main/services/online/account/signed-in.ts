@@ -75,6 +75,7 @@ export function followSession(): Promise<void> {
         // No session at the start means that it cannot be renewed yet, or that it was invalid and is deleted.
         const isOver = event === 'SIGNED_OUT' || (event === 'INITIAL_SESSION' && !(await storedSession()));
         if (isOver) closeAccount();
+        // The steps of a sign-in open the new account themselves.
         else if (event !== 'SIGNED_IN' && session) void openAccount(userOf(session));
       });
     });

@@ -1,6 +1,6 @@
 import { FailureError } from '#node/failure';
 import { services } from '#node/services';
-import { accountService, askWebApi } from '../backend';
+import { askWebApi, requireBackendClient } from '../backend';
 
 const LANDING_PAGE = '/dashboard';
 
@@ -20,7 +20,7 @@ export function pageOfSite(redirect: unknown, site: string): string {
 /** Returns an address that opens a page of the website with the user signed in. */
 export async function openWebsiteAs(redirect: unknown): Promise<string> {
   if (!services().webApi) throw new FailureError('accountServiceNotSetUp');
-  const { auth } = await accountService();
+  const { auth } = await requireBackendClient();
   const { data, error } = await auth.getSession();
   if (error) console.warn('[GET_AUTHENTICATED_WEB_URL] getSession failed', error.message);
   const refresh_token = data.session?.refresh_token;

@@ -16,6 +16,7 @@ async function isOfSignInService(answer: Response): Promise<boolean> {
     Boolean(answerBody.error_code) ||
     typeof answerBody.code === 'string' ||
     answerBody.error === 'invalid_grant';
+  // 429 only asks for fewer requests: the session is still valid.
   return answer.status !== 429 && isReason;
 }
 

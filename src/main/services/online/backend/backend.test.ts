@@ -113,7 +113,7 @@ it.each<[string, Reply]>([
   expect((await storedSession())?.user.email).toBe(CREDENTIALS.email);
 });
 
-it('the client is undefined while no backend is configured', async () => {
+it('creates no client and no token while no backend is configured', async () => {
   const { backendClient, ensureFreshSupabaseAuth } = await newRun({ url: '', anonymousKey: '' });
   expect(await backendClient()).toBeUndefined();
   expect(await ensureFreshSupabaseAuth()).toBeNull();

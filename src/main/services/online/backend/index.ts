@@ -47,7 +47,7 @@ async function load(): Promise<SupabaseClient | undefined> {
 let client: Promise<SupabaseClient | undefined> | undefined;
 
 /**
- * The client of the hosted backend, signed in with the stored session. Undefined when no backend is
+ * The client of the hosted backend, a Supabase project, signed in with the stored session. Undefined when no backend is
  * configured; local features still work then. The library is loaded at the first call, so that a start
  * without an account is faster.
  */
@@ -57,7 +57,7 @@ export function backendClient(): Promise<SupabaseClient | undefined> {
 }
 
 /** Like `backendClient`, but throws when no backend is configured. */
-export async function accountService(): Promise<SupabaseClient> {
+export async function requireBackendClient(): Promise<SupabaseClient> {
   const client = await backendClient();
   if (!client) throw new FailureError('accountServiceNotSetUp');
   return client;
@@ -70,7 +70,7 @@ export const clientOf = (access_token: string): Promise<SupabaseClient> =>
 /** The stored session with its latest token. Works offline and does not load the client. */
 export const storedSession = (): Promise<StoredSession | undefined> => sessionFile.session();
 
-/** Tries to finish a sign-in with the secret of each sign-in that the user has begun, until one fits. */
+/** Tries to finish a sign-in with the stored secret of each unfinished sign-in, until one fits. */
 export const withEachSignInSecret: SessionFile['withEachSecret'] = (finish, fits) =>
   sessionFile.withEachSecret(finish, fits);
 
@@ -105,6 +105,7 @@ export async function checkReach(): Promise<void> {
   const { url, anonymousKey: apikey } = services().backend;
   const ask = () =>
     backendFetch(`${url}/auth/v1/health`, { headers: { apikey }, signal: timeLimit(PROBE_MS) });
+  // One lost request does not yet count as offline, so a failure is confirmed by a second one.
   await ask()
     .catch(ask)
     .catch(() => {});

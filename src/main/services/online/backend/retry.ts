@@ -6,7 +6,10 @@ import { services } from '#node/services';
 const CONNECTION_CODES = new Set(['ECONNRESET', 'ETIMEDOUT', 'ECONNREFUSED']);
 const TEMPORARY_FAILURE = /network|timeout|fetch|offline|temporarily|unavailable/i;
 
-/** Whether a retry may succeed. A lost connection can be recognised only by its message. */
+/**
+ * Whether a retry may succeed. A lost connection can be recognised only by its message. "PGRST" codes come from PostgREST,
+ * the backend's access to its tables.
+ */
 export function isTransient(error: unknown): boolean {
   if (typeof error !== 'object' || error === null) return false;
   const { code, status } = error as { code?: unknown; status?: unknown };

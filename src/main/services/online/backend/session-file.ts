@@ -22,7 +22,10 @@ function sessionIn(text: unknown): StoredSession | undefined {
   }
 }
 
-/** The client stores the secret of the latest sign-in under a key with this ending. */
+/**
+ * The client stores the secret of the latest sign-in, its PKCE code verifier, under a key with this ending. Without the
+ * secret, the code in a sign-in link is useless.
+ */
 const SECRET_SUFFIX = '-code-verifier';
 /** The key of all unfinished sign-ins, newest first: the user may have several links and pages open. */
 const UNFINISHED_SIGN_INS = 'begun-sign-ins';
@@ -34,8 +37,8 @@ interface UnfinishedSignIn {
   readonly secret: string;
 }
 
-function getUnfinishedSignIns({ [UNFINISHED_SIGN_INS]: begun }: Entries): readonly UnfinishedSignIn[] {
-  return Array.isArray(begun) ? begun : [];
+function getUnfinishedSignIns({ [UNFINISHED_SIGN_INS]: stored }: Entries): readonly UnfinishedSignIn[] {
+  return Array.isArray(stored) ? stored : [];
 }
 
 /**
@@ -55,18 +58,18 @@ export class SessionFile {
   }
 
   async getItem(key: string): Promise<string | null> {
-    const members = await this.#file.read().catch((): Entries => ({}));
-    const value = members[key];
+    const entries = await this.#file.read().catch((): Entries => ({}));
+    const value = entries[key];
     return typeof value === 'string' ? value : null;
   }
 
   setItem(key: string, value: string): Promise<void> {
     return this.#store(
-      this.#file.update((members) => {
-        if (!key.endsWith(SECRET_SUFFIX)) return { ...members, [key]: value };
-        const others = getUnfinishedSignIns(members).filter(({ secret }) => secret !== value);
-        const begun = [{ key, secret: value }, ...others].slice(0, MAX_UNFINISHED);
-        return { ...members, [key]: value, [UNFINISHED_SIGN_INS]: begun };
+      this.#file.update((entries) => {
+        if (!key.endsWith(SECRET_SUFFIX)) return { ...entries, [key]: value };
+        const others = getUnfinishedSignIns(entries).filter(({ secret }) => secret !== value);
+        const unfinished = [{ key, secret: value }, ...others].slice(0, MAX_UNFINISHED);
+        return { ...entries, [key]: value, [UNFINISHED_SIGN_INS]: unfinished };
       }),
     );
   }
@@ -83,9 +86,9 @@ export class SessionFile {
     finish: () => Promise<Answer>,
     fits: (answer: Answer) => boolean,
   ): Promise<Answer> {
-    const begun = getUnfinishedSignIns(await this.#file.read().catch((): Entries => ({})));
-    for (const { key, secret } of begun) {
-      await this.#store(this.#file.update((members) => ({ ...members, [key]: secret })));
+    const unfinished = getUnfinishedSignIns(await this.#file.read().catch((): Entries => ({})));
+    for (const { key, secret } of unfinished) {
+      await this.#store(this.#file.update((entries) => ({ ...entries, [key]: secret })));
       const answer = await finish();
       if (fits(answer)) return answer;
     }
@@ -93,9 +96,9 @@ export class SessionFile {
   }
 
   async session(): Promise<StoredSession | undefined> {
-    const members = await this.#file.read().catch((): Entries => ({}));
+    const entries = await this.#file.read().catch((): Entries => ({}));
     // The file also contains the secrets of unfinished sign-ins.
-    return Object.values(members).map(sessionIn).find(Boolean);
+    return Object.values(entries).map(sessionIn).find(Boolean);
   }
 
   /** Throws if the session could not be deleted, because the next start would use it again. */

@@ -34,7 +34,7 @@ export async function sendFriendRequest(username: string): Promise<void> {
   if (!other) throw new FailureError('accountNotFound');
   if (other.id === user.id) throw new FailureError('friendIsSelf');
 
-  // Finds a friendship between the two in either direction, because no user is their own friend.
+  // Matches both directions, and nothing else: no user is their own friend.
   const both = [user.id, other.id];
   const friendships = await withSupabaseRetry(() =>
     client

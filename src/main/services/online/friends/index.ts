@@ -30,7 +30,7 @@ export function registerFriendsHandlers(): void {
     rejectFriendRequest(notificationId),
   );
   handlePlain(IPC_CHANNELS.FRIEND_REMOVE, (_event, { friendUserId }) => removeFriend(friendUserId));
-  // The mirror already follows friends' presence, so these channels have nothing to do.
+  // Nothing to do: the mirror already follows friends' presence, and joining a server uses other channels.
   const { FRIENDS_PRESENCE_SUBSCRIBE, FRIENDS_PRESENCE_UNSUBSCRIBE, FRIEND_JOIN_SERVER } = IPC_CHANNELS;
   for (const channel of [
     FRIENDS_PRESENCE_SUBSCRIBE,

@@ -2,7 +2,7 @@ import { changePinnedServers } from '../account';
 import { withSupabaseRetry } from '../backend';
 import { signedIn } from '../friends';
 import { leaveGroup } from '../shared-worlds';
-import { removeServer } from './recently-joined';
+import { removeFromRecentlyJoined } from './recently-joined';
 
 /** Pins or unpins another user's server. */
 export async function pinExternalServer(serverId: string, pinned: boolean): Promise<void> {
@@ -24,5 +24,5 @@ export async function leaveExternalServer(server_id: string, keepsLastPlay?: boo
   // The user may have joined the group and host its world by now.
   await leaveGroup(user.id, server_id, { end, keepsLastPlay });
   await pinExternalServer(server_id, false);
-  await removeServer(server_id);
+  await removeFromRecentlyJoined(server_id);
 }

@@ -14,7 +14,7 @@ import {
   signedIn,
 } from '../friends';
 import { fetchSupabaseWithCache, getUserMapping } from '../mirror';
-import { addOrMoveToFront, recentlyJoined } from './recently-joined';
+import { addOrMoveToFront, toRecentlyJoined } from './recently-joined';
 
 /** The owner of a server. Undefined when the signed-in user may not see the server. */
 async function findOwner(serverId: string): Promise<string | undefined> {
@@ -105,7 +105,7 @@ function findInvite(notificationId: string): NotificationRow {
 export async function acceptServerInvite(notificationId: string): Promise<void> {
   await signedIn();
   const server = await addSelfAsGuest(serverIdOf(findInvite(notificationId)));
-  await addOrMoveToFront(recentlyJoined(server));
+  await addOrMoveToFront(toRecentlyJoined(server));
   await deleteAnsweredNotification(notificationId);
 }
 

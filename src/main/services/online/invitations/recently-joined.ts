@@ -56,11 +56,11 @@ export const moveToFront = (serverId: string): Promise<void> =>
       : [server, ...servers.filter((other) => other !== server)];
   });
 
-export const removeServer = (serverId: string): Promise<void> =>
+export const removeFromRecentlyJoined = (serverId: string): Promise<void> =>
   updateList((servers) => servers.filter(({ id }) => id !== serverId));
 
 /** The stored details of a server. `ownerName` is used if the owner's profile is not loaded. */
-export function recentlyJoined(row: CloudServerRow, ownerName?: string): RecentlyJoinedServer {
+export function toRecentlyJoined(row: CloudServerRow, ownerName?: string): RecentlyJoinedServer {
   const { id, server_name, owner } = row;
   const owner_username = getSupabaseCache().users.find((user) => user.id === owner)?.username || ownerName;
   return {
@@ -88,7 +88,7 @@ export async function refreshRecentlyJoinedServers(): Promise<void> {
     await updateList((servers) =>
       servers.flatMap((server) => {
         const row = rows.get(server.id);
-        if (row) return recentlyJoined(row, server.owner_username);
+        if (row) return toRecentlyJoined(row, server.owner_username);
         return asked.has(server.id) ? [] : server;
       }),
     );

@@ -1,8 +1,8 @@
 import type { CacheUser } from '#shared/types/backend-rows';
 import type { BackendRow } from '#shared/types/contract/online/data';
 import { backendClient } from '../backend';
-import { profilesLoaded } from './follow-ups';
 import { changeAccountOfSubscriptions, startRealtimeSubscription } from './live-changes';
+import { profilesLoaded } from './lookups';
 import { fetchSupabaseWithCache } from './reading';
 import { clearMirror, createAccountCheck, getSupabaseCache, setUser } from './state';
 
@@ -35,7 +35,7 @@ async function readUser(id: string): Promise<CacheUser> {
   const account = session?.data.session?.user;
   // All users may read a profile, but only its owner sees the private row.
   if (account?.id !== id) throw new Error('The sign-in cannot be renewed at the moment');
-  // The columns match the type.
+  // `clean-rows.ts` ensures that the columns match the type.
   const { username = null, profile_icon = null, equipped_variants = null } = profile as Partial<CacheUser>;
   const { mojang_uuid = null, mojang_xuid = null } = profile as Partial<CacheUser>;
   const { pinned_servers = null } = (own ?? {}) as Partial<CacheUser>;

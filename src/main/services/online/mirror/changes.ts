@@ -69,6 +69,7 @@ export function applyChanges(
     if (!isMirrored(table)) {
       applied.push(change);
     } else {
+      // The backend also returns the requests that the user has sent.
       if (table === 'notifications' && !isDeletion(change) && delivered.receiver_id !== user?.id) continue;
       const index = rows.findIndex((row) => KINDS[table].isSame(row, delivered));
       const known = rows[index];

@@ -18,9 +18,9 @@ const line = text();
 const longText = text(10_000);
 const flag: Reader = (value) => (typeof value === 'boolean' ? value : null);
 const oneOf =
-  (...words: readonly unknown[]): Reader =>
+  (...allowed: readonly unknown[]): Reader =>
   (value) =>
-    words.includes(value) ? value : null;
+    allowed.includes(value) ? value : null;
 const count: Reader = (value) => (Number.isSafeInteger(value) && Number(value) >= 0 ? value : null);
 /** The backend allows times that JavaScript cannot represent, such as "infinity". */
 const time: Reader = (value) =>
@@ -66,30 +66,30 @@ const record =
   };
 
 /** CurseForge ids were once stored as numbers. */
-const word: Reader = (value) => longText(typeof value === 'number' ? String(value) : value);
+const textOrNumber: Reader = (value) => longText(typeof value === 'number' ? String(value) : value);
 /** Only addresses of pictures: an embedded picture could slow the window down. */
 const picture: Reader = (value) =>
-  typeof value === 'string' && /^https?:/i.test(value) ? word(value) : null;
+  typeof value === 'string' && /^https?:/i.test(value) ? textOrNumber(value) : null;
 
 const modRecord = record({
-  type: word,
-  source: word,
-  id: word,
-  name: word,
-  fileName: word,
-  projectId: word,
-  versionId: word,
-  fileID: word,
-  modVersion: word,
-  mcVersion: word,
-  versionNumber: word,
+  type: textOrNumber,
+  source: textOrNumber,
+  id: textOrNumber,
+  name: textOrNumber,
+  fileName: textOrNumber,
+  projectId: textOrNumber,
+  versionId: textOrNumber,
+  fileID: textOrNumber,
+  modVersion: textOrNumber,
+  mcVersion: textOrNumber,
+  versionNumber: textOrNumber,
   icon_url: picture,
-  modScope: word,
-  supportedMcVersions: list(word),
-  loader: word,
+  modScope: textOrNumber,
+  supportedMcVersions: list(textOrNumber),
+  loader: textOrNumber,
   enabled: flag,
-  slug: word,
-  description: word,
+  slug: textOrNumber,
+  description: textOrNumber,
 });
 
 function mod(value: unknown): unknown {

@@ -5,20 +5,19 @@
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { handlePlain } from '../../../channels';
 import { onReachChange } from '../backend';
-import { loadReferencedRows } from './follow-ups';
 import {
   resumeAllSuspendedSubscriptions,
   startRealtimeSubscription,
   stopRealtimeSubscription,
   suspendAllChannels,
 } from './live-changes';
+import { loadReferencedRows } from './lookups';
 import { fetchSupabaseWithCache } from './reading';
 import { setBackendReachable } from './state';
 
 export { clearSupabaseCache, initializeSupabaseCache } from './account';
 export type { RowChange } from './changes';
 export { cleanRow } from './clean-rows';
-export { escapeForPattern, getUserMapping, lookUpUser } from './follow-ups';
 export {
   cleanupSubscriptionsForWindow,
   resumeAllSuspendedSubscriptions,
@@ -26,6 +25,7 @@ export {
   stopRealtimeSubscription,
   suspendAllChannels,
 } from './live-changes';
+export { escapeForPattern, getUserMapping, lookUpUser } from './lookups';
 export { fetchSupabaseWithCache, isMirrorUserSignedIn, readAllRows } from './reading';
 export {
   announceAccount,

@@ -97,11 +97,11 @@ export function mirroredRow(
   const { columns } = KINDS[table];
   if (!columns) return { ...known, ...delivered };
   const row: Record<string, unknown> = {};
-  for (const [column, unknownValue] of Object.entries(columns)) {
+  for (const [column, defaultValue] of Object.entries(columns)) {
     const isDelivered = delivered[column] !== undefined;
     const value = isDelivered
-      ? (delivered[column] ?? unknownValue ?? null)
-      : (known?.[column] ?? unknownValue);
+      ? (delivered[column] ?? defaultValue ?? null)
+      : (known?.[column] ?? defaultValue);
     if (value !== undefined) row[column] = value;
   }
   return row;

@@ -61,30 +61,30 @@ const RETRY = {
   backoffStrategy: 'exponential',
 } as const;
 
-async function open(number: number, { table, filters, refusals }: Subscription): Promise<void> {
+async function open(channelNumber: number, { table, filters, refusals }: Subscription): Promise<void> {
   if (refusals) await abortableSleep(computeDelayMs(refusals, RETRY));
-  if (!subscriptionOf(number)) return;
+  if (!subscriptionOf(channelNumber)) return;
   const client = await backendClient();
   await ensureFreshSupabaseAuth(refusals > 0);
-  if (!client || !subscriptionOf(number)) return;
+  if (!client || !subscriptionOf(channelNumber)) return;
   // Each channel needs a unique name, because for a known name the client returns the old channel, which may
   // be closing.
-  const channel = client.channel(`${table}:${number}`);
-  channels.set(number, channel);
+  const channel = client.channel(`${table}:${channelNumber}`);
+  channels.set(channelNumber, channel);
   for (const filter of channelFilters(table, filters)) {
     const wanted = { event: '*', schema: 'public', table, ...(filter && { filter }) } as const;
-    channel.on('postgres_changes', wanted, (change) => handleChange(number, change));
+    channel.on('postgres_changes', wanted, (change) => handleChange(channelNumber, change));
   }
   channel.subscribe((status, error) => {
-    if (status !== 'SUBSCRIBED' && subscriptionOf(number)) void checkReach();
-    dispatch({ kind: 'status', channel: number, status, ...(error && { error }) });
+    if (status !== 'SUBSCRIBED' && subscriptionOf(channelNumber)) void checkReach();
+    dispatch({ kind: 'status', channel: channelNumber, status, ...(error && { error }) });
   });
 }
 
-async function close(number: number): Promise<void> {
-  const channel = channels.get(number);
+async function close(channelNumber: number): Promise<void> {
+  const channel = channels.get(channelNumber);
   if (!channel) return;
-  channels.delete(number);
+  channels.delete(channelNumber);
   const client = await backendClient();
   await client?.removeChannel(channel).catch(() => {});
 }
@@ -114,8 +114,8 @@ async function retryRead(id: string, attempt: number): Promise<void> {
   if (!wait.signal.aborted && wanted?.channel !== undefined) await read(wanted, attempt + 1);
 }
 
-function handleChange(number: number, { eventType, new: row, old }: BackendChange): void {
-  const subscription = subscriptionOf(number);
+function handleChange(channelNumber: number, { eventType, new: row, old }: BackendChange): void {
+  const subscription = subscriptionOf(channelNumber);
   if (!subscription) return;
   const { id: subscriptionId, table, holders } = subscription;
   const payload = {

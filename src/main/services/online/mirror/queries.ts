@@ -25,7 +25,7 @@ async function runOnce(query: SupabaseQuery, retryOptions?: RetryOptions): Promi
   const client = await backendClient();
   if (!client) throw new Error('There is no account service');
   for (const name of [table, ...filters.map(({ column }) => column)]) checkName(name);
-  const request = () => {
+  const buildRequest = () => {
     let request = client.from(table).select(typeof select === 'string' ? select : select.join(','));
     for (const { column, operator, value } of filters) {
       if (operator === 'in') request = request.in(column, Array.isArray(value) ? value : [value]);
@@ -35,13 +35,13 @@ async function runOnce(query: SupabaseQuery, retryOptions?: RetryOptions): Promi
   };
   const readPart = () => {
     const ordered = orderBy
-      ? request().order(orderBy.column, { ascending: orderBy.ascending !== false })
-      : request();
+      ? buildRequest().order(orderBy.column, { ascending: orderBy.ascending !== false })
+      : buildRequest();
     return limit ? ordered.limit(limit) : ordered;
   };
   const readPage = (from: number, to: number) =>
     (isMirrored(table) ? keyOf(table) : [])
-      .reduce((sorted, column) => sorted.order(column), request())
+      .reduce((sorted, column) => sorted.order(column), buildRequest())
       .range(from, to);
   const isWhole = isMirrored(table) && !orderBy && !limit;
   const rows = isWhole
@@ -56,16 +56,20 @@ export async function runQuery(
   retryOptions?: RetryOptions,
 ): Promise<readonly BackendRow[]> {
   const { filters = [], orderBy, limit } = query;
-  const long = orderBy || limit ? -1 : filters.findIndex((filter) => splitValues(filter).length > 1);
-  const longFilter = filters[long];
+  // The parts of a split query have no common order or limit.
+  const longIndex = orderBy || limit ? -1 : filters.findIndex((filter) => splitValues(filter).length > 1);
+  const longFilter = filters[longIndex];
   if (!longFilter) return runOnce(query, retryOptions);
   const answers = splitValues(longFilter).map((portion) =>
-    runQuery({ ...query, filters: filters.with(long, portion) }, retryOptions),
+    runQuery({ ...query, filters: filters.with(longIndex, portion) }, retryOptions),
   );
   return (await Promise.all(answers)).flat();
 }
 
-/** The filters for a live channel. The backend supports one filter per channel, with a limited number of values. */
+/**
+ * The filters for a live channel. The backend supports one filter per channel, with a limited number of values, so a
+ * subscription also receives changes that only its first filter matches.
+ */
 export function channelFilters(
   table: string,
   [first]: readonly BackendFilter[],

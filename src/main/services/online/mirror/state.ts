@@ -45,7 +45,7 @@ export function onRowChange(table: string, listener: (changes: readonly RowChang
   return ofTable.add(listener);
 }
 
-// The columns match the types.
+// `clean-rows.ts` ensures that the columns match the types.
 export const getSupabaseCache = (): CacheSnapshot => mirror as unknown as CacheSnapshot;
 
 export const broadcastSnapshot = (): void =>

@@ -44,6 +44,7 @@ export type Effect =
   | { readonly kind: 'open'; readonly channel: number; readonly subscription: Subscription }
   | { readonly kind: 'close'; readonly channel: number }
   | { readonly kind: 'read'; readonly subscription: Subscription }
+  /** Sends the state to the window. */
   | { readonly kind: 'tell'; readonly state: ChannelState };
 
 /** The member list can be followed only for one server or one user. */

@@ -5,7 +5,7 @@ import { SERVER_LIST_COLUMNS } from '#shared/rules/server-facts';
 import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServer, PublicServersQuery } from '#shared/types/contract/online/social';
 import { handlePlain } from '../../../channels';
-import { accountService, withSupabaseRetry } from '../backend';
+import { requireBackendClient, withSupabaseRetry } from '../backend';
 import { cleanRow, escapeForPattern, getSupabaseCache } from '../mirror';
 import {
   compareActivity,
@@ -100,7 +100,7 @@ async function addOwnerNames(
 /** Returns one page. To get the next page, the caller excludes the servers that it has. */
 async function fetchPublicServers(query: PublicServersQuery = {}): Promise<readonly PublicServer[]> {
   const { search, filters = [], limit } = query;
-  const client = await accountService();
+  const client = await requireBackendClient();
   if (filters.includes('online') && filters.includes('offline')) return [];
   const size = pageSize(limit);
   const conditionSets = getConditionSets(query, search ? await findOwners(client, search) : []);

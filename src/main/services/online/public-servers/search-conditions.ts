@@ -40,9 +40,10 @@ export function getConditionSets(
     ...splitIds(friends).map((owners) => ({ owners, ...(search && { name: search }) })),
     ...splitIds(found).map((owners) => ({ owners })),
   ];
-  return byOwner.flatMap((way) => splitIds(pinned).map((ids) => ({ ...way, ids })));
+  return byOwner.flatMap((conditions) => splitIds(pinned).map((ids) => ({ ...conditions, ids })));
 }
 
+/** The backend sorts servers without this time first. */
 const lastOnline = ({ last_online }: CloudServerRow): number =>
   last_online ? Date.parse(last_online) : Number.MAX_VALUE;
 

@@ -34,7 +34,7 @@ export async function publishServerChanges({ user, data, presence, signal }: Acc
     addStatusListener,
     onServerFileChange,
     onServerFilesWatched,
-    onTunnelsChange, // decide whether a copy uses the address of its original
+    onTunnelsChange, // a copied server has the address of its original only while it uses the original's tunnel
   ].map((follow) => follow(followed.changed));
   presence.onReturn = followed.reload;
   signal.addEventListener('abort', () => {

@@ -34,14 +34,14 @@ export function listChanges(
   server_id: string,
   known: Players,
   wanted: Players,
-): { readonly entered: readonly PlayerListRow[]; readonly gone: readonly string[] } {
-  const entered = [...wanted].filter(([name, id]) => known.get(name) !== id);
+): { readonly added: readonly PlayerListRow[]; readonly removed: readonly string[] } {
+  const added = [...wanted].filter(([name, id]) => known.get(name) !== id);
   return {
-    entered: entered.map(([minecraft_username, minecraft_id]) => ({
+    added: added.map(([minecraft_username, minecraft_id]) => ({
       server_id,
       minecraft_username,
       minecraft_id,
     })),
-    gone: [...known.keys()].filter((name) => !wanted.has(name)),
+    removed: [...known.keys()].filter((name) => !wanted.has(name)),
   };
 }

@@ -3,7 +3,7 @@ import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { LiveStatus } from '#shared/types/contract/servers/live';
 import type { StoredServer } from '#shared/types/server-record';
 
-/** What other users see of a server. */
+/** What other users see of a server: the columns of its row that this computer writes. */
 type ServerRow = Omit<CloudServerRow, 'id' | 'owner' | 'updated_at' | 'last_online'>;
 /** Unknown columns are left out, so that the backend keeps their values. */
 export type KnownColumns = Partial<ServerRow>;
@@ -63,7 +63,8 @@ export function rowOf({ server, shownName, installId, live, properties }: RowSou
   return {
     server_name: shownName,
     server_type: server.serverType ?? null,
-    // Members of a shared server read its version from this column.
+    // Members of a shared server copy this column to their records, which name the version of the next start.
+    // Other users see the version that runs now.
     version: (!server.supabaseUserId && live?.version) || (server.version ?? null),
     server_url: server.server_url ?? null,
     ...modsOf(server),
@@ -91,8 +92,8 @@ export function withoutHosting({
 }
 
 /**
- * Only those columns. Without an address here the column is emptied, because the owner's address leads to a
- * computer that does not run the server.
+ * Only the columns that describe where a server runs. Without an address here the column is emptied, because the
+ * owner's address leads to a computer that does not run the server.
  */
 export const onlyHosting = ({
   server_url,

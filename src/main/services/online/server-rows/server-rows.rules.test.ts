@@ -74,10 +74,10 @@ it('adds and removes only players that have changed', () => {
   const known = new Map(Object.entries({ Ada: '1', Bo: '2', Cy: '3' }));
   const wanted = new Map(Object.entries({ Ada: '1', Bo: '9', Di: '4' }));
   expect(listChanges('s', known, wanted)).toEqual({
-    entered: [
+    added: [
       { server_id: 's', minecraft_username: 'Bo', minecraft_id: '9' },
       { server_id: 's', minecraft_username: 'Di', minecraft_id: '4' },
     ],
-    gone: ['Cy'],
+    removed: ['Cy'],
   });
 });

@@ -18,11 +18,11 @@ import {
 import { getCachedServerProperties, refreshServerProperties } from '../../servers/properties';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
-import { BackendRows, LISTS, type ListTable } from './backend-rows';
 import { findColumnsChangedElsewhere } from './changed-elsewhere';
 import { type Players, playersIn } from './player-lists';
 import { changedColumns, type KnownColumns, onlyHosting, rowOf, withoutHosting } from './rows';
 import { markRowForDeletion, readRowsToDelete, unmarkRows } from './rows-to-delete';
+import { LISTS, type ListTable, StoredRows } from './stored-rows';
 
 /** Waits for further changes, such as several players who join in a row, and writes them together. */
 const WRITE_DELAY_MS = 500;
@@ -82,8 +82,9 @@ export class ServerRows {
   readonly #hosted = new Map<string, KnownColumns>();
   /** Kept after the server has stopped: writing the same mods again could undo a newer change of another member. */
   readonly #hostedMods = new Map<string, string | undefined>();
-  #rows: BackendRows | undefined;
-  #written = '';
+  #rows: StoredRows | undefined;
+  /** The state at the last complete write, as text. */
+  #writtenState = '';
   #timer: NodeJS.Timeout | undefined;
 
   constructor(
@@ -100,7 +101,7 @@ export class ServerRows {
   readonly reload = async (): Promise<void> => {
     await this.#queue.run(async () => {
       this.#rows = undefined;
-      this.#written = '';
+      this.#writtenState = '';
       for (const id of this.#hosted.keys()) this.#hosted.set(id, {});
     });
     this.changed();
@@ -132,9 +133,11 @@ export class ServerRows {
     const { installId } = await analyticsService.ensureIdsLoaded();
     const named = getServerListSnapshot().filter(({ id, name }) => id && name);
     const states = await Promise.all(named.map((server) => readServerState(server, installId)));
-    const left = await this.#readRowsToDelete();
-    const seen = JSON.stringify([states, left], (_key, value) => (value instanceof Map ? [...value] : value));
-    if (seen === this.#written) return;
+    const toDelete = await this.#readRowsToDelete();
+    const currentState = JSON.stringify([states, toDelete], (_key, value) =>
+      value instanceof Map ? [...value] : value,
+    );
+    if (currentState === this.#writtenState) return;
 
     this.#rows ??= await this.#read(client, states);
     const rows = this.#rows;
@@ -149,17 +152,17 @@ export class ServerRows {
     };
     await Promise.all(states.map((state) => this.#limit(() => writeServer(state))));
     throwIfAborted(this.signal);
-    await unmarkRows(await rows.delete(left));
+    await unmarkRows(await rows.delete(toDelete));
     if (failures.length) throw failures[0];
-    this.#written = seen;
+    this.#writtenState = currentState;
   }
 
   /**
    * Loads the rows. Columns that another computer has changed count as stored, so that this computer does not write its
    * older values. Otherwise an older version of the game could open the world.
    */
-  async #read(client: SupabaseClient, states: readonly ServerState[]): Promise<BackendRows> {
-    const rows = await BackendRows.read(client, this.userId);
+  async #read(client: SupabaseClient, states: readonly ServerState[]): Promise<StoredRows> {
+    const rows = await StoredRows.read(client, this.userId);
     for (const { server, row } of states) {
       const { id, supabaseLocalServerId: cloudServerId, supabaseUserId } = server;
       const known = cloudServerId && supabaseUserId ? rows.columnsOf(cloudServerId) : undefined;
@@ -170,17 +173,18 @@ export class ServerRows {
     return rows;
   }
 
+  /** The row of a server in the list is needed: its mark only stems from the row's creation. */
   async #readRowsToDelete(): Promise<readonly string[]> {
     if (!isServerListComplete()) return [];
-    const listed = new Set(getServerListSnapshot().map(({ supabaseLocalServerId }) => supabaseLocalServerId));
-    const left = await readRowsToDelete();
-    const known = left.filter((id) => listed.has(id));
-    return known.length ? unmarkRows(known) : left;
+    const used = new Set(getServerListSnapshot().map(({ supabaseLocalServerId }) => supabaseLocalServerId));
+    const marked = await readRowsToDelete();
+    const stillUsed = marked.filter((id) => used.has(id));
+    return stillUsed.length ? unmarkRows(stillUsed) : marked;
   }
 
   async #writeServer(
     { server, row, lists }: ServerState,
-    rows: BackendRows,
+    rows: StoredRows,
     client: SupabaseClient,
     installId: string,
   ) {
@@ -214,7 +218,7 @@ export class ServerRows {
     { supabaseUserId }: StoredServer,
     row: KnownColumns,
     cloudServerId: string,
-    rows: BackendRows,
+    rows: StoredRows,
   ): Promise<void> {
     const written = this.#hosted.get(cloudServerId);
     const isOnline = row.status === 'online';
@@ -239,7 +243,7 @@ export class ServerRows {
     this.#hostedMods.set(cloudServerId, mods);
   }
 
-  async #insertRow({ id: serverId }: StoredServer, row: KnownColumns, rows: BackendRows): Promise<string> {
+  async #insertRow({ id: serverId }: StoredServer, row: KnownColumns, rows: StoredRows): Promise<string> {
     const cloudServerId = this.#newIds.get(serverId) ?? randomUUID();
     this.#newIds.set(serverId, cloudServerId);
     await markRowForDeletion(cloudServerId); // so that the row is deleted if the application ends before the server has its id

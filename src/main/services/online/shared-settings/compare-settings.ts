@@ -9,8 +9,8 @@ export type SettingValues = ReadonlyMap<string, string>;
 export const NO_VALUES: SettingValues = new Map();
 
 /**
- * Decides which side has changed a value since both last had the same one, without comparing times. If both sides changed,
- * the row wins, because other members may have it already.
+ * Decides which side has changed a value since both last had the same one (`agreed`), without comparing times. If both
+ * sides changed, the row wins, because other members may have it already.
  */
 export function syncActionFor(
   agreed: string | undefined,

@@ -97,6 +97,7 @@ export async function setUpLocally(
       await upsertServerInList(server);
     } catch (error) {
       await discardServerFolder(serverPath);
+      // The folder existed before, and stays.
       if (wasThere) await mkdir(serverPath, { recursive: true });
       throw error;
     }

@@ -56,16 +56,16 @@ export async function unlinkLostServers(servers: readonly LinkedServer[]): Promi
       const { id, supabaseLocalServerId, supabaseUserId } = server;
       if (reachable.has(supabaseLocalServerId)) continue;
       let wasLinked = false;
-      let wasPlayed = false;
+      let wasRunning = false;
       await updateServerInList(id, (current) => {
         wasLinked = current.supabaseUserId === supabaseUserId;
         // A game started after the unlinking plays a local world, and may continue.
-        wasPlayed = isServerActive(id);
+        wasRunning = isServerActive(id);
         return wasLinked ? { supabaseUserId: undefined, lastUploaded: undefined, account_locked: false } : {};
       });
       const isLost = wasLinked && !isOwner(supabaseLocalServerId);
       // Another member can host now, and the shared world must not run twice.
-      const end = isLost && wasPlayed && stopExistingServer(id, { withoutTasks: true });
+      const end = isLost && wasRunning && stopExistingServer(id, { withoutTasks: true });
       await new SettingsNote(id).forget();
       if (isLost && !groupsBeingLeft.delete(supabaseLocalServerId)) await notifyAccessLost(server);
       await end;

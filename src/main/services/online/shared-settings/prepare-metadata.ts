@@ -100,7 +100,10 @@ export const metadataValues = (metadata: MultihostPrepareMetadata): SettingValue
 
 type Change = { -readonly [Field in keyof ServerChange]: ServerChange[Field] };
 
-/** The entries that members copy to their own server records. An invalid value changes nothing. */
+/**
+ * The entries that members copy to their own server records. An invalid value changes nothing. The others are only read
+ * when a user adds the server to a computer.
+ */
 const METADATA_READERS: Readonly<
   Record<string, (value: unknown, server: PreparationFields) => Change | undefined>
 > = {

@@ -24,6 +24,7 @@ function withoutOwnProperties(present: ParsedServerProperties): ParsedServerProp
   return withoutServerProperties(present, Object.keys(present.properties).filter(isOfOneComputer));
 }
 
+/** Copies the named properties to `into`, and removes those that `from` lacks. */
 export function takeProperties(
   from: ParsedServerProperties,
   into: ParsedServerProperties,
@@ -57,7 +58,7 @@ const PROPERTIES: TextForm = {
     for (const line of parseServerPropertiesRobust(text).lines) {
       if (line.type !== 'property' || !isSharedKey(line.key)) continue;
       const { key, value } = line;
-      // A world called "1.20" is not the world "1.2".
+      // The parser reads numbers, but a world called "1.20" is not the world "1.2".
       const isNumber = typeof value === 'number';
       values.set(key, isNumber ? writtenValueOf(line).trim() : String(value));
     }

@@ -4,7 +4,7 @@ import { JsonFile } from '#node/json-file';
 import { application } from '../../../application';
 import type { SettingValues } from './compare-settings';
 
-/** The last values that this computer and the backend had in common, by document. */
+/** The last values that this computer and the backend had in common, by settings file, "record" or "metadata". */
 type Note = Readonly<Record<string, readonly (readonly [string, string])[]>>;
 
 const parse = (read: unknown): Note | undefined =>
@@ -34,7 +34,10 @@ export class SettingsNote {
     await this.#file.update((note) => ({ ...note, [document]: entries }));
   }
 
-  /** Forgets all common values, as on a computer that has just joined. */
+  /**
+   * Stores that nothing is in common, so that all values of the backend are applied. Without a note, the owner's values
+   * would count as newer.
+   */
   async reset(documents: readonly string[]): Promise<void> {
     const note = Object.fromEntries(documents.map((document) => [document, []]));
     if (JSON.stringify(await this.#file.read()) !== JSON.stringify(note)) await this.#file.write(note);

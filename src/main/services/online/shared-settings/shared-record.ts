@@ -6,7 +6,7 @@ import type { ServerChange, StoredServer } from '#shared/types/server-record';
 import { type SettingValues, syncActionFor } from './compare-settings';
 import { booleanIn } from './prepare-metadata';
 
-/* Columns of a server's row that members copy to their server records and to `server.properties`. */
+/* Columns of a server's row that members copy ("mirror") to their server records and to `server.properties`. */
 
 export interface LocalSettings {
   readonly server: StoredServer;
@@ -27,7 +27,7 @@ interface Mirrored {
 
 const text = (value: unknown): string | undefined => String(value).trim() || undefined;
 
-function playersIn(value: unknown): number | undefined {
+function maxPlayersIn(value: unknown): number | undefined {
   const number = typeof value === 'boolean' ? Number.NaN : Number(value);
   return Number.isFinite(number) && number >= 1 ? Math.floor(number) : undefined;
 }
@@ -70,7 +70,7 @@ const MIRRORED_GAME_PROPERTIES = {
   },
   'max-players': {
     column: 'max_players',
-    read: playersIn,
+    read: maxPlayersIn,
     present: ({ properties }) => properties?.['max-players'] ?? 20,
   },
 } as const satisfies Record<string, Mirrored>;

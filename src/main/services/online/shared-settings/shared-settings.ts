@@ -63,6 +63,7 @@ export class SharedSettings {
   /** The online players that other hosts published, by cloud server id. */
   readonly #remotePlayers = new Map<string, readonly string[]>();
   readonly #publishing = new Set<string>();
+  /** The compared parts of records and rows, to notice relevant changes. */
   readonly #seenRecords = new Map<string, string>();
   readonly #seenRows = new Map<string, string>();
   #followedIds = '';
@@ -147,7 +148,7 @@ export class SharedSettings {
         await this.#compare(serverId);
       } catch (error) {
         if (this.signal.aborted) return;
-        console.warn(`[propertiesSync] ${serverId}:`, messageOf(error));
+        console.warn(`[propertiesSync] Could not sync the settings of ${serverId}:`, messageOf(error));
         setTimeout(() => this.#scheduleSync(serverId), RETRY_MS).unref();
       }
     });
@@ -298,6 +299,8 @@ export class SharedSettings {
       const status = getCachedServerStatus(server.id); // the server may have started before it was shared
       if (status) this.#handleStatus(status);
     }
-    this.#followRows().catch((error) => console.warn('[propertiesSync]', messageOf(error)));
+    this.#followRows().catch((error) =>
+      console.warn('[propertiesSync] Could not follow the shared settings:', messageOf(error)),
+    );
   }
 }

@@ -73,7 +73,10 @@ async function changeRecord(server: LinkedServer, change: ServerChange): Promise
   if ('required_mods' in change || 'selectedPlugins' in change) void syncManagedContent(server.id);
   else if ('version' in change || 'serverType' in change || 'vezorivariveContentEnabled' in change) {
     await syncSettings(changed, change).catch((error) =>
-      console.warn(`[Shared settings] ${server.name}:`, messageOf(error)),
+      console.warn(
+        `[Shared settings] ${server.name} was not updated, the next start tries again:`,
+        messageOf(error),
+      ),
     );
   }
 }

@@ -70,7 +70,7 @@ export async function restoreEntry(serverId: string, restore: Restore): Promise<
       const stage = stageOf('restoringShared');
       await broadcastMultihostSetupProgress({ ...ids, stage, statusMessage: formatStage(stage) });
       const world = hostedWorldOf(serverId);
-      const aside = await world.runUrgently(() => restoreWorld(world, restore));
+      const safetyCopy = await world.runUrgently(() => restoreWorld(world, restore));
       if (restore.isFull) {
         // Loaded before the restart below, because the settings would otherwise change while the game runs.
         await fetchSharedSettings(serverId).catch((error) =>
@@ -79,7 +79,7 @@ export async function restoreEntry(serverId: string, restore: Restore): Promise<
       }
       await broadcastMultihostSetupProgress({ ...ids, phase: 'complete', statusMessage: 'Backup restored' });
       if (wasRunning) void startExistingServer(serverId);
-      return aside;
+      return safetyCopy;
     } catch (error) {
       const problem = { error: messageOf(error), failure: failureOf(error) };
       await broadcastMultihostSetupProgress({ ...ids, phase: 'failed', ...problem });

@@ -49,10 +49,10 @@ export async function bringUpToDate(
   await resolvePendingPost(copy, signal);
   const cloud = await fetchCloudVersion(cloudServerId);
   await forgetUndoneVersion(copy, cloud);
-  const isFirst = cloud === undefined && (await copy.isOwner());
+  const isOwner = cloud === undefined && (await copy.isOwner()); // matters only before the first upload
   const isReplaced = !choice && !setUp && (await isDifferentWorld(copy));
   const own = isOutdated ? undefined : (await note.read()).version;
-  const sync = requiredSync({ cloud, own, isOwner: isFirst, choice, isReplaced });
+  const sync = requiredSync({ cloud, own, isOwner, choice, isReplaced });
   if (sync === 'wait') throw new FailureError('ownerUploadsFirst');
   if (sync === 'ask') throw new FailureError('unsentPlay');
   if (setUp) {
@@ -109,10 +109,15 @@ export async function sendChanges(
   return uploaded;
 }
 
-const LOST = new Set(['sharedWorldMovedOn', 'hostedElsewhere', 'notSharedWithYou', 'ownerUploadsFirst']);
+const HOSTING_LOST = new Set([
+  'sharedWorldMovedOn',
+  'hostedElsewhere',
+  'notSharedWithYou',
+  'ownerUploadsFirst',
+]);
 
-/** Returns true when a transfer failed because another member hosts or has uploaded a newer version. */
-export const isLost = (error: unknown): boolean => LOST.has(knownFailureOf(error)?.code ?? '');
+/** Returns true when a transfer failed because another member hosts or has changed the world, or the user may not host. */
+export const isHostingLost = (error: unknown): boolean => HOSTING_LOST.has(knownFailureOf(error)?.code ?? '');
 
 const COPY_GONE = new Set(['folderMissing', 'sharedFolderEmpty', 'sharedWorldGone', 'sharedWorldReplaced']);
 

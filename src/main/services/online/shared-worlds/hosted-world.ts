@@ -9,7 +9,7 @@ import {
   bringUpToDate,
   type HostedCopy,
   isCopyGone,
-  isLost,
+  isHostingLost,
   type SetUp,
   type SyncOptions,
 } from './copy-sync';
@@ -285,7 +285,7 @@ export class HostedWorld {
   /** Before the first upload, another member loses the host role again at once, so this is a temporary failure. */
   async #eventOf(error: unknown): Promise<HostingEvent> {
     if (isCopyGone(error)) return 'sent';
-    if (!isLost(error)) return 'failed';
+    if (!isHostingLost(error)) return 'failed';
     if (knownFailureOf(error)?.code !== 'hostedElsewhere') return 'lost';
     const copy = await this.parts.find().catch(() => undefined);
     const noted = await copy?.note.read().catch(() => undefined);

@@ -6,7 +6,7 @@ import { checkFolderNotLocked } from '../../servers/list';
 import { isServerActive, stopExistingServer } from '../../servers/running';
 import { leaveWithoutNotice } from '../shared-settings';
 import { detectReplacedFiles, listWorld } from '../world-files';
-import { type HostedCopy, isCopyGone, isLost } from './copy-sync';
+import { type HostedCopy, isCopyGone, isHostingLost } from './copy-sync';
 import type { HostedWorld } from './hosted-world';
 import { isWorldLost, unsentChangesOf, unsentPlayOf } from './lost-world';
 import { isDeletionUnanswered } from './note-rules';
@@ -62,8 +62,8 @@ export async function releaseAfterRemoval(server: StoredServer): Promise<void> {
   await releaseRole(copyOf(server));
 }
 
-/** `staysHere`: the copy remains as the user's own server. */
-interface Parting {
+interface CopyOptions {
+  /** The copy remains as the user's own server. */
   readonly staysHere: boolean;
 }
 
@@ -71,19 +71,19 @@ interface Parting {
  * Uploads the latest changes and releases the host role. Throws when the upload fails. If other members have played on
  * or the membership has ended, only a copy that stays on this computer may keep unsent changes.
  */
-async function uploadBeforeLeaving(server: SharedServer, parting: Parting): Promise<void> {
+async function uploadBeforeLeaving(server: SharedServer, options: CopyOptions): Promise<void> {
   const world = hostedWorldOf(server.id);
   const copy = copyOf(server);
   if (await isWorldLost(copy).catch(isCopyGone)) return;
   // The cloud may still delete the world, and this would be the last copy.
-  if (!parting.staysHere && isDeletionUnanswered(await copy.note.read())) {
+  if (!options.staysHere && isDeletionUnanswered(await copy.note.read())) {
     throw new FailureError('unlinkUnanswered');
   }
   await world.runUrgently(async () => {
     try {
       await uploadUnsentChanges(world, copy);
     } catch (error) {
-      const problem = isCopyGone(error) ? undefined : await problemOf(copy, error, parting);
+      const problem = isCopyGone(error) ? undefined : await problemOf(copy, error, options);
       if (problem) throw problem;
     }
     await world.finishHosting();
@@ -108,18 +108,18 @@ async function uploadUnsentChanges(world: HostedWorld, copy: HostedCopy): Promis
 async function problemOf(
   copy: HostedCopy,
   cause: unknown,
-  { staysHere }: Parting,
+  { staysHere }: CopyOptions,
 ): Promise<FailureError | undefined> {
   const code = knownFailureOf(cause)?.code;
   const detail = messageOf(cause);
   // The backend has several errors for a removed member, so the membership is checked directly.
   const isStillMember = () => isMember(copy, timeLimit(ROLE_TIMEOUT_MS)).catch(() => true);
-  const isMembershipOver = code === 'notSharedWithYou' || (!isLost(cause) && !(await isStillMember()));
+  const isMembershipOver = code === 'notSharedWithYou' || (!isHostingLost(cause) && !(await isStillMember()));
   if (staysHere) {
     // Without a noted version, the application cannot tell whether other members have continued from the changes made
     // here.
     const isUnknown = code === 'sharedWorldMovedOn' && (await copy.note.read()).version === undefined;
-    if (isMembershipOver || (isLost(cause) && !isUnknown)) return undefined;
+    if (isMembershipOver || (isHostingLost(cause) && !isUnknown)) return undefined;
     const why = isUnknown ? new FailureError('unsentPlayHere').message : detail;
     return new FailureError('lastPlayStaysHere', { detail: why }, { cause });
   }

@@ -82,7 +82,7 @@ async function cloudIdOf(
     }
     // A server that the user kept after leaving a group needs a row of its own.
     if (cloudServerId) await updateServerInList(serverId, { supabaseLocalServerId: undefined });
-    if (!isLast) await publishServers();
+    if (!isLast) await publishServers(); // creates the row
   }
   throw new FailureError('notLinkedYet');
 }

@@ -55,7 +55,7 @@ export async function checkServerIsHere(copy: SharedWorld): Promise<void> {
   throw new FailureError('sharedWorldLost', { folder: copy.folder });
 }
 
-/** "settings": only files outside of worlds, which the application changes too. */
+/** "play": changes of a world. "settings": only of other files, which the application changes too. */
 type Unsent = 'play' | 'settings' | 'other world';
 
 /**

@@ -1,14 +1,14 @@
 import { FailureError } from '#node/failure';
 import { parseMultihostPrepareMetadata } from '#shared/rules/prepare-metadata';
 import type { CloudBackupEntry } from '#shared/types/backend-rows';
-import { accountService, withSupabaseRetry } from '../backend';
+import { requireBackendClient, withSupabaseRetry } from '../backend';
 import { mergeFetchedDataIntoCache } from '../mirror';
 import { setMetadataValue } from '../shared-settings';
 import { fetchCloudVersion, type SharedWorld } from '../world-transfer';
 
 /** Saves the current cloud version as a backup and returns its time. */
 export async function nameCloudVersion(cloudServerId: string, name?: string): Promise<number> {
-  const client = await accountService();
+  const client = await requireBackendClient();
   const read = () => client.from('backups').select().eq('server_id', cloudServerId);
   const { data: before } = await withSupabaseRetry(read);
   const known = new Set(before?.map(({ id }) => id));
@@ -26,7 +26,7 @@ export async function nameCloudVersion(cloudServerId: string, name?: string): Pr
 }
 
 async function keptVersions(cloudServerId: string): Promise<readonly number[]> {
-  const client = await accountService();
+  const client = await requireBackendClient();
   const { data } = await withSupabaseRetry(() =>
     client.from('backups').select('timestamp').eq('server_id', cloudServerId),
   );
@@ -59,7 +59,7 @@ export async function recordAbandonedVersion(cloudServerId: string, timestamp: s
 }
 
 async function isVersionAbandoned(cloudServerId: string, version: number): Promise<boolean> {
-  const client = await accountService();
+  const client = await requireBackendClient();
   const { data } = await withSupabaseRetry(() =>
     client.from('multihost_servers').select('metadata').eq('id', cloudServerId).maybeSingle(),
   );

@@ -24,6 +24,7 @@ const FAILURES_BEFORE_WARNING = 3;
 /** Aborted when the game has ended, by server id. */
 const runningGames = new Map<string, AbortController>();
 
+/** Ends the regular uploads, because the game has ended or the world is no longer shared. */
 export function stopAutoCloudBackup(serverId: string): void {
   runningGames.get(serverId)?.abort();
   runningGames.delete(serverId);

@@ -74,8 +74,8 @@ async function rollBack(
   await resolveInterruptedMerge(folder, note);
   try {
     await folderJournal.begin(safetyCopy, 'copy');
-    const how = { signal, outerLinks: 'keep', isNewTarget: true } as const;
-    await copyTree(folder, safetyCopy, how).catch(withFullDriveName(folder));
+    const options = { signal, outerLinks: 'keep', isNewTarget: true } as const;
+    await copyTree(folder, safetyCopy, options).catch(withFullDriveName(folder));
     const from = await keepNewestVersion(copy, confirmRole);
     await recordAndRestore(copy, { from, body }, signal);
   } catch (error) {

@@ -49,6 +49,7 @@ export const sharedServers = ({
 
 export const worldNotes = new WorldNotes(application.userDataDir);
 
+/** The copy of the shared world in the server's folder. */
 export const copyOf = (server: SharedServer): HostedCopy => ({
   serverId: server.id,
   cloudServerId: server.supabaseLocalServerId,

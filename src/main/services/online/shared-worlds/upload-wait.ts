@@ -16,14 +16,14 @@ export const skipUploadWait = (): void => skip();
 
 let wait: SignOutWait = { done: true };
 
-function tell(update: SignOutWait): void {
+function sendWait(update: SignOutWait): void {
   wait = update;
   sendToRenderer(IPC_CHANNELS.AUTH_SIGN_OUT_WAIT, update);
 }
 
 /** Tells a newly loaded page about a wait in progress, so that the user can skip it. */
 export function showUploadWait(): void {
-  if (!wait.done) tell(wait);
+  if (!wait.done) sendWait(wait);
 }
 
 /** Stops shared servers, because their worlds cannot be uploaded without a signed-in user. */
@@ -46,7 +46,7 @@ export async function waitForUploads(
   const pending = worldsWithTransfers();
   if (pending.length === 0) return;
   const message = 'Waiting for servers to stop and uploads to finish...';
-  tell({ header, message });
+  sendWait({ header, message });
   let silence: NodeJS.Timeout | undefined;
   let stopListening = () => {};
   const waitEnded = new Promise<void>((resolve) => {
@@ -62,5 +62,5 @@ export async function waitForUploads(
   await Promise.race([Promise.all(pending.map(finish)), waitEnded]);
   clearTimeout(silence);
   stopListening();
-  tell({ done: true });
+  sendWait({ done: true });
 }

@@ -22,7 +22,7 @@ export interface CloudFile {
 
 /** The newest version of every file in the cloud. */
 export interface CloudWorld {
-  /** Undefined while nothing was ever uploaded. */
+  /** The time of the newest batch, in milliseconds. Undefined while nothing was ever uploaded. */
   readonly version?: number;
   readonly files: ReadonlyMap<string, CloudFile>;
 }
@@ -61,7 +61,7 @@ export function* cloudWorldSteps(
 /** The cloud version that the local copy is based on. Undefined when this computer has no record of it. */
 export function lastSyncedWorld({ version, files }: WorldNote): CloudWorld | undefined {
   if (!files) return undefined;
-  const batches = new Map<number, CloudFile>();
+  const batches = new Map<number, CloudFile>(); // one object for all files of a batch saves memory
   const fileOf = (ms: number): CloudFile => {
     const file = batches.get(ms) ?? { ms, lastUploaded: batchTimeOf(ms), isEmpty: false };
     batches.set(ms, file);

@@ -16,7 +16,9 @@ import type { WorldNoteFile } from './world-note';
 
 interface Journal {
   readonly id: string;
+  /** Files of the new version. */
   readonly brought: readonly string[];
+  /** Files of the old version that are replaced or deleted. */
   readonly replaced: readonly string[];
   /** Folders that only the new version has. */
   readonly folders: readonly string[];

@@ -34,7 +34,7 @@ export async function listForUpload(
     const present = new Set(Array.from(files.keys(), nameOf));
     missing = missing.filter((path) => !present.has(nameOf(path))); // the others have only a new spelling
   }
-  for (let look = 1; look <= MAX_CHECKS && missing.length > 0; look++) {
+  for (let check = 1; check <= MAX_CHECKS && missing.length > 0; check++) {
     await abortableSleep(SAVE_WAIT_MS, options.signal);
     for (const path of missing) {
       const found = await statLocalFile(folder, path);

@@ -82,6 +82,7 @@ export async function mergeWorld(merge: WorldMerge): Promise<Merged> {
     const local = await listWorld(folder, lists.isSharedFile, { signal });
     const current = await runInSteps(downloadSteps({ ...lists, local }, options));
     checkPlan(current, plan, lists.local);
+    // A world works only with all its files, so its copy contains the whole folder.
     const lost = current.hasWorldChanges
       ? local.files
       : await filesWithoutCopy(local, current.unsent, contents, note);
@@ -172,7 +173,7 @@ async function copyBesideFolder({ folder, files }: LocalWorld, signal?: AbortSig
   const name = `${basename(folder)}-unsent-${time}-${randomUUID().slice(0, 4)}`;
   const beside = join(dirname(folder), name);
   try {
-    await renameWhenFree(copy, beside, []);
+    await renameWhenFree(copy, beside, []); // without retries
     return beside;
   } catch {
     // The folder is the root of a drive, or the user has no write permission beside it.

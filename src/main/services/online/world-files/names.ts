@@ -4,6 +4,7 @@ import { anySpellingOf } from '#shared/rules/file-names';
 /** The list of files that the preparation of a server creates on every computer. Members share it like any other file. */
 export const LEDGER = 'vezorivarive/file-change-history.jsonl';
 
+/** The cloud can list the ledger under its own name, or under this name of its compressed copy. */
 const LEDGER_OBJECT = `${LEDGER}.gz`;
 const BATCH_ARCHIVE = 'delta.zip';
 

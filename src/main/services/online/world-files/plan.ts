@@ -110,7 +110,7 @@ function* remainingWorldSteps(
  * When the drive of a world is disconnected, the game creates a new world in the empty folder. An upload would then replace
  * the shared world.
  */
-function* isDifferentWorld({ cloud, local, note }: WorldLists): Steps<boolean> {
+function* isReplacedByAccident({ cloud, local, note }: WorldLists): Steps<boolean> {
   const { isNearlyAllGone, areFilesMissing } = yield* remainingWorldSteps(
     new Set(cloud.files.keys()),
     local,
@@ -149,7 +149,7 @@ export function* uploadSteps(lists: WorldLists): Steps<UploadPlan> {
     throw new FailureError('sharedWorldGone', { folder: local.folder });
   }
   yield;
-  if (!note.isChosen && (yield* isDifferentWorld(lists))) {
+  if (!note.isChosen && (yield* isReplacedByAccident(lists))) {
     throw new FailureError('sharedWorldReplaced', { folder: local.folder });
   }
   yield;
@@ -200,6 +200,7 @@ export interface DownloadPlan {
   readonly skippedFiles: readonly string[];
   /** The file versions to record after the download. */
   readonly files: Versions;
+  /** As in `WorldNote`. */
   readonly made?: Versions;
 }
 

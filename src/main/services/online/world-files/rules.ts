@@ -94,7 +94,7 @@ const OF_BEDROCK = [
   'resource_packs/vanilla',
   'world_templates/',
   '__bedrock_temp_update_*',
-  'bedrock-server-', // only this exact name, so archives of the server program are shared
+  'bedrock-server-', // matches no archive such as "bedrock-server-1.21.zip", and all versions must share the same files
   '*.backup-*',
 ];
 

@@ -1,5 +1,5 @@
 import { FailureError } from '#node/failure';
-import { accountService, readAllPages, withSupabaseRetry } from '../backend';
+import { readAllPages, requireBackendClient, withSupabaseRetry } from '../backend';
 import {
   type CloudFileRow,
   type CloudWorld,
@@ -11,9 +11,12 @@ import {
 /** A member who uploads continuously must not keep this loop running for ever. */
 const MAX_READS = 5;
 
-/** The rows of all versions of all files in the cloud. */
+/**
+ * The rows of all versions of all files in the cloud. With `failed_to_delete`, a version is deleted although the storage
+ * still has its object.
+ */
 async function fetchRemoteFileIndex(cloudServerId: string): Promise<readonly CloudFileRow[]> {
-  const client = await accountService();
+  const client = await requireBackendClient();
   return readAllPages<CloudFileRow>((from, to) =>
     client
       .from('files')
@@ -28,7 +31,7 @@ async function fetchRemoteFileIndex(cloudServerId: string): Promise<readonly Clo
 }
 
 async function fetchLastUploaded(cloudServerId: string): Promise<string | null> {
-  const client = await accountService();
+  const client = await requireBackendClient();
   const { data } = await withSupabaseRetry(() =>
     client.from('multihost_servers').select('last_uploaded').eq('id', cloudServerId).maybeSingle(),
   );
@@ -41,7 +44,7 @@ async function fetchLastUploaded(cloudServerId: string): Promise<string | null> 
  * old batch can set back the time in the server's own row.
  */
 export async function fetchCloudVersion(cloudServerId: string): Promise<number | undefined> {
-  const client = await accountService();
+  const client = await requireBackendClient();
   const newest = () =>
     client
       .from('files')
@@ -75,7 +78,7 @@ export async function fetchCloudWorld(cloudServerId: string): Promise<CloudWorld
 
 /** The times of the batches that the storage keeps as one archive. */
 export async function fetchDeltaZipBatchTimestampsMs(cloudServerId: string): Promise<ReadonlySet<number>> {
-  const client = await accountService();
+  const client = await requireBackendClient();
   const rows = await readAllPages<{ readonly last_uploaded: string }>((from, to) =>
     client
       .from('multihost_storage_blobs')

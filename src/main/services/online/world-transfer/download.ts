@@ -16,8 +16,8 @@ import {
 import { fetchCloudWorld } from './cloud-index';
 import { fetchFiles } from './fetch-files';
 import { notifyOutcome } from './player-messages';
-import { cloudTransferDownloadPercent } from './progress-rules';
-import { type SharedWorld, showVersion } from './shared-world';
+import { type ArchiveProgress, cloudTransferDownloadPercent } from './progress-rules';
+import { copyVersionToRecord, type SharedWorld } from './shared-world';
 import { type OwnEvents, withTransferEvents } from './transfer-events';
 
 /** How often a download checks whether a backup of the folder has finished. */
@@ -67,7 +67,7 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
     if (plan.hasWorldChanges) await confirm(plan.unsent);
 
     const total = plan.fetch.filter(({ isEmpty }) => !isEmpty).length;
-    const onProgress = (done: number, archives: Parameters<typeof percentOf>[2]) =>
+    const onProgress = (done: number, archives: readonly ArchiveProgress[]) =>
       reportProgress(
         'downloading',
         done,
@@ -90,20 +90,17 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       onReady,
       fetch: async (into) => {
         const contents = await fetchFiles({ cloudServerId, files: plan.fetch, into, signal, onProgress });
-        // The backup would contain files of both versions.
+        // A backup that is being made would contain files of both versions.
         while (isBackupUnderWay(serverId)) await abortableSleep(BACKUP_CHECK_MS, signal);
         return contents;
       },
     }).catch(withFullDriveName(folder));
-    await showVersion(world);
+    await copyVersionToRecord(world);
     const downloaded = { ...merged, skippedFiles: plan.skippedFiles };
     await notifyOutcome(world, 'download', downloaded);
     return downloaded;
   });
 }
 
-const percentOf = (
-  totalFiles: number,
-  filesComplete: number,
-  zipBatches: Parameters<typeof cloudTransferDownloadPercent>[0]['zipBatches'],
-) => cloudTransferDownloadPercent({ totalFiles, filesComplete, zipBatches });
+const percentOf = (totalFiles: number, filesComplete: number, zipBatches: readonly ArchiveProgress[]) =>
+  cloudTransferDownloadPercent({ totalFiles, filesComplete, zipBatches });

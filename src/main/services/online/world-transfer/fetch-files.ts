@@ -63,8 +63,10 @@ class FileFetcher {
     const stored = files.filter(({ isEmpty }) => !isEmpty);
     if (stored.length === 0) return;
     const archived = await fetchDeltaZipBatchTimestampsMs(cloudServerId);
+    // Archives may exist although none is listed.
     const isArchived = ({ ms }: FetchedFile) => archived.size === 0 || archived.has(ms);
 
+    // Each file is first looked for where it is expected, and then in the other place.
     const single = await this.#fetchArchives(stored.filter(isArchived));
     const missing = await this.#fetchSingly([...single, ...stored.filter((file) => !isArchived(file))]);
     const missingAgain = await this.#fetchArchives(missing.filter((file) => !isArchived(file)));

@@ -6,7 +6,7 @@ export { fetchCloudVersion, fetchCloudWorld } from './cloud-index';
 export { downloadWorld } from './download';
 export { resolvePendingPost } from './pending-post';
 export { recordAndRestore } from './pending-restore';
-export { notifyPlayer, sendPendingNotes } from './player-messages';
+export { notifyPlayer, sendPendingMessages } from './player-messages';
 export {
   broadcastCloudTransferProgress,
   broadcastMultihostSetupProgress,

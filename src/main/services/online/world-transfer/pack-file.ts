@@ -27,16 +27,16 @@ export async function packFile(
   signal: AbortSignal,
   change?: (content: Buffer) => Buffer,
 ): Promise<Pick<PackedFile, 'size' | 'sha1'> & { readonly read: ReadFile }> {
-  const hash = createHash('sha1');
-  const content = createContentHash();
+  const packedHash = createHash('sha1');
+  const contentHash = createContentHash();
+  let packedSize = 0;
   let size = 0;
-  let length = 0;
   await pipeline(
     createReadStream(source, { highWaterMark: 256 * 1024 }),
     async function* read(chunks: AsyncIterable<Buffer>) {
       for await (const chunk of chunks) {
-        content.update(chunk);
-        length += chunk.length;
+        contentHash.update(chunk);
+        size += chunk.length;
         yield chunk;
       }
     },
@@ -49,13 +49,14 @@ export async function packFile(
     createGzip({ level: COMPRESSED_FORMATS.test(source) ? 1 : 9, chunkSize: 256 * 1024 }),
     async function* measure(chunks: AsyncIterable<Buffer>) {
       for await (const chunk of chunks) {
-        hash.update(chunk);
-        size += chunk.length;
+        packedHash.update(chunk);
+        packedSize += chunk.length;
         yield chunk;
       }
     },
     createWriteStream(target, { mode: 0o600 }),
     { signal },
   );
-  return { size, sha1: hash.digest('hex'), read: { size: length, content: content.digest('base64url') } };
+  const read = { size, content: contentHash.digest('base64url') };
+  return { size: packedSize, sha1: packedHash.digest('hex'), read };
 }

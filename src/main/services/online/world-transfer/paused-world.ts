@@ -34,6 +34,7 @@ export async function withPausedWorld<Result>(
   throw new FailureError('worldKeepsChanging');
 }
 
+/** `wasStill`: the game has written nothing during the work. */
 async function tryWithPausedWorld<Result>(
   serverId: string,
   work: (paused: PausedWorld | undefined) => Promise<Result>,

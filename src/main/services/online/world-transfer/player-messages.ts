@@ -7,11 +7,11 @@ import type { SharedWorld } from './shared-world';
 
 type TransferStep = Pick<CloudTransferProgressEvent, 'direction' | 'phase'>;
 
-/** Events from before the window was ready. Undefined from then on. */
+/** Messages from before the window was ready. Undefined from then on. */
 let pendingEvents: CloudTransferProgressEvent[] | undefined = [];
 
 /** Called when the page in the window listens for events. */
-export function sendPendingNotes(): void {
+export function sendPendingMessages(): void {
   for (const event of pendingEvents ?? []) broadcastCloudTransferProgress(event);
   pendingEvents = undefined;
 }

@@ -13,7 +13,7 @@ it.each([
   ['a count without percent', { phase: 'downloading', done: 4 }, 1001, false],
   ['the same count', { phase: 'downloading', done: 3 }, 1001, true],
   ['the end', { phase: 'complete', done: 3 }, 1001, false],
-] as const)('after %s', (_, event, now, isDropped) => {
+] as const)('decides after %s whether the window needs the event', (_, event, now, isDropped) => {
   expect(isSuperfluous(event, last, now)).toBe(isDropped);
 });
 

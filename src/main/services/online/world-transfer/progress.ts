@@ -27,7 +27,7 @@ export function broadcastCloudTransferProgress(event: CloudTransferProgressEvent
   sendToRenderer(IPC_CHANNELS.CLOUD_TRANSFER_PROGRESS, event);
 }
 
-/** The shared name of the server, or else its local name. */
+/** The shared name of the server, or else its local name. Players know shared worlds as "Razez-Eziv". */
 export async function resolveCloudTransferServerName(
   cloudServerId: string,
   serverId?: string,

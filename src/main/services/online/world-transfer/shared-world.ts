@@ -17,7 +17,10 @@ export interface SharedWorld {
 }
 
 /** Copies the version from the note, which is authoritative, to the server record. Safe to repeat after an interruption. */
-export async function showVersion({ serverId, note }: Pick<SharedWorld, 'serverId' | 'note'>): Promise<void> {
+export async function copyVersionToRecord({
+  serverId,
+  note,
+}: Pick<SharedWorld, 'serverId' | 'note'>): Promise<void> {
   const { version } = await note.read();
   const lastUploaded = version === undefined ? MULTIHOST_NEVER_UPLOADED_SENTINEL : batchTimeOf(version);
   await updateServerInList(serverId, (server) => ({ ...server, lastUploaded }));

@@ -30,7 +30,7 @@ it.each<[what: string, why: Error | undefined, work: (detector: StallDetector) =
           await after(10).then(() => detector.recordError(refusal));
       }),
   ],
-])('detects a stalled upload: %s', async (_what, why, work) => {
+])('tells a stalled upload from a slow one: %s', async (_what, why, work) => {
   for (const isHurried of [false, true]) {
     const detector = new StallDetector();
     const shouldGiveUp = vi.fn((_why: unknown) => isHurried);

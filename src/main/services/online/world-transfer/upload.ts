@@ -39,7 +39,7 @@ import { withPausedWorld } from './paused-world';
 import { recordAndPost, resolvePendingPost } from './pending-post';
 import { notifyOutcome } from './player-messages';
 import { cloudTransferFilePercent } from './progress-rules';
-import { type SharedWorld, showVersion } from './shared-world';
+import { copyVersionToRecord, type SharedWorld } from './shared-world';
 import { type ShouldGiveUp, StallDetector } from './stall-detector';
 import { storeObject } from './storage';
 import { type ReportProgress, withTransferEvents } from './transfer-events';
@@ -90,7 +90,7 @@ export function uploadWorld(world: SharedWorld, options: UploadOptions): Promise
       return uploaded;
     } finally {
       await removeTree(workFolder).catch(() => {});
-      await showVersion(world).catch((error) =>
+      await copyVersionToRecord(world).catch((error) =>
         console.error('[BACKUP] Failed to update lastUploaded:', error),
       );
     }

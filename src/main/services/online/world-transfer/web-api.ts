@@ -8,6 +8,7 @@ import type { PackedFile } from './pack-file';
 
 /** The web API needs long for a batch of thousands of files. */
 const REQUEST_TIMEOUT_MS = 60_000;
+/** How long a download address is valid. */
 const DOWNLOAD_SECONDS = 7200;
 
 /** The HTTP error of the web API or the storage that caused an error, if any. */

@@ -131,6 +131,9 @@ export async function checkFolderIsBegun(folder: string): Promise<void> {
   if (found?.work !== 'creation') throw new FailureError('newServerFolderReplaced', { folder });
 }
 
+/** The failures for a folder that another server uses now. */
+const USED_BY_OTHERS = new Set<string | undefined>(['folderNotOfServerAlone', 'folderOfOtherServer']);
+
 /**
  * Stops all processes of an unfinished folder and deletes it. The journal keeps the folder until that has succeeded.
  */
@@ -144,7 +147,7 @@ export async function discardServerFolder(folder: string): Promise<void> {
   // A folder without a marker belongs to the user, for example if the server's drive is no longer mounted.
   if (!isBegun) return folderJournal.discard(folder);
   const answer = await deleteServerByPathMain(folder);
-  const isForeign = !answer.success && isServerListComplete(); // another server uses the folder now
+  const isForeign = !answer.success && USED_BY_OTHERS.has(answer.failure?.code) && isServerListComplete();
   if (isForeign) await folderJournal.finish(folder);
   else if (!answer.success || answer.leftFolders)
     console.error(`[WizardCreation] ${folder} was not deleted:`, answer);

@@ -77,7 +77,8 @@ export async function findJavas(folders: readonly string[]): Promise<FoundJava[]
 /** Sorts the newest major version first, and the application's own runtimes before others of the same version. */
 function byPreference(a: FoundJava, b: FoundJava): number {
   if (a.majorVersion !== b.majorVersion) return b.majorVersion - a.majorVersion;
-  if (a.version !== b.version) return a.version < b.version ? 1 : -1;
+  const byVersion = b.version.localeCompare(a.version, 'en', { numeric: true }); // 17.0.10 is newer than 17.0.9
+  if (byVersion !== 0) return byVersion;
   return Number(b.isQuorlJava ?? false) - Number(a.isQuorlJava ?? false);
 }
 

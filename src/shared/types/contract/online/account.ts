@@ -16,6 +16,7 @@ type SignInAnswer = PlainResult<{
 }>;
 
 interface OfServer {
+  /** The id of the server's row in the backend. */
   readonly serverId: string;
 }
 
@@ -34,6 +35,7 @@ export interface AccountRequests {
    */
   AUTH_PROCESS_DEEP_LINK: Request<[url: string, isAgreed?: boolean], SignInAnswer>;
   AUTH_SIGN_OUT: Request<[], PlainResult>;
+  /** Ends a wait for uploads, which AUTH_SIGN_OUT_WAIT has announced. */
   AUTH_SIGN_OUT_SKIP: Request<[], { readonly success: true }>;
 
   /** The address of a page on the product's website with the user already signed in. */
@@ -41,6 +43,7 @@ export interface AccountRequests {
     [{ readonly redirect?: string }?],
     PlainResult<{ readonly url: string }>
   >;
+  /** Finds a user who can become a member of the server. */
   CLOUD_VERIFY_USERNAME: Request<
     [{ readonly username: string; readonly serverId?: string }],
     PlainResult<{ readonly userId: string }>
@@ -51,7 +54,7 @@ export interface AccountRequests {
   >;
   /**
    * `username` contains the member's id. After the refusal "lastPlayStaysHere", `keepsLastPlay` confirms that the
-   * user wants to leave nevertheless.
+   * user leaves although the latest changes of the world then exist only on this computer.
    */
   CLOUD_REMOVE_SERVER_USER: Request<
     [OfServer & { readonly username: string; readonly keepsLastPlay?: boolean }],
@@ -59,6 +62,7 @@ export interface AccountRequests {
   >;
   /** Leaves a shared server that is not on this computer. */
   CLOUD_LEAVE_PHANTOM_SERVER: Request<[OfServer], PlainResult>;
+  /** Deletes only the row through which other users see the server. */
   CLOUD_DELETE_SERVER: Request<[OfServer], PlainResult>;
   CLOUD_UPDATE_USERNAME: Request<
     [{ readonly newUsername: string }],
@@ -68,6 +72,7 @@ export interface AccountRequests {
     [{ readonly profileIconDataUrl?: string | null }],
     PlainResult<{ readonly data: BackendRow }>
   >;
+  /** Replaces the ids of the profile's decorations. */
   CLOUD_UPDATE_EQUIPPED_VARIANTS: Request<
     [variants: readonly string[]],
     PlainResult<{ readonly data: BackendRow }>

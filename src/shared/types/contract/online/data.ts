@@ -21,6 +21,7 @@ export interface SupabaseQuery {
 
 export interface BackendFetch {
   readonly query: SupabaseQuery;
+  /** Names of the query for the caller. The host ignores both. */
 }
 
 export interface FetchedRows {
@@ -29,9 +30,13 @@ export interface FetchedRows {
 }
 
 export interface SubscriptionOptions {
+  /** Whether to wait for a missing server or user id in the filters, instead of ignoring the request. On by default. */
   readonly allowPending?: boolean;
+  /** Reads the rows before the request is answered. */
   readonly initialFetch?: boolean;
+  /** Reads the rows as soon as live changes arrive. On by default. */
   readonly postSubscribeFetch?: boolean;
+  /** Ignored by the host. */
   readonly awaitSubscribe?: boolean;
   /** Stays active while the user is away from the window. */
   readonly isNeverSuspended?: boolean;
@@ -43,6 +48,7 @@ export interface RealtimeRequest {
   readonly filters?: readonly BackendFilter[];
   /** The columns to read; all by default. A change always contains the whole row. */
   readonly select?: readonly string[];
+  /** A name of the caller's choice, returned in each `ChannelState`. */
   readonly cacheKey?: string;
   readonly options?: SubscriptionOptions;
 }
@@ -57,6 +63,7 @@ export interface BackendChange {
 
 export interface ChannelState {
   readonly subscriptionId: string;
+  /** "pending": changes do not arrive yet, or not at the moment. */
   readonly status: 'pending' | 'active' | 'suspended' | 'removed';
   readonly table?: string;
   readonly filters?: readonly BackendFilter[];

@@ -54,7 +54,7 @@ export interface CloudTransferProgressEvent {
   readonly stage?: Stage;
   readonly error?: string;
   readonly failure?: Failure;
-  /** Notes about a successful transfer, such as a copy of replaced files. Sent without a request. */
+  /** Messages for the user, such as the place of a copy of replaced files. An event with them reports no progress. */
   readonly notes?: readonly Failure[];
 }
 
@@ -70,6 +70,7 @@ export interface LocalSetupRequest {
   readonly supabaseId: string;
   readonly isLog4jVulnerable?: boolean;
   readonly paperBuild?: string | number;
+  /** Both pairs of names are accepted, for any mod loader. */
   readonly fabricLoaderVersion?: string;
   readonly loaderVersion?: string;
   readonly fabricInstallerVersion?: string;
@@ -86,11 +87,13 @@ export interface LocalSetupRequest {
   readonly maxBackupsToKeep?: number;
 }
 
+/** `serverId` is the id of the local record; `server_id` and `cloudServerId` are the id of the row in the backend. */
 interface OfServer {
   readonly serverId: string;
 }
 
 export interface SharedWorldRequests {
+  /** Adds a shared server to this computer. Its world is downloaded at the first start. */
   LOCAL_SETUP_SERVER: Request<[LocalSetupRequest], PlainResult<{ readonly serverId: string }>>;
   GET_MULTIHOST_SYNC_STATE: Request<[OfServer], MultihostSyncState>;
   /** `cloudOnly`: names the state that is already in the cloud. */
@@ -103,6 +106,7 @@ export interface SharedWorldRequests {
     [{ readonly id: string; readonly server_id: string; readonly timestamp: string }],
     PlainResult
   >;
+  /** `fullRestore` also restores the settings. The answer names a copy of the server folder from before the restore. */
   RESTORE_BACKUP_ENTRY: Request<
     [
       OfServer & {
@@ -113,23 +117,28 @@ export interface SharedWorldRequests {
     ],
     PlainResult<{ readonly preRestoreSafetyPath: string }>
   >;
+  /** Uploads the changes of a shared world. */
   BACKUP_WORLD_RUN: Request<
     [OfServer & { readonly cloudServerId: string; readonly serverPath?: string }],
     PlainResult<{ readonly noChanges?: true }>
   >;
+  /** Downloads the newest version of a shared world. CLOUD_TRANSFER_PROGRESS counts the files, not `downloaded`. */
   DOWNLOAD_BACKUP: Request<
     [OfServer & { readonly cloudServerId: string; readonly serverPath?: string }],
     PlainResult<{ readonly downloaded: 0; readonly message: string }>
   >;
+  /** `hashSyncDriftPending`: files that the copy should have are missing. */
   COMPUTE_FOLDER_HASH: Request<
     [{ readonly serverPath: string; readonly serverType?: string; readonly serverId?: string }],
     PlainResult<{ readonly hash: string; readonly hashSyncDriftPending: boolean }>
   >;
   GET_CACHED_SERVER_STATUS: Request<[serverId: string], LiveStatus | undefined>;
+  /** Shares a server. The answer contains the id of its row in the backend. */
   LINK_SERVER_FULL: Request<
     [{ readonly localServerId: string }],
     PlainResult<{ readonly data: { readonly id: string } }> & { readonly details?: string }
   >;
+  /** Ends sharing: for all members if the user owns the server, otherwise only for this user. */
   UNLINK_SERVER_FULL: Request<
     [{ readonly cloudServerId: string; readonly localServerId?: string }],
     PlainResult

@@ -37,6 +37,7 @@ export interface PublicServersQuery {
 
 export type PublicServer = CloudServerRow & { readonly owner_username: string | null };
 
+/** Where nothing else is said, `serverId` is the id of the server's row in the backend. */
 export interface SocialRequests {
   FRIENDS_GET_LIST: Request<[Page?], PlainResult<FriendListPage>>;
   FRIENDS_GET_CACHED: Request<[Page?], PlainResult<FriendListPage>>;

@@ -28,7 +28,7 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
   const { t } = useTranslation('common');
   const members = useMembers(serverId);
   const snapshot = useSupabaseCacheStore((state) => state.snapshot);
-  const [written, setWritten] = useState('');
+  const [typed, setTyped] = useState('');
   const { isBusy: isAdding, during } = useBusy();
   const [memberToRemove, setMemberToRemove] = useState('');
   const [isAsking, setIsAsking] = useState(false);
@@ -46,13 +46,13 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
 
   const add = async (event: FormEvent) => {
     event.preventDefault();
-    if (isAdding || !written.trim()) return;
+    if (isAdding || !typed.trim()) return;
     const found = await during(async () => {
-      const member = await findNewMember(serverId, written);
+      const member = await findNewMember(serverId, typed);
       return member && (await addMembers(serverId, [member])) ? member : undefined;
     });
     if (!found) return;
-    setWritten('');
+    setTyped('');
     toast.success(t('account.serverUsers.addedSuccess'), {
       description: t('account.serverUsers.addedSuccessDesc', { username: found.username }),
     });
@@ -90,12 +90,12 @@ export function ServerUserManagementDialog({ open, onOpenChange, serverId, serve
             <Input
               aria-label={t('account.serverUsers.placeholder')}
               placeholder={t('account.serverUsers.placeholder')}
-              value={written}
+              value={typed}
               readOnly={isAdding}
-              onChange={(event) => setWritten(event.target.value)}
+              onChange={(event) => setTyped(event.target.value)}
             />
           </div>
-          <Button type="submit" variant="main" disabled={!written.trim()} loading={isAdding}>
+          <Button type="submit" variant="main" disabled={!typed.trim()} loading={isAdding}>
             <UserPlus aria-hidden />
             {t('account.serverUsers.btnAdd')}
           </Button>

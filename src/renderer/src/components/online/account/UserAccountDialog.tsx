@@ -55,13 +55,13 @@ export function UserAccountDialog({ open, onOpenChange, tab }: Props) {
         </Button>
       }
     >
-      {user ? <AccountTabs user={user} firstTab={tab} /> : <AwaitedAccount />}
+      {user ? <AccountTabs user={user} firstTab={tab} /> : <AccountPlaceholder />}
     </Dialog>
   );
 }
 
 /** Shown when the user is signed in, but the profile has not been loaded since the application started. */
-function AwaitedAccount() {
+function AccountPlaceholder() {
   const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
   return isOutOfReach ? <OfflineState onRetry={retryBackend} /> : <LoadingState />;
 }

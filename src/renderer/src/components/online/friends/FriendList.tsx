@@ -16,19 +16,19 @@ export function FriendList({ friends, onOpen }: Props) {
   return (
     <ul>
       {drawn.map((friend) => {
-        const { id, username, status, isAwaited } = friend;
+        const { id, username, status, isLoading } = friend;
         const isOnline = status === 'online';
         return (
           <li key={id}>
             <button
               type="button"
-              title={isAwaited ? t('common.loading') : username}
-              disabled={isAwaited}
+              title={isLoading ? t('common.loading') : username}
+              disabled={isLoading}
               onClick={() => onOpen(friend)}
               className="flex h-11 w-full items-center gap-2.5 rounded-lg px-2 text-left transition-colors hover:bg-raised"
             >
               <UserAvatar userId={id} username={username} state={status} />
-              {isAwaited ? (
+              {isLoading ? (
                 <Skeleton className="h-3.5 w-24" />
               ) : (
                 <span className="min-w-0">

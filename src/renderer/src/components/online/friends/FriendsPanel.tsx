@@ -81,14 +81,14 @@ export function FriendsPanel(props: FriendsViewProps) {
             </ul>
           )}
           {isFriends && <FriendList friends={friends} onOpen={onOpenFriend} />}
-          {shown === 0 && listState === 'awaited' && <AwaitedRows />}
-          {shown === 0 && listState === 'outOfReach' && <OutOfReach />}
+          {shown === 0 && listState === 'loading' && <LoadingRows />}
+          {shown === 0 && listState === 'unreachable' && <Unreachable />}
           {shown > 0 && isOutOfReach && (
             <p role="status" className="px-2 py-3 text-xs text-muted">
               {t('friendsSidebar.asKnownLast')}
             </p>
           )}
-          {isFriends && friends.length === 0 && listState === 'known' && (
+          {isFriends && friends.length === 0 && listState === 'loaded' && (
             <NothingYet
               icon={<Users aria-hidden />}
               title={t('friendsSidebar.noFriendsYet')}
@@ -101,7 +101,7 @@ export function FriendsPanel(props: FriendsViewProps) {
               }
             />
           )}
-          {!isFriends && cards.length === 0 && listState === 'known' && (
+          {!isFriends && cards.length === 0 && listState === 'loaded' && (
             <NothingYet
               icon={<Bell aria-hidden />}
               title={t('friendsSidebar.noNotifications')}
@@ -124,7 +124,7 @@ const Count = ({ children }: { readonly children: number }) => (
 );
 
 /** Placeholders for friends that are still loading. */
-function AwaitedRows() {
+function LoadingRows() {
   const { t } = useTranslation('dashboard');
   return (
     <div role="status" aria-label={t('common.loading')} className="flex animate-appear-late flex-col">
@@ -138,7 +138,7 @@ function AwaitedRows() {
   );
 }
 
-function OutOfReach() {
+function Unreachable() {
   const { t } = useTranslation('common');
   return (
     <NothingYet

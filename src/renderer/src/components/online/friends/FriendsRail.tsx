@@ -18,8 +18,8 @@ export function FriendsRail(props: Props) {
   const { t } = useTranslation('dashboard');
   const side = isBelowServers ? 'top' : 'left';
   const { length: count } = notifications;
-  const people = useIncrementalRows(friends);
-  const questions = useIncrementalRows(notifications);
+  const friendRows = useIncrementalRows(friends);
+  const notificationRows = useIncrementalRows(notifications);
 
   const tabButton = (id: FriendsTab, label: string, icon: ReactNode) => (
     <IconButton
@@ -61,18 +61,18 @@ export function FriendsRail(props: Props) {
         )}
       >
         {tab === 'friends'
-          ? people.drawn.map((friend) => {
+          ? friendRows.drawn.map((friend) => {
               const { id, username, status } = friend;
               const state = t(status === 'online' ? 'friendsSidebar.online' : 'friendsSidebar.offline');
               const picture = <UserAvatar userId={id} username={username} state={status} />;
               const label = status ? `${username} · ${state}` : username;
               return person(id, label, picture, () => onOpenFriend(friend));
             })
-          : questions.drawn.map(({ id, senderId, sender }) => {
+          : notificationRows.drawn.map(({ id, senderId, sender }) => {
               const picture = <UserAvatar userId={senderId} username={sender} />;
               return person(id, `${sender} · ${t('friendsSidebar.notification')}`, picture, onExpand);
             })}
-        {tab === 'friends' ? people.end : questions.end}
+        {tab === 'friends' ? friendRows.end : notificationRows.end}
       </ul>
     </>
   );

@@ -16,7 +16,7 @@ import { notificationItems } from './notification-items';
 const FriendDetailDialog = loadLater(async () => (await import('./FriendDetailDialog')).FriendDetailDialog);
 
 /** The position of the panel. The toasts of the home screen avoid it. */
-const FORMS = {
+const POSITIONS = {
   beside: 'w-64 flex-col border-l',
   folded: 'w-12 flex-col items-center gap-1 border-l py-5',
   below: 'h-72 flex-col border-t',
@@ -72,8 +72,8 @@ export function FriendsSidebar({ isExpanded, onToggleExpand, isBelowServers }: P
     toggle,
   };
 
-  const openForm = isBelowServers ? 'below' : 'beside';
-  const form = isExpanded ? openForm : isBelowServers ? 'bar' : 'folded';
+  const openPosition = isBelowServers ? 'below' : 'beside';
+  const position = isExpanded ? openPosition : isBelowServers ? 'bar' : 'folded';
 
   let content = <FriendsPanel {...view} />;
   if (!isSignedIn && isExpanded) content = <SignedOutPanel onSignIn={signIn} toggle={toggle} />;
@@ -102,11 +102,11 @@ export function FriendsSidebar({ isExpanded, onToggleExpand, isBelowServers }: P
   return (
     <aside
       aria-label={t('friendsSidebar.title')}
-      data-friends={form}
-      className={cx('flex shrink-0 bg-surface', FORMS[form])}
+      data-friends={position}
+      className={cx('flex shrink-0 bg-surface', POSITIONS[position])}
     >
       {content}
-      {form === 'beside' && <AdComponent placement="home" className="m-3 mt-auto" />}
+      {position === 'beside' && <AdComponent placement="home" className="m-3 mt-auto" />}
       {friend && (
         <Suspense>
           <FriendDetailDialog friend={friend} open={isFriendOpen} onOpenChange={setIsFriendOpen} />

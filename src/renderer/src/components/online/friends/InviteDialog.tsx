@@ -25,7 +25,7 @@ export function InviteDialog({ server, open, onOpenChange }: Props) {
   const typed = search.trim();
   const isTyped = (username: string) => username.toLowerCase() === typed.toLowerCase();
   const shown = friends.filter(
-    ({ username, isAwaited }) => !isAwaited && username.toLowerCase().includes(typed.toLowerCase()),
+    ({ username, isLoading }) => !isLoading && username.toLowerCase().includes(typed.toLowerCase()),
   );
 
   const send = async (username: string) => {

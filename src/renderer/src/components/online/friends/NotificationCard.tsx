@@ -58,21 +58,21 @@ export function NotificationCard({ item, isGone, place }: Props) {
   const { agree, notice } = usePrivacyNotice();
   const question = type === 'other' ? undefined : QUESTIONS[type];
 
-  const give = async (answer: Answer) => {
+  const sendAnswer = async (answer: Answer) => {
     if (!question || running) return;
     setRunning(answer);
-    const isTaken = await attempt(t(question.failed[answer]), () =>
+    const isSent = await attempt(t(question.failed[answer]), () =>
       question.answers()[answer]({ notificationId: id }),
     );
     setRunning(undefined);
-    if (!isTaken) return;
+    if (!isSent) return;
     if (answer === 'reject') toast(t(question.declined));
     else if (type === 'friends') toast.success(t('friendsSidebar.nowFriendsWith', { username: sender }));
     else if (type === 'server_invites') toast.success(t('friendsSidebar.serverInviteAccepted'));
     else toast.success(t('friendsSidebar.whitelisted', { username: sender }));
   };
   const accept = () => {
-    const proceed = () => give('accept');
+    const proceed = () => sendAnswer('accept');
     void (type === 'friends' ? agree({ username: sender, action: 'accept', proceed }) : proceed());
   };
 
@@ -99,7 +99,7 @@ export function NotificationCard({ item, isGone, place }: Props) {
                 label={t('friendsSidebar.reject')}
                 size="small"
                 loading={running === 'reject'}
-                onClick={() => void give('reject')}
+                onClick={() => void sendAnswer('reject')}
               >
                 <X aria-hidden />
               </IconButton>

@@ -27,7 +27,7 @@ export function QuickplayBar() {
   const ids = [...pinnedIds, ...recentIds];
   const reading = useCloudServers(ids);
   // The pins are stored in the account.
-  const isAccountAwaited = useSupabaseCacheStore((state) =>
+  const isProfileMissing = useSupabaseCacheStore((state) =>
     Boolean(selectAccount(state) && !selectUser(state)),
   );
   const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
@@ -40,7 +40,7 @@ export function QuickplayBar() {
     });
   // Without the account, it is unknown which of the recent servers are pinned.
   const groups = (
-    isAccountAwaited && !isOutOfReach
+    isProfileMissing && !isOutOfReach
       ? []
       : [
           { label: t('quickplayBar.pinned'), servers: tiles(pinnedIds) },
@@ -50,7 +50,7 @@ export function QuickplayBar() {
   useProfiles(groups.flatMap(({ servers }) => servers.map(({ owner }) => owner)));
 
   let nothing = <p className="text-muted">{t('quickplayBar.noQuickplayServers')}</p>;
-  if (isAccountAwaited || (ids.length > 0 && reading !== 'read')) {
+  if (isProfileMissing || (ids.length > 0 && reading !== 'read')) {
     nothing =
       isOutOfReach || reading === 'failed' ? (
         <p className="text-muted">{t('quickplayBar.notRead')}</p>

@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import type { CacheSnapshot, PresenceStatus } from '#shared/types/backend-rows';
 import { useSupabaseRealtime } from '../../../hooks/useSupabaseRealtime';
+import { t } from '../../../locales/i18n';
 import { useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 
 export interface FriendEntry {
@@ -9,14 +10,12 @@ export interface FriendEntry {
   /** Undefined while the backend is unreachable. */
   readonly status?: PresenceStatus;
   /** The profile is still loading, so there is no name yet. */
-  readonly isAwaited?: true;
+  readonly isLoading?: true;
 }
-
-const UNKNOWN = 'Unknown';
 
 /** The name of a user, or a placeholder until the profile has loaded. */
 export const nameOrPlaceholder = (users: CacheSnapshot['users'], userId: string): string =>
-  users.find(({ id }) => id === userId)?.username || UNKNOWN;
+  users.find(({ id }) => id === userId)?.username || t('common:unknown');
 
 /** The friends, those who are online first. */
 export function friendEntries({
@@ -32,8 +31,8 @@ export function friendEntries({
   const profiles = new Map(users.map((profile) => [profile.id, profile]));
   const entries = [...new Set(ids)].filter(Boolean).map((id): FriendEntry => {
     const profile = profiles.get(id);
-    if (!profile) return { id, username: UNKNOWN, isAwaited: true };
-    const username = profile.username || UNKNOWN;
+    if (!profile) return { id, username: t('common:unknown'), isLoading: true };
+    const username = profile.username || t('common:unknown');
     if (isOutOfReach) return { id, username };
     return { id, username, status: profile.status === 'online' ? 'online' : 'offline' };
   });
@@ -41,12 +40,12 @@ export function friendEntries({
 }
 
 /** Why a list is empty: it has no entries, it is loading, or the backend is unreachable. */
-type ListState = 'known' | 'awaited' | 'outOfReach';
+type ListState = 'loaded' | 'loading' | 'unreachable';
 
 export const useListState = (table: 'friends' | 'notifications'): ListState =>
   useSupabaseCacheStore(({ snapshot: { complete = [], isOutOfReach } }) => {
-    if (complete.includes(table)) return 'known';
-    return isOutOfReach ? 'outOfReach' : 'awaited';
+    if (complete.includes(table)) return 'loaded';
+    return isOutOfReach ? 'unreachable' : 'loading';
   });
 
 /** The user's friends with their current status. */

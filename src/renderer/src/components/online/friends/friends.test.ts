@@ -11,6 +11,8 @@ vi.mock('../../../locales/i18n', () => ({
   t: vi.fn((key: string, values?: object) => ({ key, ...values })),
 }));
 
+const UNKNOWN = { key: 'common:unknown' };
+
 const person = (id: string, status: PresenceStatus = 'offline', username: string | null = id.toUpperCase()) =>
   ({ id, username, status }) satisfies CachedUserEntry;
 const user = { ...person('me'), email: null, profile_icon: null, equipped_variants: null };
@@ -29,9 +31,9 @@ it('lists each friend once, online friends first', () => {
   const users = [person('ann'), person('bob', 'online'), person('dan', 'online', null)];
   expect(friendEntries({ user: me, friends, users })).toEqual([
     { id: 'bob', username: 'BOB', status: 'online' },
-    { id: 'dan', username: 'Unknown', status: 'online' },
+    { id: 'dan', username: UNKNOWN, status: 'online' },
     { id: 'ann', username: 'ANN', status: 'offline' },
-    { id: 'cleo', username: 'Unknown', isAwaited: true },
+    { id: 'cleo', username: UNKNOWN, isLoading: true },
   ]);
   expect(friendEntries({ user: me, friends: friends.slice(1, 2), users, isOutOfReach: true })).toEqual([
     { id: 'bob', username: 'BOB' },
@@ -54,9 +56,9 @@ it('shows an unknown type of notification without answers', () => {
   );
   const items = notificationItems({ notifications: rows, users: [] });
   expect(items.map(({ type, sender }) => [type, sender])).toEqual([
-    ['friends', 'Unknown'],
-    ['other', 'Unknown'],
-    ['other', 'Unknown'],
+    ['friends', UNKNOWN],
+    ['other', UNKNOWN],
+    ['other', UNKNOWN],
   ]);
 });
 

@@ -29,12 +29,12 @@ export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
   const [found, setFound] = useState<Found>({ servers: [], isLoading: true, hasMore: true });
   const friends = useFriends();
   /** The number of the latest request. Answers to earlier ones are ignored. */
-  const asked = useRef(0);
+  const latestRequest = useRef(0);
 
-  const ask = useStableCallback(async (before: readonly PublicServer[]) => {
-    const question = ++asked.current;
+  const load = useStableCallback(async (before: readonly PublicServer[]) => {
+    const request = ++latestRequest.current;
     const update = (news: Partial<Found>) => {
-      if (asked.current === question)
+      if (latestRequest.current === request)
         setFound({ servers: before, isLoading: false, hasMore: false, ...news });
     };
     update({ isLoading: true, hasMore: true });
@@ -62,15 +62,15 @@ export function usePublicServers({ search, filters, pinnedIds }: Wanted) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: reloads when the search or the filters change.
   useEffect(() => {
-    void ask([]);
+    void load([]);
     return () => {
-      asked.current++;
+      latestRequest.current++;
     };
-  }, [search, filters, ask]);
+  }, [search, filters, load]);
 
   return {
     ...found,
-    refresh: () => void ask([]),
-    loadMore: useStableCallback(() => void ask(found.servers)),
+    refresh: () => void load([]),
+    loadMore: useStableCallback(() => void load(found.servers)),
   };
 }

@@ -20,7 +20,7 @@ interface Props {
 /** Looks up each name, and then adds all users together. The list is kept when the dialog closes. */
 export function AddUsersDialog({ cloudServerId, open, onOpenChange }: Props) {
   const { t } = useTranslation('dashboard');
-  const [written, setWritten] = useState('');
+  const [typed, setTyped] = useState('');
   const [pending, setPending] = useState<readonly PendingMember[]>([]);
   const [work, setWork] = useState<'verifying' | 'adding'>();
 
@@ -28,18 +28,18 @@ export function AddUsersDialog({ cloudServerId, open, onOpenChange }: Props) {
     whileBusy((isBusy) => setWork(isBusy ? kind : undefined), run);
   const verify = async (event: FormEvent) => {
     event.preventDefault();
-    const username = written.trim();
+    const username = typed.trim();
     if (work || !username) return;
     if (pending.some((other) => other.username.toLowerCase() === username.toLowerCase())) {
       toast(t('multiHost.toast.alreadyAddedTitle'), {
         description: t('multiHost.toast.alreadyInList', { username }),
       });
-      return setWritten('');
+      return setTyped('');
     }
     const found = await during('verifying', () => findNewMember(cloudServerId, username));
     if (!found) return;
     setPending((before) => [...before, found]);
-    setWritten('');
+    setTyped('');
   };
   const add = async () => {
     const isDone = await during('adding', () => addMembers(cloudServerId, pending));
@@ -77,13 +77,13 @@ export function AddUsersDialog({ cloudServerId, open, onOpenChange }: Props) {
       <form onSubmit={(event) => void verify(event)} className="flex items-end gap-2">
         <Field label={t('multiHost.users.usernameLabel')} className="min-w-0 flex-1">
           <Input
-            value={written}
+            value={typed}
             readOnly={work !== undefined}
             placeholder={t('multiHost.users.usernamePlaceholder')}
-            onChange={(event) => setWritten(event.target.value)}
+            onChange={(event) => setTyped(event.target.value)}
           />
         </Field>
-        <Button type="submit" disabled={!written.trim() || work === 'adding'} loading={work === 'verifying'}>
+        <Button type="submit" disabled={!typed.trim() || work === 'adding'} loading={work === 'verifying'}>
           <Plus aria-hidden />
           {t(work === 'verifying' ? 'multiHost.users.verifying' : 'multiHost.users.add')}
         </Button>

@@ -53,10 +53,10 @@ export interface SharedServerIds {
 
 export async function createBackupEntry(
   { cloudServerId, serverId }: SharedServerIds,
-  written: string,
+  typed: string,
   { cloudOnly, whileRunning }: EntryChoice,
 ): Promise<boolean> {
-  const name = written.trim() || DEFAULT_ENTRY_NAME;
+  const name = typed.trim() || DEFAULT_ENTRY_NAME;
   const entry = { server_id: cloudServerId, serverId, name, cloudOnly };
   const isMade = await attempt(t('dashboard:multiHost.toast.failedToCreateBackup'), () =>
     host().ipc.invoke(IPC_CHANNELS.CREATE_BACKUP_ENTRY, entry),

@@ -17,9 +17,9 @@ export interface PendingMember {
 /** Resolves with undefined, and tells the user why, if the name is unknown or already a member. */
 export async function findNewMember(
   cloudServerId: string,
-  written: string,
+  typed: string,
 ): Promise<PendingMember | undefined> {
-  const username = written.trim();
+  const username = typed.trim();
   const { snapshot } = useSupabaseCacheStore.getState();
   const isThere = snapshot.multihost_server_users.some(
     (row) =>

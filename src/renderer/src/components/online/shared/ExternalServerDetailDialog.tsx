@@ -49,7 +49,7 @@ export function ExternalServerDetailDialog(props: Props) {
   );
   const reading = useCloudServers(open ? [serverId] : NO_IDS);
   // Lists are loaded without the mods. If the mods cannot be read, all other data is still shown.
-  const isAwaited =
+  const needsPlaceholder =
     server?.required_mods === undefined && (server ? reading === 'reading' : reading !== 'read');
   useProfiles(open && server ? [server.owner] : NO_IDS);
   const { pinned, changing, toggle } = useQuickplayPins();
@@ -127,7 +127,7 @@ export function ExternalServerDetailDialog(props: Props) {
           </>
         }
       >
-        {isAwaited ? (
+        {needsPlaceholder ? (
           <DetailsPlaceholder isFailed={reading === 'failed'} />
         ) : (
           <>

@@ -11,6 +11,7 @@ export const words = {
   close: 'Close',
   open: 'Open',
   language: 'Language',
+  unknown: 'Unknown',
   unknownError: 'Unknown error',
   loading: 'Loading...',
   moreAbout: 'More about "{{name}}"',

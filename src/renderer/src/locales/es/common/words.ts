@@ -14,6 +14,7 @@ export const words: Translated<typeof english> = {
   close: 'Cerrar',
   open: 'Abrir',
   language: 'Idioma',
+  unknown: 'Desconocido',
   unknownError: 'Error desconocido',
   loading: 'Cargando...',
   moreAbout: 'Más sobre "{{name}}"',

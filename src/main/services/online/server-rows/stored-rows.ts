@@ -13,7 +13,7 @@ const MAX_PER_REQUEST = 100;
 const NO_PLAYERS: Players = new Map();
 
 /** The user's server rows at the backend: read once, and updated in memory with each change. */
-export class BackendRows {
+export class StoredRows {
   readonly #lists: Record<ListTable, Map<string, Players>> = {
     server_whitelist: new Map(),
     server_banlist: new Map(),
@@ -25,7 +25,7 @@ export class BackendRows {
     private readonly columns: Map<string, KnownColumns>,
   ) {}
 
-  static async read(client: SupabaseClient, userId: string): Promise<BackendRows> {
+  static async read(client: SupabaseClient, userId: string): Promise<StoredRows> {
     const found = await readAllPages<KnownColumns & { readonly id: string }>((from, to) =>
       client
         .from('servers')
@@ -34,7 +34,7 @@ export class BackendRows {
         .order('id')
         .range(from, to),
     );
-    const rows = new BackendRows(client, userId, new Map(found.map(({ id, ...columns }) => [id, columns])));
+    const rows = new StoredRows(client, userId, new Map(found.map(({ id, ...columns }) => [id, columns])));
     await Promise.all(LISTS.map((table) => rows.#readLists(table)));
     return rows;
   }
@@ -95,12 +95,12 @@ export class BackendRows {
 
   /** Adds new players before removing others, so that no player who stays is missing in between. */
   async updateList(table: ListTable, id: string, players: Players): Promise<void> {
-    const { entered, gone } = listChanges(id, this.listOf(table, id), players);
-    if (entered.length) {
+    const { added, removed } = listChanges(id, this.listOf(table, id), players);
+    if (added.length) {
       const onConflict = 'server_id,minecraft_username';
-      await withSupabaseRetry(() => this.client.from(table).upsert([...entered], { onConflict }));
+      await withSupabaseRetry(() => this.client.from(table).upsert([...added], { onConflict }));
     }
-    for (const names of inGroups(gone, MAX_PER_REQUEST)) {
+    for (const names of inGroups(removed, MAX_PER_REQUEST)) {
       await withSupabaseRetry(() =>
         this.client.from(table).delete().eq('server_id', id).in('minecraft_username', names),
       );

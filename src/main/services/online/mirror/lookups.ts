@@ -41,7 +41,7 @@ class BatchLookup {
 
   async #run(): Promise<void> {
     const isSameAccount = createAccountCheck();
-    await Promise.resolve();
+    await Promise.resolve(); // other callers of this moment can still add their ids
     while (this.#wanted.size) {
       const ids = [...this.#wanted];
       this.#wanted = new Set();
@@ -50,7 +50,7 @@ class BatchLookup {
         this.#failures = 0;
       } catch (error) {
         if (!isSameAccount()) continue;
-        console.warn(`[supabaseCache] ${this.what} not found:`, messageOf(error));
+        console.warn(`[supabaseCache] Could not load ${this.what}:`, messageOf(error));
         void waitForBackend(computeDelayMs(++this.#failures, RETRY)).then(
           () => isSameAccount() && this.add(ids),
         );
@@ -60,7 +60,7 @@ class BatchLookup {
   }
 }
 
-const profiles = new BatchLookup('Profiles', async (ids) => {
+const profiles = new BatchLookup('profiles', async (ids) => {
   const { fetchedEntries } = await fetchSupabaseWithCache({
     query: {
       table: 'users',
@@ -92,7 +92,7 @@ const serverOf = ({ meta_data, server_id }: NotificationRow): string | undefined
   meta_data?.server_id ?? server_id ?? undefined;
 
 /** Loads the name of an invitation's server, whose full row the invited user may not read yet. */
-const serverNames = new BatchLookup('Names of servers', async (ids) => {
+const serverNames = new BatchLookup('names of servers', async (ids) => {
   const isSameAccount = createAccountCheck();
   const filters = [{ column: 'id', operator: 'in', value: ids }] as const;
   const rows = await runQuery({ table: 'server_names', select: ['id', 'server_name'], filters });
@@ -109,7 +109,7 @@ function loadServerNames(): void {
   serverNames.add(unnamed.flatMap((notification) => serverOf(notification) ?? []));
 }
 
-const openedServers = new BatchLookup('Servers that have been opened to the user', async (ids) => {
+const newlyVisibleServers = new BatchLookup('servers that the user can see now', async (ids) => {
   const read = (table: MirroredTable, column: string, select?: readonly string[]) =>
     fetchSupabaseWithCache({ query: { table, select, filters: [{ column, operator: 'in', value: ids }] } });
   // The other members are needed too: one is the owner, and one may be hosting the world.
@@ -128,7 +128,8 @@ function followAccess(changes: readonly RowChange[]): void {
   const userId = getSupabaseCache().user?.id;
   for (const { eventType, new: gained, old: lost } of changes) {
     if (eventType === 'DELETE' && lost?.user_id === userId) removeWorldRows(lost?.server_id);
-    if (eventType === 'INSERT' && gained?.user_id === userId) openedServers.add([String(gained?.server_id)]);
+    if (eventType === 'INSERT' && gained?.user_id === userId)
+      newlyVisibleServers.add([String(gained?.server_id)]);
   }
 }
 
