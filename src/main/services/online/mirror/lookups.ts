@@ -40,9 +40,9 @@ class BatchLookup {
   };
 
   async #run(): Promise<void> {
-    const isSameAccount = createAccountCheck();
     await Promise.resolve(); // other callers of this moment can still add their ids
     while (this.#wanted.size) {
+      const isSameAccount = createAccountCheck();
       const ids = [...this.#wanted];
       this.#wanted = new Set();
       try {

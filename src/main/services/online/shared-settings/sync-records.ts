@@ -10,7 +10,7 @@ import { readServerProperties, updateServerProperties } from '../../servers/prop
 import { syncFolder, syncSettings } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
-import { getSupabaseCache, mergeFetchedDataIntoCache } from '../mirror';
+import { cleanRow, getSupabaseCache, mergeFetchedDataIntoCache } from '../mirror';
 import { publishServers } from '../server-rows';
 import { agreedValues, compare, NO_VALUES } from './compare-settings';
 import type { LinkedServer } from './local-files';
@@ -32,8 +32,10 @@ async function readRow<Row>(table: string, cloudServerId: string): Promise<Row |
   const client = await backendClient();
   const read = () => client?.from(table).select('*').eq('id', cloudServerId).maybeSingle();
   const { data } = (await withSupabaseRetry(async () => read())) ?? {};
-  if (data) mergeFetchedDataIntoCache(table, [data]);
-  return data ?? undefined;
+  if (!data) return undefined;
+  const row = cleanRow(table, data);
+  mergeFetchedDataIntoCache(table, [row]);
+  return row as Row;
 }
 
 async function readLocalSettings(

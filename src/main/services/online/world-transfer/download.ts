@@ -1,7 +1,6 @@
-import { abortableSleep } from '#node/cancellation';
 import { FailureError, withFullDriveName } from '#node/failure';
 import { exists, makeFolder } from '#node/paths';
-import { isBackupUnderWay } from '../../servers/list';
+import { pauseBackups } from '../../servers/list';
 import {
   detectReplacedFiles,
   downloadSteps,
@@ -21,7 +20,6 @@ import { copyVersionToRecord, type SharedWorld } from './shared-world';
 import { type OwnEvents, withTransferEvents } from './transfer-events';
 
 /** How often a download checks whether a backup of the folder has finished. */
-const BACKUP_CHECK_MS = 250;
 
 /** The share of the progress for fetching the files. The rest is for installing them in the folder. */
 const FETCHED_SHARE = 0.9;
@@ -81,6 +79,7 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       reportProgress('downloading', total, total, Math.min(99, Math.floor(100 * share)));
     };
     if (total > 0) onProgress(0, []);
+    let resumeBackups = () => {};
     const merged = await mergeWorld({
       lists,
       options: planOptions,
@@ -90,11 +89,12 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       onReady,
       fetch: async (into) => {
         const contents = await fetchFiles({ cloudServerId, files: plan.fetch, into, signal, onProgress });
-        // A backup that is being made would contain files of both versions.
-        while (isBackupUnderWay(serverId)) await abortableSleep(BACKUP_CHECK_MS, signal);
+        resumeBackups = await pauseBackups(serverId, signal); // they would contain files of both versions
         return contents;
       },
-    }).catch(withFullDriveName(folder));
+    })
+      .catch(withFullDriveName(folder))
+      .finally(() => resumeBackups());
     await copyVersionToRecord(world);
     const downloaded = { ...merged, skippedFiles: plan.skippedFiles };
     await notifyOutcome(world, 'download', downloaded);

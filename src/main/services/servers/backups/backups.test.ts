@@ -115,6 +115,19 @@ it('a folder cannot be moved or removed during its backup, but the server can st
   expect(JSON.parse(String(await backup))).toHaveProperty('path');
 });
 
+it('makes no backup while the new version of a shared world replaces the old one', async () => {
+  put(await setup.addServer('shared'), 'house.txt', 'built');
+  const { signal } = new AbortController();
+  const create = async () => JSON.parse(String(await ask('create-backup', 'shared')));
+  const first = create();
+  await vi.waitFor(() => expect(setup.list.isBackupUnderWay('shared')).toBe(true), { interval: 1 });
+  const resumeBackups = await setup.list.pauseBackups('shared', signal);
+  expect(await Promise.race([first, 'still running'])).toHaveProperty('path');
+  expect(await create()).toMatchObject({ skipped: true });
+  resumeBackups();
+  expect(await create()).toHaveProperty('path');
+});
+
 it('refuses other operations on a server during a restore, with the reason', async () => {
   put(await setup.addServer('restored'), 'house.txt', 'built');
   const { path } = JSON.parse(String(await ask('create-backup', 'restored')));

@@ -24,6 +24,7 @@ export {
   inFolderWorkQueue,
   isBackupUnderWay,
   isServerFolderLocked,
+  pauseBackups,
   type ServerRuntime,
   setFolderWorkQueue,
   withFolderBackupLock,

@@ -1,3 +1,4 @@
+import { abortableSleep } from '#node/cancellation';
 import { FailureError } from '#node/failure';
 import { withFolderTimeout } from '#node/folders/folder-timeout';
 import { gameRunningIn } from '#node/game-process';
@@ -73,6 +74,18 @@ export async function withFolderBackupLock<Value>(
   } finally {
     backedUp.delete(id);
   }
+}
+
+const BACKUP_CHECK_MS = 250;
+
+/**
+ * Waits for a running backup of a server, and prevents new ones until the returned function is called. For work whose half
+ * would end up in a backup.
+ */
+export async function pauseBackups(serverId: string, signal: AbortSignal): Promise<() => void> {
+  while (backedUp.has(serverId)) await abortableSleep(BACKUP_CHECK_MS, signal);
+  backedUp.add(serverId);
+  return () => void backedUp.delete(serverId);
 }
 
 /** Locks the folder of a server while `work` runs. */
