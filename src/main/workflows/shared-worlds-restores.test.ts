@@ -5,6 +5,7 @@ import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import { javaWorldFiles } from '../../../sandbox/worlds';
 import {
   backupTimesOf,
+  cloud,
   type Host,
   notesOf,
   play,
@@ -50,8 +51,13 @@ it('when a member restores a local backup, the newest version is saved as a clou
   expect(await mara.ask('RESTORE_BACKUP_ENTRY', newer)).toMatchObject(works);
   expect(await mara.list.getServerRecord('cove')).toMatchObject({ version: '1.21.8' });
 
-  // The same applies when another member has played with a newer game.
+  // The same applies when another member has played with a newer game, which the owner may not know yet.
   await play(ilja, serverId, 'an evening of Ilja');
+  writeLevel(ilja, '1.21.11');
+  await ilja.list.updateServerInList(serverId, { version: '1.21.11' });
+  await cloud.query("update servers set version = '1.21.9' where id = $1", [id]);
+  await play(ilja, serverId, 'another evening of Ilja');
+  expect(await ilja.list.getServerRecord(serverId)).toMatchObject({ version: '1.21.11' });
   writeLevel(ilja, '1.21.11');
   expect(await ilja.ask('CREATE_BACKUP_ENTRY', { serverId, server_id: id })).toMatchObject(works);
   expect(await mara.start('cove')).toMatchObject(works);

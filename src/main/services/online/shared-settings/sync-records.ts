@@ -1,5 +1,6 @@
 import { timeLimit } from '#node/cancellation';
 import { messageOf } from '#node/errors';
+import { resolveMultihostSyncRelation } from '#shared/rules/last-upload';
 import { parseMultihostPrepareMetadata } from '#shared/rules/prepare-metadata';
 import { parseServerPropertiesRobust } from '#shared/rules/server-properties';
 import type { CloudServerRow, MultihostServerRow } from '#shared/types/backend-rows';
@@ -7,7 +8,7 @@ import type { ServerChange, ServerRecord } from '#shared/types/server-record';
 import { getOrSpawnMcConnectionForServerId } from '../../servers/control-service';
 import { checkFolderTakesChanges, getServerRecord, updateServerInList } from '../../servers/list';
 import { readServerProperties, updateServerProperties } from '../../servers/properties';
-import { syncFolder, syncSettings } from '../../servers/running';
+import { isTooOldForWorldOf, syncFolder, syncSettings } from '../../servers/running';
 import { backendClient, withSupabaseRetry } from '../backend';
 import { contentFilter } from '../content-filter';
 import { cleanRow, getSupabaseCache, mergeFetchedDataIntoCache } from '../mirror';
@@ -83,6 +84,17 @@ async function changeRecord(server: LinkedServer, change: ServerChange): Promise
   }
 }
 
+/**
+ * Leaves out a version that is older than the newest world, which is on this computer: the owner did not know yet that this
+ * member has played with a newer game.
+ */
+async function withoutOlderVersion(server: ServerRecord, change: ServerChange): Promise<ServerChange> {
+  const { version, ...others } = change;
+  const row = getSupabaseCache().multihost_servers.find(({ id }) => id === server.supabaseLocalServerId);
+  const isNewest = resolveMultihostSyncRelation(server.lastUploaded, row?.last_uploaded) === 'synced';
+  return version && isNewest && (await isTooOldForWorldOf(server, version)) ? others : change;
+}
+
 /** Applies the owner's changes in the row of the server to the local record. */
 export async function syncRecord(server: LinkedServer, userId: string): Promise<void> {
   if (server.serverType === 'bedrock') return;
@@ -112,7 +124,8 @@ export async function syncRecord(server: LinkedServer, userId: string): Promise<
   }
   if (!found) return;
   if (!isEmpty(found.properties)) await updateServerProperties(server, found.properties);
-  await changeRecord(server, found.record);
+  const record = await getServerRecord(server.id);
+  if (record) await changeRecord(server, await withoutOlderVersion(record, found.record));
   await note.write('record', found.rowValues);
 }
 

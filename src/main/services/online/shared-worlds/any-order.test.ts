@@ -393,7 +393,16 @@ it('another computer of the same account takes over only after the first one has
   await setLastSeen(desktop, 50);
   await expect(laptop.command('start')).rejects.toMatchObject({ code: 'hostedElsewhere' });
   await setLastSeen(desktop, 0);
-  expect(await laptop.command('start')).toBe('a ');
+  // The answer to the takeover is lost.
+  cloud.requests.length = 0;
+  cloud.behave({ route: 'GET /rest/v1/:name', delayMs: 300 });
+  const takeover = laptop.command('start');
+  await vi.waitFor(() =>
+    expect(cloud.requests.some(({ path }) => path.includes('user_instances'))).toBe(true),
+  );
+  cloud.behave({ route: ROLE, unanswered: 'done', times: 1 });
+  expect(await takeover).toBe('a ');
+  cloud.behave();
   await expect(desktop.command('upload')).rejects.toMatchObject({ code: 'hostedElsewhere' });
   await vi.waitFor(() => expect(desktop.isGameOn).toBe(false));
 }, 60_000);

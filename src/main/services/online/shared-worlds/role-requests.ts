@@ -106,6 +106,9 @@ async function isSilent(
   return (seen.get(installId) ?? 0) - last > SILENT_MS;
 }
 
+/** Other changes to the row, such as a new server name, make a release or a takeover fail, which is then tried again. */
+const MAX_ROW_CHANGES = 10;
+
 /** Returns whether this installation has the host role. */
 export async function hasRole({ cloudServerId, userId }: WorldMember, signal: AbortSignal): Promise<boolean> {
   const installation = await currentInstallation(userId);
@@ -143,12 +146,18 @@ export async function claimRole(
     if (await tryToTake(`host_user_id.is.null,and(host_user_id.eq.${host_user_id},or(${own}))`)) {
       return { outcome: 'granted' };
     }
-    const holder = await holderOf(installation, cloudServerId, options);
-    if (holder?.host_user_id === host_user_id && (await isSilent(installation, holder, options))) {
-      const silent = `and(host_user_id.eq.${host_user_id},host_install_id.eq.${holder.host_install_id})`;
-      if (await tryToTake(silent)) return { outcome: 'granted' };
+    for (let attempt = 1; ; attempt++) {
+      const holder = await holderOf(installation, cloudServerId, options);
+      const isReplaceable =
+        attempt <= MAX_ROW_CHANGES &&
+        holder?.host_user_id === host_user_id &&
+        (await isSilent(installation, holder, options));
+      if (!isReplaceable) return { outcome: 'refused', isGone: !holder };
+      // The silent computer may return at this moment, and a repeated request finds this installation as the host.
+      const silent = `and(host_install_id.eq.${holder.host_install_id},updated_at.eq."${holder.updated_at}")`;
+      const condition = `and(host_user_id.eq.${host_user_id},or(host_install_id.eq.${host_install_id},${silent}))`;
+      if (await tryToTake(condition)) return { outcome: 'granted' };
     }
-    return { outcome: 'refused', isGone: !holder };
   } catch (error) {
     const isTimeout = signal.aborted && (signal.reason as Error | undefined)?.name === 'TimeoutError';
     if (!isTimeout) throwIfAborted(signal);
@@ -162,9 +171,6 @@ export async function claimRole(
     limit.end();
   }
 }
-
-/** Other changes to the row, such as a new server name, make a release fail. */
-const MAX_RELEASE_ATTEMPTS = 10;
 
 /**
  * Releases the host role if this installation has it. A request that arrives after a new claim does nothing, because
@@ -180,7 +186,7 @@ export async function releaseRole(
   const options = { signal };
   try {
     const installation = await currentInstallation(userId);
-    for (let attempt = 1; attempt <= MAX_RELEASE_ATTEMPTS; attempt++) {
+    for (let attempt = 1; attempt <= MAX_ROW_CHANGES; attempt++) {
       const holder = await holderOf(installation, cloudServerId, options);
       if (!holder || !isOwn(holder, installation)) return;
       const giveBack = () =>

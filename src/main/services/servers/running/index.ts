@@ -9,7 +9,7 @@ export {
   getCompanionPort,
   releaseListenPort,
 } from './listen-port';
-export { followRestore, followWorldVersion } from './restored-record';
+export { followRestore, followWorldVersion, isTooOldForWorldOf } from './restored-record';
 export type { Run, StartReason } from './run';
 export { runOutcome } from './run-end';
 export type { ServerWorkflows } from './runner';

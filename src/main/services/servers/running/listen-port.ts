@@ -19,7 +19,12 @@ import type { StoredServer } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
 import { portsBehindOtherTunnels, tunnelsSnapshot } from '../../network/tunnels';
 import { getServerListSnapshot } from '../list';
-import { getCachedServerProperties, readServerProperties, updateServerProperties } from '../properties';
+import {
+  getCachedServerProperties,
+  readServerProperties,
+  refreshServerProperties,
+  updateServerProperties,
+} from '../properties';
 
 /** The ports reserved for servers that run, start or are being created, and for searches in progress. */
 const claims = new Map<string, readonly PortRange[]>();
@@ -137,6 +142,7 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
     return undefined;
   }
   const isKept = holds(id, ports);
+  if (!isKept) await readMissingProperties();
   const ofOthers = isFreshCopy ? portsOfOtherServers(id) : tunnelPortsOfOtherServers(id);
   const taken = (isKept ? undefined : findOverlap(ports, ofOthers)?.first) ?? (await claim(id, ports));
   const [{ first: from } = { first: 0 }] = ports;
@@ -205,6 +211,14 @@ const portsOfTunnels = (tunnels: readonly TunnelInfo[]): readonly PortRange[] =>
 
 /** Ports with open tunnels of other servers, which would lead those servers' players to this one. */
 const tunnelPortsOfOtherServers = (serverId: string) => portsOfTunnels(portsBehindOtherTunnels(serverId));
+
+/** The ports of servers that were just added are not known yet. */
+const readMissingProperties = (): Promise<unknown> =>
+  Promise.all(
+    getServerListSnapshot().flatMap(({ id, serverPath }) =>
+      serverPath && !getCachedServerProperties(id) ? refreshServerProperties({ id, serverPath }) : [],
+    ),
+  );
 
 /** The ports of all other servers in the list, also of stopped ones, which need their ports at the next start. */
 const portsOfOtherServers = (serverId: string): readonly PortRange[] => [

@@ -64,6 +64,11 @@ export async function followRestore(
   return question;
 }
 
+/** Whether a game version is older than the one that last saved the server's world. */
+export async function isTooOldForWorldOf(server: StoredServer, version: string): Promise<boolean> {
+  return isTooOldFor(await versionOfWorldIn(server.serverPath ?? '').catch(() => undefined), version);
+}
+
 /** Changes the server to the version of its world if the game is older, because it would damage the world. */
 export async function followWorldVersion(server: StoredServer): Promise<void> {
   if (server.serverType === 'bedrock') return;

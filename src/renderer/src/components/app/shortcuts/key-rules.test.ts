@@ -1,7 +1,13 @@
 import { describe, expect, it } from 'vitest';
 import { type KeyPress, shortcutOf } from './key-rules';
 
-const HOME = ['global.new-server', 'server-list.search', 'server-list.navigate-down', 'server-list.open'];
+const HOME = [
+  'modal.reference',
+  'global.new-server',
+  'server-list.search',
+  'server-list.navigate-down',
+  'server-list.open',
+];
 const DASHBOARD = [
   'dashboard.tab-3',
   'dashboard.jump-console',
@@ -43,6 +49,9 @@ describe('a key press', () => {
     ['the search of the home screen', HOME, press('Ctrl+f', { focus: 'text' }), 'server-list.search'],
     ['the search of the console', [...HOME, ...DASHBOARD], press('Ctrl+f'), 'console.search'],
     ['another alphabet', HOME, press('Ctrl+т', { code: 'KeyN' }), 'global.new-server'],
+    ['another letter at the place of "N"', HOME, press('Ctrl+b', { code: 'KeyN' }), undefined],
+    ['a smaller page on a German keyboard', HOME, press('Ctrl+-', { code: 'Slash' }), undefined],
+    ['the list of shortcuts on a German keyboard', HOME, press('Ctrl+Shift+/'), 'modal.reference'],
     [
       'held arrows',
       HOME,

@@ -35,14 +35,19 @@ interface Rule {
   readonly isSuppressed?: Test;
 }
 
+/**
+ * Matches by the typed character. On keyboards with another alphabet, and for digits and "`", which some keyboards type only
+ * with Shift or not at all, the physical key counts too.
+ */
 const types = ({ key, code }: KeyPress, character: string, position: string): boolean =>
-  key.toLowerCase() === character || code === position;
+  key.toLowerCase() === character || (code === position && (/[\d`]/.test(character) || !/^[!-~]$/.test(key)));
 
-/** Matches by the typed character or by the physical key, for keyboards with another alphabet. */
 const primary =
   (character: string, position: string): Test =>
-  (press) =>
-    press.primary && !press.alt && !press.shift && types(press, character, position);
+  (press) => {
+    const isShiftFree = !press.shift || (character === '/' && press.key === '/'); // on many keyboards "/" needs Shift
+    return press.primary && !press.alt && isShiftFree && types(press, character, position);
+  };
 
 const alone =
   (key: string): Test =>
