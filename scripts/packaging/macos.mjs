@@ -45,9 +45,9 @@ const propertiesFor = (arch) => `<?xml version="1.0" encoding="UTF-8"?>
 `;
 
 /**
- * The program that a double click starts. It exits at once: while it ran, macOS would not start it again,
- * which brings the window to the front. The application gets its own process group, because macOS ends the
- * group of a program that exits.
+ * The program that a double click starts. It exits at once, because macOS does not start a running program again, and
+ * only another start brings the window to the front. The application gets its own process group, because macOS ends
+ * the group of a program that exits.
  */
 const OPENER = `#!/bin/bash
 # Until the user moves a downloaded application, macOS runs it from a temporary folder, whose removal would end its servers.

@@ -7,7 +7,7 @@ export interface JvmArgOptions {
   readonly ramMB?: number;
   /** The user's own. */
   readonly extraJvmArgs?: readonly string[];
-  /** Required by the runtime's protection; no other option overrides them. */
+  /** They turn off faulty code of some Java runtimes, so no other option may override them. */
   readonly requiredJvmArgs?: readonly string[];
 }
 

@@ -7,7 +7,7 @@ import { endGroup, isAlive, runPs } from '#node/processes';
 import { renameWhenFree } from '#node/safe-file';
 import { ORIGIN } from './page-server';
 
-/** Features that no command-line switch disables: storing passwords, addresses and cards. */
+/** The browser's first settings: no stored passwords, addresses or cards, no translation, no pop-up about downloads. */
 const FIRST_SETTINGS = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
   credentials_enable_service: false,

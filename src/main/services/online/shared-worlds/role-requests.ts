@@ -33,6 +33,7 @@ export function confirmGranted(claim: Claim): void {
 
 interface Holder {
   readonly host_user_id: string | null;
+  /** Null if another version of the application, which does not write it, hosts the world. */
   readonly host_install_id: string | null;
   readonly updated_at: string;
 }
@@ -119,7 +120,7 @@ export async function hasRole({ cloudServerId, userId }: WorldMember, signal: Ab
 /** Claims the host role, or confirms that this installation has it. */
 export async function claimRole(
   { cloudServerId, userId }: WorldMember,
-  action: string,
+  action: string, // what other members see: "hosting", for example
   { signal: caller, timeoutMs = ROLE_TIMEOUT_MS }: ClaimOptions = {},
 ): Promise<Claim> {
   const limit = new Deadline(caller);
