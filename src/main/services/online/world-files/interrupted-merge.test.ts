@@ -14,6 +14,7 @@ import {
   sharedFilesOf,
   WorldNotes,
 } from '.';
+import { runningMerges } from './interrupted-merge';
 
 /** Simulates a crash: from this file system change on, no call has an effect or returns. */
 let changesLeft = Number.POSITIVE_INFINITY;
@@ -113,6 +114,7 @@ async function run(changes = Number.POSITIVE_INFINITY, damage?: string) {
   changesLeft = changes;
   await Promise.race([mergeWorld({ lists, plan, note, fetch }), killed]);
   if (isCut) await sleep(15); // lets parallel operations finish
+  runningMerges.clear(); // as in a new process
   changesLeft = Number.POSITIVE_INFINITY;
 
   const next = new WorldNotes(home).of('server-1');

@@ -42,8 +42,20 @@ function parseJournal(text: string, finishedId?: string): Journal | undefined {
   }
 }
 
-/** Finishes or rolls back an interrupted download. Must run before anything else uses the folder. */
+/** Running downloads by folder, which are not interrupted. A download that moves files has a promise for its end. */
+export const runningMerges = new Map<string, Promise<unknown> | undefined>();
+
+/**
+ * Finishes or rolls back an interrupted download. Must run before anything else uses the folder. Waits while a running
+ * download moves files.
+ */
 export async function resolveInterruptedMerge(folder: string, note: WorldNoteFile): Promise<void> {
+  if (runningMerges.has(folder)) await runningMerges.get(folder)?.catch(() => {});
+  else await cleanUpMerge(folder, note);
+}
+
+/** Like `resolveInterruptedMerge`, for the download itself. */
+export async function cleanUpMerge(folder: string, note: WorldNoteFile): Promise<void> {
   const { work, journal } = mergePathsOf(folder);
   if (!(await isThere(work))) return;
   if (await isThere(journal)) {

@@ -14,7 +14,15 @@ import { renameWhenFree, replaceFile } from '#node/safe-file';
 import { hashFile } from './file-content';
 import { stamp, stampUnchanged } from './file-times';
 import { forEachFile } from './for-each-file';
-import { foldersOf, makeFolders, mergePathsOf, moveAll, resolveInterruptedMerge } from './interrupted-merge';
+import {
+  cleanUpMerge,
+  foldersOf,
+  makeFolders,
+  mergePathsOf,
+  moveAll,
+  resolveInterruptedMerge,
+  runningMerges,
+} from './interrupted-merge';
 import { knownFilesOf } from './known-files';
 import { parseLedger } from './ledger';
 import { isSameFile, type LocalFile, type LocalWorld, listWorld, statLocalFile } from './local-world';
@@ -63,12 +71,23 @@ export interface Merged {
 
 /** Applies the plan to the folder. After a failure the old state is back, at the latest after `resolveInterruptedMerge`. */
 export async function mergeWorld(merge: WorldMerge): Promise<Merged> {
+  const { folder } = merge.lists.local;
+  await resolveInterruptedMerge(folder, merge.note);
+  runningMerges.set(folder, undefined);
+  const merging = fetchAndInstall(merge, () => runningMerges.set(folder, merging));
+  try {
+    return await merging;
+  } finally {
+    runningMerges.delete(folder);
+  }
+}
+
+async function fetchAndInstall(merge: WorldMerge, onInstall: () => unknown): Promise<Merged> {
   const { lists, options, plan, note, fetch, signal } = merge;
   const { folder } = lists.local;
   const { incoming } = mergePathsOf(folder);
-  await resolveInterruptedMerge(folder, note);
   const cleanUp = () =>
-    resolveInterruptedMerge(folder, note).catch((error) =>
+    cleanUpMerge(folder, note).catch((error) =>
       console.error(
         `[Files] Could not clean up the download in ${folder}, the next use tries again:`,
         messageOf(error),
@@ -88,6 +107,7 @@ export async function mergeWorld(merge: WorldMerge): Promise<Merged> {
       : await filesWithoutCopy(local, current.unsent, contents, note);
     const unsentCopy = lost.size > 0 ? await copyBesideFolder({ ...local, files: lost }, signal) : undefined;
     throwIfAborted(signal);
+    onInstall();
     await replaceFiles(folder, current, contents, note);
     return { unsentCopy };
   } finally {

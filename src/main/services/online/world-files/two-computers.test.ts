@@ -32,6 +32,7 @@ import {
   preferLocalCopy,
   readCloudWorld,
   recordUpload,
+  resolveInterruptedMerge,
   sharedFilesOf,
   WorldNotes,
 } from '.';
@@ -195,6 +196,25 @@ it('two computers host one world in turns', async () => {
   expect(await ben.upload()).toEqual(['-mods/new.jar', 'world/level.dat']);
   await ann.download();
   expect(await ann.hash()).toBe(cloud.hash);
+});
+
+it('a start of the server does not disturb a running download', async () => {
+  const cloud = new Cloud();
+  const [dan, eve] = [new Computer('dan', cloud), new Computer('eve', cloud)];
+  const regions = Array.from({ length: 40 }, (_, number) => [`world/region/r.${number}.0.mca`, 'castle']);
+  dan.put({ 'world/level.dat': 'new', ...Object.fromEntries(regions) });
+  await dan.upload();
+  eve.put({ 'world/level.dat': 'old', 'world/region/r.0.0.mca': 'hut' });
+  let isDownloading = true;
+  const download = eve.download().finally(() => {
+    isDownloading = false;
+  });
+  while (isDownloading) {
+    await resolveInterruptedMerge(eve.folder, eve.note);
+    await new Promise(setImmediate);
+  }
+  await download;
+  expect(eve.files()).toEqual(dan.files());
 });
 
 it('restores missing prepared files, and keeps edited ones', async () => {

@@ -6,6 +6,7 @@ import { codeOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import { ParallelWork } from '#node/folders/parallel-work';
 import { makeFolder } from '#node/paths';
+import { whenFree } from '#node/safe-file';
 import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
 import { askService, getMcConnectionForServerId } from '../../servers/control-service';
 
@@ -72,7 +73,7 @@ async function copyAsSaved(
   const files = new ParallelWork();
   const copy = async (path: string, target: string, length: number) => {
     try {
-      await copyFile(join(from, path), target, constants.COPYFILE_FICLONE);
+      await whenFree(() => copyFile(join(from, path), target, constants.COPYFILE_FICLONE));
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return; // plugins may delete files at any time
       throw error;
