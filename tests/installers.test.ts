@@ -85,16 +85,20 @@ it.runIf(findInstallerMaker() && existsSync(WINE))(
     // Without a Unicode locale, Wine loses the accented letters of the link.
     const env = { ...rest, LC_ALL: 'C.UTF-8', WINEPREFIX: prefix, WINEDEBUG: '-all' };
     const start = (program: string, ...more: readonly string[]) => run(WINE, [program, ...more], { env });
-    await start(file, '/S', '/UPDATE', '/CLOSED');
+    await start(file, '/UPDATE', '/S', '--hidden', '--user-data=C:\\Jürgen Őri');
     const [user = ''] = readdirSync(join(prefix, 'drive_c/users')).filter((name) => name !== 'Public');
     const programs = join(prefix, 'drive_c/users', user, 'AppData/Local/Programs');
     expect(readdirSync(programs)).toEqual(['VezorIvarive']);
+    const noted = join(programs, 'VezorIvarive/node/noted');
+    const readArguments = () =>
+      vi.waitUntil(() => existsSync(noted) && readFileSync(noted, 'utf16le'), { timeout: 20_000 });
+    expect(await readArguments()).toMatch(/ --hidden "--user-data=C:\\Jürgen Őri"$/);
+    rmSync(noted);
     const link = `vezorivarive://auth#name=ñ ${'a'.repeat(3000)}`;
     await start(join(programs, 'VezorIvarive/VezorIvarive.exe'), link);
-    const noted = join(programs, 'VezorIvarive/node/noted');
-    await vi.waitUntil(() => existsSync(noted) && readFileSync(noted).length > 0, { timeout: 20_000 });
-    expect(readFileSync(noted, 'utf16le')).toMatch(/node\.exe" ".*\\dist\\main\.js" "vezorivarive:/);
-    expect(readFileSync(noted, 'utf16le')).toContain(link);
+    const started = await readArguments();
+    expect(started).toMatch(/node\.exe" ".*\\dist\\main\.js" "vezorivarive:/);
+    expect(started).toContain(link);
     const registry = await start('reg', 'query', 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion', '/s');
     expect(registry.stdout).toContain('UninstallString');
     expect(registry.stdout).not.toContain('/UPDATE');

@@ -1,5 +1,5 @@
 ; Installs for the current user, without administrator rights. /UPDATE installs without questions and restarts the
-; application; with /CLOSED the application is not started.
+; application with the arguments that follow; with /CLOSED the application is not started.
 ; The new files are complete before they replace the old ones, which are restored if something fails.
 Unicode true
 Name "${NAME}"
@@ -25,6 +25,7 @@ VIAddVersionKey "LegalCopyright" "${NAME}"
 
 Var isUpdate
 Var starts
+Var arguments
 
 !insertmacro MUI_PAGE_INSTFILES
 !define MUI_PAGE_CUSTOMFUNCTION_PRE skipWhenUpdating
@@ -52,6 +53,24 @@ Function .onInit
   ${GetOptions} $0 "/CLOSED" $1
   IfErrors +2
   StrCpy $starts 0
+  StrCpy $1 $0 7
+  StrCmp $1 "/UPDATE" 0 +2
+  StrCpy $arguments $0 "" 7
+FunctionEnd
+
+; Renames the folder $R1 to $R2. Windows refuses that while a file in the folder is open: the application may still be
+; saving its worlds, and a virus scanner reads new files.
+Function renameFolder
+  StrCpy $R0 0
+again:
+  ClearErrors
+  Rename "$R1" "$R2"
+  IfErrors 0 done
+  IntOp $R0 $R0 + 1
+  Sleep 500
+  IntCmp $R0 120 0 again
+  SetErrors
+done:
 FunctionEnd
 
 Function skipWhenUpdating
@@ -72,27 +91,24 @@ Section
   RMDir /r "$INSTDIR.old"
   ; If the computer loses power between the two renames, the application is missing. The next sign-in installs it again.
   WriteRegStr HKCU "${RUN_ONCE}" "${NAME}" '"$EXEPATH" /UPDATE /CLOSED'
-  ; The application may still be saving its worlds.
-  StrCpy $R0 0
-away:
-  ClearErrors
-  Rename "$INSTDIR" "$INSTDIR.old"
-  IfErrors 0 place
-  IntOp $R0 $R0 + 1
-  IntCmp $R0 120 failed
-  Sleep 500
-  Goto away
+  StrCpy $R1 "$INSTDIR"
+  StrCpy $R2 "$INSTDIR.old"
+  Call renameFolder
+  IfErrors failed
 
 place:
-  ClearErrors
-  Rename "$INSTDIR.new" "$INSTDIR"
+  StrCpy $R1 "$INSTDIR.new"
+  StrCpy $R2 "$INSTDIR"
+  Call renameFolder
   IfErrors 0 placed
-  Rename "$INSTDIR.old" "$INSTDIR"
+  IfFileExists "$INSTDIR.old\*.*" 0 failed
+  StrCpy $R1 "$INSTDIR.old"
+  Call renameFolder
 failed:
   DeleteRegValue HKCU "${RUN_ONCE}" "${NAME}"
   RMDir /r "$INSTDIR.new"
   StrCmp $starts 1 0 +2
-  Exec '"$INSTDIR\${NAME}.exe"'
+  Exec '"$INSTDIR\${NAME}.exe" $arguments'
   Abort "$(notInstalled)"
 
 placed:
@@ -113,7 +129,7 @@ placed:
   StrCmp $isUpdate 1 0 done
   SetAutoClose true
   StrCmp $starts 1 0 done
-  Exec '"$INSTDIR\${NAME}.exe"'
+  Exec '"$INSTDIR\${NAME}.exe" $arguments'
 done:
 SectionEnd
 

@@ -1,9 +1,10 @@
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { delimiter, join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { askKeeper, keeperPipe, startKeeper } from './game-keeper';
+import { installWindowsTools } from './testing/windows-tools';
 
 let folder: string;
 let pipe: string;
@@ -20,14 +21,52 @@ process.stdin.on('data', (typed) => {
   if (heard.endsWith('stop\\n')) setTimeout(() => process.stdout.write(heard, () => process.exit(7)), 300);
 });`;
 
-async function keep() {
-  const child = await startKeeper(pipe, [process.execPath, '-e', GAME], { cwd: folder });
+async function keep(command: [string, ...string[]] = [process.execPath, '-e', GAME], hasWindow = false) {
+  const child = await startKeeper(pipe, command, { cwd: folder, hasWindow });
   let output = '';
   child.stdout.on('data', (text) => {
     output += text;
   });
   return { child, ended: once(child, 'close').then(([code]) => [output, code]) };
 }
+
+test('a game with a window of its own also saves and ends when the service has gone', async () => {
+  const { child, ended } = await keep(undefined, true);
+  child.stdin.end('\nsay hi\n');
+  expect(await ended).toEqual(['say hi\nstop\n', 7]);
+});
+
+const SCRIPTS = {
+  cmd: './loop; true',
+  loop: 'while true; do ./java; done',
+  java: 'sleep 0.5; echo Runs; read -r typed; echo "Saves after $typed"; sleep 0.5; ps -o comm= -p $PPID',
+};
+/** Ends a process with all of its children. */
+const TASKKILL = `end() {
+  kill -STOP $1
+  for child in $(ps -A -o ppid=,pid= | sed -n "s/^ *$1  *//p"); do end $child; done
+  kill -9 $1
+}
+end $2`;
+
+test.runIf(process.platform === 'linux')(
+  'a script stays while its game saves, so that both can be found, and starts no other game',
+  async () => {
+    installWindowsTools({
+      'System32/wbem/WMIC.exe': 'ps -A -o comm=,ppid=,pid=',
+      'System32/taskkill.exe': TASKKILL,
+    });
+    for (const [name, text] of Object.entries(SCRIPTS)) {
+      await writeFile(join(folder, name), `#!/bin/sh\n${text}\n`, { mode: 0o755 });
+    }
+    vi.stubEnv('PATH', [folder, process.env.PATH].join(delimiter));
+    const { child, ended } = await keep(['cmd']);
+    child.stdin.write('\n');
+    await once(child.stdout, 'data');
+    child.stdin.end();
+    expect(await ended).toEqual(['Runs\nSaves after stop\nloop\n', 1]);
+  },
+);
 
 test.each([
   ['saves and ends when the service has gone', '\nsay hi\n', 'say hi\nstop\n', 7],

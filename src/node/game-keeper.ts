@@ -5,7 +5,8 @@ import { connect } from 'node:net';
 import { abortableSleep } from './cancellation';
 import { codeOf } from './errors';
 import { canonicalPath } from './paths';
-import { startProgram } from './processes';
+import { startProgram, taskkillProgram } from './processes';
+import { parseProcessList, processListers } from './windows-processes';
 
 /*
  * Windows has no signal that lets a game save, and ends a program together with its parent process. So a small
@@ -23,37 +24,70 @@ export async function keeperPipe(folder: string): Promise<string> {
 }
 
 /**
- * The keeper launches the game on the first line, which is empty, and passes on all others. A script would start the
- * game again after "stop", so the script is ended first; the extra pipe closes when the game has ended too.
+ * The keeper launches the game on the first line, which is empty, and passes on all others. A script could start the
+ * game again after "stop", so the keeper ends the script as soon as the game has ended. Before that, the script stays:
+ * Windows finds a game that has to be ended by force only through its running parents. The extra pipe closes when all
+ * of them have ended. A function is sent as text, because this program cannot import modules of ours.
  */
-const PROGRAM = `
-const { spawn } = require('node:child_process');
+const program = () => `
+const { spawn, spawnSync } = require('node:child_process');
+const { setTimeout: sleep } = require('node:timers/promises');
+const parseProcessList = ${parseProcessList};
 const [pipe, command, ...args] = process.argv.slice(1);
 let game;
 let isStopping = false;
-function fail(error) {
+process.on('uncaughtException', (error) => {
   console.error(error.message);
   process.exit(1);
-}
+});
 function launch() {
   game = spawn(command, args, { stdio: ['pipe', 'inherit', 'inherit', 'pipe'], windowsHide: true });
   game.stdin.on('error', () => {});
-  game.on('error', fail);
   const gone = new Promise((resolve) => game.stdio[3].resume().on('error', resolve).on('close', resolve));
   game.on('exit', async (code) => {
     if (isStopping && command === 'cmd') await gone;
     process.exit(code ?? 1);
   });
 }
-function stop() {
+// Returns the Java process that the script waits for, not one that the game itself has started.
+function findGame() {
+  for (const [lister, options] of ${JSON.stringify(processListers())}) {
+    const { stdout } = spawnSync(lister, options, { encoding: 'utf8', windowsHide: true, timeout: 15000 });
+    const processes = parseProcessList(stdout ?? '');
+    const family = [game.pid];
+    for (const ancestor of family) {
+      for (const { name, parent, pid } of processes) {
+        if (parent !== ancestor || family.includes(pid)) continue;
+        if (/^javaw?(?:\\.exe)?$/i.test(name)) return pid;
+        family.push(pid);
+      }
+    }
+  }
+}
+function isAlive(pid) {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+async function stop() {
   if (!game) process.exit(1);
-  game.stdin.write('stop\\n');
+  if (isStopping) return;
   isStopping = true;
-  if (command === 'cmd') game.kill();
+  const java = command === 'cmd' && findGame();
+  game.stdin.write('stop\\n');
+  if (command !== 'cmd') return;
+  if (java) {
+    while (isAlive(java)) await sleep(20);
+    const options = ['/PID', String(game.pid), '/T', '/F'];
+    spawnSync(${JSON.stringify(taskkillProgram())}, options, { windowsHide: true });
+  }
+  game.kill();
 }
 require('node:net').createServer((caller) => {
   caller.on('error', () => {}).on('data', stop).write(String(process.pid));
-}).on('error', fail).listen(pipe, () => {
+}).listen(pipe, () => {
   process.stdin.on('end', stop).on('error', stop).on('data', (typed) => {
     if (game) return game.stdin.write(typed);
     launch();
@@ -79,13 +113,28 @@ export const askKeeper = (pipe: string, wanted?: 'stop'): Promise<number | undef
     connection.on('close', () => resolve(undefined));
   });
 
+interface GameOptions extends Pick<SpawnOptions, 'cwd' | 'env'> {
+  /** The game opens a window of its own. */
+  readonly hasWindow?: boolean;
+}
+
+/**
+ * Runs the program in its arguments. Windows hides the console of a program that the keeper starts, but the first
+ * window too; the programs below it use the same console and show their windows.
+ */
+const WITH_WINDOW = `
+const [command, ...args] = process.argv.slice(1);
+require('node:child_process').spawn(command, args, { stdio: 'inherit' }).on('exit', (code) => process.exit(code ?? 1));
+`;
+
 /** Starts a keeper, which launches the game on its first line. Throws when another game runs in the folder. */
 export async function startKeeper(
   pipe: string,
-  [command, ...args]: readonly [string, ...string[]],
-  options: Pick<SpawnOptions, 'cwd' | 'env'>,
+  command: readonly [program: string, ...args: string[]],
+  { hasWindow, ...options }: GameOptions,
 ): Promise<ChildProcessWithoutNullStreams> {
-  const keeper = startProgram(process.execPath, ['-e', PROGRAM, '--', pipe, command, ...args], {
+  const game = hasWindow ? [process.execPath, '-e', WITH_WINDOW, '--', ...command] : command;
+  const keeper = startProgram(process.execPath, ['-e', program(), '--', pipe, ...game], {
     ...options,
     stdio: 'pipe',
     outlivesParent: true,

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { copyFile, mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, describe, expect, it, vi } from 'vitest';
@@ -120,8 +120,16 @@ describe('runProgram', () => {
     expect((await started()).filter(isAlive)).toEqual([]);
   });
 
-  it('fails for a missing program', async () => {
-    await expect(runProgram(join(folder, 'missing'), [])).rejects.toMatchObject({ code: 'ENOENT' });
+  it.each([
+    ['is missing', 'missing', /ENOENT/],
+    ['the system refuses to start', 'blocked.exe', /ELOOP|EFTYPE|UNKNOWN/],
+  ])('fails for a program that %s', async (_case, name, code) => {
+    const program = join(folder, name);
+    if (process.platform === 'win32') await writeFile(join(folder, 'blocked.exe'), 'no program');
+    else await symlink('blocked.exe', join(folder, 'blocked.exe')).catch(() => {});
+    const reported = { code: expect.stringMatching(code), message: expect.stringMatching(code) };
+    await expect(once(startProgram(program, []), 'close')).rejects.toMatchObject(reported);
+    await expect(runProgram(program, [])).rejects.toMatchObject(reported);
   });
 });
 

@@ -8,7 +8,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { abortable, abortableSleep, Deadline, throwIfAborted } from './cancellation';
-import { codeOf } from './errors';
+import { codeOf, messageOf } from './errors';
 import { javaProgram } from './java-program';
 import { unicodeEnvironment } from './locale';
 
@@ -37,7 +37,14 @@ export function startProgram(
   { outlivesParent = false, hasWindow = false, ...options }: ProgramOptions = {},
 ) {
   const detached = !onWindows || outlivesParent;
-  return spawn(javaProgram(command), args, { ...options, shell: false, detached, windowsHide: !hasWindow });
+  const all = { ...options, shell: false, detached, windowsHide: !hasWindow };
+  try {
+    return spawn(javaProgram(command), args, all);
+  } catch (error) {
+    // Node throws some errors, such as that of a program that Windows blocks. A missing program is always an event.
+    const failed = spawn(`${process.execPath}.missing`, [], all);
+    return failed.once('error', (event) => Object.assign(event, error, { message: messageOf(error) }));
+  }
 }
 
 /** The state of a process on Linux. */
@@ -99,12 +106,14 @@ async function goneWithin(pid: number, ms: number): Promise<boolean> {
   return true;
 }
 
+export const taskkillProgram = (): string =>
+  join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
+
 /** Returns false when Windows reports that the process can only be ended by force. */
 function taskkill(pid: number, force: boolean): Promise<boolean> {
-  const program = join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', 'taskkill.exe');
   const args = ['/PID', String(pid), '/T', ...(force ? ['/F'] : [])];
   return new Promise((resolve) => {
-    const child = spawn(program, args, { stdio: 'ignore', windowsHide: true });
+    const child = startProgram(taskkillProgram(), args, { stdio: 'ignore' });
     child.once('error', () => resolve(false));
     child.once('exit', (code) => resolve(code === 0));
   });

@@ -4,8 +4,10 @@ import { runProgram } from './processes';
 
 const system = (path: string) => join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', path);
 
+type Command = readonly [program: string, args: readonly string[]];
+
 /** The program and the arguments that run a PowerShell script. */
-export const powerShell = (script: string): [program: string, args: readonly string[]] => [
+export const powerShell = (script: string): Command => [
   system('WindowsPowerShell/v1.0/powershell.exe'),
   ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass', '-Command', script],
 ];
@@ -16,12 +18,18 @@ interface ListedProcess {
   readonly name: string;
 }
 
-/** Parses a list of all processes with name, parent id and process id, in this order. */
+/**
+ * Parses a list of all processes with name, parent id and process id, in this order. Some tools write it as UTF-16,
+ * which adds a zero byte to each character.
+ */
 export function parseProcessList(text: string): ListedProcess[] {
-  return text.split('\n').flatMap((line) => {
-    const [, name, parent, pid] = /^\s*(.*\S)\s+(\d+)\s+(\d+)\s*$/.exec(line) ?? [];
-    return name ? [{ name, parent: Number(parent), pid: Number(pid) }] : [];
-  });
+  return text
+    .replaceAll('\0', '')
+    .split('\n')
+    .flatMap((line) => {
+      const [, name, parent, pid] = /^\s*(.*\S)\s+(\d+)\s+(\d+)\s*$/.exec(line) ?? [];
+      return name ? [{ name, parent: Number(parent), pid: Number(pid) }] : [];
+    });
 }
 
 /** The game: the last process in the chain that a launcher starts. */
@@ -41,15 +49,20 @@ export function findGameStartedBy(processes: readonly ListedProcess[], root: num
 const LIST =
   'Get-CimInstance Win32_Process | ForEach-Object { "$($_.Name) $($_.ParentProcessId) $($_.ProcessId)" }';
 
-/** The first of these tools is faster, but the newest Windows no longer includes it. */
+/** The programs that list all processes. The first is faster, but the newest Windows no longer includes it. */
+export const processListers = (): readonly [Command, Command] => [
+  [system('wbem/WMIC.exe'), ['process', 'get', 'Name,ParentProcessId,ProcessId']],
+  powerShell(LIST),
+];
+
 async function listProcesses(): Promise<ListedProcess[]> {
-  const ask = async (program: string, args: readonly string[], timeoutMs: number) => {
+  const ask = async ([program, args]: Command) => {
     if (!existsSync(program)) return [];
-    return parseProcessList((await runProgram(program, args, { timeoutMs })).stdout);
+    return parseProcessList((await runProgram(program, args, { timeoutMs: 15_000 })).stdout);
   };
-  const columns = ['process', 'get', 'Name,ParentProcessId,ProcessId'];
-  const listed = await ask(system('wbem/WMIC.exe'), columns, 8000).catch(() => []);
-  return listed.length > 0 ? listed : ask(...powerShell(LIST), 15_000);
+  const [fastest, other] = processListers();
+  const listed = await ask(fastest).catch(() => []);
+  return listed.length > 0 ? listed : ask(other);
 }
 
 export const findGameOnWindows = async (root: number): Promise<number | undefined> =>

@@ -5,7 +5,7 @@ import { access } from 'node:fs/promises';
 import { delimiter, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
 import { keeperPipe, startKeeper } from '#node/game-keeper';
-import { endGameGroup, findJavaProcess } from '#node/game-process';
+import { endGameGroup } from '#node/game-process';
 import { javaProgram } from '#node/java-program';
 import { unicodeEnvironment } from '#node/locale';
 import { endGroup, startProgram } from '#node/processes';
@@ -55,9 +55,11 @@ export async function checkProgram(command: string, folder: string): Promise<voi
  * Starts the process of a game, which runs once it receives a first line. On Windows that process is a keeper, since
  * a game would otherwise end together with its service.
  */
-async function prepareGame({ command, args, script }: LaunchPlan, folder: string) {
+async function prepareGame({ command, args, script, hasWindow }: LaunchPlan, folder: string) {
   const options = { cwd: folder, env: unicodeEnvironment({ ...process.env, ...script?.env }) };
-  if (onWindows) return startKeeper(await keeperPipe(folder), [javaProgram(command), ...args], options);
+  if (onWindows) {
+    return startKeeper(await keeperPipe(folder), [javaProgram(command), ...args], { ...options, hasWindow });
+  }
   const child = startProgram('/bin/sh', ['-c', LAUNCH_ON_FIRST_LINE, command, ...args], {
     ...options,
     stdio: 'pipe',
@@ -121,7 +123,8 @@ export class GameProcess {
       });
       if (hasClosed) return;
       wasEnded = true;
-      await endGameGroup(this.child, { graceMs: LIMITS.graceMs });
+      // Windows can only end what remains of a script by force.
+      await endGameGroup(this.child, { graceMs: onWindows ? 0 : LIMITS.graceMs });
     };
     follow().catch((error) => logError('[mc_server] The start script cannot be monitored:', error));
     const code = await closed;
@@ -162,8 +165,11 @@ export class GameProcess {
    */
   async stop({ quietMs, longestMs, graceMs }: StopLimits = LIMITS): Promise<void> {
     const { pid } = this.child;
-    // A script that has not started its game yet has nothing to save.
-    if (this.#script?.hasGameOutput === false && pid && !(await findJavaProcess(pid))) return this.#force(0);
+    if (this.#script && pid) {
+      const runsJava = await this.#script.findJava(pid).catch(() => true); // the system may refuse to list processes
+      // A script that has not started its game yet has nothing to save.
+      if (!runsJava && !this.#script.hasGameOutput) return this.#force(0);
+    }
     this.write('stop');
     const askedAt = performance.now();
     for (;;) {

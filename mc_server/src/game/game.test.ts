@@ -268,14 +268,18 @@ onUnix.concurrent('a stop is answered though the service ends too', async (conte
   expect(watch.messages.at(-1)).toMatchObject({ status: 'offline', exitCode: 0 });
 });
 
+/** A script for Windows that calls itself, and then starts the game again and again. */
+const NESTED_LOOP = 'if "%1"=="" cmd /c run.bat loop & exit\n:again\nRUN\ngoto again\n';
+
 test.concurrent.for(['server.jar', 'start.sh'] as const)(
   'a game whose service has ended (%s) saves and ends before the next one starts',
   async (start, context) => {
     const { folder, startService } = await setup(context);
     // On Windows the game begins to save when its service ends, so the save has to take longer than the next start.
     const onWindows = process.platform === 'win32';
-    const script = onWindows ? ':again\nRUN\ngoto again\n' : undefined;
-    await installGame(folder, { start, script, saveMs: onWindows ? 8000 : 300 });
+    const script = onWindows ? NESTED_LOOP : undefined;
+    const times = onWindows ? { startMs: 3000, saveMs: 8000 } : { saveMs: 300 };
+    await installGame(folder, { start, script, ...times });
     const first = await startService();
     const watch = await first.watch();
     const { pid } = (await first.post('/start', { ramMB: 64, allowUnprotectedJava: true })).body;
@@ -290,6 +294,8 @@ test.concurrent.for(['server.jar', 'start.sh'] as const)(
     expect(isAlive(pid)).toBe(false);
     await next.until(/Done \(/);
     expect(next.lines[0]).toContain('still runs from before');
+    await second.post('/stop');
+    expect(next.lines.filter((line) => /Done \(|dimensions are saved/.test(line))).toHaveLength(2);
   },
 );
 

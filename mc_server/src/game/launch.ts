@@ -24,6 +24,8 @@ export interface LaunchPlan {
   readonly args: readonly string[];
   /** Absent for servers without Java. */
   readonly javaSecurityStatus?: JavaSecurityStatus;
+  /** The game opens a window of its own. */
+  readonly hasWindow?: boolean;
   /** Present when a script of the pack or of the user starts the game. */
   readonly script?: { readonly env: NodeJS.ProcessEnv };
 }
@@ -123,7 +125,7 @@ async function planJar(jar: string, options: GameLaunchOptions): Promise<LaunchP
     });
   }
   const args = [...jvmArgs, '-jar', jar, ...(noNogui ? [] : ['nogui'])];
-  return { command: javaPath, args, javaSecurityStatus };
+  return { command: javaPath, args, javaSecurityStatus, hasWindow: noNogui };
 }
 
 async function planScript(script: string, options: GameLaunchOptions): Promise<LaunchPlan> {
@@ -136,7 +138,8 @@ async function planScript(script: string, options: GameLaunchOptions): Promise<L
     const scriptOptions = { ...protection.jvmOptions, nogui: !noNogui };
     const [java, ...args] = (await rewriteManagedStartScript(path, javaPath, scriptOptions)) ?? [];
     // Started without a shell: the Windows console misreads a Java path with accents.
-    if (java) return { command: java, args, javaSecurityStatus: protection.javaSecurityStatus };
+    javaSecurityStatus = protection.javaSecurityStatus;
+    if (java) return { command: java, args, javaSecurityStatus, hasWindow: noNogui };
     javaSecurityStatus = requireAgreement(options, 'verification-failed');
   } else {
     javaSecurityStatus = requireAgreement(options, 'custom-script');

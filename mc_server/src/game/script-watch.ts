@@ -2,8 +2,11 @@ import { abortableSleep } from '#node/cancellation';
 import { findJavaProcess } from '#node/game-process';
 import { isAlive } from '#node/processes';
 
-/** In milliseconds. Windows and macOS have to start a program for each look. */
+const onWindows = process.platform === 'win32';
+/** The pause between looks for a Java process. Windows and macOS have to start a program for each look. */
 const LOOK_MS = { linux: 250, win32: 3000 }[process.platform as string] ?? 1000;
+/** The pause between looks whether a known process still runs, which is quick everywhere. */
+const WATCH_MS = 50;
 /** A Java process that ends sooner may only have printed its version. */
 const SHORTEST_GAME_MS = 1000;
 /** The time for a script's remaining output after its game has ended. */
@@ -36,6 +39,13 @@ interface WatchedScript {
   readonly pressKey: () => void;
 }
 
+interface FoundJava {
+  readonly pid: number;
+  readonly foundAt: number;
+  /** The number of the game's lines before the process was found. */
+  readonly linesBefore: number;
+}
+
 /**
  * Detects the end of a game that a start script has started: many scripts continue, to wait for a key or to start the
  * game again.
@@ -45,6 +55,7 @@ export class ScriptWatch {
   /** How often Java failed to launch. Some scripts install the server after the first failure. */
   #failedLaunches = 0;
   #lastFailureAt = Number.NEGATIVE_INFINITY;
+  #java: FoundJava | undefined;
   #isStopping = false;
   #hasCrashed = false;
   #hasEnded = false;
@@ -74,34 +85,46 @@ export class ScriptWatch {
     return script === 0 || wasEnded ? 1 : script;
   }
 
+  /** Whether the script runs Java. */
+  async findJava(script: number): Promise<boolean> {
+    if (this.#java && isAlive(this.#java.pid)) return true;
+    const pid = await findJavaProcess(script);
+    const linesBefore = this.#gameLines;
+    this.#java = pid === undefined ? undefined : { pid, foundAt: performance.now(), linesBefore };
+    return pid !== undefined;
+  }
+
+  /** Whether a Java process that has ended was the game. */
+  #wasGame({ foundAt, linesBefore }: FoundJava): boolean {
+    const lines = this.#gameLines - linesBefore;
+    return this.#isStopping || (lines >= MIN_GAME_LINES && performance.now() - foundAt > SHORTEST_GAME_MS);
+  }
+
   /** Resolves when the game has ended, and the script has ended too, had a moment to do so, or starts another game. */
   async gameEnd({ pid, hasEnded, silence, pressKey }: WatchedScript): Promise<void> {
-    let java: number | undefined;
-    let foundAt = 0;
-    let linesBefore = 0;
+    let nextLook = performance.now() + LOOK_MS;
     let hasPressed = false;
     let otherJavas = 0;
     while (!hasEnded()) {
-      await abortableSleep(LOOK_MS);
-      if (java && isAlive(java)) continue;
-      const lines = this.#gameLines - linesBefore;
-      const wasGame = java && lines >= MIN_GAME_LINES && performance.now() - foundAt > SHORTEST_GAME_MS;
+      await abortableSleep(WATCH_MS);
+      const java = this.#java;
+      if (java ? isAlive(java.pid) : performance.now() < nextLook) continue;
+      if ((java && this.#wasGame(java)) || this.#failedLaunches > 1 || otherJavas > MAX_OTHER_JAVAS) break;
       otherJavas += Number(java !== undefined);
-      if (wasGame || this.#failedLaunches > 1 || otherJavas > MAX_OTHER_JAVAS) break;
-      java = await findJavaProcess(pid);
-      if (java) {
-        foundAt = performance.now();
-        linesBefore = this.#gameLines;
-      } else if (silence() < SILENCE_MS) {
+      if (await this.findJava(pid)) continue;
+      nextLook = performance.now() + LOOK_MS;
+      if (silence() < SILENCE_MS) {
         hasPressed = false;
       } else if (!hasPressed && this.#failedLaunches + this.#gameLines > 0) {
         pressKey();
         hasPressed = true;
       }
     }
-    const lastWordsEnd = performance.now() + REMAINING_OUTPUT_MS;
-    do await abortableSleep(50);
-    while (!hasEnded() && performance.now() < lastWordsEnd && !(await findJavaProcess(pid)));
+    // On Windows, a look takes so long that a script could start the game again after the user has stopped it.
+    const lastWordsEnd = performance.now() + (onWindows && this.#isStopping ? 0 : REMAINING_OUTPUT_MS);
+    while (!hasEnded() && performance.now() < lastWordsEnd && !(await findJavaProcess(pid))) {
+      await abortableSleep(WATCH_MS);
+    }
     this.#hasEnded = true;
   }
 }

@@ -65,11 +65,11 @@ beforeEach(async () => {
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
 
-async function rewrite(name: string, text: string, options = {}) {
+async function rewrite(name: string, text: string, options = {}, java = '/jdk 21/bin/java') {
   const script = join(folder, name);
   await writeFile(script, text, { mode: 0o755 });
   const all = { ramMB: 4096, requiredJvmArgs: [MITIGATION], ...options };
-  const answer = await rewriteManagedStartScript(script, '/jdk 21/bin/java', all);
+  const answer = await rewriteManagedStartScript(script, java, all);
   return { answer, changed: await readFile(script, 'utf8') };
 }
 
@@ -97,6 +97,14 @@ test('a managed script with an argument file gets its options there', async () =
   );
   const file = await readFile(join(folder, 'user_jvm_args.txt'), 'utf8');
   expect(file).toContain(`-Xms4096M\r\n-Xmx4096M\r\n${MITIGATION}\r\n`);
+});
+
+test('a Java whose path a script cannot contain starts the game without a change of the script', async () => {
+  const text = managedStartScript(['java', '-jar', 'server.jar'], 'bat');
+  const { answer, changed } = await rewrite('run.bat', text, {}, 'C:\\R&D 100%\\java.exe');
+  expect(answer?.[0]).toBe('C:\\R&D 100%\\java.exe');
+  expect(answer?.slice(-3)).toEqual(['-jar', 'server.jar', 'nogui']);
+  expect(changed).toBe(text);
 });
 
 test('a batch file keeps its line breaks and gets a Windows path', async () => {

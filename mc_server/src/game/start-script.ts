@@ -122,9 +122,7 @@ async function rewrite(script: string, javaPath: string, options: ScriptOptions)
   const kind: ScriptKind = /\.bat$/i.test(script) ? 'bat' : 'sh';
   const folder = dirname(script);
   const { args, usesFile } = await updateCommand(command, kind, javaPath, folder, options);
-  const renewed = command.replace(/\S.*$/s, () =>
-    args.map((argument) => quoteScriptArg(argument, kind)).join(' '),
-  );
+  const renewed = renewCommand(command, args, kind);
   const lineBreak = text.includes('\r\n') ? '\r\n' : '\n';
   const changed = lines.map((line) => (line === command ? renewed : line)).join(lineBreak);
 
@@ -133,6 +131,16 @@ async function rewrite(script: string, javaPath: string, options: ScriptOptions)
   if (usesFile) await writeManagedJvmArgsBlock(join(folder, ARGS_FILE), options);
   if (changed !== text) await replaceFile(script, changed);
   return args;
+}
+
+/** Returns the old command when a script cannot contain the new one, because the game starts without the script. */
+function renewCommand(command: string, args: readonly string[], kind: ScriptKind): string {
+  try {
+    const renewed = args.map((argument) => quoteScriptArg(argument, kind)).join(' ');
+    return command.replace(/\S.*$/s, () => renewed);
+  } catch {
+    return command;
+  }
 }
 
 export const ARGS_FILE = 'user_jvm_args.txt';

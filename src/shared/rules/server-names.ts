@@ -36,6 +36,9 @@ const REFUSED_BY_JAVA = /\u200d?[\u{10000}-\u{10ffff}\p{Surrogate}][\u200d\ufe0f
 
 export const isReadableForJava = (path: string): boolean => !REFUSED_BY_JAVA.test(path);
 
+/** Whether every kind of server runs in a folder. Paper does not with "!" or "+" in the path. */
+export const suitsEveryServer = (path: string): boolean => isReadableForJava(path) && !/[!+]/.test(path);
+
 const DEVICE_NAME = /^(con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i;
 
 /** Some file systems limit the length, and "-backups" or "-copy" may be added. */
@@ -58,7 +61,7 @@ export function toServerFolderName(name: string): string {
     .replace(new RegExp(REFUSED_BY_JAVA, 'gu'), '')
     .trim()
     .replace(/\s+/g, '-')
-    .replace(/[<>:"|?*\\/()!+\0-\x1f]+/g, '_') // Paper does not run in a folder with "!" or "+" in its name
+    .replace(/[<>:"|?*\\/()!+\0-\x1f]+/g, '_') // some are refused by Paper
     .replace(/-+/g, '-');
   const folder = shortened(readable)
     .replace(/\.+$/, '') // Windows removes trailing dots, and a name of only dots is another folder

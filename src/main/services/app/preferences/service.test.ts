@@ -153,6 +153,7 @@ it.each([
   ],
   ['win32', {}, 'C:\\Data\\VezorIvarive'],
   ['win32', { LOCALAPPDATA: 'D:\\Users\\Ana Lee\\Local', SystemDrive: 'D:' }, 'D:\\VezorIvarive'],
+  ['win32', { LOCALAPPDATA: 'C:\\Users\\Hey!\\Local' }, 'C:\\VezorIvarive'],
   ['linux', {}, '/home/ana/VezorIvarive'],
 ] as const)('recommends on %s %o the folder %s', (platform, env, recommended) => {
   const isForbidden = (path: string) => path.includes(' ');

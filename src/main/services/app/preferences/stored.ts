@@ -1,4 +1,5 @@
 import { posix, win32 } from 'node:path';
+import { suitsEveryServer } from '#shared/rules/server-names';
 import { isPlayitCreationRegion } from '#shared/rules/tunnel-regions';
 import type { UserPreferences } from '#shared/types/preferences';
 
@@ -50,8 +51,8 @@ const KEYS_OF_EARLIER_VERSIONS = [
 const INSTALLED_BEFORE_THE_DIALOG = '2025-08-20T00:00:00.000Z';
 
 /**
- * Adds the values that a new file needs. A user of an earlier version has agreed already; for a new user
- * the first-launch dialog is still due, and nothing is measured before it.
+ * Adds the values that a new file needs. A user of an earlier version has already accepted the terms. A new user first
+ * sees the dialog about them, and no analytics are sent before that.
  */
 export function withInitialValues(stored: StoredPreferences, recommendedFolder: string): StoredPreferences {
   const lacks = (key: string) => stored[key] == null;
@@ -78,7 +79,7 @@ interface Machine {
 export function recommendedServerFolder(name: string, machine: Machine): string {
   if (machine.platform !== 'win32') return posix.join(machine.home, name);
   const usual = win32.join(machine.env.LOCALAPPDATA || machine.userDataDir, name);
-  // Servers cannot run below a path with a space, as in some user names. All users may create folders on the
-  // system drive.
-  return machine.isForbidden(usual) ? win32.join(machine.env.SystemDrive || 'C:', '\\', name) : usual;
+  // Some user names contain characters with which servers do not run. All users may create folders on the system drive.
+  const isUnsuitable = machine.isForbidden(usual) || !suitsEveryServer(usual);
+  return isUnsuitable ? win32.join(machine.env.SystemDrive || 'C:', '\\', name) : usual;
 }

@@ -226,7 +226,7 @@ class WindowsInstaller implements UpdateInstaller {
   async install(version: string, restart: readonly string[] | undefined): Promise<void> {
     try {
       // With "/CLOSED", the installer does not start the new version.
-      await start(this.#installerOf(version), restart ? ['/UPDATE'] : ['/UPDATE', '/CLOSED']);
+      await start(this.#installerOf(version), ['/UPDATE', ...(restart ?? ['/CLOSED'])]);
     } catch (error) {
       if (restart) await start(application.program, restart);
       throw error;
