@@ -5,6 +5,7 @@ import { HttpError } from './http';
 const url = new URL('https://meta.fabricmc.net/v2/versions?key=secret');
 const refused = { code: 'serviceRefuses', values: { service: 'meta.fabricmc.net', status: 503 } };
 const readOnly = Object.assign(new Error('EROFS: read-only file system'), { code: 'EROFS', path: '/mnt/a' });
+const locked = Object.assign(new Error('EBUSY: resource busy or locked'), { code: 'EBUSY', path: 'C:\\a' });
 
 const full = () => Object.assign(new Error('ENOSPC: no space left on device, write'), { code: 'ENOSPC' });
 
@@ -18,6 +19,7 @@ it.each<[what: string, thrown: unknown, failure: object]>([
     Object.assign(full(), { path: '/mnt/a' }),
     { code: 'driveFull', values: { folder: '/mnt/a' } },
   ],
+  ['a file of another program', locked, { code: 'fileInUse', values: { path: 'C:\\a' } }],
   ['a read-only drive', readOnly, { code: 'driveReadOnly', values: { path: '/mnt/a' } }],
   [
     'an address that is wrong',

@@ -28,6 +28,7 @@ export function knownFailureOf(error: unknown): Failure | undefined {
   const { failure, path = '' } = error as Error & { readonly failure?: Failure; readonly path?: string };
   if (failure) return failure;
   if (codeOf(error) === 'EROFS') return { code: 'driveReadOnly', values: { path } };
+  if (codeOf(error) === 'EBUSY' && path) return { code: 'fileInUse', values: { path } };
   if (isDiskFull(error)) {
     return path ? { code: 'driveFull', values: { folder: path } } : { code: 'diskFull', values: {} };
   }

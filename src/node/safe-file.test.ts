@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { chmod, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { chmod, copyFile, mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'esbuild';
@@ -112,6 +112,22 @@ describe.runIf(canMount)('on a small disk', () => {
     else await expect(move).rejects.toMatchObject({ code: 'EBUSY' });
     expect(await readFile(file, 'utf8')).toBe(kilobytes(100, content));
     expect((await readdir(folder)).sort()).toEqual(content === 'n' ? ['list.json'] : ['list.json', 'new']);
+  });
+
+  it('leaves no copy of a file that cannot be overwritten', async () => {
+    vi.useFakeTimers({ toFake: ['setTimeout'] }).setTimerTickMode('nextTimerAsync');
+    await copyFile('/bin/sleep', file);
+    const running = spawn(file, ['60']);
+    await once(running, 'spawn');
+    busy(file);
+    try {
+      await writeFile(join(folder, 'new'), 'new');
+      await expect(renameWithRetry(join(folder, 'new'), file)).rejects.toMatchObject({ code: 'EBUSY' });
+      expect((await readdir(folder)).sort()).toEqual(['list.json', 'new']);
+    } finally {
+      running.kill();
+      await once(running, 'exit');
+    }
   });
 
   it('does not wait for a file that is missing', async () => {

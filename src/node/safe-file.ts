@@ -10,22 +10,27 @@ import { isAlive } from './processes';
 /** Errors while a virus scanner or an indexer has a file open for a moment. */
 const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY']);
 
-/** Renames a file or folder, and retries while one of the paths is busy. */
-export async function renameWhenFree(
-  from: PathLike,
-  to: PathLike,
-  pausesMs: readonly number[] = [20, 50, 100, 250, 500, 1000],
-): Promise<void> {
+const PAUSES_MS = [20, 50, 100, 250, 500, 1000];
+
+/** Retries work on a file while another program keeps the file busy. */
+export async function whenFree<Value>(
+  work: () => Promise<Value>,
+  pausesMs: readonly number[] = PAUSES_MS,
+): Promise<Value> {
   for (const pause of pausesMs) {
     try {
-      return await rename(from, to);
+      return await work();
     } catch (error) {
       if (!BUSY.has(codeOf(error) ?? '')) throw error;
       await new Promise((resolve) => setTimeout(resolve, pause));
     }
   }
-  await rename(from, to);
+  return work();
 }
+
+/** Renames a file or folder, and retries while one of the paths is busy. */
+export const renameWhenFree = (from: PathLike, to: PathLike, pausesMs?: readonly number[]): Promise<void> =>
+  whenFree(() => rename(from, to), pausesMs);
 
 /**
  * Moves a file onto one that may stay busy for long, such as a jar in use. After 8 seconds of failed attempts, copies
@@ -36,30 +41,35 @@ export async function renameWithRetry(source: string, destination: string): Prom
     await renameWhenFree(source, destination, [100, 250, 500, 1000, 2000, 4000]);
   } catch (refused) {
     if (!BUSY.has(codeOf(refused) ?? '')) throw refused;
-    await copyOver(source, destination).catch(() => {
-      throw refused;
+    await copyOver(source, destination).catch((error) => {
+      throw codeOf(error) === 'EBUSY' ? error : refused; // names the file that is open elsewhere
     });
     await rm(source, { force: true }).catch(() => {});
   }
 }
 
-/** Copies over an existing file, and restores its old content when the copy fails. */
+async function isWritableFile(path: string): Promise<boolean> {
+  try {
+    await (await open(path, 'r+')).close();
+    return true;
+  } catch (error) {
+    if (codeOf(error) === 'ENOENT') return false;
+    throw error;
+  }
+}
+
+/** Copies over a file, and restores its old content when the copy fails. */
 async function copyOver(source: string, destination: string): Promise<void> {
+  const exists = await isWritableFile(destination);
   const old = `${destination}.old-${randomBytes(4).toString('hex')}`;
-  const existed = await copyFile(destination, old).then(
-    () => true,
-    (error) => {
-      if (codeOf(error) === 'ENOENT') return false;
-      throw error;
-    },
-  );
+  if (exists) await copyFile(destination, old);
   try {
     await copyFile(source, destination);
   } catch (error) {
-    if (existed) await rename(old, destination).catch(() => copyFile(old, destination).then(() => rm(old)));
+    if (exists) await rename(old, destination).catch(() => copyFile(old, destination).then(() => rm(old)));
     throw error;
   }
-  if (existed) await rm(old, { force: true }).catch(() => {});
+  if (exists) await rm(old, { force: true }).catch(() => {});
 }
 
 const temporaryName = (path: string) => `${path}.${process.pid}-${randomBytes(4).toString('hex')}.tmp`;
@@ -130,7 +140,10 @@ export async function replaceFileWith(
     await (isOftenBusy ? renameWithRetry : renameWhenFree)(aside, path);
   } catch (error) {
     await rm(aside, { force: true }).catch(() => {});
-    throw isDiskFull(error) ? Object.assign(error as Error, { path: folder }) : error;
+    const failed = error as NodeJS.ErrnoException;
+    if (isDiskFull(error)) failed.path = folder;
+    else if (failed.path === aside) failed.path = path; // the user does not know the temporary file
+    throw error;
   }
   if (!skipsFlush) await flushFolder(folder).catch(() => {});
 }

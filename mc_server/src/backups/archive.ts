@@ -7,7 +7,7 @@ import { throwIfAborted } from '#node/cancellation';
 import { flushFolder } from '#node/durable';
 import { codeOf, messageOf } from '#node/errors';
 import { open, stat } from '#node/folders/disk';
-import { renameWhenFree } from '#node/safe-file';
+import { renameWhenFree, whenFree } from '#node/safe-file';
 import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
 import type { BackupType, ListedContent } from '#shared/types/control/backups';
 import { logError } from '../log';
@@ -37,25 +37,32 @@ function throwIfMixed({ signal, mayMixStates }: ArchiveOptions): void {
   if (!mayMixStates) throwIfAborted(signal);
 }
 
+interface FinishedArchive {
+  readonly path: string;
+  /** Files that are missing in the archive, because a running program has locked their content. */
+  readonly locked: readonly string[];
+}
+
 /**
- * Archives the server folder and returns the path of the archive. The archive gets its final name only when it is
- * complete, on the disk and readable: an unfinished one is never listed as a backup.
+ * Archives the server folder. The archive gets its final name only when it is complete, on the disk and readable: an
+ * unfinished one is never listed as a backup.
  */
 export async function createBackupArchive(
   type: BackupType,
   serverDir: string,
   backupsDir: string,
   options: ArchiveOptions = {},
-): Promise<string> {
+): Promise<FinishedArchive> {
   await mkdir(backupsDir, { recursive: true });
   await removeLeftovers(backupsDir);
   const begunAt = new Date();
   const aside = join(backupsDir, `temp-${nameOfBackup(begunAt, type)}`);
   let path: string;
+  let locked: readonly string[];
   try {
     const zip = await ZipWriter.create(aside);
     try {
-      await pack(zip, serverDir, options);
+      locked = await pack(zip, serverDir, options);
       await zip.end();
     } finally {
       await zip.close();
@@ -69,7 +76,7 @@ export async function createBackupArchive(
     throw error;
   }
   await flushFolder(backupsDir);
-  return path;
+  return { path, locked };
 }
 
 /** Removes unfinished archives of earlier backups. */
@@ -93,8 +100,8 @@ interface OpenFile extends SourceFile {
 /** Opens source files, and closes the remaining ones at the end. */
 class SourceReader {
   readonly #open = new Set<FileHandle>();
-  /** Files that another program has locked, as some databases do on Windows. */
-  readonly busy: string[] = [];
+  /** Files whose content a running program has locked, as some databases of plugins do on Windows. */
+  readonly locked: string[] = [];
 
   constructor(private readonly savedLengths?: SavedLengths) {}
 
@@ -102,8 +109,9 @@ class SourceReader {
   async open({ path, name }: SourceFile): Promise<OpenFile | undefined> {
     const saved = savedLength(name, this.savedLengths);
     if (saved === undefined) return undefined;
+    let handle: FileHandle | undefined;
     try {
-      const handle = await open(path, 'r');
+      handle = await whenFree(() => open(path, 'r'));
       this.#open.add(handle);
       const stats = await handle.stat();
       const size = Math.min(stats.size, saved);
@@ -113,9 +121,10 @@ class SourceReader {
       return { path, name, stats, size, start };
     } catch (error) {
       if (codeOf(error) === 'ENOENT') return undefined; // deleted since its folder was read
-      if (codeOf(error) !== 'EBUSY') throw new Error(`${path}: ${messageOf(error)}`, { cause: error });
+      const isLocked = codeOf(error) === 'EBUSY' && (handle || (await stat(path)).size === 0);
+      if (!isLocked) throw new Error(`${path}: ${messageOf(error)}`, { cause: error });
       logError('[Backup][mc_server] skipped a file that another program has locked:', path);
-      this.busy.push(name);
+      if (handle) this.locked.push(name);
       return undefined;
     }
   }
@@ -135,14 +144,17 @@ async function readBlock(handle: FileHandle, from: number, size: number): Promis
   const block = Buffer.allocUnsafe(Math.min(BLOCK_SIZE, size - from));
   let length = 0;
   while (length < block.length) {
-    const { bytesRead } = await handle.read(block, length, block.length - length, from + length);
+    const { bytesRead } = await whenFree(() =>
+      handle.read(block, length, block.length - length, from + length),
+    );
     if (bytesRead === 0) break;
     length += bytesRead;
   }
   return block.subarray(0, length);
 }
 
-async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions): Promise<void> {
+/** Returns the names of the locked files that are left out. */
+async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions): Promise<readonly string[]> {
   const begunAt = new Date();
   const manifest = new ManifestWriter(begunAt);
   const reader = new SourceReader(options.savedLengths);
@@ -185,7 +197,7 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
 
   zip.begin({ name: BACKUP_MANIFEST_PATH, modifiedAt: new Date(), mode: 0o644, maxSize: 0 });
   const notes = {
-    busy: reader.busy,
+    busy: reader.locked,
     folders: await folderRights(folders),
     names: Object.fromEntries(realNames),
     world,
@@ -194,6 +206,7 @@ async function pack(zip: ZipWriter, serverDir: string, options: ArchiveOptions):
   for (const block of manifest.blocks(notes)) await zip.write(await compressBlock(block));
   zip.finish();
   trace('archive walk done', { filesAdded: zip.entries, ms: Date.now() - begunAt.getTime() });
+  return reader.locked;
 }
 
 async function folderRights(folders: ReadonlyMap<string, string>): Promise<Map<string, number>> {

@@ -10,12 +10,12 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import { putFiles } from '#node/folders/testing/files';
 import { canMount, smallDisk } from '#node/testing/small-disk';
 import { ZipReader } from '#node/zip-reader';
 import { installGame } from '../../../sandbox/game';
-import { Setup } from './testing/setup';
+import { type Fault, Setup } from './testing/setup';
 
 let setup: Setup;
 beforeEach(() => {
@@ -103,6 +103,38 @@ test('reports a world outside the server folder', async () => {
   const service = await setup.start();
   const { body } = await service.post('/backups');
   expect(body.problem).toEqual({ code: 'worldNotInBackup', values: { folder: shared } });
+});
+
+describe('a file that another program has open', () => {
+  const REGION = 'world/region/r.0.0.mca';
+  const DATABASE = 'plugins/Permissions/players.mv.db';
+  const left = { code: 'filesNotInBackup', values: { files: DATABASE } };
+
+  test.concurrent.for<[how: string, fault: Fault, missing: readonly string[], problem?: object]>([
+    ['for a moment is archived', { at: `open .*${REGION}`, code: 'EBUSY', times: 2 }, []],
+    ['and locked is reported', { at: `read .*${DATABASE}`, code: 'EBUSY' }, [DATABASE], left],
+    ['and that is empty is left out', { at: 'open .*/LOCK', code: 'EBUSY' }, ['world/data/LOCK']],
+  ])('%s', async ([, fault, missing, problem], { expect, onTestFinished }) => {
+    const own = new Setup();
+    onTestFinished(() => own.clear());
+    putFiles(own.folder, { [REGION]: 'chunks', [DATABASE]: 'players', 'world/data/LOCK': '' });
+    const { status, body } = await (await own.start([fault])).post('/backups');
+    expect([status, body.problem]).toEqual([200, problem]);
+    const archived = Object.keys(await unpack(body.backup.path));
+    expect([REGION, DATABASE, 'world/data/LOCK'].filter((name) => !archived.includes(name))).toEqual(missing);
+  });
+
+  test('for long ends the backup', async () => {
+    const { folder, backupsRoot } = setup;
+    putFiles(folder, { [REGION]: 'chunks' });
+    const service = await setup.start([{ at: `open .*${REGION}`, code: 'EBUSY' }]);
+    const { status, body } = await service.post('/backups', { backupsRoot });
+    expect([status, body.failure]).toEqual([
+      500,
+      { code: 'fileInUse', values: { path: join(folder, REGION) } },
+    ]);
+    expect(readdirSync(backupsRoot)).toEqual([]);
+  });
 });
 
 test('keeps the newest automatic backups and all manual ones', async () => {

@@ -24,7 +24,13 @@ export async function runExclusively<Result>(work: () => Promise<Result>): Promi
   }
 }
 
-export async function createBackup(request: BackupRequest): Promise<BackupInfo> {
+export interface FinishedBackup {
+  readonly backup: BackupInfo;
+  /** Files that are missing in the backup, because a running program has locked them. */
+  readonly locked: readonly string[];
+}
+
+export async function createBackup(request: BackupRequest): Promise<FinishedBackup> {
   const { serverDir } = config();
   const type = request.type === 'automatic' ? 'automatic' : 'manual';
   const wanted = Number(request.maxBackupsToKeep ?? 5);
@@ -33,13 +39,13 @@ export async function createBackup(request: BackupRequest): Promise<BackupInfo> 
   return runExclusively(async () => {
     trace('createBackup start', { type, maxBackupsToKeep: keep, backupsDir, serverDir });
     const { content } = request;
-    const path = await archivePausedWorld(request.skipSaveBarrier === true, (options) =>
+    const { path, locked } = await archivePausedWorld(request.skipSaveBarrier === true, (options) =>
       createBackupArchive(type, serverDir, backupsDir, { ...options, content }).catch(
         withFullDriveName(backupsDir),
       ),
     );
     await pruneAutomaticBackups(backupsDir, keep, path);
-    return describeBackup(path);
+    return { backup: await describeBackup(path), locked };
   });
 }
 
@@ -49,10 +55,10 @@ const MOST_ATTEMPTS = 3;
  * Archives the world while a running game pauses its saves, and starts again when the game writes meanwhile. The last
  * attempt is always finished: a backup that may mix two states is better than none.
  */
-async function archivePausedWorld(
+async function archivePausedWorld<Archive>(
   callerHoldsGame: boolean,
-  archive: (options: ArchiveOptions) => Promise<string>,
-): Promise<string> {
+  archive: (options: ArchiveOptions) => Promise<Archive>,
+): Promise<Archive> {
   for (let attempt = 1; ; attempt++) {
     await waitForStop();
     const isHeldByCaller = callerHoldsGame && attempt === 1; // the caller has paused only the game of the first attempt

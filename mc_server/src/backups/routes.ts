@@ -3,14 +3,14 @@ import type { FastifyInstance } from 'fastify';
 import { messageOf } from '#node/errors';
 import { FailureError } from '#node/failure';
 import type { Failure } from '#shared/texts/failures';
-import type { BackupInfo, RestoreRequest } from '#shared/types/control/backups';
+import type { RestoreRequest } from '#shared/types/control/backups';
 import { beginJob } from '../activity';
 import { config } from '../configuration';
 import { serializeLifecycle } from '../game';
 import { logError } from '../log';
 import { Refusal } from '../refusal';
 import { done, route } from '../route';
-import { createBackup, runExclusively } from './create';
+import { createBackup, type FinishedBackup, runExclusively } from './create';
 import { holdWorld, releaseWorld } from './hold';
 import { endInterruptedRestore } from './linked-folders';
 import { deleteBackupArchive, listBackupArchives } from './list';
@@ -38,8 +38,8 @@ export function registerBackupRoutes(app: FastifyInstance): void {
   }));
   route(app, 'POST /backups', ({ body }) =>
     withLogging('POST /backups', { ...body, content: undefined }, async () => {
-      const backup = await createBackup(body);
-      return { backup, problem: await problemOf(backup) };
+      const finished = await createBackup(body);
+      return { backup: finished.backup, problem: await problemOf(finished) };
     }),
   );
   route(app, 'POST /backups/restore', ({ body }) => {
@@ -67,10 +67,11 @@ export function registerBackupRoutes(app: FastifyInstance): void {
 }
 
 /** A problem of a backup that the user must know about. */
-async function problemOf({ isMixed }: BackupInfo): Promise<Failure | undefined> {
+async function problemOf({ backup, locked }: FinishedBackup): Promise<Failure | undefined> {
   const folder = await findWorldOutside(config().serverDir);
   if (folder) return { code: 'worldNotInBackup', values: { folder } };
-  return isMixed ? { code: 'worldSavedMeanwhile', values: {} } : undefined;
+  if (backup.isMixed) return { code: 'worldSavedMeanwhile', values: {} };
+  return locked.length > 0 ? { code: 'filesNotInBackup', values: { files: locked.join(', ') } } : undefined;
 }
 
 function requirePath({ backupPath }: Partial<RestoreRequest>): string {

@@ -1,10 +1,10 @@
-import { readdir, rm, stat, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { isAlive } from '#node/processes';
+import { isRunning, ownMark } from '#node/process-mark';
 
 const CLAIM = /^\.mc_server\.(\d+)\.claim$/;
-/** No start takes longer; the process id of an older claim may belong to another program by now. */
+/** No start takes longer. */
 const LONGEST_MS = 20 * 60_000;
 
 /**
@@ -14,9 +14,10 @@ const LONGEST_MS = 20 * 60_000;
  */
 export async function lockFolder(folder: string): Promise<() => Promise<void>> {
   const own = join(folder, `.mc_server.${process.pid}.claim`);
+  const { port = '' } = await ownMark();
   const release = () => rm(own, { force: true }).catch(() => {});
   for (;;) {
-    await writeFile(own, '');
+    await writeFile(own, String(port));
     if (!(await isClaimedByOthers(folder))) return release;
     await release();
     await sleep(20 + Math.random() * 200);
@@ -29,7 +30,8 @@ async function isClaimedByOthers(folder: string): Promise<boolean> {
     if (!pid || pid === process.pid) continue;
     const claim = join(folder, name);
     const age = Date.now() - (await stat(claim).catch(() => ({ mtimeMs: 0 }))).mtimeMs;
-    if (isAlive(pid) && age < LONGEST_MS) return true;
+    const port = Number(await readFile(claim, 'utf8').catch(() => '')) || undefined;
+    if (age < LONGEST_MS && (await isRunning({ pid, port }))) return true;
     await rm(claim, { force: true });
   }
   return false;

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, rename, rm } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { abortable, throwIfAborted } from '#node/cancellation';
 import { messageOf } from '#node/errors';
@@ -7,6 +7,7 @@ import { copyTree } from '#node/folders/copy';
 import { HttpError, requestText } from '#node/http';
 import { makeFolder } from '#node/paths';
 import { reliableRetry } from '#node/retry';
+import { renameWhenFree } from '#node/safe-file';
 import { services } from '#node/services';
 import { stageOf } from '#shared/texts/stages';
 import type { PrepareRequest } from '#shared/types/prepare-request';
@@ -184,7 +185,7 @@ async function renameServerJar(folder: string): Promise<void> {
   const jar =
     names.find((name) => /^forge-.*-universal\.jar$/i.test(name)) ??
     names.find((name) => /^forge-\d+\.\d.*(?<!-installer)\.jar$/i.test(name));
-  if (jar) await rename(join(folder, jar), join(folder, 'server.jar'));
+  if (jar) await renameWhenFree(join(folder, jar), join(folder, 'server.jar'));
 }
 
 async function installFabric(work: Work): Promise<InstallResult> {

@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { readdir, readFile, rename, rm } from 'node:fs/promises';
+import { readdir, readFile, rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { entryPath } from '#node/archive';
 import { moveInto } from '#node/folders/move-into';
+import { renameWhenFree } from '#node/safe-file';
 import { stageOf } from '#shared/texts/stages';
 import { extractZip } from '../files';
 import type { OnStage } from '../jars';
@@ -149,6 +150,6 @@ async function nameStartScripts(root: string): Promise<void> {
     const usual = `start.${kind}`;
     const scripts = names.filter((name) => name.toLowerCase().endsWith(`.${kind}`));
     const own = START_NAMES.map((form) => scripts.find((name) => form.test(name))).find(Boolean);
-    if (own && !names.includes(usual)) await rename(join(root, own), join(root, usual));
+    if (own && !names.includes(usual)) await renameWhenFree(join(root, own), join(root, usual));
   }
 }

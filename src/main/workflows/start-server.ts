@@ -17,6 +17,7 @@ import {
   addLogLineToCache,
   broadcastPerformanceUpdate,
   clearLogCacheForServer,
+  forgetServerEnd,
   showWarningInConsole,
 } from '../services/servers/live';
 import { reconcileResourcePack } from '../services/servers/resource-packs';
@@ -188,6 +189,7 @@ export const startServer: readonly Step<Run>[] = [
 
 /** Steps that run once a server is ready for players. Their failures do not fail the start. */
 export const serverIsOnline: readonly Step<Run>[] = [
+  { name: 'forget last end', run: ({ serverId }) => forgetServerEnd(serverId), mode: 'background' },
   { name: 'save game version', run: saveGameVersion, limitMs: 2000 },
   {
     name: 'save start',

@@ -4,7 +4,7 @@ import { throwIfAborted } from '../cancellation';
 import { seconds } from '../durable';
 import { codeOf } from '../errors';
 import { isWithin, makeFolder } from '../paths';
-import { ignoreTemporaryFile } from '../safe-file';
+import { ignoreTemporaryFile, whenFree } from '../safe-file';
 import { chmod, copyFile, mkdir, readdir, readlink, realpath, rm, stat, symlink, utimes } from './disk';
 import { flushTree } from './flush';
 import { ParallelWork } from './parallel-work';
@@ -116,7 +116,7 @@ class TreeCopy {
 
   /** Clones the file when the file system supports that, which takes neither time nor space. */
   async #file(from: string, to: string): Promise<void> {
-    await copyFile(from, to, constants.COPYFILE_FICLONE);
+    await whenFree(() => copyFile(from, to, constants.COPYFILE_FICLONE));
     const { mode, atimeMs, mtimeMs } = await stat(from);
     if (this.options.isWritable) await chmod(to, (mode & 0o777) | 0o600);
     await utimes(to, seconds(atimeMs), seconds(mtimeMs));

@@ -6,6 +6,7 @@ import { throwIfAborted } from '../cancellation';
 import { flushFolder } from '../durable';
 import { codeOf, messageOf } from '../errors';
 import { FailureError } from '../failure';
+import { isRunning, ownMark, type ProcessMark } from '../process-mark';
 import { isAlive } from '../processes';
 import { renameWhenFree, replaceFile } from '../safe-file';
 import { access, lstat } from './disk';
@@ -15,10 +16,9 @@ import { copyFolderPermissions, hardLink, isThere, mirrorFolder, type PathFilter
 const STATES = ['filling', 'exchanging', 'in place', 'done'] as const;
 
 /** A file beside a folder that is being replaced, so that an interrupted exchange can be finished. */
-interface Note {
+interface Note extends ProcessMark {
   /** The name of the folder, since several folders may be in the same place. */
   readonly folder: string;
-  readonly pid: number;
   /**
    * "filling": the folder is unchanged. "exchanging": the old or the new folder is in place, or neither for a moment.
    * "in place": the folder is being changed entry by entry, or changed back when there is no swap folder. "done": the
@@ -169,7 +169,7 @@ class FolderExchange {
   }
 
   async #write(state: Note['state']): Promise<void> {
-    const note: Note = { folder: basename(this.live), pid: process.pid, state, kept: this.kept };
+    const note: Note = { folder: basename(this.live), ...(await ownMark()), state, kept: this.kept };
     await replaceFile(this.#note, JSON.stringify(note));
     this.#state = state;
   }
@@ -332,9 +332,9 @@ async function completeAll(exchanges: readonly FolderExchange[]): Promise<void> 
 /** Reads a note. Returns undefined for a damaged one, which must not block the others. */
 async function readNote(path: string): Promise<Note | undefined> {
   try {
-    const { folder, pid, state, kept } = JSON.parse(await readFile(path, 'utf8'));
+    const { folder, pid, port, state, kept } = JSON.parse(await readFile(path, 'utf8'));
     if (typeof folder === 'string' && STATES.includes(state) && Array.isArray(kept)) {
-      return { folder, pid, state, kept };
+      return { folder, pid, port, state, kept };
     }
   } catch (error) {
     if (codeOf(error) === 'ENOENT') return undefined; // its exchange has just ended
@@ -369,8 +369,8 @@ export async function isInterrupted(folder: string): Promise<boolean> {
 export async function isBeingExchanged(folder: string): Promise<boolean> {
   const live = await realFolderPath(folder);
   const place = dirname(live);
-  for (const { folder: name, id, pid, state } of await notesIn(place)) {
-    if (name !== basename(live) || state === 'done' || !isStillWorking(pid, id)) continue;
+  for (const { folder: name, id, state, ...writer } of await notesIn(place)) {
+    if (name !== basename(live) || state === 'done' || !(await isStillWorking(writer, id))) continue;
     const isReplaced =
       state === 'exchanging' && !(await isThere(join(place, `vezorivarive-restore-swap-${id}`)));
     if (!isReplaced) return true;
@@ -399,8 +399,8 @@ export async function endInterruptedExchanges(folder: string, options: SettleOpt
       continue;
     }
     const note = await readNote(path);
-    if (note?.folder !== basename(live) || (isStillWorking(note.pid, Number(id)) && (await isThere(live))))
-      continue;
+    if (note?.folder !== basename(live)) continue;
+    if ((await isStillWorking(note, Number(id))) && (await isThere(live))) continue;
     if (note.state === 'in place' && !options.isKept) continue;
     const exchange = new FolderExchange(live, id, note.kept, options);
     await (options.isUndone ? exchange.undo(note.state) : exchange.settle(note.state));
@@ -408,12 +408,11 @@ export async function endInterruptedExchanges(folder: string, options: SettleOpt
   }
 }
 
-/**
- * Whether the other process still works. After a restart of the computer, its process id may belong to another
- * program.
- */
-const isStillWorking = (pid: number, begunAt: number) =>
-  pid !== process.pid && isAlive(pid) && begunAt > Date.now() - uptime() * 1000;
+/** Whether another process still works on its exchange. Notes of earlier versions tell only its process id. */
+const isStillWorking = async (writer: ProcessMark, begunAt: number): Promise<boolean> =>
+  writer.pid !== process.pid &&
+  (writer.port !== undefined || begunAt > Date.now() - uptime() * 1000) &&
+  (await isRunning(writer));
 
 /** The real path of the folder, even if the folder or its drive is missing at the moment. */
 export async function realFolderPath(folder: string): Promise<string> {

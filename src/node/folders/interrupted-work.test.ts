@@ -13,7 +13,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it } from 'vitest';
 import { copyTree } from './copy';
-import { endInterruptedExchanges, exchangeFolders } from './exchange';
+import { endInterruptedExchanges, exchangeFolders, isBeingExchanged } from './exchange';
 import { FolderJournal, removeFolder } from './journal';
 import { moveFolder } from './move';
 import { filesIn, putFiles } from './testing/files';
@@ -198,4 +198,18 @@ it('settling the work of the last run does not undo a move of this run', async (
     journal.settle({ owned: [folder], endWorkers: async () => {} }),
   );
   expect(readdirSync(home).sort()).toEqual(['b', 'journal.json']);
+});
+
+it('finishes an exchange whose process id another program has now', async () => {
+  const home = join(place, 'id in use');
+  const swap = `vezorivarive-restore-swap-${Date.now()}`;
+  const note = { folder: 'a', pid: process.ppid, port: 1, state: 'in place', kept: [] };
+  putFiles(home, {
+    'a/level.dat': 'half restored',
+    [`${swap}/level.dat`]: 'restored',
+    [`${swap}.json`]: JSON.stringify(note),
+  });
+  expect(await isBeingExchanged(join(home, 'a'))).toBe(false);
+  await endInterruptedExchanges(join(home, 'a'), { isKept: () => false });
+  expect(filesIn(home)).toEqual({ 'a/level.dat': expect.stringMatching(/^restored/) });
 });

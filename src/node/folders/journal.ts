@@ -1,4 +1,4 @@
-import { lstat, mkdir, open, readdir, readFile, rename, rm, rmdir } from 'node:fs/promises';
+import { lstat, mkdir, open, readdir, readFile, rm, rmdir } from 'node:fs/promises';
 import { dirname, join, posix, win32 } from 'node:path';
 import { flush, flushFolder } from '../durable';
 import { codeOf, isDiskFull, messageOf } from '../errors';
@@ -53,7 +53,7 @@ async function mark(folder: string, work: WorkMark): Promise<void> {
 /** Renames a new folder that occupies the place of a folder that is moved back. */
 async function setAside(folder: string): Promise<void> {
   const aside = `${folder}-found-${Date.now()}`;
-  await rename(folder, aside);
+  await renameWhenFree(folder, aside);
   await rmdir(aside).catch(() =>
     console.warn(`[Files] ${folder} was created again meanwhile. Its contents are now in ${aside}`),
   );
@@ -164,7 +164,7 @@ export class FolderJournal {
 
   /** Undoes `rename`. */
   async renameBack(from: string, to: string): Promise<void> {
-    await rename(to, from);
+    await renameWhenFree(to, from);
     await this.finish(from);
     await this.forget(to);
   }

@@ -1,8 +1,9 @@
-import { rename, rmdir, stat } from 'node:fs/promises';
+import { rmdir, stat } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 import { codeOf, messageOf } from '../errors';
 import { FailureError, withFullDriveName } from '../failure';
 import { isWithin, makeFolder } from '../paths';
+import { renameWhenFree } from '../safe-file';
 import { copyTree } from './copy';
 import { type FolderJournal, removeFolder } from './journal';
 import { rewriteLinksForMove } from './links';
@@ -72,9 +73,9 @@ async function renameCase<Value>(
   target: string,
   store: (isCopy: boolean) => Promise<Value>,
 ): Promise<Value> {
-  await rename(source, target);
+  await renameWhenFree(source, target);
   return store(false).catch(async (error) => {
-    await rename(target, source).catch((error) => report(target, error));
+    await renameWhenFree(target, source).catch((error) => report(target, error));
     throw error;
   });
 }

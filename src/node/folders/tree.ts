@@ -14,7 +14,6 @@ import {
   open,
   readdir,
   readlink,
-  rename,
   rm,
   rmdir,
   symlink,
@@ -207,5 +206,5 @@ async function copyOver(source: string, target: string): Promise<void> {
   const aside = `${target}.copy`;
   await copyFile(source, aside);
   await finishCopy(source, aside);
-  await rename(aside, target);
+  await renameWhenFree(onDisk(aside), onDisk(target));
 }

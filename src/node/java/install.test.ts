@@ -1,5 +1,6 @@
 import { once } from 'node:events';
-import { readdirSync } from 'node:fs';
+import { promises as files, readdirSync } from 'node:fs';
+import { syncBuiltinESMExports } from 'node:module';
 import { join } from 'node:path';
 import { generateKey } from 'openpgp';
 import { expect, onTestFinished, test } from 'vitest';
@@ -39,6 +40,23 @@ test('accepts a signature in text form', async () => {
   } finally {
     setup.vendor.options.signature = 'binary';
   }
+});
+
+test('waits while a virus scanner looks at the unpacked files', async () => {
+  const { rename } = files;
+  const held = new Set<unknown>();
+  onTestFinished(() => {
+    files.rename = rename;
+    syncBuiltinESMExports();
+  });
+  files.rename = async (from, to) => {
+    if (held.has(from)) return rename(from, to);
+    held.add(from);
+    throw Object.assign(new Error('EPERM: operation not permitted'), { code: 'EPERM' });
+  };
+  syncBuiltinESMExports();
+  expect(await installJava(setup.root, 17)).toBe(join(setup.root, `jdk-17/${JAVA}`));
+  expect(held.size).toBeGreaterThan(1);
 });
 
 test('parallel calls install a major version once and replace an older one', async () => {

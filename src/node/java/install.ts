@@ -94,7 +94,7 @@ async function replaceFolder(folder: string, runtime: string): Promise<boolean> 
     await renameWhenFree(runtime, folder);
     return true;
   } catch (error) {
-    await rename(old, folder).catch(() => {});
+    await renameWhenFree(old, folder).catch(() => {});
     throw error;
   }
 }

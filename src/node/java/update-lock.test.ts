@@ -44,6 +44,7 @@ test('one process at a time enters, even after a failed one, and the lock is rem
 
 test.each([
   ['of a process that has ended', () => `{"pid":${gone.pid}}`, 0],
+  ['whose process id another program has now', () => `{"pid":${other.pid},"port":1}`, 0],
   ['without recent renewals', () => `{"pid":${other.pid}}`, 16 * MINUTE],
   ['that never got an owner', () => '', 1.1 * MINUTE],
   ['with a damaged owner', () => '{"pid":-1}', 1.1 * MINUTE],

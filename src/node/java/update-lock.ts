@@ -3,17 +3,14 @@ import { mkdir, readFile, rename, rm, stat, utimes, writeFile } from 'node:fs/pr
 import { dirname, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { codeOf } from '../errors';
-import { isAlive } from '../processes';
+import { isRunning, ownMark, type ProcessMark } from '../process-mark';
 import { SCRATCH_PREFIX } from './scratch';
 
 const POLL_MS = 250;
 const LONGEST_WAIT_MS = 300_000;
 /** How often the holder renews its lock. */
 const REFRESH_MS = 15_000;
-/**
- * A lock without renewal for this long is abandoned: its process may be suspended, or have ended and its id belong to
- * another program.
- */
+/** A lock without renewal for this long is not waited for, since its process may be suspended. */
 const SILENT_MS = 60_000;
 const ABANDONED_MS = 15 * 60_000;
 
@@ -37,7 +34,7 @@ export async function withUpdateLock<Value>(
     return await work();
   } finally {
     clearInterval(refresh);
-    if ((await ownerOf(lock)) === process.pid)
+    if ((await ownerOf(lock))?.pid === process.pid)
       await rm(lock, { recursive: true, force: true }).catch(() => {});
   }
 }
@@ -61,7 +58,7 @@ async function create(lock: string): Promise<boolean> {
     throw error;
   }
   try {
-    await writeFile(join(lock, 'owner.json'), JSON.stringify({ pid: process.pid }));
+    await writeFile(join(lock, 'owner.json'), JSON.stringify(await ownMark()));
     return true;
   } catch (error) {
     await rm(lock, { recursive: true, force: true }).catch(() => {});
@@ -69,10 +66,11 @@ async function create(lock: string): Promise<boolean> {
   }
 }
 
-async function ownerOf(lock: string): Promise<number | undefined> {
+async function ownerOf(lock: string): Promise<ProcessMark | undefined> {
   try {
-    const { pid }: { pid?: unknown } = JSON.parse(await readFile(join(lock, 'owner.json'), 'utf8'));
-    return Number.isSafeInteger(pid) && Number(pid) > 0 ? Number(pid) : undefined;
+    const owner: Partial<ProcessMark> = JSON.parse(await readFile(join(lock, 'owner.json'), 'utf8'));
+    const { pid = 0, port } = owner;
+    return Number.isSafeInteger(pid) && pid > 0 ? { pid, port } : undefined;
   } catch {
     return undefined;
   }
@@ -83,7 +81,7 @@ async function stateOf(lock: string): Promise<'held' | 'silent' | 'abandoned'> {
   const age = Date.now() - mtimeMs;
   const owner = await ownerOf(lock);
   if (owner === undefined) return age > SILENT_MS ? 'abandoned' : 'held';
-  if (!isAlive(owner) || age > ABANDONED_MS) return 'abandoned';
+  if (age > ABANDONED_MS || !(await isRunning(owner))) return 'abandoned';
   return age > SILENT_MS ? 'silent' : 'held';
 }
 

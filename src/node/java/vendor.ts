@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs';
-import { mkdtemp, readdir, readFile, rename, rm } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { Readable } from 'node:stream';
@@ -7,6 +7,7 @@ import { compareJavaVersions, javaMajorOf } from '#shared/rules/java-versions';
 import { type OnStage, stageOf } from '#shared/texts/stages';
 import { extractTarGz, extractZip } from '../archive';
 import { download } from '../download';
+import { renameWhenFree } from '../safe-file';
 import { services } from '../services';
 import { inspectJavaRuntime, type JavaArchitecture, javaBinaryIn } from './runtime';
 
@@ -148,7 +149,7 @@ export async function installTemurinRelease(
   const entries = await readdir(extracted, { withFileTypes: true });
   const [folder, ...others] = entries.filter((entry) => entry.isDirectory());
   if (!folder || others.length > 0) throw new Error('Unexpected Java archive layout');
-  await rename(join(extracted, folder.name), destination);
+  await renameWhenFree(join(extracted, folder.name), destination);
   return checkedJavaIn(destination, release);
 }
 

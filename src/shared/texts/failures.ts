@@ -38,6 +38,7 @@ export const FAILURES = {
   folderTaken: 'There is something at {{folder}} already. Choose another place, or move that away.',
   folderOfOtherUser:
     '{{folder}} belongs to another user of this computer, so its files cannot be replaced. Nothing was changed. Make yourself the owner of that folder, then try again.',
+  fileInUse: '{{path}} is open in another program. Close that program, then try again.',
   folderIntoItself: 'Cannot move a directory into a subdirectory of itself',
   serverWithoutFolder: 'Server path not found for serverId: {{serverId}}',
   serverKeepsRunning:
@@ -108,6 +109,7 @@ export const FAILURES = {
   serverCrashed: '{{server}} has crashed (exit code {{exitCode}}). Its console says why.',
   serverKilled:
     '{{server}} was ended by this computer or by another program. Often the memory is full: give the server less, or close other programs.',
+  controlServiceEnded: 'The service that runs this server on your computer ended unexpectedly. Try again.',
   controlServiceLost: '{{server}}: Lost connection to mc_server. Start it again.',
   serverNotActive: 'No active server for {{serverId}}',
   stopFailed: 'Shutdown failed: {{detail}}',
@@ -217,6 +219,8 @@ export const FAILURES = {
   backupFailed: 'Backup failed: {{detail}} (ID: {{id}})',
   worldSavedMeanwhile:
     'The game saved its world while the backup was made, which may mix two states of it. Make another one while the server is stopped, or switch off the tasks and plugins that save the world.',
+  filesNotInBackup:
+    'The backup was made without {{files}}, which a running program has locked. A restore leaves that as it is. To include it, stop the server before the backup.',
   worldNotInBackup:
     'The backup was made without the world: it lies outside the folder of the server, in {{folder}}. Copy it yourself, or move it into the folder of the server and change level-name.',
   restoreCancelled: 'The server is as it was.',

@@ -4,12 +4,28 @@ import { promises as files } from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
 
 /**
- * `at` is searched for in an operation such as "rename /from/here -> /to/there"; `code` is the error, and "DIES" ends
- * the process. `after` waits for another operation first.
- * @type {{ at: string, code: string, after?: string }[]}
+ * `at` is searched for in an operation such as "rename /from/here -> /to/there"; `code` is the error, and "DIES" ends the
+ * process. `after` waits for another operation first, and `times` limits how often the operation fails.
+ * @type {{ at: string, code: string, after?: string, times?: number }[]}
  */
 const faults = JSON.parse(process.env.FAULTS ?? '[]');
 const past = [];
+
+/** Ends the process or throws if a fault is planned for this operation. */
+function strike(name, ...paths) {
+  const operation = `${name} ${paths.join(' -> ').replaceAll('\\', '/')}`;
+  const fault = faults.find(
+    ({ at, after, times }) =>
+      times !== 0 &&
+      new RegExp(at).test(operation) &&
+      (!after || past.some((one) => new RegExp(after).test(one))),
+  );
+  past.push(operation);
+  if (!fault) return;
+  if (fault.code === 'DIES') process.kill(process.pid, 'SIGKILL');
+  if (fault.times) fault.times -= 1;
+  throw Object.assign(new Error(`${fault.code}: ${operation}`), { code: fault.code, path: paths[0] });
+}
 
 for (const name of [
   'mkdir',
@@ -25,16 +41,15 @@ for (const name of [
 ]) {
   const original = files[name];
   files[name] = async (...given) => {
-    const paths = given.filter((value) => typeof value === 'string').join(' -> ');
-    const operation = `${name} ${paths.replaceAll('\\', '/')}`;
-    const fault = faults.find(
-      ({ at, after }) =>
-        new RegExp(at).test(operation) && (!after || past.some((one) => new RegExp(after).test(one))),
-    );
-    past.push(operation);
-    if (!fault) return original(...given);
-    if (fault.code === 'DIES') process.kill(process.pid, 'SIGKILL');
-    throw Object.assign(new Error(`${fault.code}: ${operation}`), { code: fault.code });
+    strike(name, ...given.filter((value) => typeof value === 'string'));
+    const result = await original(...given);
+    if (name !== 'open') return result;
+    const read = result.read.bind(result);
+    result.read = async (...how) => {
+      strike('read', String(given[0]));
+      return read(...how);
+    };
+    return result;
   };
 }
 syncBuiltinESMExports();

@@ -14,6 +14,7 @@ export interface Fault {
   readonly at: string;
   readonly code: string;
   readonly after?: string;
+  readonly times?: number;
 }
 
 /** A folder with a server in it, and the services that run there. */

@@ -1,5 +1,6 @@
 import type { RawData, WebSocket } from 'ws';
 import { budgetHeaders } from '#node/budget';
+import { messageOf } from '#node/errors';
 import { errorOf } from '#node/failure';
 import { request } from '#node/http';
 import type { Failure } from '#shared/texts/failures';
@@ -48,6 +49,12 @@ export class McServerHttpError extends Error {
   }
 }
 
+/** A control service that ended before its response. The requested work may be done, half done or not begun. */
+class ServiceLostError extends Error {
+  override readonly name = 'ServiceLostError';
+  readonly failure: Failure = { code: 'controlServiceEnded', values: {} };
+}
+
 /** The headers of every request to a control service. */
 export const authHeaders = (token: string | undefined): Readonly<Record<string, string>> =>
   token ? { authorization: `Bearer ${token}` } : {};
@@ -85,7 +92,7 @@ const fillIn = (path: string, params: Readonly<Record<string, string | number>>)
 
 /**
  * Sends a request to a service and returns its response. Throws a `FailureError` for a failure with a message for the
- * user, otherwise a `McServerHttpError` with the HTTP status.
+ * user, otherwise a `McServerHttpError` with the HTTP status, and a `ServiceLostError` when the service has ended.
  *
  * There is no timeout, because some requests take long, such as a stop that saves the world. A service that hangs is
  * killed, which also ends the request.
@@ -99,6 +106,10 @@ export async function askService<Name extends JsonRoute>(
   const [method, path] = name.split(' ') as ['GET' | 'POST' | 'PUT' | 'DELETE', string];
   const search = new URLSearchParams(query).toString();
   const target = fillIn(path, params) + (search && `?${search}`);
+  const onLost = (cause: unknown): never => {
+    if (signal?.aborted) throw cause;
+    throw new ServiceLostError(`mc_server has ended: ${messageOf(cause)}`, { cause });
+  };
   const answer = await request(url + target, {
     method,
     headers: {
@@ -110,9 +121,9 @@ export async function askService<Name extends JsonRoute>(
     signal,
     headersTimeout: 0,
     bodyTimeout: 0,
-  });
+  }).catch(onLost);
   if (answer.statusCode >= 200 && answer.statusCode < 300) {
-    return (await answer.body.json()) as RouteAnswer<Name>;
+    return (await answer.body.json().catch(onLost)) as RouteAnswer<Name>;
   }
   const text = await answer.body.text().catch(() => '');
   const route = method === 'POST' ? target : `${method} ${target}`;

@@ -103,7 +103,8 @@ it('kills a service that hangs, which also ends its requests', async () => {
   await new Promise((done) => setTimeout(done, 1800));
   expect(services.connection(dir)).toEqual({ url, token });
   process.kill(pidOf(), 'SIGSTOP');
-  await expect(askService({ url, token }, 'POST /stop', { body: {} })).rejects.toThrow();
+  const asking = askService({ url, token }, 'POST /stop', { body: {} });
+  await expect(asking).rejects.toMatchObject({ failure: { code: 'controlServiceEnded' } });
   expect(services.connection(dir)).toBeNull();
   await vi.waitFor(
     () => expect(services.state(dir)).toMatchObject({ alive: false, signal: 'SIGKILL' }),

@@ -66,6 +66,8 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES }
   ownJarNotThere: 'missing_file',
   jarNotReadable: 'missing_file',
   driveReadOnly: 'permission_denied',
+  fileInUse: 'resource_busy',
+  controlServiceEnded: 'process_terminated',
   serviceSilent: 'download_error',
   serviceRefuses: 'download_error',
   downloadIsOther: 'download_error',

@@ -15,7 +15,7 @@ export {
   getLogCacheForServer,
   showWarningInConsole,
 } from './console-log';
-export { initializeAllStatusesOffline, saveServerEnd } from './last-ends';
+export { forgetServerEnd, initializeAllStatusesOffline, saveServerEnd } from './last-ends';
 export { refreshOnlinePlayersViaListCommand } from './list-command';
 export {
   addStatusListener,

@@ -37,6 +37,12 @@ export async function saveServerEnd(serverId: string, lastEnd: ServerEnd): Promi
   ]);
 }
 
+/** Deletes how a server has ended once it runs again, since the application may end without saving a newer end. */
+export async function forgetServerEnd(serverId: string): Promise<void> {
+  const withoutEntry = <Value>({ [serverId]: _old, ...others }: Readonly<Record<string, Value>>) => others;
+  await Promise.all([ends.update(withoutEntry), lastConsoleLines.update(withoutEntry)]);
+}
+
 /** Sets all servers offline at the start of the application, and restores how their last runs ended. */
 export function initializeAllStatusesOffline(servers: readonly Pick<StoredServer, 'id'>[]): void {
   for (const { id } of servers) setCachedServerStatus({ serverId: id, status: 'offline' });

@@ -41,6 +41,8 @@ const says = (id: string, text: string) =>
       resolve();
     });
   });
+const storedEnds = () =>
+  JSON.parse(readFileSync(join(setup.folder, 'user-data', 'server-ends.json'), 'utf8'));
 const lastEnd = (id: string) => setup.runtime.getCachedServerStatus(id)?.lastEnd;
 const record = async (id: string) => (await setup.list.getServerRecord(id)) ?? {};
 
@@ -240,6 +242,7 @@ it('restarts a crashed server after a pause, or earlier when the user starts it'
   });
   await becomes('crashing', 'online');
   expect(launches('crashing')).toBe(1);
+  await vi.waitFor(() => expect(storedEnds()).not.toHaveProperty('crashing'));
 
   await setup.runtime.sendCommand('crashing', 'exit 1');
   await becomes('crashing', 'offline');
@@ -397,8 +400,7 @@ it('does not ask questions for a server that starts with the application, and re
   expect(lastEnd('alone')).toMatchObject({ how: 'failed', failure: { code: 'agreementNeeded' } });
   await setup.list.updateServerInList('alone', { startOnAppLaunch: false });
 
-  const stored = JSON.parse(readFileSync(join(setup.folder, 'user-data', 'server-ends.json'), 'utf8'));
-  expect(stored.alone).toEqual(lastEnd('alone'));
+  expect(storedEnds().alone).toEqual(lastEnd('alone'));
 });
 
 it('connects to a game that is already running, and stops one from an earlier run after it has saved', async () => {

@@ -34,6 +34,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   folderTaken: 'Ya hay algo en {{folder}}. Elige otro lugar o quita lo que hay allí.',
   folderOfOtherUser:
     '{{folder}} pertenece a otro usuario de este ordenador y sus archivos no se pueden sustituir. No se ha cambiado nada. Hazte propietario de esa carpeta e inténtalo de nuevo.',
+  fileInUse: '{{path}} está abierto en otro programa. Cierra ese programa y vuelve a intentarlo.',
   folderIntoItself: 'Una carpeta no se puede mover dentro de sí misma. Elige otro lugar.',
   serverWithoutFolder: 'No se conoce la carpeta del servidor {{serverId}}',
   serverKeepsRunning:
@@ -105,6 +106,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   serverCrashed: '{{server}} falló (código de salida {{exitCode}}). Su consola dice por qué.',
   serverKilled:
     'Este equipo u otro programa terminó {{server}}. A menudo la memoria está llena: dale menos al servidor o cierra otros programas.',
+  controlServiceEnded:
+    'El servicio que ejecuta este servidor en tu equipo terminó de forma inesperada. Inténtalo de nuevo.',
   controlServiceLost: 'Se perdió la conexión con el servicio de {{server}}. Vuelve a iniciarlo.',
   serverNotActive: 'No hay ningún servidor activo para {{serverId}}',
   stopFailed: 'No se pudo detener: {{detail}}',
@@ -215,6 +218,8 @@ export const esFailures: Translated<typeof FAILURES> = {
   backupFailed: 'La copia de seguridad ha fallado: {{detail}} (ID: {{id}})',
   worldSavedMeanwhile:
     'El juego guardó su mundo mientras se hacía la copia de seguridad, que puede mezclar dos estados de él. Haz otra con el servidor detenido, o desactiva las tareas y los plugins que guardan el mundo.',
+  filesNotInBackup:
+    'La copia de seguridad se hizo sin {{files}}, que un programa en marcha tiene bloqueado. Una restauración lo deja como está. Para incluirlo, detén el servidor antes de la copia.',
   worldNotInBackup:
     'La copia de seguridad se hizo sin el mundo: está fuera de la carpeta del servidor, en {{folder}}. Cópialo tú, o muévelo a la carpeta del servidor y cambia level-name.',
   restoreCancelled: 'El servidor sigue como estaba.',

@@ -75,7 +75,8 @@ export const backUp = ({ id, name, maxBackupsToKeep }: ServerRecord): Promise<vo
 export async function backUpBefore({ id, name }: ServerRecord): Promise<void> {
   const created = JSON.parse(await host().createBackup(id, 'manual')) as CreatedBackup;
   if (!('skipped' in created)) {
-    if (created.problem) throw { failure: created.problem };
+    const isWorldMissing = created.problem && created.problem.code !== 'filesNotInBackup';
+    if (isWorldMissing) throw { failure: created.problem };
     return;
   }
   throw { failure: created.failure ?? { code: 'serverBeingBackedUp', values: { server: name } } };
