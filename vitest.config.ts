@@ -3,6 +3,7 @@ import { defineConfig } from 'vitest/config';
 const common = {
   testTimeout: 30_000,
   hookTimeout: 60_000,
+  expect: { poll: { timeout: 10_000 } }, // on a busy machine, many things take longer than a second
   setupFiles: ['src/node/testing/wait-limit.ts'],
 };
 

@@ -205,10 +205,13 @@ it('announces the state of a server, and keeps the place when the focused contro
   await expect.poll(focused).toMatch(/Ilja|Oleg/); // still in the friends panel
 
   await button('Cogs & Steam').press('Enter');
-  await expect.poll(focused).toBe('Cogs & Steam'); // the heading of the server's dashboard
+  // The heading of the server's dashboard, not the card of the same name.
+  const title = heading('Cogs & Steam');
+  await expect.poll(() => title.evaluate((element) => element === document.activeElement)).toBe(true);
   await button('Start').press('Enter');
   await announced('Cogs & Steam: online');
   await button('Console').press('Enter');
+  await page.getByLabel('latest.log', { exact: true }).waitFor();
   await page.getByPlaceholder('Type a command...').fill('stop');
   await keyboard.press('Enter');
   await expect.poll(focused).toBe('latest.log'); // the log, because the command box is gone

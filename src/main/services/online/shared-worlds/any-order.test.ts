@@ -144,7 +144,11 @@ class Group {
     for (;;) {
       try {
         const holds = partsOf((await member.command('start', choice)) ?? '');
-        const lost = (await this.#newerThan(holds)).filter((part) => !this.#abandoned.has(part));
+        const missing = async () =>
+          (await this.#newerThan(holds)).filter((part) => !this.#abandoned.has(part));
+        // An upload that is already running may replace these parts, and keeps them as a backup.
+        const hasNewest = async () => expect(await missing()).toEqual([]);
+        const lost = await vi.waitFor(hasNewest).then(() => [], missing);
         if (lost.length) this.#violation ||= `${member.email} starts without ${lost} and was not asked`;
         return;
       } catch (error) {
