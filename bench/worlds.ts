@@ -47,7 +47,7 @@ export async function benchWorlds(): Promise<readonly Figure[]> {
     for (let number = 0; number < REGIONS; number++) write(mara.folder, regionPath(number), region());
     for (let number = 0; number < SMALL_FILES; number++) write(mara.folder, smallPath(number), small());
 
-    await Promise.all([mara.memory(), ilja.memory()]);
+    await Promise.all([mara.memory(), ilja.memory()]); // resets the peaks
     const [idleUp, idleDown] = await Promise.all([mara.memory(), ilja.memory()]);
     const firstUp = await took(mara.upload);
     const firstDown = await took(ilja.download);

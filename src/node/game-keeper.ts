@@ -1,9 +1,14 @@
 import type { ChildProcessWithoutNullStreams, SpawnOptions } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
+import { constants } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { connect } from 'node:net';
+import { tmpdir } from 'node:os';
+import { resolve } from 'node:path';
 import { abortableSleep } from './cancellation';
 import { codeOf } from './errors';
+import { isFileLocked } from './file-lock';
 import { canonicalPath } from './paths';
 import { startProgram, taskkillProgram } from './processes';
 import { parseProcessList, processListers } from './windows-processes';
@@ -15,12 +20,29 @@ import { parseProcessList, processListers } from './windows-processes';
  *
  * The keeper listens on a named pipe for the server's folder, and Windows allows only one listener. This prevents a
  * second game there, and lets every other program find the first one.
+ *
+ * When the user ends only the keeper, Windows also ends the script that it has started, but not the game below the
+ * script. So all processes of a script inherit a lock, which shows that the game still runs.
  */
 
 /** The pipe of the keeper for a folder's game. */
 export async function keeperPipe(folder: string): Promise<string> {
   const digest = createHash('sha256').update(await canonicalPath(folder));
   return `\\\\.\\pipe\\vezorivarive-game-${digest.digest('hex').slice(0, 32)}`;
+}
+
+/** Creates a file for writing. The last flag is libuv's, and refuses all other programs on Windows. */
+const OPEN_ALONE = constants.O_CREAT | constants.O_RDWR | 0x10000000;
+
+/** The path of the lock, and of the script's process id, without their endings. */
+const traceOf = (pipe: string) => resolve(tmpdir(), pipe.slice(pipe.lastIndexOf('\\') + 1));
+
+/** The process id of a script that has ended together with its keeper, while processes below the script still run. */
+export async function findAbandonedScript(pipe: string): Promise<number | undefined> {
+  const trace = traceOf(pipe);
+  const script = Number(await readFile(`${trace}.pid`, 'utf8').catch(() => ''));
+  const isAbandoned = script > 0 && (await isFileLocked(`${trace}.lock`)) && !(await askKeeper(pipe));
+  return isAbandoned ? script : undefined;
 }
 
 /**
@@ -31,17 +53,31 @@ export async function keeperPipe(folder: string): Promise<string> {
  */
 const program = () => `
 const { spawn, spawnSync } = require('node:child_process');
+const { openSync, writeFileSync } = require('node:fs');
 const { setTimeout: sleep } = require('node:timers/promises');
 const parseProcessList = ${parseProcessList};
-const [pipe, command, ...args] = process.argv.slice(1);
+const [pipe, trace, command, ...args] = process.argv.slice(1);
 let game;
 let isStopping = false;
 process.on('uncaughtException', (error) => {
   console.error(error.message);
   process.exit(1);
 });
+// Another program may have the file open for a moment, to see whether it is locked.
+function openLock(attempts = 100) {
+  try {
+    return openSync(trace + '.lock', ${OPEN_ALONE});
+  } catch (error) {
+    if (attempts === 0) throw error;
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 20);
+    return openLock(attempts - 1);
+  }
+}
 function launch() {
-  game = spawn(command, args, { stdio: ['pipe', 'inherit', 'inherit', 'pipe'], windowsHide: true });
+  const isScript = command === 'cmd';
+  const stdio = ['pipe', 'inherit', 'inherit', 'pipe', ...(isScript ? [openLock()] : [])];
+  game = spawn(command, args, { stdio, windowsHide: true });
+  if (isScript) writeFileSync(trace + '.pid', String(game.pid));
   game.stdin.on('error', () => {});
   const gone = new Promise((resolve) => game.stdio[3].resume().on('error', resolve).on('close', resolve));
   game.on('exit', async (code) => {
@@ -134,7 +170,7 @@ export async function startKeeper(
   { hasWindow, ...options }: GameOptions,
 ): Promise<ChildProcessWithoutNullStreams> {
   const game = hasWindow ? [process.execPath, '-e', WITH_WINDOW, '--', ...command] : command;
-  const keeper = startProgram(process.execPath, ['-e', program(), '--', pipe, ...game], {
+  const keeper = startProgram(process.execPath, ['-e', program(), '--', pipe, traceOf(pipe), ...game], {
     ...options,
     stdio: 'pipe',
     outlivesParent: true,

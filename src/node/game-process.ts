@@ -2,12 +2,13 @@ import type { ChildProcess } from 'node:child_process';
 import { readFile, readlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ServerStatus } from '#shared/types/server-record';
+import { abortableSleep } from './cancellation';
 import { withFolderTimeout } from './folders/folder-timeout';
-import { askKeeper, keeperPipe } from './game-keeper';
+import { askKeeper, findAbandonedScript, keeperPipe } from './game-keeper';
 import { unicodeEnvironment } from './locale';
 import { canonicalPath, isWithin } from './paths';
 import { type EndOptions, endGroup, type GroupMember, linuxGroup, runProgram, runPs } from './processes';
-import { findGameOnWindows } from './windows-processes';
+import { findGameOnWindows, listProcesses } from './windows-processes';
 
 /*
  * Finds the game that runs in a server folder. A control service records a game in the folder before its launch, and
@@ -60,7 +61,8 @@ export const gameRunningIn = (folder: string): Promise<RunningGame | undefined> 
 
 async function findGame(folder: string): Promise<RunningGame | undefined> {
   if (onWindows) {
-    const pid = await askKeeper(await keeperPipe(folder));
+    const pipe = await keeperPipe(folder);
+    const pid = (await askKeeper(pipe)) ?? (await findAbandonedScript(pipe));
     return pid ? { pid, folder } : undefined;
   }
   const pid = (await readGameNote(folder))?.pid;
@@ -78,9 +80,40 @@ export async function endGameIn(folder: string, options: EndOptions = {}): Promi
   const game = await gameRunningIn(folder);
   if (!game) return;
   const { graceMs = SAVE_MS } = options;
-  const wasRequested = onWindows && graceMs > 0;
-  if (wasRequested) await askKeeper(await keeperPipe(folder), 'stop');
-  await endGameGroup(game.pid, { ...options, graceMs, wasRequested });
+  if (!onWindows) return endGameGroup(game.pid, { ...options, graceMs });
+  const wasRequested = graceMs > 0;
+  const keeper = await askKeeper(await keeperPipe(folder), wasRequested ? 'stop' : undefined);
+  if (keeper) await endGroup(keeper, { ...options, graceMs, wasRequested });
+  await endAbandonedGame(folder, graceMs);
+}
+
+/** The lock of an ended game may take a moment to open. */
+const UNLOCK_MS = 5000;
+
+/**
+ * On Windows, ends a game whose keeper was killed. Such a game can no longer read "stop", so it saves only if it has a
+ * window that can be closed. Throws when the game does not end.
+ */
+export async function endAbandonedGame(folder: string, graceMs?: number): Promise<void> {
+  const pipe = await keeperPipe(folder);
+  let end = performance.now() + UNLOCK_MS;
+  for (;;) {
+    const script = await findAbandonedScript(pipe);
+    if (!script) return;
+    if (performance.now() > end) throw new Error(`The game that still runs in ${folder} cannot be ended`);
+    for (const pid of await childrenOfEnded(script)) {
+      await endGroup(pid, { graceMs });
+      end = performance.now() + UNLOCK_MS;
+    }
+    await abortableSleep(50);
+  }
+}
+
+/** None when another program has the process id by now, because the children may be that program's. */
+async function childrenOfEnded(ended: number): Promise<readonly number[]> {
+  const processes = await listProcesses();
+  if (processes.some(({ pid }) => pid === ended)) return [];
+  return processes.filter(({ parent }) => parent === ended).map(({ pid }) => pid);
 }
 
 const SHELL = /(?:^|\/)(?:ba|da|k|z)?sh$/;

@@ -25,6 +25,19 @@ test('the game is the last process in the chain that the launched program starts
   expect(findGameStartedBy(processes, 0)).toBeUndefined(); // process 0 is its own parent
 });
 
+test('a process is no child of a newer one that has the id of its ended parent', () => {
+  const listing = [
+    'CreationDate               Name         ParentProcessId  ProcessId  ',
+    '                           System       0                4          ',
+    '20270102083000.100000+060  javaw.exe    7300             5000       ',
+    '20270102083739.123456+060  cmd.exe      7000             7300       ',
+    '20270102083739.123456+060  java.exe     7300             7320       ',
+  ].join('\r\r\n');
+  expect(parseProcessList(listing).map(({ parent }) => parent)).toEqual([0, 0, 7000, 7300]);
+  const ticks = '639029000000000000 javaw.exe 7300 5000\n639029000000100000 cmd.exe 7000 7300\n';
+  expect(parseProcessList(ticks).map(({ parent }) => parent)).toEqual([0, 7000]);
+});
+
 test.each([
   ['System32/wbem/WMIC.exe', 'echo "Name ParentProcessId ProcessId"; echo "java.exe 100 200"'],
   [POWERSHELL, 'echo "java.exe 100 200"'],

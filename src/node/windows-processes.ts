@@ -14,22 +14,29 @@ export const powerShell = (script: string): Command => [
 
 interface ListedProcess {
   readonly pid: number;
+  /** 0 when the parent has ended and a newer process has its id. */
   readonly parent: number;
   readonly name: string;
 }
 
 /**
- * Parses a list of all processes with name, parent id and process id, in this order. Some tools write it as UTF-16,
- * which adds a zero byte to each character.
+ * Parses a list of all processes with start time, name, parent id and process id, in this order. The start time may be
+ * missing. Some tools write the list as UTF-16, which adds a zero byte to each character.
  */
 export function parseProcessList(text: string): ListedProcess[] {
-  return text
+  const listed = text
     .replaceAll('\0', '')
     .split('\n')
     .flatMap((line) => {
-      const [, name, parent, pid] = /^\s*(.*\S)\s+(\d+)\s+(\d+)\s*$/.exec(line) ?? [];
-      return name ? [{ name, parent: Number(parent), pid: Number(pid) }] : [];
+      const [, start, name, parent, pid] =
+        /^\s*(?:([\d.]{18,})\S*\s+)?(.*\S)\s+(\d+)\s+(\d+)\s*$/.exec(line) ?? [];
+      return name ? [{ start: Number(start), name, parent: Number(parent), pid: Number(pid) }] : [];
     });
+  const starts = new Map(listed.map(({ pid, start }) => [pid, start]));
+  return listed.map(({ start, name, parent, pid }) => {
+    const isOlder = start < (starts.get(parent) ?? 0);
+    return { name, parent: isOlder ? 0 : parent, pid };
+  });
 }
 
 /** The game: the last process in the chain that a launcher starts. */
@@ -47,15 +54,15 @@ export function findGameStartedBy(processes: readonly ListedProcess[], root: num
 }
 
 const LIST =
-  'Get-CimInstance Win32_Process | ForEach-Object { "$($_.Name) $($_.ParentProcessId) $($_.ProcessId)" }';
+  'Get-CimInstance Win32_Process | ForEach-Object { "$($_.CreationDate.Ticks) $($_.Name) $($_.ParentProcessId) $($_.ProcessId)" }';
 
 /** The programs that list all processes. The first is faster, but the newest Windows no longer includes it. */
 export const processListers = (): readonly [Command, Command] => [
-  [system('wbem/WMIC.exe'), ['process', 'get', 'Name,ParentProcessId,ProcessId']],
+  [system('wbem/WMIC.exe'), ['process', 'get', 'CreationDate,Name,ParentProcessId,ProcessId']],
   powerShell(LIST),
 ];
 
-async function listProcesses(): Promise<ListedProcess[]> {
+export async function listProcesses(): Promise<ListedProcess[]> {
   const ask = async ([program, args]: Command) => {
     if (!existsSync(program)) return [];
     return parseProcessList((await runProgram(program, args, { timeoutMs: 15_000 })).stdout);

@@ -5,10 +5,10 @@ import { access } from 'node:fs/promises';
 import { delimiter, resolve } from 'node:path';
 import { codeOf } from '#node/errors';
 import { keeperPipe, startKeeper } from '#node/game-keeper';
-import { endGameGroup } from '#node/game-process';
+import { endAbandonedGame, endGameGroup } from '#node/game-process';
 import { javaProgram } from '#node/java-program';
 import { unicodeEnvironment } from '#node/locale';
-import { endGroup, startProgram } from '#node/processes';
+import { type EndOptions, endGroup, startProgram } from '#node/processes';
 import { addLine, attachPromptAutoAnswer, readLines } from '../console';
 import { logError } from '../log';
 import type { LaunchPlan } from './launch';
@@ -84,12 +84,13 @@ export class GameProcess {
     readonly child: ChildProcessWithoutNullStreams,
     /** The launched program: the game, or the shell of a start script. */
     readonly command: string,
+    private readonly folder: string,
     hasScript: boolean,
   ) {
     if (hasScript) this.#script = new ScriptWatch();
     const closed = new Promise<number | null>((resolve) => this.child.once('close', resolve));
     this.closed = this.#script ? this.#endWithGame(this.#script, closed) : closed;
-    this.gone = this.closed.then(() => endGroup(this.child)).catch(() => {});
+    this.gone = this.closed.then(() => this.#endAll(endGroup)).catch(() => {});
     // `launch` and `closed` report the error.
     this.child.on('error', () => {});
     this.child.stdin.on('error', () => {});
@@ -100,7 +101,7 @@ export class GameProcess {
 
   /** Returns a game that has a process id but runs only after `run`. Throws when the process cannot be started. */
   static async launch(plan: LaunchPlan, folder: string): Promise<GameProcess> {
-    return new GameProcess(await prepareGame(plan, folder), plan.command, plan.script !== undefined);
+    return new GameProcess(await prepareGame(plan, folder), plan.command, folder, plan.script !== undefined);
   }
 
   /** Lets the program run. */
@@ -124,12 +125,18 @@ export class GameProcess {
       if (hasClosed) return;
       wasEnded = true;
       // Windows can only end what remains of a script by force.
-      await endGameGroup(this.child, { graceMs: onWindows ? 0 : LIMITS.graceMs });
+      await this.#endAll(endGameGroup, { graceMs: onWindows ? 0 : LIMITS.graceMs });
     };
     follow().catch((error) => logError('[mc_server] The start script cannot be monitored:', error));
     const code = await closed;
     hasClosed = true;
     return this.#wasCutOff ? null : script.exitCodeOf(code, wasEnded);
+  }
+
+  /** Ends all processes that the program started, also when its keeper was killed. */
+  async #endAll(end: typeof endGameGroup, options: EndOptions = {}): Promise<void> {
+    await end(this.child, options);
+    if (onWindows && this.#script) await endAbandonedGame(this.folder, options.graceMs);
   }
 
   #readLines(stream: 'stdout' | 'stderr'): void {
@@ -170,9 +177,9 @@ export class GameProcess {
       // A script that has not started its game yet has nothing to save.
       if (!runsJava && !this.#script.hasGameOutput) return this.#force(0);
     }
-    this.write('stop');
+    const isHeard = this.write('stop');
     const askedAt = performance.now();
-    for (;;) {
+    while (isHeard) {
       const until = Math.min(askedAt + longestMs, Math.max(askedAt, this.#lastOutputAt) + quietMs);
       const left = until - performance.now();
       if (left <= 0) break;
@@ -190,7 +197,7 @@ export class GameProcess {
       this.#wasCutOff = now - this.#lastOutputAt > graceMs || now > latest;
       return !this.#wasCutOff;
     };
-    await endGameGroup(this.child, { graceMs, wasRequested: onWindows, needsMoreTime });
+    await this.#endAll(endGameGroup, { graceMs, wasRequested: onWindows, needsMoreTime });
     if (await this.#closesWithin(1000)) return;
     // A process that has left the group still holds the outputs open.
     for (const output of [this.child.stdout, this.child.stderr]) output.destroy();

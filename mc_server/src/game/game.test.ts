@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
-import { expect, type TestContext, test } from 'vitest';
+import { expect, type TestContext, test, vi } from 'vitest';
 import { gameRunningIn } from '#node/game-process';
 import { isAlive } from '#node/processes';
 import { installGame } from '../../../sandbox/game';
@@ -296,6 +296,35 @@ test.concurrent.for(['server.jar', 'start.sh'] as const)(
     expect(next.lines[0]).toContain('still runs from before');
     await second.post('/stop');
     expect(next.lines.filter((line) => /Done \(|dimensions are saved/.test(line))).toHaveLength(2);
+  },
+);
+
+test.concurrent.for(['stop', 'next start'] as const)(
+  'a game that outlives its script ends with the %s',
+  async (end, context) => {
+    const { folder, startService } = await setup(context);
+    await installGame(folder, { start: 'start.sh' });
+    const first = await startService();
+    const watch = await first.watch();
+    const { pid } = (await first.post('/start', { allowUnprotectedJava: true })).body;
+    await watch.until(/Done \(/);
+    process.kill(pid, 'SIGKILL');
+    await vi.waitUntil(() => !isAlive(pid));
+    expect(await gameRunningIn(folder)).toBeDefined();
+    if (end === 'stop') {
+      const askedAt = performance.now();
+      expect(await first.post('/stop')).toEqual({ status: 200, body: { stopped: true } });
+      expect(performance.now() - askedAt).toBeLessThan(20_000);
+    } else {
+      await first.end('SIGKILL');
+      const second = await startService();
+      const next = await second.watch();
+      await second.post('/start', { allowUnprotectedJava: true });
+      await next.until(/Done \(/);
+      expect(next.lines[0]).toContain('still runs from before');
+      await second.post('/stop');
+    }
+    expect(await gameRunningIn(folder)).toBeUndefined();
   },
 );
 

@@ -13,7 +13,7 @@ const headlessWindow: NativeWindow = {
   setMinimumSize: async () => {},
 };
 
-/** Minimises the window through the browser, for desktops where other programs cannot hide it. */
+/** Minimises the window through the browser, also in place of hiding where other programs cannot hide it. */
 export function createMinimisingWindow({ devTools }: Browser, targetId: string): NativeWindow {
   return {
     ...headlessWindow,

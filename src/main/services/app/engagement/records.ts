@@ -28,6 +28,7 @@ export interface AdSlotAggregate {
   viewableClickable: number;
   renderedMs: number;
   inViewMs: number;
+  /** How long the advertisement's place was visible, also while it was empty. */
   slotMs: number;
   premium: boolean;
 }
@@ -89,6 +90,7 @@ export interface EngagementSnapshot {
   readonly engaged: EngagedPeriod | null;
   readonly creative: AdCreative | null;
   readonly impression: AdImpression | null;
+  /** Events that were not sent, because there were too many. */
   readonly dropped: number;
 }
 

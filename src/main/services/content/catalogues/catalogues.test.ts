@@ -108,7 +108,7 @@ test.each([
   expect([...catalogue.requests, ...curseForge.requests]).toEqual([]);
 });
 
-test('reads all versions of a project page by page, and stops if the catalogue ignores paging', async () => {
+test('reads all versions of a project page by page, and reports its progress', async () => {
   const listed = (await page.ask('modrinth-project-versions', 'almanac', null)) as ModrinthVersion[];
   expect(listed).toHaveLength(250);
   const progressEvents = page.received<{ loaded: number }>('modrinth-project-versions-load-progress');
@@ -135,7 +135,6 @@ test('returns each dependency once before the mod, and reports missing ones', as
     mcVersion: '1.20.1',
     loader: 'forge',
   });
-  // Dates must be compared as times, because an older one has more digits.
   expect(ships.deps.map(({ modName, fileId }) => [modName, fileId])).toEqual([
     ['Deep Caves', 5_100_001],
     ['Sails', 5_400_002],
@@ -174,7 +173,7 @@ test('sends at most five concurrent requests to Modrinth', async () => {
   expect(catalogue.requests).toHaveLength(8);
 });
 
-test('a CurseForge search removes hidden projects, marks flagged ones and returns the searched number', async () => {
+test('a CurseForge search removes hidden projects, marks flagged ones, and returns how many it has searched', async () => {
   const { data } = await ask<CfSearchAnswer>('curseforge-search', { limit: 500 });
   expect(data.data.some(({ id }) => id === 510_000)).toBe(false);
   expect(data.data.find(({ id }) => id === 543_000)).toMatchObject({ vezorivarive_flagged_kind: 'mod' });

@@ -77,7 +77,7 @@ export async function withinTimeLimit<Found>(
     return await abortable(lookup, timeLimit(TIMEOUT_MS, signal));
   } catch (error) {
     throwIfAborted(signal);
-    console.warn('[Mods] The modpack file for players was not found:', messageOf(error));
+    console.warn('[Mods] The entries of the modpack could not be completed:', messageOf(error));
     return undefined;
   }
 }

@@ -27,7 +27,7 @@ interface Props {
   readonly onOpenChange: (open: boolean) => void;
   /** Replaces closing, while Escape should first close something inside the dialog. */
   readonly onEscape?: () => void;
-  /** No close button, because only the dialog's own buttons may close it. */
+  /** Has no close button. The caller also ignores `onOpenChange`, so that only the dialog's own buttons close it. */
   readonly isPersistent?: boolean;
   readonly title: string;
   readonly description?: ReactNode;

@@ -7,7 +7,7 @@ import { Skeleton } from './Skeleton';
 import { Spinner } from './Spinner';
 
 /**
- * small: installed projects. normal: search results. large: search results when only a few fill the screen.
+ * small: installed projects. normal: search results. large: search results with a few on each page.
  */
 const SIZES = {
   small: { card: 'gap-3 p-3', icon: 'size-11', name: 'font-semibold', description: 'truncate' },
