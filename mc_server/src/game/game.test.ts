@@ -178,7 +178,8 @@ onUnix.concurrent.for([
   'a game ends with its script, which %s, %j, after "%s"',
   async ([, script, end, exitCode], context) => {
     const { folder, startService } = await setup(context);
-    await installGame(folder, { start: 'start.sh', script, startMs: 1000 });
+    // Longer than a Java that only prints its version.
+    await installGame(folder, { start: 'start.sh', script, startMs: 2500 });
     const service = await startService();
     const watch = await service.watch();
     await service.post('/start', { allowUnprotectedJava: true });
