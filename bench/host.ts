@@ -8,7 +8,7 @@ import { VirtualDisplay } from '../sandbox/display';
 import { TestUser } from '../tests/application';
 import { type Figure, median } from './figure';
 
-const RUNS = 7;
+const RUNS = 15;
 const OLD_LOGS = 5000;
 
 /** Waits until a window with this title is visible. */
@@ -17,7 +17,8 @@ async function shown(display: VirtualDisplay, title: string): Promise<void> {
   for (const end = performance.now() + 30_000; performance.now() < end; ) {
     const found = await runProgram('xdotool', ['search', '--onlyvisible', '--name', title], { env });
     if (found.code === 0) return;
-    await new Promise((resolve) => setTimeout(resolve, 20)); // constant polling would slow down the measured program
+    // Constant polling would slow down the measured program, and equal pauses would round the time.
+    await new Promise((resolve) => setTimeout(resolve, 10 + 20 * Math.random()));
   }
   throw new Error(`No window "${title}" came up`);
 }
