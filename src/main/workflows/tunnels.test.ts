@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest';
+import { freePort } from '../../../sandbox/free-port';
 import { connectivity } from '../../../sandbox/stand-ins/connectivity';
 import type { SandboxAccount } from '../../../sandbox/stand-ins/tunnel-accounts';
 import { tunnelService } from '../../../sandbox/stand-ins/tunnel-service';
@@ -39,7 +40,8 @@ const portOf = (id: string) =>
 
 it('a tunnel is only open while its server runs, and never leads to another server', async () => {
   const { startExistingServer, stopExistingServer } = setup.runtime;
-  await setup.addServer('open', { tunnels: [{ tunnelId, mainJava: true }] });
+  const properties = { 'server-port': await freePort() };
+  await setup.addServer('open', { tunnels: [{ tunnelId, mainJava: true }] }, { properties });
   expect(await startExistingServer('open')).toEqual({ success: true });
   const port = portOf('open');
   await vi.waitFor(() => expect(account.tunnels).toMatchObject([{ enabled: true, localPort: port }]));

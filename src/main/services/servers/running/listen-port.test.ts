@@ -72,6 +72,20 @@ it('keeps a port that another program held only for a moment', async () => {
   }
 });
 
+it('a server without a fixed port gets one for its tunnels', async () => {
+  const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
+  const tunnels = [{ tunnelId: 'mine', mainJava: true }];
+  const server = { id: 'open', name: 'open', serverPath, serverType: 'vanilla', tunnels } as const;
+  try {
+    await updateServerProperties(server, { 'server-port': 0 });
+    expect(await claimListenPort(server)).toBeUndefined();
+    expect(readFileSync(join(serverPath, 'server.properties'), 'utf8')).toMatch(/server-port=[1-9]/);
+  } finally {
+    releaseListenPort('open');
+    rmSync(serverPath, { recursive: true });
+  }
+});
+
 it('avoids the ports of stopped servers while other ports are free', async () => {
   const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
   const server = { id: 'new', name: 'new', serverPath, serverType: 'vanilla' } as const;
