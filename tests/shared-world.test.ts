@@ -1,7 +1,8 @@
-import { existsSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it } from 'vitest';
+import { freePort } from '../sandbox/free-port';
 import { People } from './people';
 
 let people: People;
@@ -41,6 +42,10 @@ it('two users host one world in turns', async () => {
   await button(ilja, 'Add Locally').click();
   await button(ilja, 'Set Up Server').click();
   await button(ilja, 'Add Locally').waitFor({ state: 'detached' });
+  // Other tests use the usual port too.
+  const folder = join(people.serversOf('Ilja'), 'Cove');
+  mkdirSync(folder, { recursive: true });
+  appendFileSync(join(folder, 'server.properties'), `\nserver-port=${await freePort()}\n`);
   // The cards must not move while Ilja points at one of them.
   await button(ilja, 'Hills').hover();
   const { x = 0, y = 0 } = (await button(ilja, 'Hills').boundingBox()) ?? {};
@@ -81,7 +86,7 @@ it('two users host one world in turns', async () => {
 
   // Both change the world at the same time, and Mara is asked which copy to keep.
   writeFileSync(join(people.serversOf('Mara'), 'Cove', 'world', 'sign.txt'), 'Mara was here');
-  writeFileSync(join(people.serversOf('Ilja'), 'Cove', 'notes.txt'), 'The door is open');
+  writeFileSync(join(folder, 'notes.txt'), 'The door is open');
   await button(ilja, 'Upload').click();
   await text(mara, 'Download Available').waitFor();
   await button(mara, 'Start').click();
