@@ -42,10 +42,6 @@ it('two users host one world in turns', async () => {
   await button(ilja, 'Add Locally').click();
   await button(ilja, 'Set Up Server').click();
   await button(ilja, 'Add Locally').waitFor({ state: 'detached' });
-  // Other tests use the usual port too.
-  const folder = join(people.serversOf('Ilja'), 'Cove');
-  mkdirSync(folder, { recursive: true });
-  appendFileSync(join(folder, 'server.properties'), `\nserver-port=${await freePort()}\n`);
   // The cards must not move while Ilja points at one of them.
   await button(ilja, 'Hills').hover();
   const { x = 0, y = 0 } = (await button(ilja, 'Hills').boundingBox()) ?? {};
@@ -54,6 +50,10 @@ it('two users host one world in turns', async () => {
   await button(ilja, 'Cove').click();
   await button(ilja, 'Razez-Eziv').click();
   await text(ilja, 'Download Available').waitFor();
+  // Other tests use the usual port too.
+  const folder = join(people.serversOf('Ilja'), 'Cove');
+  mkdirSync(folder, { recursive: true });
+  appendFileSync(join(folder, 'server.properties'), `\nserver-port=${await freePort()}\n`);
   await button(ilja, 'Start').click();
   await button(ilja, 'Stop').waitFor({ timeout: 60_000 });
   await text(mara, 'Server is Active').waitFor();
