@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { delimiter, join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest';
+import { freePort } from '../sandbox/free-port';
 import { type InstalledGame, installGame } from '../sandbox/game';
 import { type RunningApplication, TestUser } from './application';
 import { OutsideWorld } from './outside-world';
@@ -57,9 +58,10 @@ const card = (page: Page, name: string) => page.getByRole('article').filter({ ha
 const names = (page: Page) => page.getByRole('article').getByRole('heading').allTextContents();
 
 it('starts and stops servers from their cards, which do not move while the user points at them', async () => {
+  const port = await freePort();
   const page = await openHome({
     first: {},
-    second: { startMs: 1500, properties: { 'server-port': 25599, 'max-players': 7 } },
+    second: { startMs: 1500, properties: { 'server-port': port, 'max-players': 7 } },
     broken: { crash: 'Out of luck' },
   });
   const second = card(page, 'second');
@@ -67,7 +69,7 @@ it('starts and stops servers from their cards, which do not move while the user 
   await second.getByRole('button', { name: 'Start' }).dblclick(); // "Cancel" replaces "Start" under the pointer
   await second.getByText('Online').waitFor();
   await second.getByText('0/7 players').waitFor();
-  await second.getByText(':25599').waitFor();
+  await second.getByText(`:${port}`).waitFor();
   expect(await names(page)).toEqual(['first', 'second', 'broken']);
   await page.getByRole('heading', { name: 'Servers' }).hover();
   await expect.poll(() => names(page)).toEqual(['second', 'first', 'broken']);
