@@ -164,9 +164,17 @@ export async function listWorld(
   const settings = await readServerPropertiesIn(folder).catch(() => '');
   const world = levelNameOf(parseServerPropertiesRobust(settings));
   const worldFolders = [world, `${world}_nether`, `${world}_the_end`, `worlds/${world}`];
-  const listing = new FolderListing(folder, isSharedFile, signal, worldFolders);
-  await listing.addFolder('');
-  await checkWorldIsListed(folder, world, listing.files);
+  const list = async () => {
+    const listing = new FolderListing(folder, isSharedFile, signal, worldFolders);
+    await listing.addFolder('');
+    return listing;
+  };
+  let listing = await list();
+  // The game may have saved the world's main file after its folder was read.
+  if (await isWorldUnlisted(folder, world, listing.files)) listing = await list();
+  if (await isWorldUnlisted(folder, world, listing.files)) {
+    throw new FailureError('sharedWorldOutOfSight', { world });
+  }
   const place = join(folder, LEDGER);
   const text = await ignoreMissing(place, () => readFile(place, 'utf8'));
   const ledger = text === undefined ? undefined : parseLedger(text);
@@ -176,14 +184,13 @@ export async function listWorld(
 }
 
 /** A world behind a link, or in a folder that is excluded by its name, would silently not be uploaded. */
-async function checkWorldIsListed(
+async function isWorldUnlisted(
   folder: string,
   world: string,
   files: ReadonlyMap<string, LocalFile>,
-): Promise<void> {
+): Promise<boolean> {
   for (const path of [`${world}/level.dat`, `worlds/${world}/level.dat`]) {
-    if (isSafePath(path) && !files.has(path) && (await exists(join(folder, path)))) {
-      throw new FailureError('sharedWorldOutOfSight', { world });
-    }
+    if (isSafePath(path) && !files.has(path) && (await exists(join(folder, path)))) return true;
   }
+  return false;
 }
