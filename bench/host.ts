@@ -115,8 +115,8 @@ async function startToWindow(): Promise<readonly Figure[]> {
 
 /** The resident memory of a process, in MB. */
 function memoryOf(pid: number): number {
-  const pages = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8').match(/^Rss:\s+(\d+) kB/m);
-  return Number(pages?.[1]) / 1024;
+  const resident = readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8').match(/^Rss:\s+(\d+) kB/m);
+  return Number(resident?.[1]) / 1024;
 }
 
 async function requestsAndMemory(): Promise<readonly Figure[]> {

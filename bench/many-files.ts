@@ -27,7 +27,7 @@ export function benchManyFiles(): Promise<readonly Figure[]> {
     const paths = makeWorld(mara.folder);
     const bareUp = (await runBareScript(paths)) / 1000;
     const bareDown = (await runBareDownload(paths)) / 1000;
-    await Promise.all([mara.pause(), ilja.pause()]);
+    await Promise.all([mara.longestBlock(), ilja.longestBlock()]); // starts the measurement anew
     const up = await seconds(mara.upload);
     const down = await seconds(ilja.download);
     return [
@@ -49,7 +49,7 @@ export function benchManyFiles(): Promise<readonly Figure[]> {
       },
       {
         name: 'Longest pause of the host meanwhile',
-        value: Math.max(await mara.pause(), await ilja.pause()),
+        value: Math.max(await mara.longestBlock(), await ilja.longestBlock()),
         unit: 'ms',
         limit: 50,
       },

@@ -81,17 +81,17 @@ export async function benchSearch(): Promise<readonly Figure[]> {
     await button('Mod 0').waitFor();
 
     await openAllPages(page); // warm-up: the pages are downloaded
-    const [idle, leafing]: [number[], number[]] = [[], []];
+    const [idle, paging]: [number[], number[]] = [[], []];
     for (let run = 0; run < RUNS; run++) {
       idle.push(await frameTime(page, () => page.waitForTimeout(2000)));
-      leafing.push(await frameTime(page, () => openAllPages(page)));
+      paging.push(await frameTime(page, () => openAllPages(page)));
     }
     application.process.kill('SIGTERM'); // the application also ends its servers
     await application.exited;
     return [
       {
         name: `A frame while the pages of ${FOUND} found mods scroll by`,
-        value: median(leafing),
+        value: median(paging),
         unit: 'ms',
         yardstick: 'while nothing moves',
         yardstickValue: median(idle),

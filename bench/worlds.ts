@@ -47,11 +47,11 @@ export async function benchWorlds(): Promise<readonly Figure[]> {
     for (let number = 0; number < REGIONS; number++) write(mara.folder, regionPath(number), region());
     for (let number = 0; number < SMALL_FILES; number++) write(mara.folder, smallPath(number), small());
 
-    await Promise.all([mara.memory(), ilja.memory()]); // resets the peaks
-    const [idleUp, idleDown] = await Promise.all([mara.memory(), ilja.memory()]);
+    await Promise.all([mara.peakMemory(), ilja.peakMemory()]); // resets the peaks
+    const [idleUp, idleDown] = await Promise.all([mara.peakMemory(), ilja.peakMemory()]);
     const firstUp = await took(mara.upload);
     const firstDown = await took(ilja.download);
-    const [memoryUp, memoryDown] = [(await mara.memory()) - idleUp, (await ilja.memory()) - idleDown];
+    const [memoryUp, memoryDown] = [(await mara.peakMemory()) - idleUp, (await ilja.peakMemory()) - idleDown];
 
     const [up, down, yardstick]: [number[], number[], number[]] = [[], [], []];
     for (let run = 0; run < RUNS; run++) {

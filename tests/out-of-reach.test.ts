@@ -1,3 +1,6 @@
+import { randomUUID } from 'node:crypto';
+import { mkdtempSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, it } from 'vitest';
 import { HostedBackend, userIdOf } from '../sandbox/backend';
 import { webApi } from '../sandbox/stand-ins/web-api';
@@ -81,6 +84,20 @@ it('shows the account and marks unknown data while the backend is unreachable', 
   await page.getByRole('menuitem', { name: 'Profile' }).click();
   await page.getByRole('dialog').getByText('The service does not answer').waitFor();
   await page.keyboard.press('Escape');
+
+  // A world that the user shares does not belong to another account only because the backend is unreachable.
+  const shared = {
+    name: 'Shared',
+    serverPath: mkdtempSync(join(user.home, 'shared-')),
+    supabaseUserId: userIdOf(MARA),
+  };
+  const kind = { serverType: 'vanilla', version: '1.21.8', ram: 1024 } as const;
+  const server = { ...shared, ...kind, id: 'shared', supabaseLocalServerId: randomUUID() };
+  await page.evaluate((server) => window.hostBridge.ipc.invoke('ADD_SERVER', server), server);
+  await page.getByRole('heading', { name: 'Shared' }).click();
+  await button('Razez-Eziv').click();
+  await page.getByRole('main').getByText('The service does not answer').waitFor();
+  await button('Home').click();
 
   await cloud.start();
   await friends().getByText('ilja').waitFor();

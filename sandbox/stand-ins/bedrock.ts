@@ -28,9 +28,11 @@ async function archive(system: string, version: string): Promise<Buffer> {
 
 /** The game vendor's service with the current Bedrock server. */
 export function bedrock() {
-  const current: { version: string /** Replaces the list of links. */; answer?: Reply } = {
-    version: '1.26.60.2',
-  };
+  const current: {
+    version: string;
+    /** Replaces the list of links. */
+    answer?: Reply;
+  } = { version: '1.26.60.2' };
   const linkFor = (system: string, version: string) =>
     `${standIn.url}/bedrockdedicatedserver/bin-${system}/bedrock-server-${version}.zip`;
 

@@ -270,6 +270,7 @@ export function tunnelService() {
       ...claiming,
       // Tells the stand-in agent the public ports and their local targets.
       'POST /agent': (request) => {
+        // The agent asks several times a second, so only its first request stays in the log.
         if (request.query.has('again')) standIn.requests.splice(standIn.requests.indexOf(request), 1);
         const account = accounts.of(keyIn(request));
         const isOut = { isConnected: false, tunnels: [], behaviour: settings.agent };

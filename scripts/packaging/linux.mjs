@@ -69,9 +69,9 @@ export async function packDebian({ application, file, arch, work }) {
   cpSync(join(root, 'resources/icon.png'), icon);
   mkdirSync(join(tree, 'usr/bin'));
   symlinkSync(`/opt/${productName}/vezorivarive`, join(tree, 'usr/bin/vezorivarive'));
-  const papers = join(tree, 'usr/share/doc/vezorivarive');
-  mkdirSync(papers, { recursive: true });
-  symlinkSync(`/opt/${productName}/package/LICENSES.txt`, join(papers, 'copyright'));
+  const docs = join(tree, 'usr/share/doc/vezorivarive');
+  mkdirSync(docs, { recursive: true });
+  symlinkSync(`/opt/${productName}/package/LICENSES.txt`, join(docs, 'copyright'));
   const control = {
     Package: 'vezorivarive',
     Version: version.replace('-', '~'), // in Debian, "~" sorts a pre-release before its release

@@ -1,4 +1,4 @@
-/** A text with the escapes of a desktop entry. */
+/** A text with the escapes of a desktop entry: the ".desktop" file by which Linux desktops know a program. */
 export const storedText = (text: string): string =>
   text.replaceAll('\\', '\\\\').replaceAll('\n', '\\n').replaceAll('\t', '\\t').replaceAll('\r', '\\r');
 

@@ -9,7 +9,7 @@ import { codeOf, messageOf } from '#node/errors';
 import { open, stat } from '#node/folders/disk';
 import { renameWhenFree, whenFree } from '#node/safe-file';
 import { type SavedLengths, savedLength } from '#shared/rules/saved-lengths';
-import type { BackupType, ListedContent } from '#shared/types/control/backups';
+import type { BackupType, ContentLists } from '#shared/types/control/backups';
 import { logError } from '../log';
 import { readBackupDirectory } from './directory';
 import { BACKUP_MANIFEST_PATH, ManifestWriter, TOP_FOLDER } from './manifest';
@@ -26,7 +26,7 @@ const FILES_AHEAD = 16;
 
 export interface ArchiveOptions {
   readonly savedLengths?: SavedLengths;
-  readonly content?: ListedContent;
+  readonly content?: ContentLists;
   /** Aborted when the game writes to its world. */
   readonly signal?: AbortSignal;
   /** Finishes the archive even if the game has written meanwhile, and marks that in the archive's name. */

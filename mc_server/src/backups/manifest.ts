@@ -1,4 +1,4 @@
-import type { ListedContent } from '#shared/types/control/backups';
+import type { ContentLists } from '#shared/types/control/backups';
 
 /** Stores the exact times of the files, which ZIP rounds to seconds. */
 export const BACKUP_MANIFEST_PATH = '.vezorivarive/backup-manifest.json';
@@ -30,7 +30,7 @@ export interface BackupManifest {
   readonly names?: Readonly<Record<string, string>>;
   /** The world that the server used. */
   readonly world?: string;
-  readonly content?: ListedContent;
+  readonly content?: ContentLists;
 }
 
 /** What a manifest says besides the times of files. */

@@ -39,6 +39,7 @@ import { completeRestore, writeRestoreNote } from './restored-content';
 import { flushWorldForBackup, resumeAutosaveAfterBackup } from './save-barrier';
 import { missingWorldFolders, pathsOutside, worldAfterRestore, worldNameOf, worldOnlyFolders } from './world';
 
+/** Settings and player lists, which only archives of earlier versions and other programs contain. */
 const JAVA_CONFIG_FILES = [
   'server.properties',
   'banned-ips.json',

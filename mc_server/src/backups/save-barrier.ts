@@ -17,9 +17,10 @@ const SAVE_COMMANDS = {
 } as const;
 
 const SAVED_LINE_PATTERN = /^(?:Saved the (?:game|world)|ThreadedAnvilChunkStorage: All chunks are saved)$/;
-const JAVA_WAIT_MS = 20_000;
-/** For a Bedrock server that does not answer. A server that reports an unfinished save gets the longer limit. */
-const BEDROCK_WAIT_MS = 8_000;
+/** How long a save may take. */
+const SAVE_MS = 20_000;
+/** How long a Bedrock server may take to answer, unless it reports an unfinished save. */
+const BEDROCK_ANSWER_MS = 8_000;
 const QUERY_EVERY_MS = 500;
 /** Characters of console output. The file list of a large Bedrock world has several hundred thousand. */
 const REMEMBERED = 4 * 1024 * 1024;
@@ -94,7 +95,7 @@ export async function askSavedLengths(): Promise<SavedLengths | undefined> {
   const answer = new Listener();
   const begin = Date.now();
   const limit = () =>
-    /previous save has not been completed/i.test(answer.text) ? JAVA_WAIT_MS : BEDROCK_WAIT_MS;
+    /previous save has not been completed/i.test(answer.text) ? SAVE_MS : BEDROCK_ANSWER_MS;
   let lengths: SavedLengths | undefined;
   try {
     while (!lengths && isServerRunning() && Date.now() < begin + limit()) {
@@ -153,7 +154,7 @@ async function save(): Promise<SavedLengths | undefined> {
   const version = getGameVersion();
   const isOld = version !== undefined && compareGameVersions(version, '1.10') < 0;
   for (const command of SAVE_COMMANDS[isOld ? 'javaBefore110' : 'java'].hold) send(command);
-  await answer.wait(JAVA_WAIT_MS, isSaved);
+  await answer.wait(SAVE_MS, isSaved);
   answer.stop();
   const saveCompleteLineSeen = isSaved();
   if (!saveCompleteLineSeen) expectOwnSave(false); // later writes of this save happen during the copy and count

@@ -83,6 +83,7 @@ export const addStage = (stage: Stage): void => addLine(formatStage(stage), 'std
 /** Sends an event to the current subscribers only. */
 export function broadcastEvent(event: ServerStatusEvent): void {
   if (event.status === 'offline') {
+    // Support searches for exactly this text.
     console.error('[mc_server] server_status ? offline', event.reason, event.exitCode);
   }
   subscribers.send(JSON.stringify(event));

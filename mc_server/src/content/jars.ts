@@ -228,6 +228,7 @@ export const deleteJar = (kind: JarKind, fileName: string): Promise<void> =>
     if (failure || failures.length === ends.length) throw failure ?? failures[0];
   });
 
+/** The enabled jars. Most loaders ignore names that end in ".JAR". */
 export async function listJars(kind: JarKind): Promise<string[]> {
   const names = await readdir(folderOf(kind)).catch(() => []);
   return names.filter((name) => isJar(name) && name.endsWith('.jar'));

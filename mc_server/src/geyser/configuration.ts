@@ -152,7 +152,7 @@ export async function configureConnections(
   const connection = tunnel ? tunnelSettings(port, tunnel) : bedrockSettings(port);
   const isConnectionKept = tunnel === undefined || (tunnel === null && (await hasOwnTunnel(document)));
   const settings = [
-    ...(isConnectionKept ? connection.slice(0, 1) : connection),
+    ...(isConnectionKept ? connection.slice(0, 1) : connection), // only the port
     ...motdSettings(document),
     ...(flavour === 'paper' ? [[['remote', 'port'], javaPort] as const] : []), // as a mod, Geyser runs inside the server
     ...(present === undefined ? authType((await hasFloodgate(flavour)) ? 'floodgate' : 'online') : []),

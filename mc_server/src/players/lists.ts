@@ -51,6 +51,10 @@ async function readRows(name: ListFile): Promise<readonly PlayerRow[]> {
   return (JSON.parse(await readText(name)) as readonly unknown[]).filter(isRow);
 }
 
+/** A time as the game writes it: "2024-01-05 12:34:56 +0000". The game ignores rows with a time in another format. */
+export const gameTime = (time: number): string =>
+  `${new Date(time).toISOString().slice(0, 19).replace('T', ' ')} +0000`;
+
 export const sameName = (one = '', other = ''): boolean => one.toLowerCase() === other.toLowerCase();
 
 /** `permissions.json` also contains players who are not operators. */

@@ -10,7 +10,15 @@ import { getOnlinePlayers } from '../console';
 import { deletePlayerFiles, readServerProperty } from '../files';
 import { isServerRunning, sendServerCommand } from '../game';
 import { Refusal } from '../refusal';
-import { addToList, isOnList, type ListFile, readJsonList, removeFromList, sameName } from './lists';
+import {
+  addToList,
+  gameTime,
+  isOnList,
+  type ListFile,
+  readJsonList,
+  removeFromList,
+  sameName,
+} from './lists';
 import { findIdSource, isForeignId } from './player-ids';
 
 /** A player's name without surrounding spaces, valid in lists and commands. */
@@ -70,8 +78,7 @@ async function identify(name: string, isBedrock: boolean, claimedId?: string): P
   const uuid = source === 'names' ? offlineUuid(name) : await lookupProfileUuid(name);
   if (!uuid) throw new FailureError('playerNotFound', { player: name });
   if (!isClaimed(uuid)) throw new FailureError('playerIsSomebodyElse', { player: name });
-  const expires = new Date(Date.now() + CACHED_MS).toISOString();
-  const row = { uuid, name, expiresOn: `${expires.slice(0, 10)} ${expires.slice(11, 19)} +0000` };
+  const row = { uuid, name, expiresOn: gameTime(Date.now() + CACHED_MS) };
   await putOnList('usercache.json', row, false);
   return row;
 }

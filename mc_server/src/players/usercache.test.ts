@@ -30,7 +30,7 @@ test('adds Bedrock players to the usercache of a Java server only if it has Geys
     await writeFile(join(folder, 'plugins', `${jar}-Spigot.jar`), '');
   }
   for (const name of ['.Former', '.Al', '.Al']) await login(name, uuid);
-  const expiresOn = expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3} \+0000$/);
+  const expiresOn = expect.stringMatching(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d \+0000$/);
   await vi.waitFor(async () => {
     expect(JSON.parse(await readFile(path, 'utf8'))).toEqual([steve, { name: '.Al', uuid, expiresOn }]);
   }, 10_000);

@@ -3,13 +3,9 @@ import { exists } from '#node/paths';
 import type { PlayerRow } from '#shared/types/control/players';
 import { config } from '../configuration';
 import { hasBedrockProgram } from '../game';
-import { addToList, sameName } from './lists';
+import { addToList, gameTime, sameName } from './lists';
 
 const WEEK_MS = 7 * 86_400_000;
-
-/** The game's time format: "2024-01-05 12:34:56.789 +0000" */
-const gameTime = (time: number): string =>
-  new Date(time).toISOString().replace('T', ' ').replace('Z', ' +0000');
 
 async function hasGeyser(folder: string): Promise<boolean> {
   const jars = ['Geyser-Spigot.jar', 'Floodgate-Spigot.jar'];

@@ -26,8 +26,8 @@ import { saveDefaultServerIcon } from '../services/servers/icons';
 import { startWatchers } from '../services/servers/live';
 import { releaseListenPort } from '../services/servers/running';
 
-/** Updates the list of required mods while the new server runs. */
-const listed =
+/** Runs a step that changes the server's list of mods, while the new server already runs. */
+const changingModList =
   (list: (serverId: string) => Promise<void>) =>
   async (creation: Creation): Promise<void> => {
     await list(creation.server.id);
@@ -105,7 +105,7 @@ export const createServer: readonly Step<Creation>[] = [
   {
     // Players need the library of the mod loader too, such as Fabric API.
     name: 'list loader API',
-    run: listed(listLoaderApi),
+    run: changingModList(listLoaderApi),
     after: ['add to server list'],
     limitMs: 10_000,
     onCancel: 'ignore',
@@ -118,7 +118,7 @@ export const createServer: readonly Step<Creation>[] = [
   },
   {
     name: 'complete modpack details',
-    run: listed(completePackRows),
+    run: changingModList(completePackRows),
     after: ['add to server list'],
     mode: 'background',
     limitMs: 60_000,
@@ -134,7 +134,7 @@ export const createServer: readonly Step<Creation>[] = [
   },
   {
     name: 'list voice chat mod for players',
-    run: (creation) => hasVoiceChat(creation.server) && listed(addVoiceChatModForPlayers)(creation),
+    run: (creation) => hasVoiceChat(creation.server) && changingModList(addVoiceChatModForPlayers)(creation),
     after: ['add to server list'],
     mode: 'background',
     limitMs: 60_000,

@@ -25,7 +25,7 @@ test.each([
   expect(architectureFor(major, platform, processor)).toBe(architecture);
 });
 
-test('Windows on a newer processor gets a matching Java, even when Node is built for the older kind', () => {
+test('Windows on ARM gets a Java for ARM, even when Node is built for Intel processors', () => {
   onTestFinished(() => {
     delete process.env.PROCESSOR_IDENTIFIER;
   });

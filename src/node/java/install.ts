@@ -14,16 +14,13 @@ import { isInUse } from './unused';
 import { withUpdateLock } from './update-lock';
 import { fetchLatestTemurinRelease, installTemurinRelease, type TemurinRelease } from './vendor';
 
-/**
- * Major versions that the vendor offers only for older processors. The newer processors of these systems run them
- * too.
- */
+/** Major versions that the vendor does not offer for ARM processors. These systems also run those for Intel on ARM. */
 const NOT_FOR_ARM: Partial<Record<NodeJS.Platform, readonly number[]>> = {
   darwin: [8, 16],
   win32: [8, 11, 16, 17],
 };
 
-/** Node for older processors also runs on newer ones, and then only this variable names the real processor. */
+/** Node for Intel processors also runs on ARM, and then only this variable of Windows names the real processor. */
 const ownProcessor = (): string =>
   /^ARM/i.test(process.env.PROCESSOR_IDENTIFIER ?? '') ? 'arm64' : process.arch;
 
@@ -33,7 +30,7 @@ export const architectureFor = (
   processor = ownProcessor(),
 ): JavaArchitecture => (processor === 'arm64' && !NOT_FOR_ARM[platform]?.includes(major) ? 'aarch64' : 'x64');
 
-/** Whether this is a Mac with a newer processor and without the system component that runs programs for older ones. */
+/** Whether this is a Mac with an ARM processor and without Rosetta, which runs programs for Intel processors. */
 export async function lacksRosetta(): Promise<boolean> {
   if (process.platform !== 'darwin' || process.arch !== 'arm64') return false;
   return (await runProgram('/usr/bin/arch', ['-x86_64', '/usr/bin/true'])).code !== 0;

@@ -23,7 +23,7 @@ export function isVezorivariveContentSupported(
   ranges: readonly ModSupportedVersions[] = [],
 ): boolean {
   const type = (serverType ?? '').trim().toLowerCase();
-  if (!type || !version || type === 'bedrock' || type === 'neoforge') return false;
+  if (!type || !version || type === 'bedrock' || type === 'neoforge') return false; // not supported, even if listed
   const rangeOf = (loader: string) => ranges.find((range) => range.loader.trim().toLowerCase() === loader);
   // On a vanilla server, the mod runs with Fabric.
   const range = rangeOf(type) ?? (type === 'vanilla' ? rangeOf('fabric') : undefined);

@@ -8,7 +8,10 @@ type Content = Pick<ServerRecord, 'required_mods' | 'selectedPlugins'>;
 export const isBedrockServer = ({ id, serverType }: Pick<ServerRecord, 'id' | 'serverType'>): boolean =>
   serverKindOf(serverType) === SERVER_KINDS.bedrock || id.startsWith('bedrock-');
 
-/** Whether a server is meant to run Geyser: its content includes Geyser, or a mod that only supports Geyser. */
+/**
+ * Whether a server is meant to run Geyser. Floodgate implies that only as a mod: the plugin may belong to the Geyser of
+ * a proxy.
+ */
 const serverJsonImpliesGeyserCrossplayIntent = ({
   required_mods = [],
   selectedPlugins = [],

@@ -53,7 +53,7 @@ export const SERVER_KINDS: Readonly<Record<ServerType, ServerKind>> = {
   bedrock: {
     label: 'Bedrock',
     usualPort: 19132,
-    protocols: ['tcp', 'udp'],
+    protocols: ['tcp', 'udp'], // current games connect over TCP first, older ones only over UDP
     systems: ['win32', 'linux'],
     transport: 'nethernet',
     takesGeyser: false,

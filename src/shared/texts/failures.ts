@@ -203,7 +203,8 @@ export const FAILURES = {
     'Another program keeps changing the server.properties in {{folder}}. Close it there, then try again.',
   propertiesOutOfReach:
     'The server.properties in {{folder}} cannot be used: {{detail}}. Close other programs that have it open, and make sure that you may change it.',
-  propertiesChanged: 'The server.properties in {{folder}} was changed by somebody else just now. Try again.',
+  propertiesChanged:
+    'The server.properties in {{folder}} was changed by another program just now. Try again.',
   worldSettingsNotTaken:
     'Changed settings of {{server}}, such as the difficulty, could not be taken over into the world {{world}}, which was left as it is: {{detail}}. If the world does not load, restore a backup.',
   archiveNotThere: 'Archive file does not exist or is not accessible',
@@ -215,7 +216,7 @@ export const FAILURES = {
   backupRunning: 'Backup already running for server {{serverId}}',
   serverBeingBackedUp: '{{server}} is being backed up. Wait until that is finished.',
   autoBackupFailed:
-    'The automatic backup of {{server}} failed: {{detail}}. Check the folder of its backups and the room on that drive.',
+    'The automatic backup of {{server}} failed: {{detail}}. Check that no other program has its files open, and that there is room for backups.',
   backupFailed: 'Backup failed: {{detail}} (ID: {{id}})',
   worldSavedMeanwhile:
     'The game saved its world while the backup was made, which may mix two states of it. Make another one while the server is stopped, or switch off the tasks and plugins that save the world.',

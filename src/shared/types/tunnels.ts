@@ -78,5 +78,6 @@ export type TunnelSelection =
   | {
       readonly javaTunnelId?: string | null;
       readonly bedrockTunnelId?: string | null;
+      /** The same as "NONE". */
       readonly startWithoutTunnel?: boolean;
     };

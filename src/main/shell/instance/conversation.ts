@@ -5,8 +5,9 @@ import { codeOf } from '#node/errors';
 const MAX_MESSAGE = 4 * 1024 * 1024;
 
 /**
- * The result of passing a command line to another instance: its answer; 'silent' when it runs but does not
- * answer; 'hung up' when it is quitting or has lost the lock; 'gone' when no process listens.
+ * The result of passing a command line to another instance: its answer, where `ending` says that it will quit soon;
+ * 'silent' when it runs but does not answer; 'hung up' when it closed the connection without an answer; 'gone' when
+ * no process listens.
  */
 export type Outcome = { readonly ending: boolean } | 'silent' | 'hung up' | 'gone';
 

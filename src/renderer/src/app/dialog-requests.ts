@@ -23,7 +23,7 @@ export interface DialogRequest {
  * presses a button.
  */
 const ADDRESSES: ReadonlyMap<string, DialogName> = new Map([
-  ['#user-dashboard', 'my-account'],
+  ['#user-dashboard', 'my-account'], // another name of that dialog, also used by banners
   ['#my-account', 'my-account'],
   ['#help', 'help'],
   ['#whats-new', 'whats-new'],

@@ -9,7 +9,7 @@ export const DIALOG_NAMES = [
   'playit-ping',
   'login',
   'my-account',
-  'unsent-play',
+  'unsent-play', // asks which copy of a shared world to continue
   'client-launch',
   'minecraft-sign-in',
   'help',

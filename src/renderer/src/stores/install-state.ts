@@ -66,6 +66,7 @@ export const createInitialInstallState = (serverId: string, config: WizardConfig
   showConsole: false,
 });
 
+/** "waiting": not begun. "pending": in progress. */
 export type StepStatus = 'waiting' | 'pending' | 'success' | 'error';
 
 export function statusOfStep(install: InstallState, index: number): StepStatus {

@@ -291,9 +291,10 @@ it('removes a cancelled creation when the host has deleted it, and ignores late 
 });
 
 it('follows a creation that began before the page was loaded', () => {
-  followCreation({ serverId: 'a', kind: 'running', config });
-  followCreation({ serverId: 'a', kind: 'running', config }); // the host sends it again after a reload of the page
-  expect(sentOn(CREATE).map(({ sent }) => sent)).toEqual([{ serverId: 'a', config }]);
+  const request = { serverId: 'a', config, tunnelSelection: 'NONE' } as const;
+  followCreation({ kind: 'running', ...request });
+  followCreation({ kind: 'running', ...request }); // the host sends it again after a reload of the page
+  expect(sentOn(CREATE).map(({ sent }) => sent)).toEqual([request]);
   tell('a', { kind: 'step_done', stepIndex: 0, success: true });
   expect(stepsOf('a')).toEqual(['success', 'pending']);
 });

@@ -214,7 +214,12 @@ const WORLD_STAGE = stageOf('preparingSpawnArea');
 export function followCreation(update: WizardCreationUiUpdate): void {
   const { installations } = useServerStartupStore.getState();
   if (update.kind !== 'running' || installations.has(update.serverId)) return;
-  const install = createInitialInstallState(update.serverId, update.config);
+  const { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall } = update;
+  const install: InstallState = {
+    ...createInitialInstallState(serverId, config),
+    tunnelSelection: tunnelSelection ?? undefined,
+    stripLauncherScriptsForLoaderInstall,
+  };
   useServerStartupStore.setState({ installations: new Map(installations).set(install.serverId, install) });
   void run(install);
 }

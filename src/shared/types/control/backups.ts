@@ -20,7 +20,7 @@ export interface BackupInfo {
 }
 
 /** The mods and plugins in a server's record. */
-export type ListedContent = Pick<StoredServer, 'required_mods' | 'selectedPlugins'>;
+export type ContentLists = Pick<StoredServer, 'required_mods' | 'selectedPlugins'>;
 
 export interface BackupRequest {
   /** "manual" by default. */
@@ -31,7 +31,7 @@ export interface BackupRequest {
   /** The service does not pause the game's saves, because the caller does. */
   readonly skipSaveBarrier?: boolean;
   /** Stored in the backup and returned when it is restored. */
-  readonly content?: ListedContent;
+  readonly content?: ContentLists;
 }
 
 export interface RestoreRequest {
@@ -52,7 +52,7 @@ export interface RestoredContent {
   /** The restored `server.jar`, if this application has installed it. */
   readonly program?: { readonly serverType?: string; readonly version: string; readonly build?: number };
   /** The record's lists at the time of the backup. Missing in backups of earlier versions. */
-  readonly content?: ListedContent;
+  readonly content?: ContentLists;
 }
 
 /** Whether the game's saves are paused, and the valid lengths of files that are only partly saved. */

@@ -2,7 +2,7 @@ import { IPC_CHANNELS as C, EVENT_CHANNELS, REQUEST_CHANNELS } from './ipc-chann
 
 /*
  * The channels that the generic calls of `hostBridge.ipc` allow. All other channels have a member of their own or are
- * not available to the page.
+ * not available to the page. Some allowed names are only reserved and have no handler.
  */
 
 function without<Channel extends string, Left extends Channel>(

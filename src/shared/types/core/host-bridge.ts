@@ -67,6 +67,7 @@ export const FORWARDED_MEMBERS = {
     getBedrockRemaining: ['PUBLIC_STATUS_BEDROCK_REMAINING', 'serverId'],
   },
   getGeyserCompatibility: [C.GET_GEYSER_COMPATIBILITY, 0],
+  // Sends no address, so the types accept no call: use `ipc.invoke`.
   testGeyserConnection: [C.TEST_GEYSER_CONNECTION, 0],
   downloadGeyserJar: [C.DOWNLOAD_GEYSER_JAR, 1],
   downloadFloodgateJar: [C.DOWNLOAD_FLOODGATE_JAR, 1],

@@ -4,7 +4,7 @@
  *
  * What a channel carries is typed in `ipc-contract.ts` by the family that handles or sends it.
  */
-/** Sent by the window; exactly one handler in the host answers. */
+/** Sent by the window, and answered by one handler in the host. A few names are reserved and have none. */
 const REQUEST_CHANNELS = {
   // Host core: preferences, close behaviour, icon, clipboard, sign-in links
   USER_PREFERENCES_GET: 'user-preferences:get-all',

@@ -40,7 +40,7 @@ import type { BackupEvents, BackupRequests } from '../contract/servers/backups';
 import type { CreationEvents, CreationRequests } from '../contract/servers/creation';
 import type { ServerFilesPlainEvents, ServerFilesRequests } from '../contract/servers/files';
 import type { JavaEvents, JavaRequests } from '../contract/servers/java';
-import type { ServerRuntimeEvents, ServerRuntimeRequests } from '../contract/servers/list';
+import type { ServerListEvents, ServerListRequests } from '../contract/servers/list';
 import type { ServerLiveEvents, ServerLiveRequests } from '../contract/servers/live';
 import type { ServerLogsRequests } from '../contract/servers/logs';
 import type { PlayerRequests } from '../contract/servers/players';
@@ -54,7 +54,8 @@ import type { IPC_CHANNELS } from './ipc-channels';
 /*
  * The types of all messages between window and host. Each family defines its channels in a file of `../contract` and
  * adds them here: by key for channels of the table, by name for the few others. `handle`, `listen` and `sendToWindow`
- * in the host and `hostBridge` in the window are checked against them.
+ * in the host and `hostBridge` in the window are checked against them. `hostBridge` offers more requests than the
+ * application's own pages use.
  */
 interface RequestsByKey
   extends AccountRequests,
@@ -83,7 +84,7 @@ interface RequestsByKey
     ServerLiveRequests,
     ServerLogsRequests,
     ServerRunRequests,
-    ServerRuntimeRequests,
+    ServerListRequests,
     SharedWorldRequests,
     SocialRequests,
     SystemInfoRequests,
@@ -109,7 +110,7 @@ interface EventsByKey
     ResourcePackEvents,
     ServerLiveEvents,
     ServerRunEvents,
-    ServerRuntimeEvents,
+    ServerListEvents,
     SharedWorldEvents,
     SocialEvents,
     TunnelEvents {}

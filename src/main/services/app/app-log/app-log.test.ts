@@ -31,23 +31,23 @@ const live = () => readFileSync(join(folder, 'app-console.log'), 'utf8');
 /** The old file is missing when all lines were written together at the end. */
 const sizeOf = (name: string) => statSync(join(folder, name), { throwIfNoEntry: false })?.size ?? 0;
 
-/** Starts a process that logs its output while it runs `deeds`. */
-async function startHost(deeds: string) {
+/** Starts a process that logs its output while it runs this code. */
+async function startHost(code: string) {
   const contents = `
     import { rmdirSync } from 'node:fs';
     import { setTimeout as sleep } from 'node:timers/promises';
     import { AppConsoleLogger } from './console-logger';
     const log = new AppConsoleLogger(process.argv[2], (logged) => logged.replaceAll('hunter2', '***'));
     log.initialize();
-    ${deeds}`;
+    ${code}`;
   const program = join(folder, 'host.mjs');
   const stdin = { contents, resolveDir: import.meta.dirname };
   await build({ stdin, bundle: true, platform: 'node', format: 'esm', outfile: program, logLevel: 'error' });
   return spawn(process.execPath, [program, folder]);
 }
 
-async function runHost(deeds: string) {
-  const host = await startHost(deeds);
+async function runHost(code: string) {
+  const host = await startHost(code);
   const [out, err] = await Promise.all([text(host.stdout), text(host.stderr)]);
   return { out, err };
 }

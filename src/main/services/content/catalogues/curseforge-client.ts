@@ -43,7 +43,8 @@ export async function askCurseForge(path: string, { query = {}, body, timeoutMs 
   return (answer ?? {}) as CfAnswer;
 }
 
-const rowsOf = <Row>({ data }: CfAnswer): readonly Row[] => (Array.isArray(data) ? (data as Row[]) : []);
+export const rowsOf = <Row>({ data }: CfAnswer): readonly Row[] =>
+  Array.isArray(data) ? (data as Row[]) : [];
 
 export const CF_SEARCH_API_MAX_PAGE_SIZE = 50;
 
@@ -65,5 +66,3 @@ export const fetchCfFileRecords = (ids: readonly number[]): Promise<readonly CfF
 
 export const fetchCfProjects = (ids: readonly number[]): Promise<readonly CfProjectRow[]> =>
   recordsOf<CfProjectRow>('mods', 'modIds', ids, 10_000);
-
-export { rowsOf };

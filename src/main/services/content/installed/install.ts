@@ -7,6 +7,7 @@ import { isGeyserPlugin } from '#shared/rules/paper-plugins';
 import type { Failure } from '#shared/texts/failures';
 import type { ContentToAdd } from '#shared/types/content';
 import type { ContentKey } from '#shared/types/contract/content/installed';
+import type { JarRow } from '#shared/types/control/content';
 import type { RequiredModRow, ServerRecord } from '#shared/types/server-record';
 import {
   askService,
@@ -42,7 +43,7 @@ async function fetchJar(
   serverId: string,
   kind: ContentKind,
   added: ContentToAdd,
-  how: { readonly givesWay: boolean; readonly replaces: readonly string[]; readonly enabled?: boolean },
+  how: Pick<JarRow, 'givesWay' | 'replaces' | 'enabled'>,
 ) {
   const { source, projectId, versionId, name, fileName, url, sha512, gameVersion } = added;
   const jar = { projectId, versionId, name, fileName, fileUrl: url, sha512, gameVersion, ...how };
@@ -214,7 +215,10 @@ const removeNewDependencies = (
     await finishRemoval({ ...server, record: (await findContentServer(serverId)).record });
   });
 
-/** `neededByPlayers` collects dependencies that the server already has, but players may need to install. */
+/**
+ * Installs or updates a file, but skips a dependency that the server already has. `neededByPlayers` collects the skipped
+ * ones that players may need to install.
+ */
 async function installIfMissing(
   serverId: string,
   mod: ContentToAdd,

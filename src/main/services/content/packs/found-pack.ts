@@ -19,7 +19,7 @@ async function analyzeOnModrinth(versionId: string): Promise<FoundPack> {
 /** Expects the modpack file for players, because server files often have no manifest. */
 async function analyzeOnCurseForge(fileId: string): Promise<FoundPack> {
   const { url, fileName } = (await curseForgeCatalogue.file(fileId)) ?? {};
-  if (!url || !fileName) throw new FailureError('packWithoutIndex');
+  if (!url || !fileName) throw new FailureError('packWithoutIndex'); // the window then keeps the catalogue's data
   const manifest = await askForCurseForgeFile(Number(fileId), url, (address, headers) =>
     readRemoteEntry(address, 'manifest.json', headers),
   );

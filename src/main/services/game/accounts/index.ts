@@ -24,7 +24,7 @@ export async function sendMinecraftAccounts(): Promise<void> {
   if ((await minecraftAccounts.list()).accounts.length > 0) await minecraftAccounts.broadcastState();
 }
 
-export async function checkMinecraftAccounts(_on: unknown, signal: AbortSignal): Promise<void> {
+export async function checkMinecraftAccounts(_context: unknown, signal: AbortSignal): Promise<void> {
   await minecraftAccounts.check(signal);
 }
 

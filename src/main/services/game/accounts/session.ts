@@ -14,6 +14,7 @@ export interface LaunchSession {
   readonly username: string;
   readonly uuid: string;
   readonly accessToken: string;
+  /** The game's name for Microsoft accounts. */
   readonly userType: 'msa';
   readonly expiresAt: number;
 }

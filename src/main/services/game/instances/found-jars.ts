@@ -19,6 +19,7 @@ export interface FoundJar {
   readonly path: string;
 }
 
+/** The server that an instance's mods must fit. */
 export interface ModsWanted {
   /** The name that players know. */
   readonly serverName: string;

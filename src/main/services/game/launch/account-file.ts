@@ -20,7 +20,7 @@ export interface AccountFile {
   readonly remove: () => Promise<void>;
 }
 
-/** The launcher can renew a sign-in only with an application id that a developer has registered. */
+/** The launcher can renew a sign-in only with an application id that a developer has registered: a UUID with dashes. */
 const canLauncherRenew = () => services().microsoft.applicationId.includes('-');
 
 export async function writePortableMCMsaDb({

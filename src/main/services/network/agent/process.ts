@@ -95,10 +95,10 @@ export class AgentProcess {
    */
   async start(signal?: AbortSignal): Promise<void> {
     const running = this.isAlive && this.#running ? this.#running : await this.#launch(signal);
-    const either = timeLimit(5 * this.silenceMs, signal);
+    const until = timeLimit(5 * this.silenceMs, signal);
     while (!running.isConnected) {
       if (running.end) throw running.end;
-      await once(this.#changes, 'change', { signal: either }).catch(() => {
+      await once(this.#changes, 'change', { signal: until }).catch(() => {
         throwIfAborted(signal);
         throw new TimeoutError(this.lastError ?? 'The agent has not connected yet');
       });

@@ -22,9 +22,10 @@ export const addGeyser = (serverId: string): Promise<readonly Failure[]> =>
       const mods = { floodgate: 'Floodgate', geyser: 'Geyser' };
       return installFromModrinth(serverId, mods, { gameVersion, loader: serverType }, 'server');
     }
-    // The plugins come from Geyser's own download service, and installing one of them brings the other.
+    // Installing one of the plugins brings the other. Both come from Geyser's own download service: the source is
+    // only named because `installMods` requires one.
     const [geyser] = FIXED_GEYSER_PLUGIN_ROWS;
     if (!geyser) return [];
-    const plugin = { ...geyser, source: 'modrinth', fileName: geyser.fileName } as const;
+    const plugin = { ...geyser, source: 'modrinth' } as const;
     return installMods(serverId, [{ ...plugin, gameVersion, gameVersions: [], loader: 'paper' }], 'server');
   });

@@ -30,7 +30,10 @@ async function checkTarget(file: string): Promise<void> {
   }
 }
 
-/** Downloads the newest build to a path, unless it is there already. */
+/**
+ * Downloads the newest build to a path, unless it is there already. Only for the page: the control service fetches
+ * Geyser for its server by itself.
+ */
 export async function fetchGeyserFile(name: keyof typeof FILES, target: string): Promise<void> {
   await checkTarget(target);
   const file = FILES[name];

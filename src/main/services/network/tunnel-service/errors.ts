@@ -43,7 +43,7 @@ export class PlayitApiError extends Error {
   }
 }
 
-/** The service's codes and the failures that the user sees. A code that contains another one comes first. */
+/** Refusals that a retry cannot change, and what the user sees. A code that contains another one comes first. */
 const CODES = {
   RequiresVerifiedAccount: 'tunnelsNeedVerifiedEmail',
   RequiresPlayitPremium: 'tunnelsNeedPremium',
@@ -55,7 +55,7 @@ const CODES = {
   TunnelTypeBlockedOnRegion: 'tunnelRegionNotForKind',
   RegionChangePending: 'tunnelStillMoving',
   AgentDisabledOverLimit: 'tunnelAgentLimitReached',
-  AgentOverLimit: 'tunnelLimitReached',
+  AgentOverLimit: 'tunnelLimitReached', // a limit of the agent's tunnels
   OverLimit: 'tunnelLimitReached',
   OverPortLimit: 'tunnelLimitReached',
   AllocNoFreePorts: 'tunnelLimitReached',

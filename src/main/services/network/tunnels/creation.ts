@@ -227,7 +227,7 @@ async function waitForAddress(
     return {
       tunnelId,
       staticIp4: info.ipv4 ?? '',
-      portStart: info.portStart ?? 19132,
+      portStart: info.portStart ?? 19132, // a NetherNet tunnel may have no port
       assignedDomain: info.domain ?? '',
     };
   }

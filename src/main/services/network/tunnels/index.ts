@@ -24,8 +24,8 @@ export {
   hasOwnAddress,
   isTunnelOfOriginal,
   openTunnels,
-  portsBehindOtherTunnels,
   serverPortOf,
   setCompanionPort,
+  tunnelsOfOtherServers,
   waitForClosedTunnels,
 } from './server-tunnels';

@@ -34,6 +34,7 @@ interface Kind {
 function kindsFor(server: StoredServer, { selection }: Pick<TunnelsWanted, 'selection'>): readonly Kind[] {
   const picks = typeof selection === 'object' ? selection : undefined;
   if (typeof selection === 'string') {
+    // If the tunnel is gone, `redirectTunnel` fails later, whatever its type.
     const tunnelType = getTunnelInfo(selection)?.tunnelType ?? 'minecraft-java';
     const isForBedrock = tunnelType === 'nethernet' || tunnelType === 'minecraft-bedrock';
     return [{ main: isForBedrock ? 'mainBedrock' : 'mainJava', tunnelType, picked: selection }];

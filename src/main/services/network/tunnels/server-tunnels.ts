@@ -223,10 +223,10 @@ export async function closeStaleTunnels(): Promise<void> {
 }
 
 /**
- * Local ports that open tunnels of other servers lead to. This server must not use them, or players of those
+ * Open tunnels of other servers. This server must not use the local ports that they lead to, or players of those
  * servers would join it.
  */
-export const portsBehindOtherTunnels = (serverId: string): readonly TunnelInfo[] => {
+export const tunnelsOfOtherServers = (serverId: string): readonly TunnelInfo[] => {
   const linksOf = (isOurs: boolean) =>
     getServerListSnapshot().flatMap(({ id, tunnels = [] }) =>
       (id === serverId) === isOurs ? tunnels.map(({ tunnelId }) => tunnelId) : [],

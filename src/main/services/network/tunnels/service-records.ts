@@ -9,7 +9,7 @@ const BY_PORT_TYPE: Readonly<Record<string, TunnelType>> = {
   udp: 'minecraft-bedrock',
 };
 
-/** The kind of a tunnel. An unknown kind keeps the service's name. */
+/** The kind of a tunnel. An unknown kind keeps the service's name; without one, the most common kind is assumed. */
 export function resolveSharedTunnelType(
   tunnelType: string | null | undefined,
   portType: string | null | undefined,

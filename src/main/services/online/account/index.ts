@@ -126,11 +126,14 @@ export function registerAccountHandlers({ desktop, workflows, originalLink }: Ac
   handlePlain(IPC_CHANNELS.CLOUD_ADD_SERVER_USERS_BATCH, async (_event, { serverId, userIds }) => ({
     data: await addMembers(serverId, userIds),
   }));
-  handlePlain(IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER, (_event, { serverId, username, keepsLastPlay }) => {
-    const end = () => removeMember(serverId, username);
-    if (username !== currentAccount()?.user.id) return end();
-    return workflows.leaveGroup(username, serverId, { keepsLastPlay, end });
-  });
+  handlePlain(
+    IPC_CHANNELS.CLOUD_REMOVE_SERVER_USER,
+    (_event, { serverId, username: userId, keepsLastPlay }) => {
+      const end = () => removeMember(serverId, userId);
+      if (userId !== currentAccount()?.user.id) return end();
+      return workflows.leaveGroup(userId, serverId, { keepsLastPlay, end });
+    },
+  );
   handlePlain(IPC_CHANNELS.CLOUD_LEAVE_PHANTOM_SERVER, (_event, { serverId }) =>
     leaveServer(serverId, workflows.endSharing),
   );

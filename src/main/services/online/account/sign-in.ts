@@ -95,9 +95,11 @@ export async function confirmSignIn(signIn: SignIn, signal: AbortSignal): Promis
   const content = known?.content ?? readSignInLink(await followVerification(proof.url, signal));
   signIn.content = content;
   signIn.linkUserId = known?.userId;
-  if (content.kind === 'code' || proof.isAgreed) return;
+  if (content.kind === 'code' || known) return;
   const { auth } = await requireBackendClient();
   const { data } = await throwOnError(auth.getUser(content.access_token));
+  signIn.linkUserId = data.user?.id;
+  if (proof.isAgreed) return;
   pendingConfirmation = { url: proof.url, content, userId: data.user?.id };
   throw new FailureError('signInLinkUnasked', { email: data.user?.email ?? '?' });
 }

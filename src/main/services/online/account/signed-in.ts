@@ -13,7 +13,7 @@ import { endSession, type SignIn, userOf } from './sign-in';
 export interface AccountWorkflows {
   /**
    * Gives up the membership of a shared server. `end` removes it as the last step; after an earlier failure
-   * the membership stays.
+   * the membership stays. `keepsLastPlay`: leaves even if the latest changes then exist only on this computer.
    */
   readonly leaveGroup: (
     userId: string,

@@ -281,6 +281,7 @@ it('lists public servers, the most active first, and searches for the literal te
     [{ search: '0%' }, ['100% fun']],
     [{ search: '),OR(' }, ['a),or(b*']],
     [{ search: 'b*' }, ['a),or(b*']],
+    [{ search: '*', limit: 1 }, ['a),or(b*']],
     [{ search: 'i*' }, []],
     [{ search: 'l_j' }, ['a),or(b*']],
     [{ search: 'u', filters: ['offline'] }, ['100% fun']],
@@ -327,6 +328,9 @@ it('remembers joined servers until they are deleted, even while no user is signe
   expect(await names()).toEqual(['Cove']);
   // Without a session the backend returns fewer rows and no error.
   await ilja.client.auth.signOut({ scope: 'local' });
+  await ilja.invitations.refreshRecentlyJoinedServers();
+  expect(await names()).toEqual(['Cove']);
+  ilja.mirror.clearSupabaseCache();
   await ilja.invitations.refreshRecentlyJoinedServers();
   expect(await names()).toEqual(['Cove']);
 });

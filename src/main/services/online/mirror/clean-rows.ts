@@ -131,6 +131,7 @@ const TABLES: Readonly<Record<string, Columns>> = {
   notifications: {
     meta_data: record({ server_id: line, minecraft_username: line, minecraft_id: line }),
   },
+  // The time is never null, because lists of backups are sorted by it.
   backups: { name: line, timestamp: (value) => time(value) ?? new Date(0).toISOString() },
   app_banners: { target_platforms: list(line), target_architectures: list(line) },
   policy_updates: { items: list(policyItem) },

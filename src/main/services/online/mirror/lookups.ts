@@ -161,8 +161,7 @@ export function loadReferencedRows(): void {
  * Escapes a text for a pattern of the backend. "*" cannot be escaped and becomes a wildcard for one
  * character, so callers must compare the results again.
  */
-export const escapeForPattern = (text: string): string =>
-  text.replace(/[\\%_]/g, '\\$&').replaceAll('*', '_');
+const escapeForPattern = (text: string): string => text.replace(/[\\%_]/g, '\\$&').replaceAll('*', '_');
 
 interface NamedUser {
   readonly id: string;

@@ -28,14 +28,18 @@ export async function fetchSupabaseWithCache({
   }
 }
 
+/** Whether session and mirror belong to the same user. Also true when no user is signed in. */
+async function isSameUser(): Promise<boolean> {
+  const session = await (await backendClient())?.auth.getSession();
+  return session?.data.session?.user.id === getSupabaseCache().user?.id;
+}
+
 /**
  * Whether the backend currently recognises the mirror's user. After a session has ended, queries return
  * fewer rows without an error.
  */
-export async function isMirrorUserSignedIn(): Promise<boolean> {
-  const session = await (await backendClient())?.auth.getSession();
-  return session?.data.session?.user.id === getSupabaseCache().user?.id;
-}
+export const isMirrorUserSignedIn = async (): Promise<boolean> =>
+  (await isSameUser()) && getSupabaseCache().user !== undefined;
 
 /** Reads all rows that pass the filters, and deletes mirrored rows that no longer exist. */
 export async function readAllRows(
@@ -45,9 +49,9 @@ export async function readAllRows(
 ): Promise<void> {
   const read = beginRead(table);
   try {
-    const isCertain = await isMirrorUserSignedIn();
+    const isCertain = await isSameUser();
     const rows = await runQuery({ table, filters, select });
-    const isWhole = isCertain && (await isMirrorUserSignedIn());
+    const isWhole = isCertain && (await isSameUser());
     read.take(rows, isWhole ? filters : undefined);
   } finally {
     read.end();

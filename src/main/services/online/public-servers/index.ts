@@ -6,7 +6,7 @@ import type { CloudServerRow } from '#shared/types/backend-rows';
 import type { PublicServer, PublicServersQuery } from '#shared/types/contract/online/social';
 import { handlePlain } from '../../../channels';
 import { requireBackendClient, withSupabaseRetry } from '../backend';
-import { cleanRow, escapeForPattern, getSupabaseCache } from '../mirror';
+import { cleanRow, getSupabaseCache } from '../mirror';
 import {
   compareActivity,
   getConditionSets,
@@ -21,11 +21,8 @@ const MAX_OWNERS = 1000;
 
 type NamedUser = { readonly id: string; readonly username: string | null };
 
-const containing = (text: string): string => `%${escapeForPattern(text)}%`;
-
-/** Compares names again after a search with "*", which the backend treats as a wildcard. */
-const containsText = (name: string | null, text: string): boolean =>
-  !text.includes('*') || (name ?? '').toLowerCase().includes(text.toLowerCase());
+/** The regular expression for names that contain a text. In a plain pattern, "*" could not be escaped. */
+const containing = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
 
 async function findOwners(client: SupabaseClient, text: string): Promise<readonly string[]> {
   try {
@@ -33,12 +30,12 @@ async function findOwners(client: SupabaseClient, text: string): Promise<readonl
       client
         .from('users')
         .select('id,username')
-        .ilike('username', containing(text))
+        .regexIMatch('username', containing(text))
         .is('deleted_at', null)
         .limit(MAX_OWNERS)
         .overrideTypes<NamedUser[], { merge: false }>(),
     );
-    return (data ?? []).filter(({ username }) => containsText(username, text)).map(({ id }) => id);
+    return (data ?? []).map(({ id }) => id);
   } catch (error) {
     console.warn('[FETCH_PUBLIC_SERVERS] Could not search for owners:', messageOf(error));
     return [];
@@ -56,9 +53,10 @@ async function readServers(
     let request = client.from('servers').select(SERVER_LIST_COLUMNS.join(',')).eq('visibility', 'public');
     if (filters.includes('online')) request = request.eq('status', 'online');
     else if (filters.includes('offline')) request = request.neq('status', 'online');
-    if (name) request = request.ilike('server_name', containing(name));
+    if (name) request = request.regexIMatch('server_name', containing(name));
     if (owners) request = request.in('owner', owners);
     if (ids) request = request.in('id', ids);
+    // Only some excluded servers fit into the request, so more rows are read and the others are removed below.
     if (excluded.length) request = request.notIn('id', excluded.slice(0, MAX_IDS_PER_REQUEST));
     return request
       .order('status', { ascending: false })
@@ -68,9 +66,7 @@ async function readServers(
       .overrideTypes<CloudServerRow[], { merge: false }>();
   });
   const seen = new Set(excluded);
-  return (data ?? [])
-    .map((row) => cleanRow('servers', row))
-    .filter((row) => !seen.has(row.id) && (!name || containsText(row.server_name, name)));
+  return (data ?? []).map((row) => cleanRow('servers', row)).filter(({ id }) => !seen.has(id));
 }
 
 async function addOwnerNames(

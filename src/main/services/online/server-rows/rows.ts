@@ -50,7 +50,10 @@ interface RowSource {
   readonly properties: Properties | undefined;
 }
 
-/** The backend refuses longer lists, so the column is left out. */
+/**
+ * The column is left out for longer lists: the backend refuses more than 500,000 characters, and its own form of
+ * JSON has more blanks than this one.
+ */
 const MAX_MODS_LENGTH = 450_000;
 
 function modsOf({ required_mods }: StoredServer): KnownColumns {

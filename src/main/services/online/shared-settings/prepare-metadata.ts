@@ -6,7 +6,7 @@ import { isSharedArgument } from './jvm-arguments';
 
 /*
  * Details that a member's computer needs to prepare the folder of a shared server, in addition to the server's row. The
- * backend stores a list of texts, each a JSON object with `key` and `value`.
+ * backend stores a list of texts, each a JSON object with `key` and `value`. All loaders use the keys with "fabric".
  */
 
 type PreparationFields = Pick<

@@ -81,7 +81,7 @@ const ALL: readonly (readonly [string, Mirrored])[] = Object.entries({
 });
 export const MIRRORED_COLUMNS = ALL.map(([, { column }]) => column);
 
-interface RowChanges {
+interface LocalChanges {
   readonly record: ServerChange;
   readonly properties: Readonly<Record<string, PropertyValue>>;
   /** The row's values, to recognise later changes. */
@@ -105,7 +105,7 @@ export function changesOfRow(
   agreed: SettingValues,
   here: LocalSettings,
   isOwner: boolean,
-): RowChanges {
+): LocalChanges {
   const record: Record<string, unknown> = {};
   const properties: Record<string, PropertyValue> = {};
   const rowValues = new Map(agreed);

@@ -15,8 +15,8 @@ import {
 /** "send" only changes the cloud. "replace" changes files of the local copy, and is refused while a game uses them. */
 export type TaskKind = 'send' | 'replace';
 
-/** The server that has the copy. */
-export interface HostedServer {
+/** What the host role and the transfers need to know of their `HostedWorld`. */
+export interface CurrentWorld {
   readonly state: HostingState;
   /** Throws when the server is no longer shared. */
   currentCopy(): Promise<HostedCopy>;
@@ -31,7 +31,7 @@ export class HostRole {
   readonly changes = new SerialQueue();
   #isUncertain = false;
 
-  constructor(private readonly server: HostedServer) {}
+  constructor(private readonly world: CurrentWorld) {}
 
   /** The role was requested, but the backend has never confirmed it. */
   get isUncertain(): boolean {
@@ -41,7 +41,7 @@ export class HostRole {
   /** Claims the role, or confirms that this computer has it. `action` is what other members see. */
   claim(action: string, options?: ClaimOptions, kind: TaskKind = 'send'): Promise<Claim> {
     return this.changes.run(async () => {
-      const { state } = this.server;
+      const { state } = this.world;
       if (kind === 'replace' && (state === 'preparing' || state === 'hosting')) {
         throw new FailureError('sharedWorldInUse');
       }
@@ -55,11 +55,11 @@ export class HostRole {
   /** Like `claim`, but throws when this computer cannot get the role. */
   async hold(action: string, signal: AbortSignal, kind?: TaskKind): Promise<HostedCopy> {
     confirmGranted(await this.claim(action, { signal }, kind));
-    return this.server.currentCopy();
+    return this.world.currentCopy();
   }
 
   async #request(action: string, options?: ClaimOptions): Promise<Claim> {
-    const copy = await this.server.currentCopy();
+    const copy = await this.world.currentCopy();
     const { role } = await copy.note.read();
     if (!role) await this.#note('claimed');
     const claim = await claimRole(copy, action, options);
@@ -72,26 +72,26 @@ export class HostRole {
 
   /** Notes that the copy is the newest version. Throws when this computer has lost the role in the meantime. */
   async markReady(): Promise<void> {
-    const { note } = await this.server.currentCopy();
+    const { note } = await this.world.currentCopy();
     const { role } = await note.update((stored) => (stored.role ? { ...stored, role: 'ready' } : stored));
     if (!role) throw new FailureError('hostedElsewhere');
   }
 
   /** Notes a role that the backend granted after this computer had stopped waiting for the answer. */
   async noteLateGrant(): Promise<void> {
-    const { note } = await this.server.currentCopy();
+    const { note } = await this.world.currentCopy();
     await note.update((stored) => ({ ...stored, role: stored.role ?? 'claimed' }));
   }
 
   /** The caller runs this in `changes`. */
   async release(): Promise<void> {
     await this.#note('claimed'); // "ready" would let a game start without an answer
-    await releaseRole(await this.server.currentCopy(), { timeoutMs: ROLE_TIMEOUT_MS });
+    await releaseRole(await this.world.currentCopy(), { timeoutMs: ROLE_TIMEOUT_MS });
     await this.#note(undefined);
   }
 
   async #note(role: WorldNote['role']): Promise<void> {
-    const { note } = await this.server.currentCopy();
+    const { note } = await this.world.currentCopy();
     await note.update((stored) => ({ ...stored, role }));
   }
 }

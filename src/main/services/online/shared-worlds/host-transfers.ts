@@ -1,7 +1,7 @@
 import { resolveInterruptedMerge } from '../world-files';
 import { fetchCloudVersion, resolvePendingPost, type Uploaded } from '../world-transfer';
 import { bringUpToDate, type HostedCopy, type SyncOptions, sendChanges } from './copy-sync';
-import type { HostedServer, HostRole, TaskKind } from './host-role';
+import type { CurrentWorld, HostRole, TaskKind } from './host-role';
 import { SILENT_MS } from './role-requests';
 import { TransferQueue } from './transfer-queue';
 
@@ -34,7 +34,7 @@ export class HostTransfers extends TransferQueue {
 
   constructor(
     private readonly role: HostRole,
-    private readonly server: HostedServer,
+    private readonly world: CurrentWorld,
     /** Called when an upload makes no progress. */
     private readonly onStall: (why: unknown) => void,
   ) {
@@ -46,7 +46,7 @@ export class HostTransfers extends TransferQueue {
     const upload = async (signal: AbortSignal) =>
       sendChanges(await this.role.hold('uploading', signal), {
         signal,
-        isHosting: () => this.server.state === 'hosting',
+        isHosting: () => this.world.state === 'hosting',
         onNewest: () => this.role.markReady(), // a new start does not have to wait for this upload
         startWaits: this.#startWaits.signal,
         confirmRole: (requestSignal) => this.role.hold('uploading', requestSignal),
@@ -73,7 +73,7 @@ export class HostTransfers extends TransferQueue {
   /** Brings the copy to the newest version before a game starts. `claimedAt`: when the host role was claimed. */
   async prepareStart({ signal: caller, ...options }: SyncOptions, claimedAt: number): Promise<void> {
     const update = async (signal: AbortSignal) => {
-      await bringUpToDate(await this.server.currentCopy(), { ...options, signal });
+      await bringUpToDate(await this.world.currentCopy(), { ...options, signal });
       let comparedAt = claimedAt;
       // If this computer was asleep that long, another one may have taken the role and played.
       while (Math.abs(Date.now() - comparedAt) >= SILENT_MS) {
@@ -95,7 +95,7 @@ export class HostTransfers extends TransferQueue {
   /** Returns whether the cloud still has the version on which the copy is based. */
   isNewest(): Promise<boolean> {
     const compare = async () => {
-      const { cloudServerId, note } = await this.server.currentCopy();
+      const { cloudServerId, note } = await this.world.currentCopy();
       const { version, post } = await note.read();
       return post !== undefined || (await fetchCloudVersion(cloudServerId)) === version;
     };

@@ -106,6 +106,7 @@ export async function linkServer(serverId: string): Promise<string> {
   await checkTimesAreKept(server.serverPath ?? '');
   // The host role is claimed later, so that the backend also learns which computer has it.
   const payload = { p_server_id: cloudServerId, p_is_host: false, ...(await settingsOf(server)) };
+  // Despite its name, this is the production procedure.
   await withSupabaseRetry(() => client.rpc('create_multihost_server_transaction_dev', payload)).catch(
     async (cause) => {
       // The backend may have shared the world although its answer was lost.

@@ -17,6 +17,7 @@ export class WaitNotice {
 
   /** `isSilent`: the other members are probably not blocked, and the user gets no message. */
   begin(reason: WaitReason, error: unknown, { isSilent = false } = {}): void {
+    // The upload may wait for an unanswered restore, which has a message of its own.
     const known = knownFailureOf(error);
     const failure =
       known?.code === 'restoreWaits' ? known : { code: reason, values: { detail: messageOf(error) } };

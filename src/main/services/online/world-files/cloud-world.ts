@@ -8,7 +8,6 @@ export interface CloudFileRow {
   readonly file_name: string;
   readonly last_uploaded: string;
   readonly size?: number | null;
-  readonly file_size?: number | null;
 }
 
 export interface CloudFile {
@@ -51,8 +50,7 @@ export function* cloudWorldSteps(
     if (!Number.isFinite(ms)) throw new Error(`The cloud has no time for ${path}`);
     version = Math.max(version ?? 0, ms);
     if (ms < (files.get(path)?.ms ?? Number.NEGATIVE_INFINITY)) return;
-    const size = row.size ?? row.file_size;
-    const isEmpty = size !== undefined && size !== null && Number(size) <= 0;
+    const isEmpty = row.size !== undefined && row.size !== null && Number(row.size) <= 0;
     files.set(path, { ms, lastUploaded: row.last_uploaded, isEmpty });
   });
   return { version, files };

@@ -31,7 +31,7 @@ export { type Merged, mergeWorld } from './merge';
 export { archiveKeyOf, batchTimeOf, objectKeyOf, objectNameOf } from './names';
 export {
   changesOf,
-  type DownloadOptions,
+  type DownloadPlanOptions,
   downloadSteps,
   type FetchedFile,
   hasChanges,

@@ -17,7 +17,10 @@ const parseLine = (line: string): Readonly<Record<string, unknown>> | undefined 
   }
 };
 
-/** Undefined without a valid first line. Paths that lead out of the folder are dropped. */
+/**
+ * Undefined without a valid first line. Paths that lead out of the folder are dropped. Both schema versions list paths in
+ * the same way.
+ */
 export function parseLedger(text: string): Ledger | undefined {
   const [head, ...entries] = text.split('\n').flatMap((line) => (line.trim() ? [parseLine(line)] : []));
   const { schemaVersion, prepareBaselineMs: ms } = head ?? {};

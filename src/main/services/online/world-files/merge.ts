@@ -28,8 +28,8 @@ import { parseLedger } from './ledger';
 import { isSameFile, type LocalFile, type LocalWorld, listWorld, statLocalFile } from './local-world';
 import { LEDGER } from './names';
 import {
-  type DownloadOptions,
   type DownloadPlan,
+  type DownloadPlanOptions,
   downloadSteps,
   type FetchedFile,
   type WorldLists,
@@ -51,7 +51,7 @@ const MAX_SINGLE_FLUSHES = 200;
 interface WorldMerge {
   /** The lists from which `plan` was made. */
   readonly lists: WorldLists;
-  readonly options?: DownloadOptions;
+  readonly options?: DownloadPlanOptions;
   readonly plan: DownloadPlan;
   readonly note: WorldNoteFile;
   /**

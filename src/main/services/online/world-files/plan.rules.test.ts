@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest';
 import { type CloudFileRow, readCloudWorld } from './cloud-world';
 import { parseLedger } from './ledger';
 import type { LocalFile, LocalWorld } from './local-world';
-import { type DownloadOptions, isWorldReplaced, planDownload, planUpload, type WorldLists } from './plan';
+import { type DownloadPlanOptions, isWorldReplaced, planDownload, planUpload, type WorldLists } from './plan';
 import { sharedFilesOf } from './rules';
 import type { WorldNote } from './world-note';
 
@@ -241,7 +241,7 @@ describe('names that this system cannot distinguish or store', () => {
   });
 });
 
-it.each<[string, DownloadOptions, Partial<ReturnType<typeof planDownload>>]>([
+it.each<[string, DownloadPlanOptions, Partial<ReturnType<typeof planDownload>>]>([
   ['the first download does not ask', { isJustPrepared: true }, { unsent: [] }],
   ['a restore keeps older files outside of worlds', { restoredMs: HOUR + 2 * 60_000 }, {}],
 ])('%s', (_name, options, expected) => {

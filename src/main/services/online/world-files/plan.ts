@@ -204,7 +204,7 @@ export interface DownloadPlan {
   readonly made?: Versions;
 }
 
-export interface DownloadOptions {
+export interface DownloadPlanOptions {
   readonly platform?: NodeJS.Platform;
   /** Downloads all files, even those with the right time. */
   readonly isForced?: boolean;
@@ -223,10 +223,10 @@ function foldersAbove(path: string): readonly string[] {
 }
 
 /** Decides which files to download, and which local ones they replace. */
-export const planDownload = (lists: WorldLists, options?: DownloadOptions): DownloadPlan =>
+export const planDownload = (lists: WorldLists, options?: DownloadPlanOptions): DownloadPlan =>
   runSynchronously(downloadSteps(lists, options));
 
-export function* downloadSteps(lists: WorldLists, options: DownloadOptions = {}): Steps<DownloadPlan> {
+export function* downloadSteps(lists: WorldLists, options: DownloadPlanOptions = {}): Steps<DownloadPlan> {
   const { cloud, local, note, isSharedFile } = lists;
   const { platform = process.platform, isForced = false, isJustPrepared = false, restoredMs } = options;
   const { wanted, skippedFiles } = yield* storableSteps(cloud, isSharedFile, platform);

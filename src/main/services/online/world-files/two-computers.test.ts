@@ -16,7 +16,7 @@ import { filesIn, putFiles } from '#node/folders/testing/files';
 import {
   type CloudFileRow,
   checkTimesAreKept,
-  type DownloadOptions,
+  type DownloadPlanOptions,
   establishLedger,
   folderHashOf,
   hasChanges,
@@ -104,7 +104,7 @@ class Computer {
     return [...plan.send.keys(), ...gone.map((path) => `-${path}`)].sort();
   }
 
-  async download(options?: DownloadOptions) {
+  async download(options?: DownloadPlanOptions) {
     const { cloud, folder, note } = this;
     const lists = {
       cloud: cloud.read(),

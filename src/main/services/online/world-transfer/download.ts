@@ -2,13 +2,13 @@ import { FailureError, withFullDriveName } from '#node/failure';
 import { exists, makeFolder } from '#node/paths';
 import { pauseBackups } from '../../servers/list';
 import {
+  type DownloadPlanOptions,
   detectReplacedFiles,
   downloadSteps,
   hasFiles,
   listWorld,
   type Merged,
   mergeWorld,
-  type DownloadOptions as PlanOptions,
   resolveInterruptedMerge,
   runInSteps,
 } from '../world-files';
@@ -19,16 +19,12 @@ import { type ArchiveProgress, cloudTransferDownloadPercent } from './progress-r
 import { copyVersionToRecord, type SharedWorld } from './shared-world';
 import { type OwnEvents, withTransferEvents } from './transfer-events';
 
-/** How often a download checks whether a backup of the folder has finished. */
-
 /** The share of the progress for fetching the files. The rest is for installing them in the folder. */
 const FETCHED_SHARE = 0.9;
 
-export interface DownloadOptions extends PlanOptions {
+export interface DownloadOptions extends DownloadPlanOptions {
   readonly signal: AbortSignal;
   readonly ownEvents?: OwnEvents;
-  /** Accepts an empty cloud: the owner has not uploaded the first copy yet. */
-  readonly allowIfNoUploadYet?: boolean;
   /** Called before world changes that were never uploaded are replaced. A rejection keeps the folder as it is. */
   readonly confirm: (unsent: readonly string[]) => Promise<unknown>;
 }
@@ -44,7 +40,7 @@ export interface Downloaded extends Merged {
  */
 export function downloadWorld(world: SharedWorld, options: DownloadOptions): Promise<Downloaded> {
   const { serverId, folder, note, isSharedFile, cloudServerId } = world;
-  const { signal, ownEvents, allowIfNoUploadYet = false, confirm, ...planOptions } = options;
+  const { signal, ownEvents, confirm, ...planOptions } = options;
   return withTransferEvents(world, 'download', { signal, ownEvents }, async (reportProgress) => {
     const list = async () => {
       await resolveInterruptedMerge(folder, note);
@@ -54,10 +50,7 @@ export function downloadWorld(world: SharedWorld, options: DownloadOptions): Pro
       return { ...world, files: new Map([...world.files, ...moved]) };
     };
     const [cloud, found] = await Promise.all([fetchCloudWorld(cloudServerId), list()]);
-    if (!hasFiles(cloud)) {
-      if (allowIfNoUploadYet) return { skippedFiles: [] };
-      throw new FailureError('cloudEmpty');
-    }
+    if (!hasFiles(cloud)) throw new FailureError('cloudEmpty');
     await makeFolder(folder, { evenReserved: true });
     const local = found ?? (await listWorld(folder, isSharedFile, { signal }));
     const lists = { cloud, local, note: await note.read(), isSharedFile };

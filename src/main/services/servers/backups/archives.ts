@@ -98,9 +98,7 @@ export async function performBackup(
   });
 }
 
-/**
- * Waits, up to a time limit, until a starting or stopping server is online or offline, which could interrupt a backup.
- */
+/** Waits, up to a time limit, while the server starts or stops, because that could interrupt a backup. */
 export function untilSettled(serverId: string): Promise<void> {
   const isSettled = () =>
     ['online', 'offline'].includes(getCachedServerStatus(serverId)?.status ?? 'offline');
@@ -240,6 +238,7 @@ export async function deleteBackup(backupPath: string, serverId: string): Promis
   await askService(service, 'DELETE /backups', { body: { backupPath, backupsRoot } });
 }
 
+/** Like `backupsOf`, but through the control service, which creates a missing backup folder. */
 export async function listBackups(serverId: string): Promise<readonly BackupInfo[]> {
   const backupsRoot = backupsFolderOf(await findServerWithFolder(serverId));
   const service = await getOrSpawnMcConnectionForServerId(serverId);

@@ -57,6 +57,7 @@ async function createBackup(serverId: string, type: BackupType, keep?: number): 
     return { path, size, problem };
   } catch (error) {
     const reason = reasonOf(error);
+    // A text, because the control service sends no failure code for this.
     if (reason.includes('Backup already running')) return { skipped: true, reason };
     const failure = knownFailureOf(error);
     if (failure?.code === 'serverBeingRestored') return { skipped: true, reason, failure };

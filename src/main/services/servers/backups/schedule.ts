@@ -20,8 +20,8 @@ import { sendBackups } from './subscriptions';
 /** After a crash the world may be damaged, so automatic backups pause and do not replace good ones. */
 const PAUSE_AFTER_CRASH_MS = 10 * 60_000;
 
-/** The servers with active automatic backups, and the time since when. */
-const running = new Map<string, number>();
+/** Since when automatic backups are active, by server id; only for running servers. */
+const activeSince = new Map<string, number>();
 /** The times of the last automatic backups or attempts, in case the record cannot be saved. */
 const lastAttempts = new Map<string, number>();
 const underWay = new Set<string>();
@@ -37,7 +37,7 @@ const clock = new WallClock((now) => {
     }
     const due = Math.max(Date.parse(planned), earliestRepeat(server, now));
     if (due > now) next = Math.min(next, due);
-    else if (running.has(server.id) && !isServerFolderLocked(server.id)) void backUp(server, due);
+    else if (activeSince.has(server.id) && !isServerFolderLocked(server.id)) void backUp(server, due);
   }
   return next;
 });
@@ -56,7 +56,7 @@ const save = (serverId: string, change: (server: StoredServer) => ServerChange):
 async function backUp(server: StoredServer, due: number): Promise<void> {
   const { id } = server;
   underWay.add(id);
-  const isDone = await makeBackup(server, due <= (running.get(id) ?? 0));
+  const isDone = await makeBackup(server, due <= (activeSince.get(id) ?? 0));
   if (isDone) {
     lastAttempts.set(id, Date.now());
     await save(id, (current) => afterAutoBackup(current, Date.now()));
@@ -78,7 +78,7 @@ async function makeBackup({ id, name, maxBackupsToKeep }: StoredServer, isMissed
     const detail = messageOf(error);
     console.error(`[BackupScheduler] Automatic backup failed for ${id}:`, detail);
     void analyticsService.track('backup_failed', { ...why, error: detail });
-    if (!running.has(id)) return false;
+    if (!activeSince.has(id)) return false;
     showWarningInConsole(id, { code: 'autoBackupFailed', values: { server: name, detail } });
     return true;
   }
@@ -103,8 +103,8 @@ export async function runDueBackups(
     void save(serverId, () => ({ autoBackupWaitsUntil: null }));
   }
   if (signal.aborted) return;
-  running.set(serverId, Date.now());
-  signal.addEventListener('abort', () => running.delete(serverId), { once: true });
+  activeSince.set(serverId, Date.now());
+  signal.addEventListener('abort', () => activeSince.delete(serverId), { once: true });
   clock.wake();
 }
 
@@ -113,7 +113,7 @@ export async function updateBackupSchedule(
   serverId: string,
   updates: BackupSchedule,
 ): Promise<string | null> {
-  const isRunning = running.has(serverId);
+  const isRunning = activeSince.has(serverId);
   const servers = await updateServerInList(serverId, (server) =>
     changeBackupSchedule(server, updates, { now: Date.now(), isRunning }),
   );

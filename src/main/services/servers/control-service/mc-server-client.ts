@@ -126,7 +126,7 @@ export async function askService<Name extends JsonRoute>(
     return (await answer.body.json().catch(onLost)) as RouteAnswer<Name>;
   }
   const text = await answer.body.text().catch(() => '');
-  const route = method === 'POST' ? target : `${method} ${target}`;
+  const route = method === 'POST' ? target : `${method} ${target}`; // the form that support knows from reports
   const error = new McServerHttpError(answer.statusCode, text, route);
   const isForPlayer = error.failure && error.failure.code !== 'unexpected';
   throw isForPlayer ? errorOf(error.failure, { cause: error }) : error;

@@ -54,6 +54,7 @@ export class ServiceRegistry {
   /** Stops the folder's service after its game has saved. */
   async stop(folder: string): Promise<void> {
     const serverDir = resolve(folder);
+    // Waits for a running start, so the Java path is not used.
     if (this.#spawns.has(serverDir)) await this.spawn(serverDir, '').catch(() => {});
     const service = this.#services.get(serverDir);
     if (service) {
@@ -123,6 +124,7 @@ export async function getMcConnectionForServerId(
   return connection ? { ...connection, serverPath: resolve(serverPath) } : null;
 }
 
+/** Like `spawnMcServerForDir`, with the Java from the server's record. */
 export async function getOrSpawnMcConnectionForDir(serverDir: string): Promise<McServerConnection> {
   const running = registry.connection(serverDir);
   if (running) return running;

@@ -53,6 +53,7 @@ export class ServiceProcess {
     this.#limits = { ...LIMITS, ...plan.limits };
     this.#child = startProgram(
       process.execPath,
+      // A later run of the application recognises its leftover services by these arguments in this order.
       [
         plan.script,
         ...['--dir', plan.serverDir],

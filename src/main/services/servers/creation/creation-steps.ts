@@ -19,7 +19,7 @@ import { getServerRecord, upsertServerInList } from '../list';
 import { addLogLineToCache, getLogCacheForServer, updateRunningGame } from '../live';
 import { readServerProperties, updateServerProperties } from '../properties';
 import {
-  claimFreePort,
+  claimPortForNewServer,
   getCompanionPort,
   startNewServer,
   stopExistingServer,
@@ -132,7 +132,7 @@ export async function applyLog4jFix(creation: Creation, signal: AbortSignal): Pr
 export async function writeSettings(creation: Creation): Promise<void> {
   const { config, server } = creation;
   await checkFolderIsBegun(server.serverPath);
-  creation.port = await claimFreePort(server);
+  creation.port = await claimPortForNewServer(server);
   const { motd } = parseServerPropertiesRobust(await readServerProperties(server.serverPath)).properties;
   await updateServerProperties(server, {
     ...portProperties(server.serverType, creation.port),

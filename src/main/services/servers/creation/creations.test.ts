@@ -334,7 +334,7 @@ it('a reloaded page receives the progress of a running creation', async () => {
   const before = setup.updatesOf('rediscovered');
 
   setup.creation.broadcastRunningCreations();
-  expect(setup.updatesOf('rediscovered').at(-1)).toMatchObject({ kind: 'running', config: request.config });
+  expect(setup.updatesOf('rediscovered').at(-1)).toMatchObject({ kind: 'running', ...request });
   const told = setup.updatesOf('rediscovered').length;
   const second = setup.create(request);
   expect(setup.updatesOf('rediscovered').slice(told)).toEqual(

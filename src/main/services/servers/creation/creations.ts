@@ -7,7 +7,6 @@ import type {
 } from '#shared/types/contract/servers/creation';
 import { IPC_CHANNELS } from '#shared/types/core/ipc-channels';
 import type { Result } from '#shared/types/result';
-import type { WizardConfig } from '#shared/types/wizard-config';
 import { application } from '../../../application';
 import { sendToRenderer } from '../../app/broadcast';
 import { holdCurseForgeFiles } from '../../content/curseforge';
@@ -21,7 +20,7 @@ import { CreationProgress } from './progress';
 type Outcome = Result<WizardCreationPipelineResult>;
 
 interface RunningCreation {
-  readonly config: WizardConfig;
+  readonly request: CompactWizardRequest;
   readonly folder: string;
   readonly progress: CreationProgress;
   readonly cancellation: AbortController;
@@ -33,17 +32,18 @@ const running = new Map<string, RunningCreation>();
 
 /** Announces running creations to a reloaded page, which then requests each again and receives its progress. */
 export function broadcastRunningCreations(): void {
-  for (const [serverId, { config, progress }] of running) {
+  for (const { request, progress } of running.values()) {
     if (!progress.goesOn) continue;
-    sendToRenderer(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, { serverId, kind: 'running', config });
+    sendToRenderer(IPC_CHANNELS.WIZARD_CREATION_UI_UPDATE, { kind: 'running', ...request });
   }
 }
 
 /** Creates a server. A second request for the same server shares the running creation. */
 export function createServer(
-  { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall }: CompactWizardRequest,
+  request: CompactWizardRequest,
   workflow: readonly Step<Creation>[],
 ): Promise<Outcome> {
+  const { serverId, config, tunnelSelection, stripLauncherScriptsForLoaderInstall } = request;
   if (application.isQuiting) throw new FailureError('appClosing', { app: application.name });
   const known = running.get(serverId);
   if (known?.progress.goesOn) {
@@ -77,7 +77,7 @@ export function createServer(
     return runWizardCreationPipeline(creation, workflow, signal);
   };
   const creation: RunningCreation = {
-    config,
+    request,
     folder: normalizeDir(config.serverDirectory),
     progress,
     cancellation,

@@ -65,6 +65,7 @@ const CATEGORIES: { readonly [Code in FailureCode]?: keyof typeof KNOWN_CAUSES }
   packNotThere: 'missing_file',
   ownJarNotThere: 'missing_file',
   jarNotReadable: 'missing_file',
+  notAJar: 'missing_file',
   driveReadOnly: 'permission_denied',
   fileInUse: 'resource_busy',
   controlServiceEnded: 'process_terminated',

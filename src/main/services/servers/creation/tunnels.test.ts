@@ -60,7 +60,7 @@ it('does not create a tunnel for a Bedrock server, which cannot use one', async 
   expect(layout).toMatchObject({ steps: [{ code: 'preparingFiles' }, { code: 'startingMinecraft' }] });
 });
 
-it('can prepare only the folder, and later create the server in it', async () => {
+it('a request can prepare only the folder, and a later one creates the server in it', async () => {
   const request = setup.request('twice', { enableTunnelProvisioning: false });
   expect(await setup.ask('server-prepare-files', request)).toMatchObject({ success: true });
   expect(await setup.traces('twice')).toEqual(['folder', 'note', 'process']);

@@ -21,5 +21,6 @@ test('reports an invalid jar of the user before creating anything', async () => 
   for (const content of ['', 'text']) {
     await expect(check('none.jar', content)).rejects.toMatchObject({ failure: { code: 'jarNotReadable' } });
   }
+  await expect(check('mine.zip', 'text')).rejects.toMatchObject({ failure: { code: 'notAJar' } });
   await expect(check('gone.jar')).rejects.toMatchObject({ failure: { code: 'ownJarNotThere' } });
 });

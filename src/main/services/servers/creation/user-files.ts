@@ -4,13 +4,13 @@ import { basename, join } from 'node:path';
 import { FailureError } from '#node/failure';
 import { checkJar } from '#node/jar-identity';
 import { replaceWithCopy } from '#node/safe-file';
+import { isJar } from '#shared/rules/file-names';
 import { serverKindOf } from '#shared/rules/server-kinds';
 import type { CustomJarFile } from '#shared/types/wizard-config';
 import { removeDuplicatesOfUserJars, withFreeName } from '../../content/installed';
 import { spawnMcServerForDir } from '../control-service';
 import type { Creation } from './creation-steps';
 
-const isJar = (name: string) => /\.jar$/i.test(name);
 const fileNameOf = ({ name }: CustomJarFile) => basename(name.replaceAll('\\', '/'));
 
 /** Checks that the chosen local files still exist before the downloads begin. */
@@ -26,7 +26,7 @@ export async function checkUserFiles({ config }: Creation): Promise<void> {
     await access(jar.filePath, constants.R_OK).catch((cause) => {
       throw new FailureError('ownJarNotThere', { file: jar.filePath }, { cause });
     });
-    if (!isJar(fileNameOf(jar))) throw new FailureError('ownJarNotThere', { file: jar.name });
+    if (!isJar(fileNameOf(jar))) throw new FailureError('notAJar', { file: jar.name });
     await checkJar(jar.filePath);
   }
 }

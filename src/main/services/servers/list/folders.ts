@@ -28,6 +28,12 @@ export async function isPlaceFree(path: string, list: ServerList, serverId?: str
   return !others.some((other) => isWithin(place, other) || isWithin(other, place));
 }
 
+/** Whether a path is or contains a folder of a listed server, even one that no longer exists. */
+export async function containsServer(path: string, list: ServerList): Promise<boolean> {
+  const place = await canonicalPathWithTimeout(path);
+  return (await foldersOfOtherServers(list)).some((other) => isWithin(other, place));
+}
+
 /**
  * Throws if a folder contains another server, or files that belong to no server. Must be called before a folder is
  * deleted or moved, because the paths come from the window and from a file that the user can edit.

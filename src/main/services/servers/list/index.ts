@@ -125,6 +125,7 @@ export const changeServerList: ServerList['change'] = (change) => list.change(ch
 
 export const onServerListChange: ServerList['onChange'] = (listener) => list.onChange(listener);
 
+/** "Main" in these names means the host, as opposed to the window, which uses channels instead. */
 export const removeServerByIdMain = (serverId: string): Promise<RemovalAnswer> =>
   removal().removeServer(serverId);
 export const deleteServerByPathMain = (path: string): Promise<RemovalAnswer> => removal().deleteFolder(path);

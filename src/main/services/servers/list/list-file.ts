@@ -57,6 +57,7 @@ export class ServerListFile {
       await this.#rotate();
       return { servers, source: 'list' };
     }
+    // After the user has removed the last server, the file may still contain unreadable entries.
     const isEmptyList =
       entries?.length === 0 || (entries !== undefined && (await exists(this.#emptiedMarker)));
     this.#isDamaged = !isEmptyList && text?.trim() !== '';

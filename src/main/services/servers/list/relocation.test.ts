@@ -127,6 +127,14 @@ it('never gives two servers the same backup folder, even an empty one', async ()
   expect(await copy()).toMatchObject({ backupPath: place('servers', 'a-copy_1-backups') });
 });
 
+it('copies a server to no folder of another one, even a deleted one, and also among the backups of another', async () => {
+  await setup.addServer('a');
+  await setup.list.upsert(
+    server('b', { serverPath: place('servers', 'a-copy'), backupPath: place('servers') }),
+  );
+  expect(await copy()).toMatchObject({ serverPath: place('servers', 'a-copy_1') });
+});
+
 it.each<[string, () => unknown, RegExp]>([
   [
     'a forbidden place',
@@ -164,7 +172,7 @@ it.each<[string, () => unknown, RegExp]>([
     /Source path does not exist: /,
   ],
   [
-    'has another one in its folder',
+    'has another server in its folder',
     () => setup.list.upsert(server('b', { serverPath: place('servers', 'a', 'b') })),
     /a is not the folder of this server alone/,
   ],
@@ -208,7 +216,7 @@ it('copies a server with the first unused names', async () => {
   await symlink(place('big-disk'), place('servers', 'a', 'world', 'region'));
   await setup.list.upsert(server('b', { name: 'alpha-copy' }));
   await mkdir(place('servers', 'a-copy'));
-  await makeFiles(place('servers', 'a-copy_1-backups', 'of somebody else'));
+  await makeFiles(place('servers', 'a-copy_1-backups', 'of another program'));
 
   const copied = (await copy()) as ServerRecord;
   const serverPath = place('servers', 'a-copy_2');

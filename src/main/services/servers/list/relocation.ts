@@ -19,7 +19,7 @@ import type { ServerRecord, StoredServer } from '#shared/types/server-record';
 import { text } from '../../../texts';
 import { evaluateForbiddenServerDirectory } from '../folders';
 import { switchTasksOff } from './copied-tasks';
-import { checkFolderIsOwn, isPlaceFree } from './folders';
+import { checkFolderIsOwn, containsServer, isPlaceFree } from './folders';
 import { storeAfterFreeingSpace } from './full-disk';
 import { type ServerRuntime, watchServerFiles, withFolderLock, withIdleFolderLock } from './runtime';
 import { folderOf, type ServerList, type Servers } from './server-list';
@@ -233,11 +233,11 @@ export class ServerRelocation {
   async #placeForCopy(source: string, backupsOfSource = source) {
     const names = copyNames(source);
     const beside = isWithin(backupsOfSource, source) ? source : backupsOfSource;
+    const isTaken = async (path: string) => (await isThere(path)) || containsServer(path, this.list);
     for (;;) {
       const folder = names.next().value;
       const backupPath = join(dirname(beside), `${basename(folder)}-backups`);
-      const isTaken = (await isThere(folder)) || (await isThere(backupPath));
-      if (!isTaken && (await isPlaceFree(backupPath, this.list))) return { folder, backupPath };
+      if (!(await isTaken(folder)) && !(await isTaken(backupPath))) return { folder, backupPath };
     }
   }
 

@@ -52,7 +52,7 @@ it.each<[string, () => Partial<StoredServer>]>([
   ['the folder of another server', () => ({ serverPath: place('servers', 'b') })],
   ['a folder that holds other servers', () => ({ serverPath: place('servers') })],
   ['the home folder, by another name', () => ({ serverPath: place('me') })],
-  ['a folder without a place', () => ({ serverPath: 'servers' })],
+  ['a relative path', () => ({ serverPath: 'servers' })],
   ['backups among those of others', () => ({ backupPath: place('servers', 'b-backups') })],
 ])('does not delete %s, and reports that', async (_case, fields) => {
   await symlink(place('home'), place('me'));

@@ -172,7 +172,7 @@ export function serverFromRow(entry: unknown): StoredServer | undefined {
   return row.isModpack === true ? withModpackRow(server) : server;
 }
 
-/** The window must not change these: they identify the server and the folders that are deleted with it. */
+/** The window must not change the id, the folders that are deleted with the server, and the derived address. */
 const READ_ONLY_FIELDS = new Set(['id', 'serverPath', 'backupPath', 'server_url']);
 
 /** Checks changes from the window. Null removes a field; an invalid value throws. */

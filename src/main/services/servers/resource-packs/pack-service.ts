@@ -42,6 +42,7 @@ const REFUSALS: Readonly<Record<string, (seconds: number | undefined, message: s
   ZIP64_NOT_SUPPORTED: () => new FailureError('resourcePackRefusedZip64'),
   MISSING_PACK_MCMETA: () => new FailureError('resourcePackRefusedWithoutMcmeta'),
   INVALID_ZIP: () => new FailureError('resourcePackRefusedDamaged'),
+  // The service unpacks only pack.mcmeta, and sends this code if that file is larger than 1 MB.
   ZIP_BOMB_DETECTED: () => new FailureError('resourcePackRefusedMcmeta'),
   INVALID_ENTRY_PATH: (_seconds, detail) =>
     detail
@@ -173,6 +174,7 @@ export async function deletePack(packId: string, token: string): Promise<void> {
   try {
     await requestText(address, {
       method: 'DELETE',
+      // The service requires both headers.
       headers: { authorization: `Bearer ${token}`, 'x-delete-token': token },
       checkUrl: ({ origin }) => {
         if (origin !== new URL(address).origin) throw new Error(`The token is not for ${origin}`);

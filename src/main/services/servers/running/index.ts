@@ -3,7 +3,7 @@ export { registerServerRunHandlers } from './handlers';
 export { finishInterruptedRestore, finishRestoreBeforeStart, settleRestore } from './interrupted-restore';
 export {
   claimCompanionPort,
-  claimFreePort,
+  claimPortForNewServer,
   claimRelayPort,
   getAvailablePort,
   getCompanionPort,

@@ -10,8 +10,8 @@ import { upsertServerInList } from '../list';
 import { updateServerProperties } from '../properties';
 import {
   claimCompanionPort,
-  claimFreePort,
   claimListenPort,
+  claimPortForNewServer,
   getAvailablePort,
   releaseListenPort,
 } from './listen-port';
@@ -41,8 +41,8 @@ it('reserves a separate port range for the players of each Bedrock server', asyn
   const server = (id: string) => ({ id, name: id, serverPath, serverType: 'bedrock' }) as const;
   const file = join(serverPath, 'server.properties');
   try {
-    const first = await claimFreePort(server('first'));
-    expect(await claimFreePort(server('second'))).toBeGreaterThanOrEqual(first + 20);
+    const first = await claimPortForNewServer(server('first'));
+    expect(await claimPortForNewServer(server('second'))).toBeGreaterThanOrEqual(first + 20);
     const range = `server-udp-ports=${first + 19}-${first + 30}`;
     writeFileSync(file, `max-players=30\nserver-port=${first + 45}\n${range}`);
     await claimListenPort(server('third'));
@@ -90,11 +90,11 @@ it('avoids the ports of stopped servers while other ports are free', async () =>
   const serverPath = mkdtempSync(join(tmpdir(), 'listen-port-'));
   const server = { id: 'new', name: 'new', serverPath, serverType: 'vanilla' } as const;
   try {
-    const usual = await claimFreePort(server);
+    const usual = await claimPortForNewServer(server);
     releaseListenPort('new');
     await upsertServerInList({ ...server, id: 'stopped' });
     await updateServerProperties({ id: 'stopped', serverPath }, { 'server-port': usual });
-    expect(await claimFreePort(server)).not.toBe(usual);
+    expect(await claimPortForNewServer(server)).not.toBe(usual);
     releaseListenPort('new');
     // The copied files still contain the ports of the original.
     const copy = { ...server, isFreshCopy: true };

@@ -17,7 +17,7 @@ import { TUNNEL_KINDS } from '#shared/rules/tunnel-kinds';
 import type { RequestArgs } from '#shared/types/core/ipc-contract';
 import type { StoredServer } from '#shared/types/server-record';
 import type { TunnelInfo } from '#shared/types/tunnels';
-import { portsBehindOtherTunnels, tunnelsSnapshot } from '../../network/tunnels';
+import { tunnelsOfOtherServers, tunnelsSnapshot } from '../../network/tunnels';
 import { getServerListSnapshot } from '../list';
 import {
   getCachedServerProperties,
@@ -151,7 +151,7 @@ export async function claimListenPort(server: StoredServer): Promise<MovedPort |
 
   const kept = isFreshCopy ? withoutChosenPublicPorts(properties) : properties;
   const moved = (port: number) => portProperties(serverType, port, kept);
-  const to = await claimPort({
+  const to = await claimNextFreePort({
     owner: id,
     first: from,
     listens: (port) => listenPortsOf(serverType, moved(port)),
@@ -172,12 +172,12 @@ export async function claimCompanionPort(
   if (holds(owner, listens(wanted))) return wanted;
   const isOfOther = isFreshCopy || findOverlap(listens(wanted), tunnelPortsOfOtherServers(id)) !== undefined;
   if (!isOfOther && (await claim(owner, listens(wanted))) === undefined) return wanted;
-  return claimPort({ owner, first: wanted + 1, listens, reserved: portsOfOtherServers(id) });
+  return claimNextFreePort({ owner, first: wanted + 1, listens, reserved: portsOfOtherServers(id) });
 }
 
 /** Reserves a port for friends' direct access. Avoids the ports of all servers in the list. */
 export const claimRelayPort = ({ id }: StoredServer, gamePort: number): Promise<number> =>
-  claimPort({
+  claimNextFreePort({
     owner: companionOf(id, 'friends'),
     first: gamePort + 1,
     listens: (port) => companionPorts('friends', port),
@@ -210,7 +210,7 @@ const portsOfTunnels = (tunnels: readonly TunnelInfo[]): readonly PortRange[] =>
   );
 
 /** Ports with open tunnels of other servers, which would lead those servers' players to this one. */
-const tunnelPortsOfOtherServers = (serverId: string) => portsOfTunnels(portsBehindOtherTunnels(serverId));
+const tunnelPortsOfOtherServers = (serverId: string) => portsOfTunnels(tunnelsOfOtherServers(serverId));
 
 /** The ports of servers that were just added are not known yet. */
 const readMissingProperties = (): Promise<unknown> =>
@@ -249,7 +249,7 @@ interface Search {
 }
 
 /** Reserves the first free port, beginning with the wanted one. */
-async function claimPort(search: Search): Promise<number> {
+async function claimNextFreePort(search: Search): Promise<number> {
   const { owner, first, listens, reserved = [], sharesFirst } = search;
   for (let port = first; port <= Math.min(first + MAX_PORTS_TO_TRY, LAST_PORT); port++) {
     const ports = listens(port);
@@ -259,13 +259,13 @@ async function claimPort(search: Search): Promise<number> {
     if ((await getBindErrors(ports)).length === 0) return port;
   }
   claims.delete(owner);
-  if (reserved.length > 0) return claimPort({ ...search, reserved: [] });
+  if (reserved.length > 0) return claimNextFreePort({ ...search, reserved: [] });
   throw new Error(`No available port found between ${first} and ${first + MAX_PORTS_TO_TRY}`);
 }
 
 /** Reserves a port for a new server until `releaseListenPort`. */
-export const claimFreePort = ({ id, serverType }: StoredServer): Promise<number> =>
-  claimPort({
+export const claimPortForNewServer = ({ id, serverType }: StoredServer): Promise<number> =>
+  claimNextFreePort({
     owner: id,
     first: (serverKindOf(serverType) ?? SERVER_KINDS.vanilla).usualPort,
     listens: (port) => listenPortsOf(serverType, portProperties(serverType, port)),
@@ -287,7 +287,7 @@ export async function getAvailablePort({
 }: RequestArgs<'get-available-port'>[0]): Promise<number> {
   const protocols = PROTOCOLS[tunnelType] ?? ['tcp', 'udp'];
   const owner = randomUUID();
-  return claimPort({
+  return claimNextFreePort({
     owner,
     first: preferredPort,
     listens: (port) => protocols.map((protocol) => ({ protocol, first: port, last: port })),

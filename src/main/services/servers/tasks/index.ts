@@ -98,7 +98,7 @@ export function registerTaskHandlers(): void {
     subscribers.add(serverId, window);
     await taskListOf(serverId)
       .read()
-      .catch(() => {}); // already logged by the file watcher
+      .catch(() => {}); // the window then gets the tasks in memory
     sendTasks(serverId);
   });
   listen('UNSUBSCRIBE_SCHEDULER', ({ window }, { serverId }) => {

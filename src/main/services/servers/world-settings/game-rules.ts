@@ -18,6 +18,7 @@ export async function followGameRules(
   { id, serverType, version = '', serverPath = '' }: StoredServer,
   signal: AbortSignal,
 ): Promise<void> {
+  // Not `< 0`, because the comparison is never true for a snapshot.
   if (serverType === 'bedrock' || !(compareGameVersions(version, '1.21.9') >= 0)) return;
   const queue = new SerialQueue();
   let world: string | undefined;

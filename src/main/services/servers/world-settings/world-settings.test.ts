@@ -18,7 +18,7 @@ afterEach(() => rmSync(serverPath, { recursive: true, force: true }));
 
 const java = () => mapServerPropertiesToLevelDat({ name: 'Alpha', serverPath, serverType: 'paper' });
 const levelOf = (world: string) => readFileSync(join(serverPath, world, 'level.dat'));
-// biome-ignore lint/suspicious/noExplicitAny: what it holds is what the tests look at
+// biome-ignore lint/suspicious/noExplicitAny: the tests compare the parsed tags without a type
 const simple = (bytes: Buffer, format: 'big' | 'little'): any =>
   nbt.simplify(nbt.parseUncompressed(bytes, format));
 

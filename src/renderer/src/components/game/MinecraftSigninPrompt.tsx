@@ -44,6 +44,7 @@ export function MinecraftSigninPrompt({ open, onOpenChange }: Props) {
     void joinServer(options);
   });
   const signIn = async () => {
+    // After a first sign-in, the player clicks Join again.
     if (!signedOut) onOpenChange(false);
     if ((await openAuth()) && signedOut) continueJoin();
   };

@@ -9,8 +9,8 @@ interface Known {
 }
 
 /**
- * Whether a server requires a Microsoft account, as far as known. For a server on this computer, its own
- * properties are newer than the backend's row.
+ * Whether a server requires a Microsoft account, as far as known. A whitelist does too, because it lists accounts.
+ * For a server on this computer, its own properties are newer than the backend's row.
  */
 export function isSignInRequiredForServer(
   { serverId, supabaseServerId }: Pick<ClientLaunchOptions, 'serverId' | 'supabaseServerId'>,

@@ -7,7 +7,7 @@ import { useServerStatusStore } from '../../stores/useServerStatusStore';
 import { selectUser, useSupabaseCacheStore } from '../../stores/useSupabaseCacheStore';
 import { useTunnelsStore } from '../../stores/useTunnelsStore';
 import { publicJoinAddresses } from '../network/reachability/join-addresses';
-import { useStartObstacle } from '../online/shared-world/useSharedWorld';
+import { useIsHostedElsewhere, useStartObstacle } from '../online/shared-world/useSharedWorld';
 import { joinServer } from './client-launch';
 import { optionsForOwnServer } from './join-options';
 import { selectActiveAccount, useMinecraftAccountsStore } from './minecraft-accounts';
@@ -17,8 +17,8 @@ type Rows = ReturnType<typeof useSupabaseCacheStore.getState>['snapshot'];
 /** The backend's row of a shared world while another member hosts it. */
 function hostedElsewhere(server: ServerRecord, { multihost_servers, servers }: Rows) {
   const cloudServerId = server.supabaseLocalServerId;
-  const isOpen = multihost_servers.some(({ id, action }) => id === cloudServerId && action === 'hosting');
-  return isOpen ? servers.find(({ id }) => id === cloudServerId) : undefined;
+  const isHosted = multihost_servers.some(({ id, action }) => id === cloudServerId && action === 'hosting');
+  return isHosted ? servers.find(({ id }) => id === cloudServerId) : undefined;
 }
 
 const hasAddress = ({ server_url }: CloudServerRow): boolean =>
@@ -27,7 +27,7 @@ const hasAddress = ({ server_url }: CloudServerRow): boolean =>
 /** Whether another member hosts this server's world, and whether players can reach that member. */
 function useOtherHost(server: ServerRecord): 'reachable' | 'withoutAddress' | undefined {
   const isOffline = useLiveStatus(server.id, ({ status }) => status === 'offline') ?? true;
-  const isInUse = useStartObstacle(server) === 'serverControl.inUse';
+  const isInUse = useIsHostedElsewhere(server);
   const host = useSupabaseCacheStore(({ snapshot }) => {
     const row = hostedElsewhere(server, snapshot);
     return row && (hasAddress(row) ? 'reachable' : 'withoutAddress');

@@ -39,7 +39,7 @@ interface Props {
 
 export function Slider(props: Props) {
   const { value, onValueChange, onValueCommit, zones, scale, label, valueText, className, ...range } = props;
-  const { id: _, ...wiring } = useField();
+  const { id: _, ...wiring } = useField(); // the id is for a label element, which cannot refer to a slider
   const { min, max } = range;
   return (
     <div className={cx('w-full', className)}>

@@ -8,6 +8,8 @@ interface Before {
 /** The digits of the code after the field's text has changed. */
 export function enteredCode(text: string, { value, length, isWrong = false }: Before): string {
   const digits = text.replace(/\D/g, '');
-  const isNextTry = isWrong && value.length === length && digits.length > length && digits.startsWith(value);
-  return digits.slice(isNextTry ? length : 0).slice(0, length);
+  const added = digits.startsWith(value) ? digits.slice(value.length) : '';
+  const isNextTry = isWrong && value.length === length && added !== '';
+  const isPastedCode = added.length >= length;
+  return (isNextTry || isPastedCode ? added : digits).slice(0, length);
 }

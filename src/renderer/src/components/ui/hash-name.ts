@@ -1,4 +1,4 @@
-/** A stable hash of a name, used to choose colours. */
+/** A stable hash of a name (FNV-1a), used to choose colours. */
 export function hashName(name: string): number {
   let number = 0x811c9dc5;
   for (const character of name) number = Math.imul(number ^ (character.codePointAt(0) ?? 0), 0x01000193);

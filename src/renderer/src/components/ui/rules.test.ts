@@ -89,6 +89,7 @@ it.each([
   ['a full code takes no more', '123456', '1234567', false, '123456'],
   ['typing replaces a refused code', '123456', '1234567', true, '7'],
   ['a pasted code replaces a refused code', '123456', '123456 987 654', true, '987654'],
+  ['a pasted code replaces typed digits', '12', '12123456', false, '123456'],
   ['a refused code can be corrected', '123456', '12345', true, '12345'],
 ])('a code from an e-mail: %s', (_case, value, text, isWrong, code) => {
   expect(enteredCode(text, { value, length: 6, isWrong })).toBe(code);

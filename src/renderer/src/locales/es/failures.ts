@@ -202,7 +202,7 @@ export const esFailures: Translated<typeof FAILURES> = {
     'Otro programa cambia sin parar el server.properties de {{folder}}. Ciérralo allí e inténtalo de nuevo.',
   propertiesOutOfReach:
     'El server.properties de {{folder}} no se puede usar: {{detail}}. Cierra otros programas que lo tengan abierto y comprueba que puedes cambiarlo.',
-  propertiesChanged: 'Alguien acaba de cambiar el server.properties de {{folder}}. Inténtalo de nuevo.',
+  propertiesChanged: 'Otro programa acaba de cambiar el server.properties de {{folder}}. Inténtalo de nuevo.',
   worldSettingsNotTaken:
     'Los ajustes cambiados de {{server}}, como la dificultad, no se pudieron pasar al mundo {{world}}, que se dejó como está: {{detail}}. Si el mundo no carga, restaura una copia de seguridad.',
   archiveNotThere: 'El archivo no existe o no es accesible',
@@ -214,7 +214,7 @@ export const esFailures: Translated<typeof FAILURES> = {
   backupRunning: 'Ya hay una copia de seguridad en curso del servidor {{serverId}}',
   serverBeingBackedUp: 'Se está haciendo una copia de seguridad de {{server}}. Espera a que termine.',
   autoBackupFailed:
-    'La copia de seguridad automática de {{server}} ha fallado: {{detail}}. Revisa la carpeta de sus copias y el espacio de esa unidad.',
+    'La copia de seguridad automática de {{server}} ha fallado: {{detail}}. Comprueba que ningún otro programa tenga abiertos sus archivos y que haya espacio para las copias.',
   backupFailed: 'La copia de seguridad ha fallado: {{detail}} (ID: {{id}})',
   worldSavedMeanwhile:
     'El juego guardó su mundo mientras se hacía la copia de seguridad, que puede mezclar dos estados de él. Haz otra con el servidor detenido, o desactiva las tareas y los plugins que guardan el mundo.',

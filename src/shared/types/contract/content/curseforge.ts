@@ -221,6 +221,7 @@ export interface CfBrowserDownloadStatus {
   readonly phase: 'waiting' | 'downloading' | 'complete' | 'failed' | 'cancelled';
   /** The same in all messages about one window. */
   readonly downloadId: number;
+  /** The name of the mod or modpack. */
   readonly label: string;
   readonly fileName?: string;
   /** Missing when the size is unknown. */
@@ -236,6 +237,7 @@ export interface CurseForgeEvents {
       readonly modId: number;
       readonly pageFiles: readonly CfMappedFile[];
       readonly loaded: number;
+      /** `total` and `totalCount` are equal; missing while unknown. */
       readonly total?: number;
       readonly totalCount?: number;
       readonly pageIndex: number;

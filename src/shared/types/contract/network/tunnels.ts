@@ -104,6 +104,7 @@ export interface TunnelRegionResult {
 }
 
 export interface TunnelRequests {
+  /** Creates a tunnel for a port, like `CREATE_TUNNEL` without a server. */
   TUNNEL_START: Request<[{ readonly serverPort: number; readonly tunnelType: TunnelType }], TunnelCreation>;
   CREATE_TUNNEL: Request<[TunnelWanted], TunnelCreation>;
   /** Also deletes a tunnel that was already created. */
@@ -111,6 +112,7 @@ export interface TunnelRequests {
   /** Assigns an existing tunnel to a server, and removes it from all others. */
   LINK_TUNNEL: Request<[Receiver & { readonly tunnelId: string }], TunnelChange>;
   RENAME_TUNNEL: Request<[{ readonly tunnelId: string; readonly name: string }], TunnelChange>;
+  /** Reads the account and its tunnels again, which the window receives with `TUNNELS_UPDATED`. */
   GET_AGENT_DATA: Request<[], { readonly success: true }>;
   TOGGLE_TUNNEL: Request<[{ readonly tunnelId: string; readonly enable: boolean }], TunnelSwitch>;
   /** A key that signs the guest account in on the service's website. */

@@ -21,7 +21,6 @@ export interface SupabaseQuery {
 
 export interface BackendFetch {
   readonly query: SupabaseQuery;
-  /** Names of the query for the caller. The host ignores both. */
 }
 
 export interface FetchedRows {

@@ -45,6 +45,7 @@ export interface SocialRequests {
   FRIEND_REQUEST_ACCEPT: Request<[OfNotification], PlainResult>;
   FRIEND_REQUEST_REJECT: Request<[OfNotification], PlainResult>;
   FRIEND_REMOVE: Request<[{ readonly friendUserId: string }], PlainResult>;
+  /** These three do nothing: the window always receives the online status of friends. */
   FRIENDS_PRESENCE_SUBSCRIBE: Request<[unknown?], { readonly success: true }>;
   FRIENDS_PRESENCE_UNSUBSCRIBE: Request<[unknown?], { readonly success: true }>;
   FRIEND_JOIN_SERVER: Request<[unknown?], { readonly success: true }>;

@@ -33,7 +33,7 @@ export type CreationNews =
 export type WizardCreationUiUpdate = { readonly serverId: string } & (
   | CreationNews
   /** For a new window, which then requests the server again and receives all messages once more. */
-  | { readonly kind: 'running'; readonly config: WizardConfig }
+  | ({ readonly kind: 'running' } & CompactWizardRequest)
 );
 
 export interface CompactWizardRequest {

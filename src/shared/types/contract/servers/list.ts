@@ -30,7 +30,7 @@ export type ServerListBackupAnswer =
 /** The server was removed from the list; lists the folders that could not be deleted. */
 export type RemovalAnswer = PlainResult<{ readonly leftFolders?: readonly string[] }>;
 
-export interface ServerRuntimeRequests {
+export interface ServerListRequests {
   ADD_SERVER: Request<[server: StoredServer], Servers>;
   REMOVE_SERVER: Request<[serverId: string], RemovalAnswer>;
   RENAME_SERVER: Request<
@@ -59,6 +59,7 @@ export interface ServerRuntimeRequests {
   /** Whether servers can be created in a folder: it is allowed, writable, and has enough space. */
   VALIDATE_SERVER_DIRECTORY_PATH: Request<
     [path: string],
+    // `label` is the reason in English, and `failure` the same reason for a translation.
     { readonly ok: true } | { readonly ok: false; readonly label: string; readonly failure?: Failure }
   >;
   /** The names of all subfolders, which a new server in this folder cannot use. */
@@ -67,7 +68,7 @@ export interface ServerRuntimeRequests {
   JOIN_PATH: Request<string[], string>;
 }
 
-export interface ServerRuntimeEvents {
+export interface ServerListEvents {
   /** "NONE" tells the window that the list was read and is empty. */
   SERVER_LIST_UPDATED: [servers: Servers | 'NONE'];
 }

@@ -72,6 +72,7 @@ export interface ServerRunRequests {
     [serverId: string],
     PlainResult<{ readonly newBuild: number; readonly alreadyLatest: boolean }>
   >;
+  /** Like `STOP_EXISTING_SERVER`, but only logs a failure. */
   SERVER_STOP: Request<[{ readonly serverId: string }], void>;
   /**
    * `sent` is false when no game runs. `awaitsAnswer` is for commands about players: `refusal` then contains the

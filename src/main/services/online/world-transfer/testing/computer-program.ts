@@ -63,14 +63,14 @@ const commands = {
     running.abort();
     running = new AbortController();
   },
-  /** The peak memory since the last call, in megabytes. */
-  async memory() {
+  /** Since the last call, in megabytes. */
+  async peakMemory() {
     const most = mostMemory;
     mostMemory = process.memoryUsage.rss() / 1024 ** 2;
     return most;
   },
   /** The longest time since the last call for which the event loop was blocked, in milliseconds. */
-  async pause() {
+  async longestBlock() {
     const longest = pauses.max / 1e6;
     pauses.reset();
     return longest;

@@ -68,7 +68,7 @@ export class Computer {
   upload = () => this.#process.run('upload', this.#world, this.folder);
   download = (options?: object) => this.#process.run('download', this.#world, this.folder, options);
   cancel = () => this.#process.run('cancel');
-  memory = () => this.#process.run('memory');
-  pause = () => this.#process.run('pause');
+  peakMemory = () => this.#process.run('peakMemory');
+  longestBlock = () => this.#process.run('longestBlock');
   kill = () => this.#process.kill();
 }

@@ -34,7 +34,10 @@ const define =
     };
   };
 
-/** The failures of setup and start, for the window and the failure log. */
+/**
+ * The failures of setup and start, for the window and the failure log. Some are only reserved names, because their
+ * checks throw a `FailureError` instead.
+ */
 export const ServerSetupErrors = {
   invalidServerDirectory: define(
     'INVALID_SERVER_DIRECTORY',

@@ -208,8 +208,8 @@ function causesIn(logLines: readonly string[]) {
 }
 
 /**
- * Finds the causes of a failed start in the last console lines. The error itself counts only if they contain none,
- * because it is often just a timeout.
+ * Finds the causes of a failed start in the last console lines. Of the error itself, only a
+ * timeout counts, and only if the lines contain no cause.
  */
 export function classifyServerError(logLines: readonly string[], rawError = ''): ServerErrorInfo {
   const causes = causesIn(logLines);

@@ -3,7 +3,7 @@ type EasterEgg =
   | { readonly type: 'ink-splat' }
   | {
       readonly type: 'birthday';
-      /** The age of the application. */
+      /** The age of the application, which the confetti does not show. */
       readonly years: number;
     };
 

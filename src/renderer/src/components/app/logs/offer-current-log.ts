@@ -23,11 +23,12 @@ const logOfCreation = async (creation: CreationInView): Promise<ShareServerLogOp
   };
 };
 
-/** Offers to share the log of the server on the current screen, or of its creation. */
+/** Offers to share the log of a creation that is shown, running or failed, or else of the selected server. */
 export async function offerCurrentLog(place: Place): Promise<void> {
   const creation = creationInView(place);
   const { selectedServerId } = useUIStateStore.getState();
   if (creation) {
+    // A creation that has not started has no id yet.
     const serverId = creation.install?.serverId ?? 'wizard-installing';
     openLatestLogShare({ serverId, shareOptions: await logOfCreation(creation) });
   } else if (selectedServerId) {

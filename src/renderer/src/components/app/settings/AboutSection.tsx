@@ -20,6 +20,8 @@ const LINKS = [
   ['about.koFi', 'website', '/ko-fi'],
 ] as const;
 
+const isPreRelease = /beta|alpha|rc/i.test(appVersion);
+
 const MAX_CLICK_INTERVAL_MS = 1200;
 const CLICKS_TO_CHANGELOG = 7;
 
@@ -54,7 +56,7 @@ export function AboutSection() {
           <p className="flex items-center gap-2 font-medium">
             {t('about.appName')}
             <VersionBadge />
-            {/beta|alpha|rc/i.test(appVersion) && <Badge tone="accent">Beta</Badge>}
+            {isPreRelease && <Badge tone="accent">Beta</Badge>}
           </p>
           <p className="text-xs text-muted">{t('about.tagline')}</p>
         </div>

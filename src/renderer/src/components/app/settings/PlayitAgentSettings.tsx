@@ -42,6 +42,7 @@ export function PlayitAgentSettings({ isLinked }: { readonly isLinked: boolean }
     return (
       <SettingsGroup>
         <SettingRow label={t('playitRegion.agentTitle')} description={t('playitRegion.agentHint')}>
+          {/* These texts also serve a failed change and a running latency test. */}
           <span role="status" className="text-xs text-muted">
             {t(settings ? 'playitRegion.agentFailed' : 'playitPing.testing')}
           </span>

@@ -23,7 +23,7 @@ const THEMES = [
 function isOffered(theme: Theme, isUnlocked: boolean): boolean {
   const season = seasonOfTheme(theme);
   if (season) return isUnlocked || season.month === new Date().getMonth();
-  // A hidden theme, which a certain word in the search field of the home screen turns on.
+  // A hidden theme, which the user turns on by typing a certain word in the search for servers.
   return theme !== 'catppuccin-mocha';
 }
 

@@ -70,6 +70,7 @@ const TAB_RULES: readonly Rule[] = Array.from({ length: 10 }, (_, digit) => ({
 }));
 
 const RULES: readonly Rule[] = [
+  // The list of all shortcuts.
   { keys: primary('/', 'Slash'), actionIds: ['modal.reference'], isSuppressed: isHeld },
   { keys: primary(',', 'Comma'), actionIds: ['global.settings'] },
   { keys: alone('F1'), actionIds: ['global.help'], isSuppressed: isHeld },

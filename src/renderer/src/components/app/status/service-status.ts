@@ -70,10 +70,10 @@ function stateOf(overall: unknown): 'operational' | 'degraded' | 'offline' {
 /** The names for states that the status page does not name. */
 const NAMES = { operational: 'Operational', degraded: 'Degraded', offline: 'Offline' };
 
-/** Reads the overview of the status page. Missing values keep their previous state. */
+/** Reads the overview of the status page. An answer without a list of incidents keeps the previous ones. */
 export function readProductStatus(overview: unknown, before: ProductStatus): ProductStatus {
   const overall = field(overview, 'overallStatus');
-  const quorlStatus = overall ? stateOf(overall) : 'operational';
+  const quorlStatus = overall ? stateOf(overall) : 'operational'; // a page without a status reports no problem
   const activeIncidents = list(overview, 'activeIncidents')?.map(incidentOf) ?? before.activeIncidents;
   // A period without an end is the current one.
   const isPartDown = list(overview, 'monitorStatusTimelines')?.some(

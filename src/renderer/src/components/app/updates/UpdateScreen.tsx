@@ -23,7 +23,7 @@ export function UpdateScreen() {
           toast.info(t('update.installed', { version }), {
             id: version,
             description: t('update.installedDesc'),
-            duration: Number.POSITIVE_INFINITY, // the user is at a terminal
+            duration: Number.POSITIVE_INFINITY, // the user is still at the terminal that ran the package manager
           });
         }
       }),

@@ -90,7 +90,7 @@ export async function readPackVersion(
 ): Promise<PackVersion> {
   const versionId = version.clientFileId ?? version.versionId;
   const answer = await host().processModpackSelection({ source, versionId });
-  if (answer.canceled) return version;
+  if (answer.canceled) return version; // happens only when the user picks a file
   if (!answer.analysis) {
     if (source === 'curseforge') return version;
     throw answer;

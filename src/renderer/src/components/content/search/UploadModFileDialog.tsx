@@ -30,6 +30,7 @@ export function UploadModFileDialog({ open, onOpenChange, onUpload, isPlugin = f
   const entityType = isPlugin ? 'plugin' : 'mod';
 
   const take = (given: readonly File[]) => {
+    // Other files are left out without a message, because the list shows what was taken.
     if (given.some(isJar)) return setFiles((listed) => [...listed, ...newJars(given, listed.map(pathOf))]);
     toast.error(t('dashboard.mods.uploadModFileDialog.invalidFormat'), {
       description: t('dashboard.mods.uploadModFileDialog.jarOnly'),

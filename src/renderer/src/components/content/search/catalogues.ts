@@ -36,7 +36,7 @@ function searchModrinth(search: ContentSearch, signal: AbortSignal): ResultStrea
       host().modrinthSearchMods({
         query,
         mcVersion: gameVersion,
-        // With a single version, the host also accepts files for its version line.
+        // With `mcVersion` alone, the host also accepts files for its version line.
         mcVersions: isVersionOpen || gameVersion === '' ? undefined : [gameVersion],
         loader,
         index: 'downloads',

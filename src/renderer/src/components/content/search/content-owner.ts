@@ -6,7 +6,7 @@ import type { ServerType } from '#shared/types/server-record';
 export interface AddedContent {
   readonly source: ContentSource;
   readonly projectId: string;
-  /** The file id on CurseForge. */
+  /** On CurseForge, the id of the file. */
   readonly versionId?: string;
   readonly slug?: string;
 }

@@ -29,7 +29,7 @@ function Video({ src, title }: { readonly src?: string; readonly title?: string 
   );
 }
 
-/** SVG pictures are left out: authors use them for badges, whose alternative text says the same. */
+/** The host loads no SVG pictures. Authors use them for badges, whose alternative text says the same. */
 function Picture({ alt = '', ...shown }: ComponentProps<'img'>) {
   const [isBroken, setIsBroken] = useState(false);
   return isBroken ? alt : <img {...shown} alt={alt} loading="lazy" onError={() => setIsBroken(true)} />;

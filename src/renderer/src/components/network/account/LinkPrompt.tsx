@@ -18,8 +18,8 @@ interface Props {
   readonly open: boolean;
   readonly onClose: () => void;
   /**
-   * Called when the account has reached its limit of agents, with the new agent's key if the service returned
-   * it.
+   * Called when the account has reached its limit of agents. `agentSecretKey` only refers to the new agent's key,
+   * which stays in the host.
    */
   readonly onOverLimit: (agentSecretKey: string | undefined) => void;
 }

@@ -20,10 +20,7 @@ export function PlayitAccountDialog(props: Props) {
   const { showGuestAccountInfo, setShowGuestAccountInfo, showLoginPrompt, setShowLoginPrompt } = props;
   const { t } = useTranslation('dashboard');
   const isGuest = useTunnelsStore(({ meta }) => meta.accountStatus === 'guest');
-  /**
-   * The key of an agent that exceeds the account's limit. It is a secret: it goes to the host and is never
-   * shown.
-   */
+  /** Refers to the key of an agent that exceeds the account's limit. The key itself stays in the host. */
   const [pendingAgentSecretKey, setPendingAgentSecretKey] = useState<string>();
   const [isOverLimit, setIsOverLimit] = useState(false);
   const close = () => setShowGuestAccountInfo(false);

@@ -56,6 +56,7 @@ export function computePlayitLimits(
     voiceChatCount,
     hasPremium: meta.hasPremium === true || Math.max(tcp.max, udp.max) > FALLBACK_PLAYIT_TUNNEL_LIMIT,
     bothAtLimit: tcp.atLimit && udp.atLimit,
+    // An unknown type counts as UDP, like most types.
     isAtLimit: (kind) =>
       (isTunnelType(kind) ? TUNNEL_KINDS[kind].quota : (['udp'] as const)).some(
         (protocol) => quotas[protocol].atLimit,

@@ -26,6 +26,7 @@ export function rowsOf(
       const tunnel = tunnels.find(({ tunnelId }) => tunnelId === link.tunnelId);
       return {
         link,
+        // Until the service has sent the tunnel, the most common type is shown.
         tunnelType: tunnel ? tunnel.tunnelType : 'minecraft-java',
         tunnel: tunnel && hasAnyAddress(tunnel) ? tunnel : undefined,
         isNew: tunnel !== undefined && !hasAnyAddress(tunnel),

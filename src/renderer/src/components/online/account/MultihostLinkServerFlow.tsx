@@ -8,7 +8,7 @@ import { formatServerTypeLabel } from '../../../lib/server-types';
 import { useTranslation } from '../../../locales/useTranslation';
 import { openServerDashboard } from '../../../stores/server-dashboard';
 import { useServerListStore } from '../../../stores/useServerListStore';
-import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { selectAccount, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { ServerIcon } from '../../servers/shared/ServerIcon';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
@@ -27,7 +27,7 @@ export function MultihostLinkServerFlow({ selectOpen, onSelectOpenChange, onLink
   const { t } = useTranslation(['common', 'dashboard']);
   const navigate = useNavigate();
   const servers = useServerListStore((state) => state.servers);
-  const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);
+  const userId = useSupabaseCacheStore((state) => selectAccount(state)?.id);
   const [selectedId, setSelectedId] = useState<string>();
   const { isBusy: isLinking, during } = useBusy();
   const selected = servers.find(({ id, supabaseUserId }) => id === selectedId && !supabaseUserId);

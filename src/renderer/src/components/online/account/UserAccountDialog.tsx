@@ -6,10 +6,8 @@ import { useTranslation } from '../../../locales/useTranslation';
 import { selectAccount, selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
-import { LoadingState } from '../../ui/LoadingState';
-import { OfflineState } from '../../ui/OfflineState';
 import { Tabs } from '../../ui/Tabs';
-import { retryBackend } from '../shared/retry-backend';
+import { AccountPlaceholder } from '../shared/AccountPlaceholder';
 import { displayName } from './display-name';
 import { NotificationsTab } from './NotificationsTab';
 import { ProfileTab } from './ProfileTab';
@@ -58,12 +56,6 @@ export function UserAccountDialog({ open, onOpenChange, tab }: Props) {
       {user ? <AccountTabs user={user} firstTab={tab} /> : <AccountPlaceholder />}
     </Dialog>
   );
-}
-
-/** Shown when the user is signed in, but the profile has not been loaded since the application started. */
-function AccountPlaceholder() {
-  const isOutOfReach = useSupabaseCacheStore(({ snapshot }) => snapshot.isOutOfReach === true);
-  return isOutOfReach ? <OfflineState onRetry={retryBackend} /> : <LoadingState />;
 }
 
 interface TabsProps {

@@ -42,7 +42,7 @@ export function MultiHostBackups({ world }: { readonly world: SharedWorld }) {
   };
   const begin = async () => {
     if (isRunning) return askName({ whileRunning: true });
-    // The local world is not based on the one in the cloud, so it cannot be part of the backup.
+    // Only a synced world can be part of the backup; the user can still save the copy in the cloud.
     if (worldState.relation !== 'synced') return setOpen('unsynced');
     if (!row?.folder_hash) return askName();
     const { folder_hash } = row;

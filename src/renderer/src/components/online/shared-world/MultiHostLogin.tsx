@@ -2,11 +2,12 @@ import { Link2 } from 'lucide-react';
 import { useState } from 'react';
 import { openDialog } from '../../../lib/dialog-events';
 import { useTranslation } from '../../../locales/useTranslation';
-import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
+import { selectAccount, selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import type { TabProps } from '../../servers/dashboard/tab-props';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { TabPage } from '../../ui/TabPage';
+import { AccountPlaceholder } from '../shared/AccountPlaceholder';
 import { linkServerToCloud } from './linking';
 import { MultiHostBackups } from './MultiHostBackups';
 import { MultiHostFooter } from './MultiHostFooter';
@@ -18,13 +19,18 @@ import { useSharedWorld } from './useSharedWorld';
 export function MultiHostLogin({ server }: TabProps) {
   const { t } = useTranslation('dashboard');
   const userId = useSupabaseCacheStore((state) => selectUser(state)?.id);
+  const accountId = useSupabaseCacheStore((state) => selectAccount(state)?.id);
   const { supabaseUserId, supabaseLocalServerId } = server;
   // The key resets the state for another world.
   if (supabaseLocalServerId && supabaseUserId && supabaseUserId === userId)
     return <SharedServer key={supabaseLocalServerId} server={server} cloudServerId={supabaseLocalServerId} />;
+  let content = <LinkCard server={server} />;
+  if (supabaseUserId && supabaseUserId === accountId && !userId)
+    content = <AccountPlaceholder className="h-full" />;
+  else if (supabaseUserId) content = <OtherAccount />;
   return (
     <TabPage title={t('multiHost.dashboardTitle')} description={t('multiHost.dashboardSubtitle')} fills>
-      {supabaseUserId ? <OtherAccount /> : <LinkCard server={server} />}
+      {content}
     </TabPage>
   );
 }

@@ -31,6 +31,7 @@ export function PhantomServer({ server }: { readonly server: PhantomServerRecord
     setWasSetUpOpened(true);
     setOpen('setup');
   };
+  /** If the user owns the server, this deletes the shared world for all members. */
   const leave = async () => {
     await during(() =>
       attempt(t('multiHost.toast.failedToLeaveServer'), () =>

@@ -71,13 +71,17 @@ export function useStartObstacle(
     : undefined;
 }
 
+/** Whether another member currently hosts or transfers the world of a server. */
+export const useIsHostedElsewhere = (server: Parameters<typeof useStartObstacle>[0]): boolean =>
+  useStartObstacle(server) === 'serverControl.inUse';
+
 const NO_USER_IDS: readonly string[] = [];
 
 /** The other member who currently holds the world of a server. */
 export function useHostingMember(
   server: Pick<ServerRecord, 'supabaseLocalServerId' | 'supabaseUserId'>,
 ): { readonly id: string; readonly name: string } | undefined {
-  const isInUse = useStartObstacle(server) === 'serverControl.inUse';
+  const isInUse = useIsHostedElsewhere(server);
   const id = useWorldRow(server.supabaseLocalServerId)?.host_user_id;
   const name = useSupabaseCacheStore(({ snapshot }) => (id ? usernameOf(id, snapshot) : ''));
   useProfiles(isInUse && id ? [id] : NO_USER_IDS);
@@ -178,6 +182,7 @@ export function useSharedWorld(server: ServerRecord, cloudServerId: string): Sha
     worldState: {
       relation,
       waitsForOwner: state?.waitingForCreatorUpload ?? false,
+      // Nothing runs here then, so the user may upload.
       holder: uploadWaits ? undefined : holder,
       uploadWaits,
       isRestored: relation === 'cloud_ahead' && byTimes === 'local_ahead',

@@ -15,7 +15,7 @@ import { LANDFALL } from './landfall';
 import { ServerAddress } from './ServerAddress';
 import { ServerConsole } from './ServerConsole';
 import { StatusMessage } from './StatusMessage';
-import { TunnelMissing } from './TunnelMissing';
+import { TunnelFailure } from './TunnelFailure';
 
 const LOOKS = {
   running: { picture: BOAT, title: 'serverStartup.title' },
@@ -76,7 +76,7 @@ export function ServerStartupScreen({ install, onComplete }: Props) {
           </ol>
           {phase === 'failed' && <ErrorState install={install} />}
           {created && install.tunnelFailure && (
-            <TunnelMissing server={created} install={install} failure={install.tunnelFailure} />
+            <TunnelFailure server={created} install={install} failure={install.tunnelFailure} />
           )}
           {phase === 'complete' ? (
             <ServerAddress

@@ -9,7 +9,7 @@ import { loadLater } from '../../../lib/load-later';
 import { useTranslation } from '../../../locales/useTranslation';
 import { selectUser, useSupabaseCacheStore } from '../../../stores/useSupabaseCacheStore';
 import { AdComponent } from '../../app/promotion/AdComponent';
-import { useStartObstacle } from '../../online/shared-world/useSharedWorld';
+import { useIsHostedElsewhere } from '../../online/shared-world/useSharedWorld';
 import { Button } from '../../ui/Button';
 import { Head } from '../../ui/Head';
 import { IconButton } from '../../ui/IconButton';
@@ -32,7 +32,7 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
   const [isWanted, setIsWanted] = useState<boolean>();
   const isOpen = isWanted ?? !isSmall;
   const isOffline = useLiveStatus(server.id, (live) => live.status !== 'online') ?? true;
-  const isHosted = useStartObstacle(server) === 'serverControl.inUse';
+  const isHostedElsewhere = useIsHostedElsewhere(server);
   const players = useLiveStatus(server.id, (live) => live.onlinePlayers) ?? NO_PLAYERS;
   const count = usePlayerCount(server.id, players.length);
   const title = t('players.title');
@@ -71,7 +71,7 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
         <span className="flex-1 text-muted">{count}</span>
         <span className="flex">
           <IconButton
-            label={t(isOffline && !isHosted ? 'players.serverOffline' : 'players.refresh')}
+            label={t(isOffline && !isHostedElsewhere ? 'players.serverOffline' : 'players.refresh')}
             disabled={isOffline}
             loading={isRefreshing}
             onClick={() => void refreshPlayers(server.id)}
@@ -104,7 +104,7 @@ export function PlayersList({ server }: { readonly server: ServerRecord }) {
         </ScrollArea>
       ) : (
         <p className="px-4 py-1 text-muted">
-          {t(isOffline && !isHosted ? 'players.serverOffline' : 'players.nobodyOnline')}
+          {t(isOffline && !isHostedElsewhere ? 'players.serverOffline' : 'players.nobodyOnline')}
         </p>
       )}
       <AdComponent placement="server_dashboard" className="m-2 mt-auto" />

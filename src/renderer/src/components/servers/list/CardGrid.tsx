@@ -61,7 +61,8 @@ interface Props {
 }
 
 /**
- * Cards in as many columns as fit. A row grows only for a long warning. The browser skips the rendering of cards far out of view.
+ * Cards in as many columns as fit. A row grows only for a long warning. The browser skips the rendering of cards
+ * far out of view.
  */
 export function CardGrid({ screen, items, onUse, onLeave, ref }: Props) {
   const list = useRef<HTMLUListElement>(null);

@@ -6,8 +6,8 @@ import { host } from '../../../lib/host';
 import { loadLater } from '../../../lib/load-later';
 import { t } from '../../../locales/i18n';
 
-const JavaSecurityAdvisoryDialog = loadLater(
-  async () => (await import('./JavaSecurityAdvisoryDialog')).JavaSecurityAdvisoryDialog,
+const JavaSecurityQuestion = loadLater(
+  async () => (await import('./JavaSecurityQuestion')).JavaSecurityQuestion,
 );
 
 /** The server starts that wait for the user's decision. */
@@ -66,5 +66,5 @@ function showJavaToasts(): () => void {
 export function JavaSecurityAdvisoryModal() {
   const [advisory] = useAdvisories();
   useEffect(showJavaToasts, []);
-  return <Suspense>{advisory && <JavaSecurityAdvisoryDialog advisory={advisory} />}</Suspense>;
+  return <Suspense>{advisory && <JavaSecurityQuestion advisory={advisory} />}</Suspense>;
 }

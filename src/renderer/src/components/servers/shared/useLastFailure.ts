@@ -4,7 +4,7 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { useLiveStatus } from '../../../hooks/server-hooks';
 import { useHostTexts } from '../../../locales/useHostTexts';
 import { useTranslation } from '../../../locales/useTranslation';
-import { useStartObstacle } from '../../online/shared-world/useSharedWorld';
+import { useIsHostedElsewhere } from '../../online/shared-world/useSharedWorld';
 import { formatLastActive } from './last-active';
 
 export interface LastFailure {
@@ -41,10 +41,10 @@ export function useLastFailure(server: ServerRecord, now: number): LastFailure |
   const { failureText } = useHostTexts();
   const isOffline = useLiveStatus(id, (live) => live.status === 'offline');
   const end = useLiveStatus(id, (live) => live.lastEnd);
-  const isHosted = useStartObstacle(server) === 'serverControl.inUse';
   // While another member hosts the world, a failed start here does not matter.
+  const isHostedElsewhere = useIsHostedElsewhere(server);
   const state = unexpectedEndLabel(end);
-  if (!isOffline || isHosted || !end || !state) return undefined;
+  if (!isOffline || isHostedElsewhere || !end || !state) return undefined;
   return {
     state: t(state),
     when: formatLastActive(end.at, now, t),

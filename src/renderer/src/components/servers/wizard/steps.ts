@@ -64,6 +64,7 @@ export const WIZARD_STEPS: readonly WizardStep[] = [
     Screen: PackStep,
     Note: ChosenPackNote,
   },
+  // One step, named after the content that the server type supports.
   ...(['mods', 'plugins'] as const).map(
     (content): WizardStep => ({
       id: 'plugins',

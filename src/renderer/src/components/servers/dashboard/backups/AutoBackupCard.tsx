@@ -13,7 +13,7 @@ import { Spinner } from '../../../ui/Spinner';
 import { Switch } from '../../../ui/Switch';
 import { type TimeUnit, useTimeUnits } from '../time-units';
 import { changeSchedule } from './backup-work';
-import { nextBackupAt } from './next-backup';
+import { nextBackupState } from './next-backup';
 
 const FREQUENCIES = {
   perminute: 'backups.freqEveryMinute',
@@ -25,6 +25,9 @@ const FREQUENCIES = {
 } as const satisfies Record<BackupFrequency, string>;
 
 const OFFERED: readonly BackupFrequency[] = ['hourly', 'every6hours', 'daily', 'weekly', 'custom'];
+
+/** The custom interval until the user changes it. */
+const USUAL_HOURS = 2;
 
 /** The schedule of automatic backups, as stored in the server's record. */
 export function AutoBackupCard({ server }: { readonly server: ServerRecord }) {
@@ -41,7 +44,7 @@ export function AutoBackupCard({ server }: { readonly server: ServerRecord }) {
       customBackupIntervalValue: value,
       customBackupIntervalUnit: inUnit,
     });
-  const [amount, setAmount] = useDebouncedValue(server.customBackupIntervalValue ?? 2, (value) =>
+  const [amount, setAmount] = useDebouncedValue(server.customBackupIntervalValue ?? USUAL_HOURS, (value) =>
     storeInterval(value, unit),
   );
 
@@ -121,7 +124,7 @@ function NextBackupBox({ server }: { readonly server: ServerRecord }) {
     return () => window.clearInterval(clock);
   }, [planned]);
 
-  const next = nextBackupAt(planned, now, isOnline ? server.autoBackupWaitsUntil : undefined);
+  const next = nextBackupState(planned, now, isOnline ? server.autoBackupWaitsUntil : undefined);
   const isStarting = next.kind === 'due' && isOnline;
   const isPaused = Boolean(server.autoBackupEnabled) && !isOnline;
   return (

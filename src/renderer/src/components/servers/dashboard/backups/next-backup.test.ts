@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { nextBackupAt } from './next-backup';
+import { nextBackupState } from './next-backup';
 
 const NOW = Date.parse('2027-01-01T12:00:00Z');
 const inMs = (ms: number) => new Date(NOW + ms).toISOString();
@@ -14,7 +14,7 @@ it.each([
   [null, 'none'],
   ['soon', 'none'],
 ])('counts down to %s', (planned, expected) => {
-  const next = nextBackupAt(planned, NOW);
+  const next = nextBackupState(planned, NOW);
   expect(next.kind === 'planned' ? next.countdown : next.kind).toBe(expected);
 });
 
@@ -24,6 +24,6 @@ it.each([
   ['due later', 600_000, 540_000, '10:00', false],
   ['due, and the wait is over', -60_000, -1, undefined, undefined],
 ])('after a crash, counts down to the end of the wait: %s', (_case, due, end, countdown, isWaiting) => {
-  const next = nextBackupAt(inMs(due), NOW, inMs(end));
+  const next = nextBackupState(inMs(due), NOW, inMs(end));
   expect(next).toMatchObject(countdown ? { kind: 'planned', countdown, isWaiting } : { kind: 'due' });
 });

@@ -23,7 +23,7 @@ function formatCountdown(remainingMs: number): string {
   return `${days > 0 ? `${days}d ` : ''}${hours}:${twoDigits(minutes)}:${end}`;
 }
 
-export function nextBackupAt(
+export function nextBackupState(
   planned: string | null | undefined,
   now: number,
   waitsUntil?: string | null,

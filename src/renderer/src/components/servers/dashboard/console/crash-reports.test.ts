@@ -18,6 +18,6 @@ it.each<[line: string, filePath: string | undefined, fileName?: string]>([
   ['Profile saved as: profile.txt', undefined],
   ['crash-test dummies joined the game', undefined],
   ['', undefined],
-])('finds the report in "%s"', (line, filePath, fileName) => {
+])('finds the crash report that "%s" names: %s', (line, filePath, fileName) => {
   expect(extractCrashReportPath(line)).toEqual(filePath && { filePath, fileName });
 });

@@ -47,7 +47,7 @@ it.each<[line: string, insight: string | undefined, serverType?: string]>([
   ['authserver.mojang.com: the request failed', 'mojang-auth-offline'],
   ['# A fatal error has been detected by the Java Runtime Environment:', 'fatal-crash-report'],
   ['[12:00:00] [Server thread/INFO]: <Mara> the server is behind', undefined],
-])('knows "%s"', (line, insight, serverType) => {
+])('finds in "%s" the problem %s', (line, insight, serverType) => {
   expect(analyze([line], serverType).map(({ id }) => id)).toEqual(insight ? [insight] : []);
 });
 

@@ -45,6 +45,7 @@ export function useConsole(serverId: string) {
   const cutBy = isTooLarge ? 'size' : lines[0]?.index ? 'lines' : undefined;
 
   const isLive = selectedFile === CURRENT_LOG;
+  // A report that is missing in the list is recognised by its name.
   const isCrashReport =
     files.find(({ name }) => name === selectedFile)?.category === 'crash-report' ||
     /^(?:crash-|hs_err_)/.test(selectedFile);

@@ -7,7 +7,10 @@ const LOAD_STEP = 2000;
 const JUMP_MARGIN = 500;
 const HIGHLIGHT_MS = 3000;
 
-/** A row of the log: a line, the toggle of a stack trace, or the button that shows more lines. */
+/**
+ * A row of the log: a line, the toggle of a stack trace, the button that shows more lines, or the note that the
+ * beginning is missing.
+ */
 export type LogRow =
   | { readonly kind: 'line'; readonly id: number; readonly line: LogLine; readonly isStack: boolean }
   | { readonly kind: 'fold'; readonly id: string; readonly entry: LogEntry; readonly isOpen: boolean }

@@ -16,7 +16,7 @@ const INSTALLED_MOD_GHOST_COUNT = 6;
 interface Props {
   readonly server: ServerRecord;
   readonly side: ContentSide;
-  /** The cards are undefined while loading. */
+  /** Without any cards, the list is still loading. */
   readonly removal: ModRemoval;
   readonly onToggle: (mod: InstalledContent, enable: boolean) => void;
 }

@@ -12,6 +12,7 @@ const CPU = 'var(--accent)';
 /** A hue far from the accent colour that does not look like a status colour. */
 const MEMORY = 'oklch(from var(--accent) l c calc(h + 110))';
 
+/** The chart's times are in US English in every language. */
 const CLOCK = { hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h23' } as const;
 const formatTime = (timestamp: number) => new Intl.DateTimeFormat('en-US', CLOCK).format(timestamp);
 const formatDateAndTime = (timestamp: number) =>

@@ -74,13 +74,13 @@ export function withHistory(
   };
 }
 
-/** The limits of an axis with some margin around its values. */
-export function axisRange(values: readonly number[], room: number): readonly [low: number, high: number] {
+/** The limits of an axis. `margin` is the free space on each side, as a part of the range of the values. */
+export function axisRange(values: readonly number[], margin: number): readonly [low: number, high: number] {
   if (!values.length) return [0, 100];
   const [lowest, highest] = [Math.min(...values), Math.max(...values)];
   if (lowest === highest) return [Math.round(Math.max(0, lowest - 10)), Math.round(highest + 10)];
-  const margin = (highest - lowest) * room;
-  return [Math.max(0, Math.floor((lowest - margin) / 10) * 10), Math.ceil((highest + margin) / 10) * 10];
+  const space = (highest - lowest) * margin;
+  return [Math.max(0, Math.floor((lowest - space) / 10) * 10), Math.ceil((highest + space) / 10) * 10];
 }
 
 export function formatUptime(seconds: number): string {

@@ -11,7 +11,7 @@ import { Dialog } from '../../../ui/Dialog';
 import { Head } from '../../../ui/Head';
 import { Input } from '../../../ui/Input';
 import { changeList } from './player-commands';
-import { PLAYER_LISTS, type PlayerListId } from './player-lists';
+import { findCandidates, PLAYER_LISTS, type PlayerListId } from './player-lists';
 import { VirtualGrid } from './VirtualGrid';
 
 interface Props {
@@ -30,13 +30,9 @@ export function AddPlayerDialog({ server, list, players, online, open, onClose }
   const [text, setText] = useState('');
   const { isBusy: isAdding, during } = useBusy();
   const isBedrock = server.serverType === 'bedrock';
-  const { change, addLabel, target, has } = PLAYER_LISTS[list];
+  const { change, addLabel, target } = PLAYER_LISTS[list];
   const name = text.trim();
-  const typedName = name.toLowerCase();
-  const candidates = players.filter(
-    (player) =>
-      !has(player) && (!isBedrock || player.id !== '') && player.name.toLowerCase().includes(typedName),
-  );
+  const candidates = findCandidates(players, list, text, isBedrock);
 
   const add = async () => {
     if (!name || isAdding) return;
@@ -84,7 +80,7 @@ export function AddPlayerDialog({ server, list, players, online, open, onClose }
           className="-mx-2 mt-2 min-h-0 flex-1"
           label={t('players.managementTitle')}
           items={candidates}
-          keyOf={({ id, name: key }) => id || key}
+          keyOf={({ id }) => id}
           height={40}
           draw={(player) => (
             <button

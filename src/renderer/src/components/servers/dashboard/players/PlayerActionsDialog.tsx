@@ -4,7 +4,7 @@ import type { ServerRecord } from '#shared/types/server-record';
 import { useBusy } from '../../../../hooks/useBusy';
 import { cx } from '../../../../lib/cx';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { useStartObstacle } from '../../../online/shared-world/useSharedWorld';
+import { useIsHostedElsewhere } from '../../../online/shared-world/useSharedWorld';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
 import { Field } from '../../../ui/Field';
@@ -34,7 +34,7 @@ export function PlayerActionsDialog({ server, player, open, onClose }: Props) {
   const place = {
     isBedrock: server.serverType === 'bedrock',
     hasWhitelist: useHasWhitelist(server.id),
-    isHostedElsewhere: useStartObstacle(server) === 'serverControl.inUse',
+    isHostedElsewhere: useIsHostedElsewhere(server),
   };
   const { name } = player;
   const labelOf = ({ id }: PlayerAction) => t(`players.actions.${id}.label`);

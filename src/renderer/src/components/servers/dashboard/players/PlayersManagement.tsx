@@ -18,7 +18,7 @@ import { useAnnouncedCount } from '../../../../hooks/useAnnouncedCount';
 import { useStableCallback } from '../../../../hooks/useStableCallback';
 import { failureText } from '../../../../lib/failure-text';
 import { useTranslation } from '../../../../locales/useTranslation';
-import { useStartObstacle } from '../../../online/shared-world/useSharedWorld';
+import { useIsHostedElsewhere } from '../../../online/shared-world/useSharedWorld';
 import { Badge } from '../../../ui/Badge';
 import { Button } from '../../../ui/Button';
 import { EmptyState } from '../../../ui/EmptyState';
@@ -69,7 +69,7 @@ export function PlayersManagement({ server }: TabProps) {
   const online = useOnlineNames(server.id);
   const isOnline = useLiveStatus(server.id, ({ status }) => status === 'online') ?? false;
   const hasWhitelist = useHasWhitelist(server.id);
-  const isHostedElsewhere = useStartObstacle(server) === 'serverControl.inUse';
+  const isHostedElsewhere = useIsHostedElsewhere(server);
   const isRefreshing = useIsRefreshing(server.id);
   const run = useBulkRun(server.id);
   useRegularRefresh(server.id);

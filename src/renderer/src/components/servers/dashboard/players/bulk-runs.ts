@@ -24,7 +24,10 @@ function show(serverId: string, run: BulkRun | undefined): void {
   useRuns.setState(runs, true);
 }
 
-/** Runs an action for each player in turn, also after a failure. Resolves with the number of successes. */
+/**
+ * Runs an action for each player in turn, also after a failure. `work` resolves with the failure, if there is one.
+ * Resolves with the number of successes.
+ */
 async function forEachPlayer(
   serverId: string,
   players: readonly PlayerEntry[],

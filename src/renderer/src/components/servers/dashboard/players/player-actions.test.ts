@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { actionsFor } from './player-actions';
+import { findCandidates } from './player-lists';
 
 const JAVA = { isBedrock: false, hasWhitelist: false, isHostedElsewhere: false };
 const GUEST = { id: '1', name: 'Mara', isOp: false, isWhitelisted: false, isBanned: false, isOnline: true };
@@ -32,4 +33,15 @@ it.each([
       .map(({ id }) => id)
       .join(' '),
   ).toBe(expected);
+});
+
+it('offers only those Bedrock players for a list who have joined the server', () => {
+  const players = [
+    { ...GUEST, uuid: '1' },
+    { ...GUEST, id: 'Bo', uuid: 'Bo', name: 'Bo' },
+  ];
+  const namesFor = (isBedrock: boolean) =>
+    findCandidates(players, 'operators', ' ', isBedrock).map(({ name }) => name);
+  expect(namesFor(true)).toEqual(['Mara']);
+  expect(namesFor(false)).toEqual(['Mara', 'Bo']);
 });

@@ -27,6 +27,23 @@ export const PLAYER_LISTS = {
 
 export type PlayerListId = keyof typeof PLAYER_LISTS;
 
+/** The players who can be added to a list and whose names contain the search. */
+export function findCandidates(
+  players: readonly PlayerEntry[],
+  list: PlayerListId,
+  query: string,
+  isBedrock: boolean,
+): readonly PlayerEntry[] {
+  const search = query.trim().toLowerCase();
+  return players.filter(
+    (player) =>
+      !PLAYER_LISTS[list].has(player) &&
+      // The server refuses Bedrock players who have never joined. They have their name as their id.
+      !(isBedrock && player.id === player.name) &&
+      player.name.toLowerCase().includes(search),
+  );
+}
+
 /** The players on a list, or all, whose name or id contains the search. */
 export function findPlayers(
   players: readonly PlayerEntry[],

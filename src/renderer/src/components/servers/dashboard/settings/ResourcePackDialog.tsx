@@ -20,7 +20,7 @@ import { Spinner } from '../../../ui/Spinner';
 import { PackIcon } from './PackIcon';
 import { formatBytes, percentOf } from './pack-rules';
 import { showSettingsSaved } from './show-settings-saved';
-import { useChosenPack } from './useChosenPack';
+import { useResourcePackFile } from './useResourcePackFile';
 
 interface Props {
   readonly open: boolean;
@@ -53,7 +53,7 @@ export function ResourcePackDialog({ open, onClose, server, pack }: Props) {
   const [wantsOther, setWantsOther] = useState(false);
   const [removal, setRemoval] = useState<'asked' | 'running'>();
   const [progress, setProgress] = useUploadProgress(serverId);
-  const chosen = useChosenPack();
+  const chosen = useResourcePackFile();
   const isManaging = pack !== undefined && !wantsOther && !progress;
 
   const reset = () => {
@@ -218,7 +218,7 @@ function PackLine({ icon, name, details, end }: PackLineProps) {
   );
 }
 
-function DropZone({ pack, error, choose, clear }: ReturnType<typeof useChosenPack>) {
+function DropZone({ pack, error, choose, clear }: ReturnType<typeof useResourcePackFile>) {
   const { t } = useTranslation('dashboard');
   const input = useRef<HTMLInputElement>(null);
   const take = ([file]: readonly File[]) => void (file && choose(file));

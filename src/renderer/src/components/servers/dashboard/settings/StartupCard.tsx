@@ -48,7 +48,7 @@ function JavaRow() {
   const { server } = useServerSettings();
   const { value: javaPath, changed, change } = useRecordSetting('javaPath');
   const { value: program } = useRecordSetting('program');
-  // Without a Java version to check, `problem` always names the versions that the server supports.
+  // No Java version is passed, so `problem` names the supported versions whichever Java is chosen.
   const { offered, needs, problem } = useCompatibleJava(
     { serverType: server.serverType, versionId: program.version, javaPath, isByHand: true },
     () => {},

@@ -124,7 +124,7 @@ export function TaskCreationForm({ serverId, task, onClose }: Props) {
       ...(repeatType === 'once' && { date: '' }),
       ...(isInterval && { intervalValue, intervalUnit }),
       repeatType,
-      enabled: true,
+      enabled: true, // a user who changes a disabled task wants it to run
     };
     setIsSaving(true);
     try {

@@ -48,7 +48,7 @@ export function parseCommandsToSteps(commands: string): readonly StepRow[] {
 
 function writeStep({ kind, command, seconds }: StepRow): string {
   if (kind === 'wait') return `!wait ${seconds}`;
-  if (kind === 'stop') return '/stop';
+  if (kind === 'stop') return '/stop'; // the game's own command
   if (kind !== 'command') return `!${kind}`;
   const words = command.trim().replace(/^[/\s]+/, '');
   return words && `/${words}`;

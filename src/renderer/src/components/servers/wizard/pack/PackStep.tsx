@@ -5,7 +5,7 @@ import { ModpackBrowser } from '../../../content/modpacks/ModpackBrowser';
 import { TabPanel, Tabs } from '../../../ui/Tabs';
 import { StepHeading } from '../StepHeading';
 import { useVersionLists } from '../version/useVersionLists';
-import { choosingFoundPack } from './choosing-found-pack';
+import { choosingCataloguePack } from './choosing-catalogue-pack';
 import { OwnPack } from './OwnPack';
 
 /** The step for the modpack: from a catalogue, or from this computer. */
@@ -38,7 +38,7 @@ export function PackStep() {
           <ModpackBrowser
             chosenId={config.modpackProjectId}
             gameOptions={entries.flatMap(({ stable, version }) => (stable ? version : []))}
-            onChoose={(pack, version) => updateConfig(choosingFoundPack(pack, version))}
+            onChoose={(pack, version) => updateConfig(choosingCataloguePack(pack, version))}
           />
         ) : (
           <OwnPack />

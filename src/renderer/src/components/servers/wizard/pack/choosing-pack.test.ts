@@ -2,9 +2,9 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { changeWizardConfig, choosingServerType, getInitialServerConfig } from '#shared/rules/wizard-config';
 import type { ChosenPack } from '#shared/types/contract/content/packs';
 import { type PackVersion, readPackVersion } from '../../../content/modpacks/pack-versions';
-import { choosingFoundPack } from './choosing-found-pack';
+import { choosingCataloguePack } from './choosing-catalogue-pack';
 import {
-  choosingPack,
+  choosingOwnPack,
   correctingLoader,
   correctingVersion,
   hasPackRequirements,
@@ -47,13 +47,13 @@ it.each<[tells: Partial<ChosenPack>, config: object, isWhole: boolean]>([
   [{ loader: 'quilt' }, { serverType: 'quilt', selectedMinecraftVersion: undefined }, false],
   [{ minecraftVersion: '1.21.1' }, { serverType: 'fabric', loaderType: undefined }, false],
 ])('a modpack with %j selects that server', (tells, config, isWhole) => {
-  const chosen = changeWizardConfig(start, choosingPack(pack(tells)));
+  const chosen = changeWizardConfig(start, choosingOwnPack(pack(tells)));
   expect(chosen).toMatchObject({ isModpack: true, baseServerDirectory: '/servers', ...config });
   expect(hasPackRequirements(chosen)).toBe(isWhole);
 });
 
 it('can be completed or removed by the user', () => {
-  let config = changeWizardConfig({ ...start, worldSeed: '1' }, choosingPack(pack({})));
+  let config = changeWizardConfig({ ...start, worldSeed: '1' }, choosingOwnPack(pack({})));
   config = changeWizardConfig(config, correctingLoader('forge'));
   config = changeWizardConfig(config, correctingVersion(config, '1.20.1'));
   expect(config).toMatchObject({ serverType: 'forge', modpackPath: '/Caves.zip', worldSeed: '1' });
@@ -99,7 +99,7 @@ it('uses the version named in the modpack, not the newest in the catalogue', asy
   const choose = async (source: 'modrinth' | 'curseforge') =>
     changeWizardConfig(
       start,
-      choosingFoundPack({ ...project, source }, await readPackVersion(source, { ...found, source })),
+      choosingCataloguePack({ ...project, source }, await readPackVersion(source, { ...found, source })),
     );
   expect(await choose('curseforge')).toMatchObject({
     modpackVersionId: '9',

@@ -60,7 +60,7 @@ export function choosingLoaderVersion({
 }
 
 /** The configuration change for a modpack on this computer. */
-export const choosingPack = (pack: ChosenPack): WizardConfigChange => ({
+export const choosingOwnPack = (pack: ChosenPack): WizardConfigChange => ({
   ...NO_PACK,
   isModrinth: isModrinthFile(pack.path),
   modpackPath: pack.path,

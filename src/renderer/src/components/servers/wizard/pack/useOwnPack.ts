@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useIsShown } from '../../../../hooks/useIsShown';
 import { host } from '../../../../lib/host';
 import { useServerConfigStore } from '../../../../stores/useServerConfigStore';
-import { choosingPack } from './choosing-pack';
+import { choosingOwnPack } from './choosing-pack';
 
 /** Adds a modpack on this computer to the configuration. It is unpacked only when the server is created. */
 export function useOwnPack() {
@@ -18,7 +18,7 @@ export function useOwnPack() {
     try {
       const answer = await host().processModpackSelection(path === undefined ? undefined : { path });
       if (!isShown.current || answer.canceled) return;
-      if (answer.analysis) useServerConfigStore.getState().updateConfig(choosingPack(answer.analysis));
+      if (answer.analysis) useServerConfigStore.getState().updateConfig(choosingOwnPack(answer.analysis));
       else setProblem(answer);
     } catch (error) {
       setProblem(error);

@@ -21,7 +21,8 @@ export function SaveLocation({ folder, onFolderChange }: Props) {
   const { t } = useTranslation('setup');
   const { isBusy: isPicking, during } = useBusy();
   const [refusal, setRefusal] = useState<string>();
-  const [isNew, setIsNew] = useState(false);
+  /** Whether to ask if the folder should also be used for future servers. */
+  const [asksToRemember, setAsksToRemember] = useState(false);
 
   const pick = async () => {
     if (isPicking) return;
@@ -32,12 +33,12 @@ export function SaveLocation({ folder, onFolderChange }: Props) {
       setRefusal(problem);
       if (problem) return;
       onFolderChange(picked);
-      setIsNew(picked !== folder);
+      setAsksToRemember(picked !== folder);
     }, t('setup.performance.failedToSelectDirectory'));
   };
 
   const remember = async () => {
-    setIsNew(false);
+    setAsksToRemember(false);
     try {
       await setDefaultServerDirectory(folder);
       toast.success(t('setup.performance.locationSaved'), {
@@ -70,13 +71,13 @@ export function SaveLocation({ folder, onFolderChange }: Props) {
           {refusal}
         </p>
       ) : (
-        isNew && (
+        asksToRemember && (
           <div className="flex items-center gap-1 text-xs text-muted">
             <span className="min-w-0 flex-1">{t('setup.performance.locationFuture')}</span>
             <Button size="small" variant="quiet" className="text-accent!" onClick={() => void remember()}>
               {t('setup.performance.locationYes')}
             </Button>
-            <Button size="small" variant="quiet" className="-mr-2.5" onClick={() => setIsNew(false)}>
+            <Button size="small" variant="quiet" className="-mr-2.5" onClick={() => setAsksToRemember(false)}>
               {t('setup.performance.locationJustThis')}
             </Button>
           </div>

@@ -86,6 +86,7 @@ export const SUMMARY: readonly SummaryLine[] = [
   {
     icon: Store,
     label: 'setup.review.quorlContent',
+    // There is no content mod for these two types.
     value: ({ serverType, enableQuorlContent }, t) =>
       serverType === 'bedrock' || serverType === 'neoforge'
         ? undefined

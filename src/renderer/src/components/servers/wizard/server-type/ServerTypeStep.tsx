@@ -17,7 +17,7 @@ import { adjacentType, SERVER_TYPES } from './server-types';
 const CARD_WIDTH = 290;
 const CARD_GAP = 20;
 
-/** The names of the types in the text keys. */
+/** The accessible names of the dots below the cards. */
 const SELECT_TEXTS = {
   paper: 'setup.flavor.selectPaper',
   vanilla: 'setup.flavor.selectVanilla',

@@ -28,7 +28,7 @@ export interface ProgramSource {
 }
 
 interface VersionSource {
-  /** The newest first. */
+  /** The game versions, the newest first. */
   readonly games: () => Promise<readonly VersionChoice[]>;
   /** In the order in which they are chosen. */
   readonly programs: readonly ProgramSource[];

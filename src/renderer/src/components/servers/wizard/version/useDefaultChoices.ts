@@ -20,6 +20,7 @@ export function useDefaultChoices() {
   const mustUserChoose = config.importedWorld && !importedWorldVersion && !selectedMinecraftVersion;
   useEffect(() => {
     if (mustUserChoose) return;
+    // Mods must not change the version of an imported world.
     const change = chooseDefaults(config, lists, versionOfWorld(config) ? () => true : allows);
     if (change) updateConfig(change);
   });

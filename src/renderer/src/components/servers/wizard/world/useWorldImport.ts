@@ -34,7 +34,7 @@ async function pickSource(source?: WorldSource): Promise<string | undefined> {
   if (!isBedrock()) return (await host().pickDirectory()) ?? undefined;
   if (source !== 'archive') return (await host().pickDirectory({ directory: 'BEDROCK_WORLDS' })) ?? undefined;
   const picked = await host().pickBedrockWorldImport();
-  return picked?.isArchive ? picked.path : undefined;
+  return picked?.isArchive ? picked.path : undefined; // the dialog offers only archives
 }
 
 /** The change that selects the world's version. A modpack has its own version, and Bedrock has only one. */

@@ -10,7 +10,7 @@ import { Dialog } from '../../ui/Dialog';
 const SETTLE_MS = 600;
 
 /** Asks whether to start a server with a Java version of unknown security, and asks again to confirm. */
-export function JavaSecurityAdvisoryDialog({ advisory }: { readonly advisory: JavaSecurityAdvisory }) {
+export function JavaSecurityQuestion({ advisory }: { readonly advisory: JavaSecurityAdvisory }) {
   const { t } = useTranslation('common');
   const question = `${advisory.id} ${advisory.stage}`;
   const [asked, setAsked] = useState<{ readonly question: string; readonly action: JavaSecurityAction }>();

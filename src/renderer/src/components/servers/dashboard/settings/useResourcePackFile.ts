@@ -7,7 +7,7 @@ import { host } from '../../../../lib/host';
 import { useTranslation } from '../../../../locales/useTranslation';
 import { packFileProblem } from './pack-rules';
 
-interface ChosenPack {
+interface ResourcePackFile {
   readonly name: string;
   readonly path: string;
   readonly size: number;
@@ -16,9 +16,9 @@ interface ChosenPack {
 }
 
 /** The file that the user has picked, and the host's check of it. Only the latest choice counts. */
-export function useChosenPack() {
+export function useResourcePackFile() {
   const { t } = useTranslation('dashboard');
-  const [pack, setPack] = useState<ChosenPack>();
+  const [pack, setPack] = useState<ResourcePackFile>();
   const [error, setError] = useState<string>();
   const newest = useRef<File>(undefined);
 
@@ -34,6 +34,7 @@ export function useChosenPack() {
   const choose = async (file: File) => {
     const problem = packFileProblem(file);
     if (problem) {
+      // The size limit has no shorter text for the title.
       const title = problem === 'resourcePackDialog.onlyZip' ? 'resourcePackDialog.invalidFileType' : problem;
       toast.error(t(title), { description: t(problem) });
       return refuse(t(problem));

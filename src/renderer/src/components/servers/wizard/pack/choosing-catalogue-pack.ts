@@ -9,7 +9,7 @@ import { choosingLoaderVersion, removingPack } from './choosing-pack';
  * The configuration change for a modpack from a catalogue. Later steps offer only the game versions that this
  * pack version names, and propose the newest: packs often name "1.20" before the exact "1.20.1".
  */
-export function choosingFoundPack(project: ContentProject, version: PackVersion): WizardConfigChange {
+export function choosingCataloguePack(project: ContentProject, version: PackVersion): WizardConfigChange {
   const games = filterSemverMcTags(version.gameVersions).toSorted(compareNewestFirst);
   const [loader] = version.loaders;
   const { loaderVersion } = version;

@@ -19,7 +19,7 @@ interface Props {
 }
 
 /** Shown when the new server runs, but its tunnel failed and not all players can join. */
-export function TunnelMissing({ server, install, failure }: Props) {
+export function TunnelFailure({ server, install, failure }: Props) {
   const { t } = useTranslation('setup');
   const { failureText } = useHostTexts();
   const { choose, question } = useTunnelChoice();
