@@ -30,7 +30,7 @@ async function requestAgent(path: string, more: object, signal?: AbortSignal): P
     self_managed: true,
     platform: platformName(),
     ...more,
-    channel: 'beta',
+    channel: 'beta', // required by the web API, and not the channel of the application's updates
   };
   const agent = agentIn(await requestJson(url, { method: 'POST', body, signal }));
   if (!agent.agent_secret_key) throw new Error(`Missing agent_secret_key in response from ${url}`);

@@ -14,6 +14,7 @@ import { collectTunnelDiagnostics } from './tunnel-diagnostics';
 /** Tunnels need a moment after the server is ready. Until then, an unreachable tunnel is not reported as closed. */
 const OPENING_MS = 10_000;
 const MAX_PAUSE_MS = 32_000;
+/** As long as the outside service's answers are usually valid. */
 const BEDROCK_PAUSE_MS = 65_000;
 
 /** Tries to reach an address as players do, and asks the outside service if that fails. */

@@ -184,7 +184,7 @@ async function unlink(cloudServerId: string, { isGivenUp = false } = {}): Promis
     await leaveGroup(userId, cloudServerId);
     for (const { id } of servers) await hostedWorldOf(id).pauseRetries();
   }
-  await forgetLink();
+  await forgetLink(); // again for an owner, whose earlier attempt may have deleted the world already
   for (const server of servers) {
     await forgetWorld(server);
     if (!isOwner) await releaseRole(copyOf(server));

@@ -66,8 +66,14 @@ export function UploadAppLogsDialog({ open, onOpenChange, serverId, extraLogs }:
         },
       });
       if (!answer.success) throw answer;
-      ifShown(() => setLink(answer.viewUrl));
-      toast.success(t('uploadLogs.successToastTitle'), { description: t('uploadLogs.successToastDesc') });
+      const { viewUrl } = answer;
+      const isClosed = opening.current !== begun;
+      ifShown(() => setLink(viewUrl));
+      toast.success(t('uploadLogs.successToastTitle'), {
+        description: t('uploadLogs.successToastDesc'),
+        // The closed dialog can no longer show the link.
+        ...(isClosed && { action: { label: t('uploadLogs.copy'), onClick: () => copy(viewUrl) } }),
+      });
     } catch (error) {
       ifShown(() => setProblem(failureText(error)));
       toastFailure(t('uploadLogs.failedToastTitle'), error);
